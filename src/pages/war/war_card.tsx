@@ -29,20 +29,18 @@ import { isPanicTarget, panicActions } from "../../widgets/player_card/panic_act
 import { PlaceMark } from "../../widgets/player_card/place_mark.tsx";
 import { CardRow, PlayerCard } from "../../widgets/player_card/player_card.tsx";
 import { ProfileCheckAddButton } from "../../widgets/player_lists/profile_check_add_button.tsx";
-import { StatsButton, StatsLine } from "../../widgets/stats/stats_line.tsx";
+import { StatsLine } from "../../widgets/stats/stats_line.tsx";
 
 interface Props {
   member: Member;
   /** Among those shown: "3/64". */
   place: string;
-  /** Neither a fight nor their strength is known: the card has a row less. */
-  isShort: boolean;
   /** There are others of other factions. */
   tellsFaction: boolean;
 }
 
 /** One of the enemy: who, can I hit them now, how strong, notes. */
-export const WarCard = observer(({ member, place, isShort, tellsFaction }: Props) => {
+export const WarCard = observer(({ member, place, tellsFaction }: Props) => {
   const war = the("WarController");
   const { memberId: playerId, status, level, factionName, pinned, bounty, respectGain } = member;
   const name = member.name ?? `[${playerId}]`;
@@ -59,21 +57,6 @@ export const WarCard = observer(({ member, place, isShort, tellsFaction }: Props
       : [`Error updating ${name}!`, toastColors.orange];
     showToast({ text, color, about: `refresh of ${playerId}` });
   };
-  const fairFight = fairFightOf(playerId, member.fairFight);
-  const figures = memberFigures(member);
-  const isStrengthKnown = strengthOf({ ...known, estimate: figures.estimate }).from !== "nowhere";
-  const lookUp = <StatsButton playerId={playerId} playerName={name} figures={figures} tone={null} />;
-  const news = (
-    <>
-      <LastActionMark isBrief lastAction={member.lastAction} />
-      <FFScouterActivityBadge
-        playerId={playerId}
-        name={name}
-        isStronger={strengthOf(known).value > UserHelper.totalStats}
-      />
-      <ReadingAge isBrief at={member.lastUpdated} />
-    </>
-  );
   return (
     <SwipeCard name={name} start={start} end={end}>
       <PlayerCard name={name} mark={mark} isPinned={pinned} isPanic={isPanicTarget(playerId)}>
@@ -98,11 +81,11 @@ export const WarCard = observer(({ member, place, isShort, tellsFaction }: Props
           </span>
         </CardRow>
         <CardRow>
-          {isShort && news}
-          {isShort && lookUp}
-          {(respectGain !== -1 || fairFight !== -1) && (
-            <RespectLine respectGain={respectGain} fairFight={fairFight} userWonOrDefended={member.userWonOrDefended} />
-          )}
+          <RespectLine
+            respectGain={respectGain}
+            fairFight={fairFightOf(playerId, member.fairFight)}
+            userWonOrDefended={member.userWonOrDefended}
+          />
           <LifeBar
             current={member.lifeCurrent === -1 ? null : member.lifeCurrent}
             maximum={member.lifeMaximum}
@@ -113,16 +96,26 @@ export const WarCard = observer(({ member, place, isShort, tellsFaction }: Props
             alert={<ReminderButton reminders={war.releases} subject={playerId} name={`release of ${name}`} />}
           />
         </CardRow>
-        {!isShort && (
-          <CardRow>
-            {isStrengthKnown ? <StatsLine known={known} figures={figures} /> : lookUp}
-            <span className="pc-end">
-              <FFScouterFlightInfo playerId={playerId} status={status} />
-              <PlaceMark status={status} />
-              {news}
+        <CardRow>
+          <StatsLine known={known} figures={memberFigures(member)} />
+          <span className="pc-end">
+            <FFScouterFlightInfo playerId={playerId} status={status} />
+            <PlaceMark status={status} />
+          </span>
+          <span className="pc-end pc-news">
+            <span>
+              <LastActionMark isBrief lastAction={member.lastAction} />
             </span>
-          </CardRow>
-        )}
+            <span>
+              <FFScouterActivityBadge
+                playerId={playerId}
+                name={name}
+                isStronger={strengthOf(known).value > UserHelper.totalStats}
+              />
+            </span>
+            <ReadingAge isBrief at={member.lastUpdated} />
+          </span>
+        </CardRow>
         <CardRow place="last">
           <NoteLine playerId={playerId} name={name} />
           <span className="pc-end">

@@ -103,18 +103,17 @@ test("whom the player pins stands apart above the others, whom they hide is gone
   expect(war.hiddenMembers.map(({ name }) => name)).toEqual(["Ada"]);
 });
 
-test("a card says only what is known, and has a row more from then on; factions are told where several are seen", async () => {
+test("cards are alike whatever is known of the enemy, and tell their faction where several are seen", async () => {
   render(<WarRoster scroller={document.body} onAddFaction={() => undefined} onShowAll={war.showAll} />);
-  const heights = () => screen.getAllByRole("article").map((card) => card.querySelectorAll(".pc-row").length);
   const card = () => within(screen.getByRole("article", { name: "Ada" }));
-  const bare = heights();
-  expect(new Set(bare).size).toBe(1);
-  expect([card().queryByText(/unk/), card().queryByText("Fox & Thistle")]).toEqual([null, null]);
-  act(() => war.changeMember(11, (ada) => ({ ...ada, statsEstimated: "2M - 25M" })));
+  const rows = () => [...screen.getByRole("article", { name: "Ada" }).querySelectorAll(".pc-row:not(button)")];
+  const bare = rows().length;
+  expect(rows()[1]!.textContent).toContain("R: unk / FF: unk");
+  card().getByText("unk stats");
+  act(() => war.changeMember(11, (ada) => ({ ...ada, statsEstimated: "2M - 25M", respectGain: 2, fairFight: 3 })));
   card().getByText(/2M - 25M/);
-  act(() => war.changeMember(13, (cy) => ({ ...cy, respectGain: 2, fairFight: 3 })));
-  expect(heights()).toEqual([bare[0]! + 1, bare[1], bare[2]! + 1, bare[3]]);
-  expect([screen.queryByText(/unk/), card().queryByText(/FF:/)]).toEqual([null, null]);
+  expect([rows()[1]!.textContent, rows().length]).toEqual([expect.stringContaining("R: 2.00 / FF: 3.00"), bare]);
+  expect(card().queryByText("Fox & Thistle")).toBeNull();
   const other = { ...war.factions[0]!, ID: 6, members: new Map() };
   act(() => runInAction(() => Object.assign(war, { factions: [...war.factions, other] })));
   card().getByText("Fox & Thistle");

@@ -1,12 +1,9 @@
 import { mdiEyeOffOutline, mdiFilterVariant, mdiShieldPlus, mdiSwordCross } from "@mdi/js";
 import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
-import { useDeferredValue, useEffect, useMemo, useState } from "react";
-import { find, the } from "../../config/registry.ts";
-import { mayAskFFScouter } from "../../providers/ffscouter/access.ts";
+import { useDeferredValue, useEffect, useState } from "react";
+import { the } from "../../config/registry.ts";
 import { RankedWarsState } from "../../providers/war/ranked_wars_state.ts";
-import type { Scouted } from "../../providers/war/scouted.ts";
-import { home } from "../../services/places.ts";
 import { clock } from "../../utils/clock.ts";
 import { counted } from "../../utils/numbers.ts";
 import { showToast } from "../../utils/toasts.ts";
@@ -64,17 +61,6 @@ function RankedEnemy({ id, name }: { id: string; name: string }) {
   );
 }
 
-/** Neither a fight nor how strong they are. */
-const isUnknown = ({ member, strength, fairFight }: Scouted) =>
-  strength.from === "nowhere" && member.respectGain === -1 && fairFight === -1;
-/** It comes in a moment, and would push others away then. */
-const awaitsScore = ({ member }: Scouted) =>
-  the("SettingsProvider").preferFFScouterOverEstimated &&
-  mayAskFFScouter() &&
-  !find("FFScouterCacheController")?.hasFresh(member.memberId);
-/** What else there is to say of them fits beside their life. */
-const isAtHome = ({ member, place }: Scouted) => place === home && member.status.state !== "Traveling";
-
 interface Props {
   scroller: HTMLElement;
   onAddFaction(): void;
@@ -84,15 +70,9 @@ interface Props {
 /** Whom the player can attack, in their order. */
 export const WarRoster = observer(({ scroller, onAddFaction, onShowAll }: Props) => {
   const war = the("WarController");
-  const { factions, members, shown: current, activeFilters, warSettings, updates } = war;
+  const { factions, members, shown: current, activeFilters, warSettings } = war;
   // A slider or switch that changes it answers the finger first.
   const shown = useDeferredValue(current);
-  const { isFullRunning } = updates;
-  const shorts = useMemo(() => {
-    // What a full update brings to one after the other would push others away under the finger.
-    if (isFullRunning) return new Set();
-    return new Set(shown.filter((one) => isUnknown(one) && isAtHome(one) && !awaitsScore(one)));
-  }, [shown, isFullRunning]);
   if (factions.length === 0) return <NoEnemyYet onAddFaction={onAddFaction} />;
   const seen = factions.filter(({ hidden }) => !hidden).length;
   if (seen === 0) {
@@ -123,14 +103,7 @@ export const WarRoster = observer(({ scroller, onAddFaction, onShowAll }: Props)
       apart={hasBoth ? { count: pinned, line: <p className="pc-divider">UNPINNED</p> } : undefined}
       leastWidth={hasSeveral ? 25 : undefined}
     >
-      {(one, index) => (
-        <WarCard
-          member={one.member}
-          place={`${index + 1}/${shown.length}`}
-          isShort={shorts.has(one)}
-          tellsFaction={hasSeveral}
-        />
-      )}
+      {(one, index) => <WarCard member={one.member} place={`${index + 1}/${shown.length}`} tellsFaction={hasSeveral} />}
     </CardGrid>
   );
 });
