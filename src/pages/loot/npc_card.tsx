@@ -62,7 +62,11 @@ export const NpcCard = observer(({ boss, reminders }: Props) => {
       <div className="k-grow">
         <h3 className="lt-who">
           <b className="k-cut">{name}</b> <small className="k-grow">[{id}]</small>
-          <LevelMarks level={level} />
+          {level === 0 && status === "hospitalized" ? (
+            <b className="lt-held k-red">[HOSPITALIZED]</b>
+          ) : (
+            <LevelMarks level={level} />
+          )}
         </h3>
         {past.length > 0 && (
           <p className="lt-past">
@@ -77,7 +81,6 @@ export const NpcCard = observer(({ boss, reminders }: Props) => {
           </p>
         )}
         {level > 0 && <p className="lt-now k-green">Level {level} (now)</p>}
-        {level === 0 && status === "hospitalized" && <p className="lt-now k-red">[HOSPITALIZED]</p>}
         {lootLevels.slice(level).map((one) => (
           <LevelRow key={one} boss={boss} level={one} reminders={reminders} />
         ))}
