@@ -1,12 +1,29 @@
 import { mdiStar, mdiStarOutline } from "@mdi/js";
 import FormControlLabel from "@mui/material/FormControlLabel";
 import Radio from "@mui/material/Radio";
+import useMediaQuery from "@mui/material/useMediaQuery";
 import { Fragment, type ReactNode } from "react";
 import { isHospitalSort, orderAmongOkay } from "../../providers/player_order.ts";
 import { SelectRow, SwitchRow } from "../common/form.tsx";
 import { IconButton } from "../common/icon_button.tsx";
 
-type Sorts<T> = readonly (readonly [sort: T, label: string])[];
+type Sort<T> = readonly [sort: T, label: string];
+type Sorts<T> = readonly Sort<T>[];
+
+/** What it goes by, whichever way. */
+const criterionOf = (sort: string) => sort.replace(/(Asc|Desc?)$/, "");
+
+/** Both directions of an order, where they stand side by side. */
+function inPairs<T extends string>(sorts: Sorts<T>, standsAlone: (sort: T) => boolean): Sorts<T>[] {
+  const rows: Sort<T>[][] = [];
+  for (const one of sorts) {
+    const [first, second] = rows.at(-1) ?? [];
+    const isOther = first && !second && criterionOf(first[0]) === criterionOf(one[0]);
+    if (isOther && !standsAlone(one[0])) rows.at(-1)!.push(one);
+    else rows.push([one]);
+  }
+  return rows;
+}
 
 interface TilesProps<T extends string> {
   sorts: Sorts<T>;
@@ -23,35 +40,41 @@ interface TilesProps<T extends string> {
 /** The orders of a list to choose from, the player's favourites first. */
 export function SortTiles<T extends string>(props: TilesProps<T>) {
   const { sorts, chosen, favorites, help, hospitalOptions, onChoose, onFavorite } = props;
-  const tile = ([sort, label]: Sorts<T>[number]) => {
+  const isWide = useMediaQuery("(min-width: 700px)", { noSsr: true });
+  const tile = ([sort, label]: Sort<T>) => {
     const isFavorite = favorites.includes(sort);
     return (
-      <Fragment key={sort}>
-        <div className="k-line">
-          <FormControlLabel
-            className="k-grow"
-            control={<Radio checked={sort === chosen} onChange={() => onChoose(sort)} />}
-            label={
-              <>
-                {label}
-                {help?.[sort] && <small className="k-t11 k-quiet ls-more">{help[sort]}</small>}
-              </>
-            }
-          />
-          <IconButton
-            path={isFavorite ? mdiStar : mdiStarOutline}
-            label={`Favorite: ${label}`}
-            pressed={isFavorite}
-            className={isFavorite ? "k-orange" : ""}
-            onTap={() => onFavorite(sort)}
-          />
-        </div>
-        {sort === chosen && isHospitalSort(sort) && hospitalOptions}
-      </Fragment>
+      <div key={sort} className="k-line">
+        <FormControlLabel
+          className="k-grow"
+          control={<Radio checked={sort === chosen} onChange={() => onChoose(sort)} />}
+          label={
+            <>
+              {label}
+              {help?.[sort] && <small className="k-t11 k-quiet ls-more">{help[sort]}</small>}
+            </>
+          }
+        />
+        <IconButton
+          path={isFavorite ? mdiStar : mdiStarOutline}
+          label={`Favorite: ${label}`}
+          pressed={isFavorite}
+          className={isFavorite ? "k-orange" : ""}
+          onTap={() => onFavorite(sort)}
+        />
+      </div>
     );
   };
+  const row = (sorts: Sorts<T>) => (
+    <Fragment key={sorts[0]![0]}>
+      {sorts.length > 1 ? <div className="ls-two">{sorts.map(tile)}</div> : sorts.map(tile)}
+      {sorts.some(([sort]) => sort === chosen && isHospitalSort(sort)) && hospitalOptions}
+    </Fragment>
+  );
+  const alone = (sorts: Sorts<T>) => sorts.map((sort) => row([sort]));
   const preferred = sorts.filter(([sort]) => favorites.includes(sort));
-  const others = sorts.filter(([sort]) => !favorites.includes(sort)).map(tile);
+  const rest = sorts.filter(([sort]) => !favorites.includes(sort));
+  const others = isWide ? inPairs(rest, (sort) => help?.[sort] !== undefined).map(row) : alone(rest);
   if (preferred.length === 0) {
     return (
       <>
@@ -63,7 +86,7 @@ export function SortTiles<T extends string>(props: TilesProps<T>) {
   return (
     <>
       <h2>Favorites</h2>
-      {preferred.map(tile)}
+      {alone(preferred)}
       <hr />
       <h2>All sort criteria</h2>
       {others}
