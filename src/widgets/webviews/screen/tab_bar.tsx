@@ -56,6 +56,7 @@ const OpenMenu = observer(({ bottom }: { bottom: number }) => {
 const MainTab = observer(({ tab }: { tab: TabDetails }) => {
   const browser = the("WebViewProvider");
   const on = browser.currentTab === 0;
+  const title = tab.pageTitle || tab.url;
   const onTap = useTaps((taps) => {
     if (taps > 1 || on) {
       toggleMenu(0);
@@ -68,7 +69,8 @@ const MainTab = observer(({ tab }: { tab: TabDetails }) => {
     <button
       type="button"
       className={`k-tap k-tile ${on ? "on" : ""}`}
-      aria-label={`Main tab: ${tab.pageTitle || tab.url}`}
+      aria-label={`Main tab: ${title}`}
+      title={title}
       aria-pressed={on}
       data-menu={0}
       onClick={onTap}

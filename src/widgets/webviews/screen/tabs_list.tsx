@@ -76,6 +76,7 @@ const Tile = observer(({ tab, place }: { tab: TabDetails; place: number }) => {
     else browser.removeTab({ position: place });
   });
   const on = browser.currentTab === place;
+  const title = tab.pageTitle || tab.url;
   useInView(node, on, place);
   return (
     <button
@@ -83,7 +84,9 @@ const Tile = observer(({ tab, place }: { tab: TabDetails; place: number }) => {
       type="button"
       role="tab"
       aria-selected={on}
-      aria-label={tab.customName || tab.pageTitle || tab.url}
+      // What the tile shows, where that is a name of the player's own.
+      aria-label={(tab.customNameInTab && tab.customName) || title}
+      title={title}
       data-menu={place}
       className={`k-tap k-tile ${on ? "on" : ""}`}
       style={{
