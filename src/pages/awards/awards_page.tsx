@@ -144,7 +144,7 @@ const Fault = observer(({ state }: Props) => {
         there might be a problem signing in with Ovik, please try again later!
       </p>
       <span className="k-row">
-        <Button variant="contained" onClick={() => openLink(`${site}/`)}>
+        <Button variant="outlined" onClick={() => openLink(`${site}/`)}>
           Open Ovik
         </Button>
         {again}

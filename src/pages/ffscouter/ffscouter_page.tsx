@@ -18,7 +18,7 @@ import { useOnLeave } from "../../widgets/chaining/in_front.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
-import { Empty, Loading } from "../../widgets/common/states.tsx";
+import { Empty, Loading, Problem } from "../../widgets/common/states.tsx";
 import { useNoticed } from "../../widgets/common/use_noticed.ts";
 import "./ffscouter.css";
 import { FFScouterPageState } from "./ffscouter_page_state.ts";
@@ -126,14 +126,12 @@ const Results = observer(({ state }: Props) => {
   if (error) {
     return (
       <>
-        <section className="k-none" role="alert">
-          <Icon path={mdiAlertCircleOutline} size="xl" className="k-red" />
-          <b className="k-red">{error.message}</b>
+        <Problem icon={mdiAlertCircleOutline} title={error.message}>
           {error.code === errorCodes.keyNotRegistered && (
             <>
-              <span>Your API key is not registered with FFScouter. You can register it directly from Zendra Kuvo.</span>
+              <p>Your API key is not registered with FFScouter. You can register it directly from Zendra Kuvo.</p>
               <Button
-                variant="contained"
+                variant="outlined"
                 startIcon={<Icon path={mdiAccountPlusOutline} />}
                 onClick={() => unawaited(state.setUpKey(), "FFScouter")}
               >
@@ -141,7 +139,7 @@ const Results = observer(({ state }: Props) => {
               </Button>
             </>
           )}
-        </section>
+        </Problem>
         {found && <p className="pc-note k-quiet">From your last search:</p>}
         {found}
       </>

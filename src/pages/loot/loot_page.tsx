@@ -123,11 +123,11 @@ const Bosses = observer(({ state, scroller }: Props & { scroller: HTMLElement })
 
 const Fault = observer(({ state }: Props) =>
   state.fault === "off" ? (
-    <Problem text="Loot times come from the cloud, which is switched off." />
+    <Problem title="Loot times come from the cloud, which is switched off." />
   ) : (
-    <Problem text="There was an error contacting the database, please try again later!">
+    <Problem title="There was an error contacting the database, please try again later!">
       <p>If this problem reoccurs, please let us know!</p>
-      <p className="k-t12">{state.fault}</p>
+      <p className="k-t12 k-quiet">{state.fault}</p>
       <TryAgain run={state.load} what="loot" />
     </Problem>
   ),

@@ -238,7 +238,7 @@ const Slot = observer(({ name, page, room }: CardProps & { name: string; room?: 
 
 const Failed = observer(({ page }: CardProps) => (
   <Problem text={`There was an error: ${page.error.zendraErrorDetails}`}>
-    <TryAgain variant="contained" run={() => page.fetchApi()} what="dashboard" />
+    <TryAgain run={() => page.fetchApi()} what="dashboard" />
   </Problem>
 ));
 

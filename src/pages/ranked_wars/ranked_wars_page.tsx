@@ -76,7 +76,7 @@ const RankedWarsPage = observer(() => {
         />
       ) : error ? (
         <Problem text="There was an error getting data from the API, please try again later!">
-          <span className="k-t12">{error.zendraErrorDetails}</span>
+          <p className="k-t12 k-quiet">{error.zendraErrorDetails}</p>
           <TryAgain run={state.load} what="ranked wars" />
         </Problem>
       ) : (

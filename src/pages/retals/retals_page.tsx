@@ -103,6 +103,8 @@ const NoAccess = () => (
     icon={mdiSword}
     text="You do not seem to have Faction API permissions to use this feature. If you think there might be an error, please talk to your faction leaders about it. If you wish, you can deactivate this section altogether in its options."
   >
-    <Button onClick={() => unawaited(the("Navigation").open("TargetsOptionsPage", {}), "options")}>Options</Button>
+    <Button variant="outlined" onClick={() => unawaited(the("Navigation").open("TargetsOptionsPage", {}), "options")}>
+      Options
+    </Button>
   </Problem>
 );

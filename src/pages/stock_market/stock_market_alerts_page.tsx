@@ -68,7 +68,7 @@ const Market = observer(() => {
       ) : fault || alertsFault ? (
         <Problem text="There was an error retrieving market share or alerts information.">
           <p>Please try again in a few minutes!</p>
-          {fault && <p className="k-t12">{fault.zendraErrorDetails}</p>}
+          {fault && <p className="k-t12 k-quiet">{fault.zendraErrorDetails}</p>}
           <TryAgain run={state.open} what="stocks" />
         </Problem>
       ) : (

@@ -5,7 +5,6 @@ import {
   mdiAlarm,
   mdiHome,
   mdiKeyAlert,
-  mdiLanDisconnect,
   mdiMapMarker,
   mdiPackageVariantClosed,
   mdiRefresh,
@@ -29,7 +28,7 @@ import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { LinkButton } from "../../widgets/common/link_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
-import { Loading } from "../../widgets/common/states.tsx";
+import { Loading, Problem } from "../../widgets/common/states.tsx";
 import { useIsSeen } from "../../widgets/common/use_is_seen.ts";
 import { useOnClock } from "../../widgets/common/use_now.ts";
 import { Flag } from "../../widgets/travel/flag.tsx";
@@ -89,11 +88,11 @@ const Journey = observer(() => {
 });
 
 const NoKey = () => (
-  <>
-    <Icon path={mdiKeyAlert} className="tr-sign" />
-    <b className="tr-lead k-red">Zendra API Key not found!</b>
-    <p>Please go to the Settings section and configure your Zendra API Key properly.</p>
-  </>
+  <Problem
+    icon={mdiKeyAlert}
+    title="Zendra API Key not found!"
+    text="Please go to the Settings section and configure your Zendra API Key properly."
+  />
 );
 
 const Stage = observer(({ state }: Props) => {
@@ -135,13 +134,10 @@ const AtHome = ({ state }: Props) => (
 
 const Fault = observer(({ state }: Props) => (
   <>
-    <Icon path={mdiLanDisconnect} className="tr-sign k-orange" />
-    <b className="tr-lead k-red" role="alert">
-      ERROR CONTACTING ZENDRA
-    </b>
-    <p>Error: {state.error?.zendraErrorDetails}</p>
-    <p className="k-quiet tr-hint">You can still try to visit the website:</p>
-    <AgencyButton />
+    <Problem title="ERROR CONTACTING ZENDRA" text={`Error: ${state.error?.zendraErrorDetails}`}>
+      <p>You can still try to visit the website:</p>
+      <AgencyButton />
+    </Problem>
     <LandingAlerts travel={state.travel} />
     <StocksButton state={state} />
   </>

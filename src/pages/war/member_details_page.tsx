@@ -15,7 +15,9 @@ const MemberDetailsPage = ({ playerId }: { playerId: number }) => {
         <Loading />
       ) : player instanceof ApiError || player.playerId !== playerId ? (
         <Problem text="There was a problem getting this member's profile, please try again later!">
-          <Button onClick={again}>Try again</Button>
+          <Button variant="outlined" onClick={again}>
+            Try again
+          </Button>
         </Problem>
       ) : (
         <PlayerDetails player={player} />

@@ -50,13 +50,13 @@ export function Empty({ icon, text, children }: { icon: string; text: string; ch
   );
 }
 
-/** A page that couldn't load. `text` holds the game's own words. */
+/** A page that couldn't load: what went wrong in red, then in the game's own words; the one way out is outlined. */
 export function Problem({ title = "OOPS!", text, icon = mdiLanDisconnect, children }: ProblemProps) {
   return (
     <section className="k-none" role="alert">
-      <Icon path={icon} size="xl" className="k-orange" />
-      <b className="k-big">{title}</b>
-      <p>{text}</p>
+      <Icon path={icon} size="xl" />
+      {title && <b className="k-failed">{title}</b>}
+      {text && <p>{text}</p>}
       {children}
     </section>
   );
@@ -64,7 +64,7 @@ export function Problem({ title = "OOPS!", text, icon = mdiLanDisconnect, childr
 
 interface ProblemProps {
   title?: string;
-  text: string;
+  text?: string;
   icon?: string;
   children?: ReactNode;
 }
@@ -83,7 +83,7 @@ interface TryAgainProps {
   run(): Promise<unknown>;
   /** For the log. */
   what: string;
-  variant?: "contained" | "outlined" | "text";
+  variant?: "outlined" | "text";
 }
 
 /** The way out of a problem. It answers the tap at once, however long the game takes. */

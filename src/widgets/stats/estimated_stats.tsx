@@ -30,7 +30,9 @@ export function EstimatedStats({ playerId, given }: Props) {
       {figures === undefined && <Loading />}
       {figures === null && (
         <Problem title="" icon={mdiAccountQuestionOutline} text="The game told nothing of this player">
-          <Button onClick={again}>Try again</Button>
+          <Button variant="outlined" onClick={again}>
+            Try again
+          </Button>
         </Problem>
       )}
       {figures && <Figures figures={figures} />}
