@@ -71,9 +71,15 @@ const AlertsSettings = observer(() => {
           <IconButton
             path={mdiWrench}
             label="Troubleshooting"
+            word
             onTap={() => unawaited(the("Navigation").open("AlertsTroubleshootingPage", {}), "troubleshooting")}
           />
-          <IconButton path={mdiInformationOutline} label="About alerts" onTap={() => ask("AlertsInfoDialog", {})} />
+          <IconButton
+            path={mdiInformationOutline}
+            label="About alerts"
+            word="About"
+            onTap={() => ask("AlertsInfoDialog", {})}
+          />
         </>
       }
       fixed={user && <Notice state={state} />}

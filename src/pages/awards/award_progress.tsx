@@ -15,6 +15,7 @@ export const OvikMark = () => (
   <IconButton
     path={mdiAlphaOCircleOutline}
     label="About Ovik"
+    word="About"
     onTap={() =>
       tell(
         "This section is part of Ovik's mobile interface, all details information and actions are directly linked to your Ovik account.",

@@ -161,12 +161,14 @@ const Actions = observer(({ state }: Props) => {
         <IconButton
           path={mdiChartBar}
           label="How rare awards are"
+          word="Graph"
           onTap={() => unawaited(the("Navigation").open("AwardsGraphs", { entries: state.graph }), "awards graph")}
         />
       )}
       <MenuButton
         path={mdiSortVariant}
         label="Sort awards"
+        word="Sort"
         actions={awardsSortTypes.map((type) => ({
           label: awardsSortName(type),
           isChosen: type === sort,

@@ -39,7 +39,9 @@ const FFScouterPage = observer(() => {
 });
 export default FFScouterPage;
 
-const InfoButton = () => <IconButton path={mdiInformationOutline} label="About FFScouter" onTap={openInfo} />;
+const InfoButton = () => (
+  <IconButton path={mdiInformationOutline} label="About FFScouter" word="About" onTap={openInfo} />
+);
 
 const Closed = () => (
   <section className="k-none">
@@ -99,13 +101,14 @@ const RefreshAll = observer(({ state }: Props) => {
       <IconButton
         path={mdiSync}
         label="Refresh all statuses"
+        word="Sync"
         onTap={() => unawaited(state.refreshAll(), "found targets")}
       />
     );
   }
   return (
     <span className="k-counted">
-      <IconButton path={mdiStop} label="Stop refreshing" onTap={() => isNoticed && run.stop()} />
+      <IconButton path={mdiStop} label="Stop refreshing" word="Stop" onTap={() => isNoticed && run.stop()} />
       <span className="k-counter">
         {run.done}/{run.total}
       </span>

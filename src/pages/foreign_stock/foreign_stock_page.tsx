@@ -103,14 +103,21 @@ const ForeignStockPage = observer(({ destinationCountry }: { destinationCountry?
           <MenuButton
             path={mdiSortVariant}
             label="Sort stocks"
+            word="Sort"
             actions={stockSorts.map(([sort, label]) => ({
               label,
               isChosen: sort === choices.sort,
               run: () => choices.sortBy(sort),
             }))}
           />
-          <IconButton path={mdiEye} label="Hidden stocks" disabled={!hasHidden} onTap={() => open("hidden")} />
-          <IconButton path={mdiCog} label="Options" onTap={() => open("options")} />
+          <IconButton
+            path={mdiEye}
+            label="Hidden stocks"
+            word="Hidden"
+            disabled={!hasHidden}
+            onTap={() => open("hidden")}
+          />
+          <IconButton path={mdiCog} label="Options" word onTap={() => open("options")} />
         </>
       }
       fixed={isShown && <Source state={state} />}

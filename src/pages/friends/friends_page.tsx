@@ -44,16 +44,18 @@ const FriendsPage = observer(() => {
           <MenuButton
             path={mdiSortVariant}
             label="Sort"
+            word
             actions={friendSorts.map(([sort, label]) => ({
               label,
               isChosen: sort === currentSort,
               run: () => unawaited(sortTargets(sort), "sort friends"),
             }))}
           />
-          <IconButton path={mdiDeleteOutline} label="Wipe" onTap={() => open("wipe")} />
+          <IconButton path={mdiDeleteOutline} label="Wipe" word onTap={() => open("wipe")} />
           <IconButton
             path={mdiContentSaveOutline}
             label="Backup"
+            word
             onTap={() => unawaited(the("Navigation").open("FriendsBackupPage", {}), "friends backup")}
           />
         </>

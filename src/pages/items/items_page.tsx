@@ -64,6 +64,7 @@ const SortMenu = observer(({ state: { sort, sortBy } }: Props) => (
   <MenuButton
     path={mdiSortVariant}
     label="Sort items"
+    word="Sort"
     actions={itemsSortTypes.map((type) => ({
       label: new ItemsSort(type).description,
       more: type.startsWith("totalValue") && "Of all that are in circulation",

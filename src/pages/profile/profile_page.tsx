@@ -78,6 +78,7 @@ const Dashboard = observer(() => {
             <IconButton
               path={mdiCog}
               label="Profile options"
+              word="Options"
               onTap={() => unawaited(page.openOptions(page.answer(statsHistory)?.chart ?? null), "profile options")}
             />
           </>

@@ -59,6 +59,7 @@ const RankedWarsPage = observer(() => {
             <IconButton
               path={search === null ? mdiMagnify : mdiClose}
               label={search === null ? "Search" : "End the search"}
+              word={search === null ? "Search" : "Close"}
               onTap={() => searchFor(search === null ? "" : null)}
             />
             <SortMenu state={state} />
@@ -112,6 +113,7 @@ const SortMenu = observer(({ state: { status, sorts, sortBy } }: Props) => (
   <MenuButton
     path={mdiSortVariant}
     label="Sort wars"
+    word="Sort"
     actions={sortsOf(status).map((sort) => ({
       path: sortIcons[sort],
       label: rankedWarSorts[sort],

@@ -41,9 +41,9 @@ const RetalsPage = observer(() => {
       scrollRef={setScroller}
       actions={
         <>
-          <IconButton path={mdiInformationOutline} label="About retaliation" onTap={explain} />
-          <IconButton path={mdiRefresh} label="Refresh" onTap={() => unawaited(refresh, "retaliation")} />
-          <MenuButton path={mdiCog} label="Options" actions={[manageSpies]} />
+          <IconButton path={mdiInformationOutline} label="About retaliation" word="About" onTap={explain} />
+          <IconButton path={mdiRefresh} label="Refresh" word onTap={() => unawaited(refresh, "retaliation")} />
+          <MenuButton path={mdiCog} label="Options" word actions={[manageSpies]} />
         </>
       }
     >

@@ -28,7 +28,7 @@ const ShortcutsPage = observer(() => {
   return (
     <PageFrame
       title="Shortcuts"
-      actions={<IconButton path={mdiDelete} label="Reset all shortcuts" onTap={state.openWipeDialog} />}
+      actions={<IconButton path={mdiDelete} label="Reset all shortcuts" word="Reset" onTap={state.openWipeDialog} />}
     >
       <div className="k-form">
         <FormSection title="ACTIVE SHORTCUTS">

@@ -39,8 +39,8 @@ const StakeoutsPage = observer(() => {
       fixed={<Silence />}
       actions={
         <>
-          <IconButton path={mdiAccountPlus} label="Add" className={isFull ? "st-full" : ""} onTap={askForOne} />
-          <IconButton path={mdiInformationOutline} label="About stakeouts" onTap={() => open("info")} />
+          <IconButton path={mdiAccountPlus} label="Add" word className={isFull ? "st-full" : ""} onTap={askForOne} />
+          <IconButton path={mdiInformationOutline} label="About stakeouts" word="About" onTap={() => open("info")} />
           <MainSwitch />
         </>
       }

@@ -56,6 +56,7 @@ const Market = observer(() => {
           <IconButton
             path={mdiOpenInNew}
             label="Stock market in the game"
+            word="Stock market"
             onTap={() => openLink(site)}
             onLongPress={() => openLink(site, "long")}
           />

@@ -47,10 +47,11 @@ const AttacksPage = observer(() => {
       scrollRef={setScroller}
       actions={
         <>
-          <IconButton path={mdiRefresh} label="Refresh" onTap={() => unawaited(refresh, "attacks")} />
+          <IconButton path={mdiRefresh} label="Refresh" word onTap={() => unawaited(refresh, "attacks")} />
           <IconButton
             path={mdiAccount}
             label="Hide existing targets"
+            word="Filter"
             pressed={hidesTargets}
             className={hidesTargets ? "k-in-force" : ""}
             onTap={filter}
@@ -107,5 +108,5 @@ const SortMenu = observer(() => {
     isChosen: sort === currentSort,
     run: () => sortAttacks(sort),
   }));
-  return <MenuButton path={mdiSortVariant} label="Sort" actions={actions} />;
+  return <MenuButton path={mdiSortVariant} label="Sort" word actions={actions} />;
 });

@@ -56,17 +56,19 @@ const TargetsPage = observer(() => {
         <>
           {search.button}
           {the("SettingsProvider").ovikTargetsEnabled && (
-            <IconButton path={mdiSwapHorizontal} label="Sync targets" onTap={() => open("sync")} />
+            <IconButton path={mdiSwapHorizontal} label="Sync targets" word="Sync" onTap={() => open("sync")} />
           )}
           <IconButton
             path={mdiSortVariant}
             label="Sort and filter"
+            word="Sort"
             className={lit(areInForce(choices.filters))}
             onTap={() => open("sort")}
           />
           <MenuButton
             path={mdiCog}
             label="Options"
+            word
             actions={[
               { path: mdiCog, label: "Options", run: openPage("TargetsOptionsPage") },
               { path: mdiFilterVariant, label: "Filter Color", run: () => open("colors") },

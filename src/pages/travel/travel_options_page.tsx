@@ -56,7 +56,7 @@ export default function TravelOptionsAndroid() {
   return (
     <PageFrame
       title="Travel notification"
-      actions={<IconButton path={mdiFormatText} label="Title and body" onTap={() => setIsWriting(true)} />}
+      actions={<IconButton path={mdiFormatText} label="Title and body" word onTap={() => setIsWriting(true)} />}
     >
       <div className="k-form">
         <p style={{ padding: "4px 0 12px" }}>

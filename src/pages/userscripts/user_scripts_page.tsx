@@ -58,6 +58,7 @@ const Scripts = observer(({ leave, openedFromBrowser }: { leave(): void; openedF
           <MenuButton
             path={mdiSwapVertical}
             label="Export and import"
+            word
             actions={[
               { path: mdiFileUploadOutline, label: "Export to JSON", run: () => state.open({ is: "aboutExport" }) },
               { path: mdiDownload, label: "Import from JSON", run: () => state.open({ is: "aboutImport" }) },
@@ -66,12 +67,14 @@ const Scripts = observer(({ leave, openedFromBrowser }: { leave(): void; openedF
           <IconButton
             path={mdiBackupRestore}
             label="Restore the example scripts"
+            word="Examples"
             onTap={() => state.open({ is: "examples" })}
           />
           <IconButton
             path={mdiAlertCircle}
             color="#FF9800"
             label="Disclaimer"
+            word
             onTap={() => state.open({ is: "disclaimer" })}
           />
         </>

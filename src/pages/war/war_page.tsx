@@ -79,9 +79,9 @@ const WarPage = observer(() => {
         war.factions.length > 0 && <Stale text={`Not all here is up to date: ${problem.zendraErrorDetails}`} />
       }
       actions={
-        <>
+        <span className="k-many">
           <span id="war-add">
-            <IconButton path={mdiShieldPlus} label="Add faction" onTap={() => open("add")} />
+            <IconButton path={mdiShieldPlus} label="Add faction" word="Add" onTap={() => open("add")} />
           </span>
           <span id="war-update">
             <UpdateButton page={page} />
@@ -89,6 +89,7 @@ const WarPage = observer(() => {
           <IconButton
             path={mdiSortVariant}
             label="Sort and filter"
+            word="Sort"
             className={areInForce(war.settingsInForce, war.currentSort) ? "k-in-force" : ""}
             onTap={() => open(opened === "sheet" ? "" : "sheet")}
           />
@@ -96,9 +97,10 @@ const WarPage = observer(() => {
           <IconButton
             path={mdiSwordCross}
             label="Ranked wars"
+            word
             onTap={() => unawaited(the("Navigation").open("RankedWarsPage", {}), "ranked wars")}
           />
-        </>
+        </span>
       }
     >
       <div className="pc-head">
@@ -126,7 +128,7 @@ const UpdateButton = observer(({ page }: { page: WarPageState }) => {
   if (running) {
     return (
       <span className="k-counted">
-        <IconButton path={mdiStop} label="Stop updating" className="k-in-force" onTap={stop} />
+        <IconButton path={mdiStop} label="Stop updating" word="Stop" className="k-in-force" onTap={stop} />
         <span className="k-counter">
           {running.done}/{running.total}
         </span>
@@ -137,6 +139,7 @@ const UpdateButton = observer(({ page }: { page: WarPageState }) => {
     <IconButton
       path={mdiRefresh}
       label="Update"
+      word
       className={isQuickRunning ? "pc-busy" : ""}
       onTap={() => !isQuickRunning && unawaited(page.updateQuickly, "war roster")}
       onLongPress={() => unawaited(page.updateFully, "war roster")}
@@ -159,7 +162,7 @@ const Options = observer(({ page, open }: { page: WarPageState; open(what: Opene
     ...(hiddenMembers.length > 0 ? [{ path: mdiUndo, label: "Hidden targets", run: () => open("hidden") }] : []),
     ...reviveActions(null),
   ];
-  return <MenuButton path={mdiCog} label="Options" actions={actions} />;
+  return <MenuButton path={mdiCog} label="Options" word actions={actions} />;
 });
 
 /** Whom the roster leaves out beside its filters. */

@@ -28,6 +28,7 @@ export function useNameSearch(title: string, { filterText, setFilterText }: Sear
       <IconButton
         path={isOpen ? mdiClose : mdiMagnify}
         label={isOpen ? "Close the search field" : "Search"}
+        word={isOpen ? "Close" : "Search"}
         className={filterText === "" ? "" : "k-in-force"}
         onTap={() => setIsOpen(!isOpen)}
       />

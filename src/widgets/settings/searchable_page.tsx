@@ -42,7 +42,7 @@ export const SearchablePage = observer(({ title, sections, top, kept, actions }:
       actions={
         <>
           {actions}
-          <IconButton ref={opener} path={mdiMagnify} label="Search" onTap={() => search("")} />
+          <IconButton ref={opener} path={mdiMagnify} label="Search" word onTap={() => search("")} />
         </>
       }
     >
