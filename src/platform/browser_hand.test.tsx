@@ -1,27 +1,25 @@
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import { hearToasts } from "../utils/testing.ts";
-import { setToaster, type ToastRequest } from "../utils/toasts.ts";
+import type { ToastRequest } from "../utils/toasts.ts";
 import { createBrowserHand } from "./browser_hand.ts";
 
 afterEach(() => {
   vi.restoreAllMocks();
-  setToaster(undefined);
 });
 
 test("what the browser only does after a tap waits for one, and one question stands at a time", () => {
-  const shown = new Set<ToastRequest>();
-  setToaster((toast) => {
-    shown.add(toast);
-    return () => void shown.delete(toast);
-  });
+  const shown: ToastRequest[] = hearToasts(
+    (toast) => toast,
+    (toast) => shown.splice(shown.indexOf(toast), 1),
+  );
   const opened = { close: vi.fn() as () => void, location: { href: "about:blank" } } as Window;
   const open = vi.spyOn(window, "open").mockReturnValue(null);
   const hand = createBrowserHand();
   hand.openOutside("https://a.test/x");
   hand.openOutside("discord:app");
-  expect([...shown].map(({ text }) => text)).toEqual(['Open another app for "discord:"?']);
+  expect(shown.map(({ text }) => text)).toEqual(['Open another app for "discord:"?']);
   open.mockReturnValue(opened);
-  [...shown][0]!.action!.run();
+  shown[0]!.action!.run();
   expect(String(open.mock.lastCall![0])).toBe("discord:app");
   // The other page must not reach this one.
   expect(opened.opener).toBeNull();
@@ -39,7 +37,7 @@ test("what the browser only does after a tap waits for one, and one question sta
   });
   open.mockReturnValue(mail);
   hand.openOutside("mailto:mara@a.test");
-  for (const { action } of shown) action!.run();
+  for (const { action } of [...shown]) action!.run();
   window.dispatchEvent(new Event("focus"));
   expect(mail.opener).toBeNull();
   expect(mail.close).not.toHaveBeenCalled();

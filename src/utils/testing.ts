@@ -1,12 +1,16 @@
 import { onTestFinished, vi } from "vitest";
 import { setToaster, type ToastRequest } from "./toasts.ts";
 
-/** What the player is told in toasts from now on until the test ends, of each what `take` gives. */
-export function hearToasts<T>(take: (toast: ToastRequest) => T): T[] {
+/**
+ * What the player is told in toasts from now on until the test ends, of each what `take` gives. `close`: one is closed by
+ * whoever showed it.
+ */
+export function hearToasts<T>(take: (toast: ToastRequest) => T, close?: (told: T) => void): T[] {
   const heard: T[] = [];
   setToaster((toast) => {
-    heard.push(take(toast));
-    return () => undefined;
+    const told = take(toast);
+    heard.push(told);
+    return () => close?.(told);
   });
   onTestFinished(() => setToaster(undefined));
   return heard;

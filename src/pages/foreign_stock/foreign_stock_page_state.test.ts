@@ -1,5 +1,5 @@
 import { autorun } from "mobx";
-import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { the } from "../../config/registry.ts";
 import { BarsStatusCooldownsModel } from "../../models/chaining/bars_status_cooldowns_model.ts";
 import { Item } from "../../models/items/items_model.ts";
@@ -11,7 +11,7 @@ import type { StockHistory } from "../../services/travel/restocks.ts";
 import { standIn, type TestApp, testApp } from "../../testing.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
-import { setToaster } from "../../utils/toasts.ts";
+import { hearToasts } from "../../utils/testing.ts";
 import { ForeignStockPageState } from "./foreign_stock_page_state.ts";
 import { adviseOn, checkNow, explain, journeyTo } from "./journey.ts";
 
@@ -129,20 +129,18 @@ test("a game that doesn't answer is asked once more, and not at all for who has 
 });
 
 test("that the game is asked again is taken back once it has answered", async () => {
-  const said = new Set<string>();
-  setToaster(({ text }) => {
-    said.add(text);
-    return () => said.delete(text);
-  });
-  onTestFinished(() => setToaster(undefined));
+  const said: string[] = hearToasts(
+    ({ text }) => text,
+    (text) => said.splice(said.indexOf(text), 1),
+  );
   const items = catalogue;
   catalogue = new ApiError();
   const loaded = open();
-  await vi.waitFor(() => expect([...said]).toEqual([expect.stringContaining("retrying")]));
+  await vi.waitFor(() => expect(said).toEqual([expect.stringContaining("retrying")]));
   catalogue = items;
   clock.step(9000);
   ticker.beat();
-  expect([(await loaded).hasFailed, said.size]).toEqual([false, 0]);
+  expect([(await loaded).hasFailed, said.length]).toEqual([false, 0]);
 });
 
 test("an open card learns of its past; a name that would lead elsewhere in the cloud isn't asked for", async () => {

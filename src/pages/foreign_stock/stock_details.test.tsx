@@ -9,7 +9,7 @@ import { readHistory } from "../../services/travel/restocks.ts";
 import { standIn, testApp } from "../../testing.ts";
 import { clock } from "../../utils/clock.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
-import { setToaster } from "../../utils/toasts.ts";
+import { hearToasts } from "../../utils/testing.ts";
 import { ForeignStockPageState } from "./foreign_stock_page_state.ts";
 import { StockDetails } from "./stock_details.tsx";
 
@@ -44,8 +44,7 @@ test("a restock alert that is off again by the time the cloud has stored it brin
     cleanup();
     await app.end();
   });
-  const told = vi.fn();
-  setToaster(told);
+  const told = hearToasts(({ text }) => text);
   const user = observable({ foreignRestockNotification: false, restockActiveAlerts: {} as Record<string, number> });
   const stored: ((isDone: boolean) => void)[] = [];
   const updateActiveRestockAlerts = action((entries: Record<string, number | null>) => {
@@ -65,7 +64,7 @@ test("a restock alert that is off again by the time the cloud has stored it brin
     await new Promise((done) => setTimeout(done));
   };
   await tapAll(2);
-  expect(told).not.toHaveBeenCalled();
+  expect(told).toEqual([]);
   await tapAll(1);
-  expect(told).toHaveBeenCalledOnce();
+  expect(told).toHaveLength(1);
 });

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
 import { addFeatures } from "../../config/features.ts";
 import { registerPage } from "../../config/pages.ts";
@@ -11,8 +11,7 @@ import { prefs } from "../../services/prefs.ts";
 import { standIn } from "../../testing.ts";
 import { ticker } from "../../utils/clock.ts";
 import { onLog } from "../../utils/log.ts";
-import { browserTab } from "../../utils/testing.ts";
-import { setToaster } from "../../utils/toasts.ts";
+import { browserTab, hearToasts } from "../../utils/testing.ts";
 import { ValueStream } from "../../utils/value_stream.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
@@ -316,12 +315,10 @@ test("a page that loads anew goes on watching, says that it can't be heard, and 
   sessionStorage.setItem("kuvo_watch", `${start} panic`);
   let close: () => void = () => undefined;
   vi.stubGlobal("addEventListener", (_: "pagehide", run: () => void) => (close = run));
-  const hints: string[] = [];
-  setToaster(({ text }) => {
-    hints.push(text);
-    return () => void hints.pop();
-  });
-  onTestFinished(() => setToaster(undefined));
+  const hints: string[] = hearToasts(
+    ({ text }) => text,
+    () => void hints.pop(),
+  );
   let line = new ValueStream<LinkState>("open");
   standIn("PageLink", { state: line });
   platform.hand.soundAllowed = () => false;

@@ -1,26 +1,19 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { type TestApp, testApp } from "../../testing.ts";
-import { setToaster } from "../../utils/toasts.ts";
+import { hearToasts } from "../../utils/testing.ts";
 import { fetchStocks } from "./stock_sources.ts";
 
 let app: TestApp;
 let toasts: string[];
 beforeEach(async () => {
   app = await testApp();
-  toasts = [];
-  setToaster(({ title = "", text }) => {
-    const said = title.trim() || text;
-    toasts.push(said);
-    return () => {
-      toasts = toasts.filter((one) => one !== said);
-    };
-  });
+  toasts = hearToasts(
+    ({ title = "", text }) => title.trim() || text,
+    (said) => toasts.splice(toasts.indexOf(said), 1),
+  );
   app.cloud.readRealtime = async () => null;
 });
-afterEach(() => {
-  setToaster(undefined);
-  return app.end();
-});
+afterEach(() => app.end());
 
 const stock = { id: 5, name: "Tea", quantity: 3, cost: 70 };
 const found = (country: string, more: object = {}) =>

@@ -3,7 +3,7 @@ import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
 import { provide } from "../../config/registry.ts";
 import type { DeviceNotices, NoticesState } from "../../platform/device_notices.ts";
 import { hearToasts } from "../../utils/testing.ts";
-import { setToaster, type ToastRequest } from "../../utils/toasts.ts";
+import type { ToastRequest } from "../../utils/toasts.ts";
 import { ValueStream } from "../../utils/value_stream.ts";
 import { askForNotices, tellAlertSet, turnAlert } from "./alert_places.ts";
 
@@ -77,11 +77,10 @@ test("a switched alert says where it arrives as long as it is on, and only if so
   holds({ is: "on" });
   reaches("key", false);
   const closed: string[] = [];
-  const shown: string[] = [];
-  setToaster(({ text }) => {
-    shown.push(text);
-    return () => closed.push(text);
-  });
+  const shown = hearToasts(
+    ({ text }) => text,
+    (text) => closed.push(text),
+  );
   const alert = (name: string, more: object = {}) => {
     let isOn = false;
     const change = async (on: boolean) => {

@@ -7,8 +7,8 @@ import { SettingsProvider } from "../../../providers/settings_provider.ts";
 import { ThemeProvider } from "../../../providers/theme_provider.ts";
 import type { WebViewProvider } from "../../../providers/web_view/web_view_provider.ts";
 import { takeUnreadToasts } from "../../../services/load_anew.ts";
-import { browserTab } from "../../../utils/testing.ts";
-import { setToaster, type ToastRequest } from "../../../utils/toasts.ts";
+import { browserTab, hearToasts } from "../../../utils/testing.ts";
+import type { ToastRequest } from "../../../utils/toasts.ts";
 import { downloadImage, downloadsModule } from "./downloads.ts";
 import type { Transfer } from "./transfer.ts";
 import type { WebViewFullState } from "./web_view_full_state.ts";
@@ -38,12 +38,11 @@ beforeEach(async () => {
   tabs = [];
   const addTab = ({ url }: { url: string }) => tabs.push(url);
   register("WebViewProvider", { tabList: tabs, addTab, activateTab: vi.fn() } as unknown as WebViewProvider);
-  toasts = [];
   hidden = 0;
-  setToaster((toast) => {
-    toasts.push(toast);
-    return () => void hidden++;
-  });
+  toasts = hearToasts(
+    (toast) => toast,
+    () => hidden++,
+  );
 });
 afterEach(() => platform.end());
 

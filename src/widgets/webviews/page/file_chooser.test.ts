@@ -1,18 +1,16 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 import { testPlatform } from "../../../../host/testing.ts";
-import { setToaster } from "../../../utils/toasts.ts";
+import { hearToasts } from "../../../utils/testing.ts";
 import { fileChooserModule } from "./file_chooser.ts";
 import { testPage } from "./testing.ts";
 
 test("files of any size reach the page in parts that leave the line free; one that doesn't is said", async () => {
   const platform = await testPlatform();
   onTestFinished(() => platform.end());
-  const toasts: string[] = [];
-  setToaster(({ text }) => {
-    toasts.push(text);
-    return () => void toasts.push("gone");
-  });
-  onTestFinished(() => setToaster(undefined));
+  const toasts: string[] = hearToasts(
+    ({ text }) => text,
+    () => void toasts.push("gone"),
+  );
   const bytes = Uint8Array.from({ length: 5_000_001 }, (_, place) => place);
   const files = [
     { name: "large.png", bytes },

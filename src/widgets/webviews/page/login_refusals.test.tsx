@@ -1,6 +1,6 @@
-import { expect, onTestFinished, test, vi } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { standIn, testApp } from "../../../testing.ts";
-import { setToaster } from "../../../utils/toasts.ts";
+import { hearToasts } from "../../../utils/testing.ts";
 import { LoginErrors } from "./login_errors.ts";
 import type { ToolPage } from "./page_module.ts";
 
@@ -14,10 +14,8 @@ test.each([
   ["a message to who is logged in", (text: string) => `<b id="user-money">$1</b><p>${text}</p>`, false],
 ])("a refusal in %s", async (_, draw, counts) => {
   const app = await testApp();
-  const told = vi.fn(() => () => undefined);
-  setToaster(told);
+  const told = hearToasts(({ text }) => text);
   onTestFinished(async () => {
-    setToaster(undefined);
     document.body.innerHTML = "";
     await app.end();
   });
@@ -32,5 +30,5 @@ test.each([
     document.body.innerHTML = draw(text);
     await new LoginErrors(page as ToolPage).assess();
   }
-  expect(told).toHaveBeenCalledTimes(counts ? 2 : 0);
+  expect(told).toHaveLength(counts ? 2 : 0);
 });
