@@ -3,7 +3,7 @@ import { expect, inject, onTestFinished, test } from "vitest";
 import { startApp } from "./app.ts";
 import { Fingers } from "./fingers.ts";
 import { game } from "./game.ts";
-import { toursSeen } from "./player.ts";
+import { Player, toursSeen } from "./player.ts";
 
 test("the second of two quick taps changes nothing that has only just come under the finger", async () => {
   const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: toursSeen } });
@@ -60,6 +60,33 @@ test("whoever has chosen from a list taps on while it still closes", async () =>
   await fingers.tap(await middleOf(option));
   await fingers.tap(menu);
   await page.getByRole("link", { name: "About" }).waitFor();
+});
+
+test("a page's question that comes while the player taps on in the page isn't answered by that", async () => {
+  const player = await Player.start({ browser: inject("browser"), size: { width: 412, height: 1600 } });
+  onTestFinished(() => player.end());
+  await player.open("newspaper.php");
+  await player.sees("Newspaper");
+  const asks = "[data-confirm]";
+  const at = await player.placeIn(asks, "newspaper.php");
+  const answer = player.page.evaluate(
+    () =>
+      new Promise<boolean>((done) => {
+        const look = () => {
+          const ok = document.querySelector("[role=dialog] button:last-child");
+          const isTapped = () => {
+            const { x, y, width, height } = ok!.getBoundingClientRect();
+            done(ok!.contains(document.elementFromPoint(x + width / 2, y + height / 2)));
+          };
+          requestAnimationFrame(ok ? isTapped : look);
+        };
+        look();
+      }),
+  );
+  await player.fingers.tap(at);
+  expect(await answer).toBe(false);
+  await player.button("OK").tap();
+  await player.page.getByRole("dialog").waitFor({ state: "detached" });
 });
 
 test("a roster waits for the finger before it changes its order, and gives no tap to whom that brings under it", async () => {
