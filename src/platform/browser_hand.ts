@@ -111,15 +111,12 @@ export function createBrowserHand(): Hand {
       const isLate = !isNewest();
       const known = await text;
       await new Promise<void>((done, fail) => {
-        const reason = isLate ? "you have copied something else since" : "The browser doesn't let the app copy";
-        const refuse = () => fail(new Error(reason));
+        const refuse = () => fail(new Error("The browser doesn't let the app copy"));
         const run = () => void write(known).then((isWritten) => (isWritten ? done() : refuse()));
-        askForTap(
-          isLate ? "Your text is ready. What you copied since is still there." : "Your text is ready",
-          "Copy",
-          run,
-        );
-        setTimeout(refuse, questionSeconds * 1000);
+        const kept = isLate ? ". What you copied since is still there." : "";
+        askForTap(`Your text is ready${kept}`, "Copy", run);
+        // Whoever keeps what they have needn't hear of it again.
+        if (!isLate) setTimeout(refuse, questionSeconds * 1000);
       });
     },
     async paste() {
