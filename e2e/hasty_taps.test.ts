@@ -62,7 +62,7 @@ test("whoever has chosen from a list taps on while it still closes", async () =>
   await page.getByRole("link", { name: "About" }).waitFor();
 });
 
-test("a page's question that comes while the player taps on in the page isn't answered by that", async () => {
+test("a page's questions aren't answered by taps that are meant for the page, or for the question before", async () => {
   const player = await Player.start({ browser: inject("browser"), size: { width: 412, height: 1600 } });
   onTestFinished(() => player.end());
   await player.open("newspaper.php");
@@ -85,7 +85,12 @@ test("a page's question that comes while the player taps on in the page isn't an
   );
   await player.fingers.tap(at);
   expect(await answer).toBe(false);
-  await player.button("OK").tap();
+  const ok = player.button("OK");
+  await ok.tap({ trial: true });
+  const { x, y, width, height } = (await ok.boundingBox())!;
+  await player.fingers.doubleTap({ x: x + width / 2, y: y + height / 2 });
+  await player.page.getByText("Cancel the newspaper for ever?").waitFor();
+  await ok.tap();
   await player.page.getByRole("dialog").waitFor({ state: "detached" });
 });
 
@@ -123,20 +128,23 @@ test("a roster waits for the finger before it changes its order, and gives no ta
   await page.waitForTimeout(300);
   expect(await first.getAttribute("aria-label")).toBe(name);
 
-  // As soon as somebody else is there.
-  const taken = page.evaluate(
+  // As soon as somebody else lies there.
+  const isTaken = page.evaluate(
     ([before, x, y]) =>
       new Promise<boolean>((done) => {
         const look = () => {
-          const isSame = document.querySelector("article")?.getAttribute("aria-label") === before;
-          const isTaken = () => done(document.elementFromPoint(x, y)?.closest("article") !== null);
-          requestAnimationFrame(isSame ? look : isTaken);
+          const next = [...document.querySelectorAll("article")].find((card) => {
+            const { top, bottom } = card.getBoundingClientRect();
+            return card.getAttribute("aria-label") !== before && top < y && bottom > y;
+          });
+          if (next) done(next.contains(document.elementFromPoint(x, y)));
+          else requestAnimationFrame(look);
         };
         look();
       }),
     [name, at.x, at.y] as const,
   );
   await fingers.touch("touchEnd");
-  expect(await taken).toBe(false);
+  expect(await isTaken).toBe(false);
   await first.tap({ trial: true });
 });

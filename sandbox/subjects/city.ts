@@ -23,7 +23,7 @@ const newspaper = () => html`
       <p><label>Picture <input type="file" accept="image/*"></label></p>
       <p>${button("Send to the editor", "do", "send")}
       <button type="button" data-alert="The editor is at lunch.">Ring the editor</button>
-      <button type="button" data-confirm="Cancel the newspaper for ever?">Cancel subscription</button></p>
+      <button type="button" data-alert="80 stories wait for you." data-confirm="Cancel the newspaper for ever?">Cancel subscription</button></p>
     </form>
     ${Array.from(
       { length: 80 },
