@@ -1114,6 +1114,27 @@ describe("on the screen", () => {
     screen.close();
   });
 
+  test("a tab for which a page was made ready is like any other, and the page in front doesn't notice", async () => {
+    site.pages.set(
+      "/front",
+      `<script>window.heard = []; for (const e of ["blur", "focus", "visibilitychange", "resize"])
+      addEventListener(e, () => heard.push(e), true)</script>`,
+    );
+    site.pages.set("/next", `<script>window.seen = [window.n, innerWidth, innerHeight]</script>`);
+    const front = await open("/front");
+    const screen = new Screen(platform);
+    screen.send({ ...show, id: front });
+    await vi.waitFor(() => expect(screen.pictures.length).toBeGreaterThan(0));
+    await views.evaluate(front, "heard.length = 0");
+    await new Promise((done) => setTimeout(done, 2500));
+    expect(await views.evaluate(front, "heard")).toEqual([]);
+    screen.send({ ...show, id: front, height: 500 });
+    await until(front, "innerHeight", 500);
+    const next = await open("/next", { scripts: [{ name: "n", source: "window.n = 7", at: "start" }] });
+    expect(await views.evaluate(next, "seen")).toEqual([7, 400, 500]);
+    screen.close();
+  });
+
   test("the last picture is the page, however quickly it changed before", async () => {
     site.pages.set("/bursts", `<h1 id=h>at rest</h1>`);
     const id = await open("/bursts");

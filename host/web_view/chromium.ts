@@ -9,6 +9,10 @@ import { Page } from "./page.ts";
 import type { EventOf, Session } from "./protocol.ts";
 
 const patienceMs = 2000;
+/** A page that has just come to the front needs the processor for itself. */
+const spareAfterMs = 1000;
+/** Whoever has left the browser may come back soon, and open a tab. */
+const spareForMs = 60_000;
 
 export interface ChromiumOptions {
   context: HostContext;
@@ -34,6 +38,9 @@ export class Chromium {
   private readonly _awaited = new Map<string, (page: Page) => void>();
   private _parking: Page | undefined;
   private _front: Page | undefined;
+  /** The next tab's, made beforehand: most of what a new one waits for is the start of its process. */
+  private _spare: Page | undefined;
+  private _spareTimer: NodeJS.Timeout | undefined;
   private _window = 0;
   private _ratio = firstSize.ratio;
 
@@ -71,6 +78,7 @@ export class Chromium {
       if (this._front === page) {
         // The engine would show the tab beside it.
         this._front = undefined;
+        this._planSpare();
         this._bringToFront().catch(() => undefined);
       }
       this._options.onPageClosed(page);
@@ -98,6 +106,41 @@ export class Chromium {
   }
 
   async newPage(): Promise<Page> {
+    const spare = this._spare;
+    this._spare = undefined;
+    this._planSpare();
+    if (!spare || spare.isClosed) return this._makePage();
+    if (spare.isLost) {
+      this.close(spare);
+      return this._makePage();
+    }
+    // The box may have another size by now.
+    this._options.layOut(spare);
+    return spare;
+  }
+
+  /** One is kept only while the player looks at the browser. */
+  private _planSpare() {
+    clearTimeout(this._spareTimer);
+    const isWanted = this._front !== undefined;
+    if (isWanted === (this._spare !== undefined)) return;
+    const change = isWanted ? this._makeSpare : this._dropSpare;
+    this._spareTimer = setTimeout(() => unawaited(change(), "browser"), isWanted ? spareAfterMs : spareForMs);
+    this._spareTimer.unref();
+  }
+  private _makeSpare = async () => {
+    const page = await this._makePage();
+    // Another one may have come meanwhile, or the player have left.
+    if (this._spare) this.close(page);
+    else this._spare = page;
+    this._planSpare();
+  };
+  private _dropSpare = async () => {
+    if (this._spare) this.close(this._spare);
+    this._spare = undefined;
+  };
+
+  private async _makePage(): Promise<Page> {
     const { targetId } = await this.browser.send("Target.createTarget", { url: "about:blank", background: true });
     const page = this.pages.get(targetId) ?? (await new Promise<Page>((done) => this._awaited.set(targetId, done)));
     // A move that starts earlier than this is through leaves the page without its scripts and events.
@@ -123,6 +166,7 @@ export class Chromium {
       old.session.post("Emulation.setFocusEmulationEnabled", { enabled: false });
     }
     this._front = page;
+    this._planSpare();
     await this._bringToFront();
   }
   get front() {
