@@ -237,7 +237,7 @@ export class Input {
     const isCopiedHere = text !== "" && withoutSpaces(text) === withoutSpaces(this._clipboard.copied);
     const formatted = isCopiedHere && html !== "" ? "" : html || null;
     const how = await this._page.inWorld("pastes", [text, formatted], this.focused);
-    if (how === "text") await session.send("Input.insertText", { text });
+    if (how === "text" && text) await session.send("Input.insertText", { text });
     if (how !== "whole") return;
     this._clipboard.copied = text;
     await this._command("paste");

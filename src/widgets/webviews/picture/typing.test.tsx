@@ -278,3 +278,26 @@ test("an accent and its letter come as the one that the player's browser makes o
   expect(keys.filter(writes)).toEqual(["Dead", "E"]);
   expect(sent).toMatchObject([{ key: "Shift" }, { key: "t" }]);
 });
+
+test("what another program has copied comes with its formats or as a picture, unless the player wants the text alone", async () => {
+  const sent: PlaceRequest[] = [];
+  const typing = new Typing(document.body, (request) => sent.push(request));
+  onTestFinished(() => typing.dispose());
+  typing.takeKeys();
+  const paste = (shiftKey: boolean, formats: Record<string, string>, files: File[] = []) => {
+    tell(document.activeElement!, "keydown", { key: "v", ctrlKey: true, shiftKey, getModifierState: () => false });
+    tell(document.activeElement!, "paste", {
+      clipboardData: { getData: (type: string) => formats[type] ?? "", files },
+    });
+  };
+  const word = { "text/plain": "word", "text/html": "<b>word</b>" };
+  paste(false, word);
+  paste(true, word);
+  paste(false, {}, [new File(["x"], "screen.png", { type: "image/png" })]);
+  await vi.waitFor(() => expect(sent).toHaveLength(3));
+  expect(sent).toMatchObject([
+    { is: "paste", text: "word", html: "<b>word</b>" },
+    { is: "paste", text: "word", html: "" },
+    { is: "paste", text: "", html: '<img src="data:image/png;base64,eA==">' },
+  ]);
+});

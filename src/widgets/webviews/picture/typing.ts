@@ -91,7 +91,9 @@ export class Typing {
         const copied = (event as ClipboardEvent).clipboardData;
         const text = copied?.getData("text/plain") ?? "";
         const html = this._pastesPlain ? "" : copied?.getData("text/html") || undefined;
+        const picture = [...(copied?.files ?? [])].find(({ type }) => type.startsWith("image/"));
         if (text || html) this._send({ is: "paste", text, ...(html === undefined ? {} : { html }) });
+        else if (picture) this._pastePicture(picture);
       });
       input.addEventListener("blur", () => this._releaseKeys());
     }
@@ -104,6 +106,13 @@ export class Typing {
     document.removeEventListener("selectionchange", this._caretMoved);
     this._area.remove();
     this._secret.remove();
+  }
+
+  /** As a screenshot comes, without any text. */
+  private _pastePicture(picture: File) {
+    const reader = new FileReader();
+    reader.onload = () => this._send({ is: "paste", text: "", html: `<img src="${reader.result}">` });
+    reader.readAsDataURL(picture);
   }
 
   private _type(request: Typed) {
