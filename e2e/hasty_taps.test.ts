@@ -117,7 +117,8 @@ test("a roster waits for the finger before it changes its order, and gives no ta
 
   const name = (await first.getAttribute("aria-label"))!;
   const { x, y } = (await first.boundingBox())!;
-  const at = { x: x + 60, y: y + 60 };
+  // The card's edge, where a finger only rests.
+  const at = { x: x + 3, y: y + 60 };
   await game(folder, "player", { player: name, hit: { by: "MaraQuill", seconds: 3_000 } });
   await game(folder, "fault", { on: "9533", seconds: 1 });
   await tap("Update");

@@ -83,7 +83,8 @@ export function ignoreHastyTaps() {
       }),
     );
   };
-  window.addEventListener("keydown", awaitPicture, { capture: true });
+  // Keys and a phone's "back" bring what the player wants as well.
+  for (const type of ["keydown", "popstate"]) window.addEventListener(type, awaitPicture, { capture: true });
   for (const type of ["pointerdown", "touchend", "mousedown", "click", ...scrolling]) {
     window.addEventListener(type, pass, { capture: true, passive: scrolling.includes(type) });
   }
