@@ -1,0 +1,39 @@
+import { cleanup, render, screen } from "@testing-library/react";
+import { afterEach, expect, test } from "vitest";
+import { SortTiles } from "./sort_tiles.tsx";
+
+afterEach(cleanup);
+
+const sorts = [
+  ["levelDes", "By level (des)"],
+  ["levelAsc", "By level (asc)"],
+  ["nameDes", "By name (des)"],
+  ["nameAsc", "By name (asc)"],
+  ["bounty", "By bounty"],
+  ["statsDes", "By stats (des)"],
+  ["statsAsc", "By stats (asc)"],
+  ["hospitalDes", "By time (des)"],
+  ["hospitalAsc", "By time (asc)"],
+] as const;
+
+test("where there is room both directions share a row, but for favourites and orders with a second line", () => {
+  const { container } = render(
+    <SortTiles
+      sorts={sorts}
+      chosen="hospitalDes"
+      favorites={["nameAsc"]}
+      help={{ statsDes: "Spied first", statsAsc: "Spied first" }}
+      hospitalOptions={<p>Options</p>}
+      onChoose={() => undefined}
+      onFavorite={() => undefined}
+    />,
+  );
+  const shared = [...container.querySelectorAll(".ls-two")];
+  expect(shared.map(({ textContent }) => textContent)).toEqual([
+    "By level (des)By level (asc)",
+    "By time (des)By time (asc)",
+  ]);
+  // They belong to the row, whichever of its two is chosen.
+  expect(shared[1]!.nextElementSibling).toBe(screen.getByText("Options"));
+  expect(screen.getAllByRole("radio")).toHaveLength(sorts.length);
+});
