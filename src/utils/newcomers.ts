@@ -56,6 +56,7 @@ export function holdNewcomers(isOwnDoing: () => boolean) {
   const look = () => {
     const before = places;
     places = new Map();
+    const late: HTMLElement[] = [];
     const scrolledBy = new Map<Element, number>();
     for (const list of document.querySelectorAll(lists)) {
       scrolledBy.set(list, list.scrollTop - (scrolled.get(list) ?? 0));
@@ -71,9 +72,14 @@ export function holdNewcomers(isOwnDoing: () => boolean) {
       const seen = down - (scrolledBy.get(list) ?? 0);
       return Math.abs(right) > slop || (Math.abs(down) > slop && Math.abs(seen) > slop);
     };
-    const found = [...document.querySelectorAll<HTMLElement>(things)].filter((thing) => thing.offsetWidth > 0);
-    for (const thing of found) places.set(thing, placeOf(thing));
-    if (!isOwn) for (const thing of found.filter((one) => isNew(one, places.get(one)!))) hold(thing);
+    for (const thing of document.querySelectorAll<HTMLElement>(things)) {
+      const isSeen = thing.offsetWidth > 0;
+      // Behind the browser or another section it keeps its place: whoever comes back finds it there.
+      const place = isSeen ? placeOf(thing) : before.get(thing);
+      if (place) places.set(thing, place);
+      if (place && isSeen && !isOwn && isNew(thing, place)) late.push(thing);
+    }
+    for (const thing of late) hold(thing);
     isToLook = false;
     isOwn = false;
   };
