@@ -6,7 +6,7 @@ import { type App, phone, startApp } from "./app.ts";
 import { findChromium } from "./browser.ts";
 import { gameLog } from "./game.ts";
 import { patience } from "./patience.ts";
-import { fieldInFocus, toursSeen } from "./player.ts";
+import { heardOf, toursSeen } from "./player.ts";
 import { slowLine } from "./slow_line.ts";
 import { Twin } from "./twin.ts";
 
@@ -193,7 +193,7 @@ test("what is typed into the game's page while the line is cut gets there afterw
   const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: toursSeen } });
   onTestFinished(app.end);
   const { line, page } = await overPhoneLine(app);
-  const field = fieldInFocus(page);
+  const field = heardOf(page);
   await button(page, "Browser").tap();
   await page.locator(".k-web .k-title").getByText("Login").waitFor();
   await page.locator(".k-no-picture").waitFor({ state: "detached" });

@@ -33,17 +33,30 @@ interface Options {
   settings?: Record<string, SettingValue>;
 }
 
-/** The field of the game's page that has the focus, as the page tells of it from now on. */
-export function fieldInFocus(page: Page) {
-  const field = { value: "" };
+/** What the app hears of the game's page from now on: the field that has the focus, and which document is shown. */
+export function heardOf(page: Page) {
+  const heard = { value: "", drawn: 0, shownFrom: Number.POSITIVE_INFINITY, shownAt: 0 };
   page.on("websocket", (line) => {
+    if (!line.url().includes("/pictures")) return;
+    heard.drawn = 0;
+    heard.shownFrom = Number.POSITIVE_INFINITY;
+    line.on("framesent", ({ payload }) => {
+      const request = JSON.parse(String(payload));
+      if (request.is === "drawn") heard.drawn = request.picture;
+      if (request.is === "show") heard.shownFrom = Number.POSITIVE_INFINITY;
+    });
     line.on("framereceived", ({ payload }) => {
-      const news = typeof payload === "string" && line.url().includes("/pictures") ? JSON.parse(payload) : {};
-      if (news.is === "focus") field.value = news.field?.value ?? "";
+      const news = typeof payload === "string" ? JSON.parse(payload) : {};
+      if (news.is === "focus") heard.value = news.field?.value ?? "";
+      // A new document is there, but not on the screen yet.
+      if (news.is === "listGone") heard.shownFrom = Number.POSITIVE_INFINITY;
+      if (news.is === "document") Object.assign(heard, { shownFrom: news.from, shownAt: performance.now() });
     });
   });
-  return field;
+  return heard;
 }
+/** Nobody presses within that time what has only just appeared. */
+const lookMs = 200;
 
 /** Where it is once it is there to stay: with many tabs the picture may come and go until the current one is known. */
 async function boxOf(element: Locator) {
@@ -60,14 +73,14 @@ export class Player {
   readonly page: Page;
   readonly fingers: Fingers;
   readonly twin: Twin;
-  private readonly _field: { value: string };
+  private readonly _heard: ReturnType<typeof heardOf>;
 
-  private constructor(app: App, fingers: Fingers, twin: Twin, field: { value: string }) {
+  private constructor(app: App, fingers: Fingers, twin: Twin, heard: ReturnType<typeof heardOf>) {
     this.app = app;
     this.page = app.page;
     this.fingers = fingers;
     this.twin = twin;
-    this._field = field;
+    this._heard = heard;
   }
 
   /** Starts the app, opens its browser and logs in to the small game. */
@@ -85,10 +98,10 @@ export class Player {
   private static async _logIn(client: Browser, app: App): Promise<Player> {
     const { page } = app;
     await app.context.grantPermissions(["clipboard-read", "clipboard-write"]);
-    const field = fieldInFocus(page);
+    const heard = heardOf(page);
     await page.getByRole("button", { name: "Browser", exact: true }).click();
     const twin = await Twin.of(client, app.folder, await boxOf(page.locator(".k-picture")));
-    const player = new Player(app, await Fingers.on(page), twin, field);
+    const player = new Player(app, await Fingers.on(page), twin, heard);
     await player.sees("Login");
     await player.write("input[type=password]", "kuvo");
     await player.tapIn("main button");
@@ -107,7 +120,7 @@ export class Player {
 
   /** What the field of the game's page that has the focus holds; for a password, dots. */
   get typed(): string {
-    return this._field.value;
+    return this._heard.value;
   }
 
   /** Whether the app's picture of the page shows what a plain browser shows, apart from its sharpness. */
@@ -153,10 +166,19 @@ export class Player {
   async tapIn(selector: string, path?: string) {
     await this.fingers.tap(await this.placeIn(selector, path));
   }
+  /** Nobody taps what they don't see yet: waits until the page that is there is also on the screen. */
+  async looks() {
+    await this.page.locator(".k-web:visible .k-no-picture").waitFor({ state: "detached" });
+    const heard = this._heard;
+    const start = performance.now();
+    while (heard.drawn < heard.shownFrom || performance.now() - heard.shownAt < lookMs) {
+      if (performance.now() - start > patience) throw new Error("The page doesn't come to the screen");
+      await this.page.waitForTimeout(20);
+    }
+  }
   /** Where it lies now: panels above the page push it down. */
   async placeIn(selector: string, path?: string): Promise<Point> {
-    // Nobody taps what they don't see yet.
-    await this.page.locator(".k-web:visible .k-no-picture").waitFor({ state: "detached" });
+    await this.looks();
     this.twin.corner = (await this.page.locator(".k-picture").locator("visible=true").last().boundingBox())!;
     return this.twin.place(selector, path);
   }

@@ -1135,6 +1135,123 @@ describe("on the screen", () => {
     screen.close();
   });
 
+  describe("only what the player sees", () => {
+    /** A page with buttons that tell who was pressed, and what the player saw of it when they looked. */
+    const look = async (path: string, html: string) => {
+      site.pages.set(
+        path,
+        `<meta name=viewport content="width=device-width"><body style="margin:0">
+         <style>button, a { display: block; height: 60px; width: 200px }</style>
+         <script>window.pressed = []; onclick = ({ target }) => pressed.push(target.textContent);
+         onkeydown = ({ key }) => pressed.push(key)</script>${html}`,
+      );
+      const id = await open(path);
+      const screen = new Screen(platform);
+      onTestFinished(async () => {
+        screen.close();
+        await views.dispose(id);
+      });
+      screen.send({ ...show, id });
+      const shown = await told(screen, "document");
+      // Nobody presses sooner.
+      await new Promise((done) => setTimeout(done, 300));
+      const seen = { document: shown.document, picture: screen.pictures.at(-1)!.picture };
+      const tap = (y: number, at?: typeof seen) => {
+        const more = at ? { seen: at } : {};
+        screen.send({ is: "touch", view: 1, type: "start", points: [{ id: 0, x: 50, y }], ...more });
+        screen.send({ is: "touch", view: 1, type: "end", points: [], ...more });
+      };
+      const key = (key: string, at: typeof seen) =>
+        screen.send({
+          is: "key",
+          view: 1,
+          type: "down",
+          key,
+          code: "",
+          keyCode: 0,
+          repeat: false,
+          modifiers: 0,
+          seen: at,
+        });
+      return { id, screen, seen, tap, key };
+    };
+    const settled = () => new Promise((done) => setTimeout(done, 400));
+
+    test("is pressed: neither what has moved there since, nor what came with the next page", async () => {
+      const { id, screen, seen, tap, key } = await look(
+        "/jail",
+        "<div id=list><button>Anna</button><button>Piet</button>",
+      );
+      await views.evaluate(id, "void list.append(list.firstChild)");
+      await settled();
+      tap(30, seen);
+      await told(screen, "missed");
+      tap(30);
+      await until(id, "pressed", ["Piet"]);
+
+      site.pages.set("/next", site.pages.get("/jail")!);
+      await views.load(id, "http://www.game.test/next");
+      await told(screen, "document", ({ document }) => document !== seen.document);
+      tap(30, { ...seen, picture: screen.pictures.at(-1)!.picture });
+      key("a", seen);
+      tap(30);
+      await until(id, "pressed", ["Anna"]);
+    });
+
+    test("is pressed also while all around it changes, and a reloaded page that looks the same answers", async () => {
+      const { id, screen, seen, tap } = await look(
+        "/clock",
+        `<button>Train</button><p id=time>0</p><ul id=chat></ul><script>let time = 0; setInterval(() => {
+           document.querySelector("button").textContent = "Train in " + ++time;
+           chat.insertAdjacentHTML("afterbegin", "<li><a href='#'>" + "x".repeat(time % 9) + "</a>") }, 60)</script>`,
+      );
+      for (let time = 0; time < 5; time++) tap(30);
+      await until(id, "pressed.length", 5);
+
+      site.pages.set("/still", "<body style='margin:0' onclick='window.taps = 1'>the same");
+      await views.load(id, "http://www.game.test/still");
+      const { document } = await told(screen, "document", (news) => news.document !== seen.document);
+      await views.reload(id);
+      await told(screen, "document", (news) => news.document > document);
+      tap(30);
+      await until(id, "window.taps", 1);
+    });
+
+    test("is pressed, and nothing of a page that the app leads elsewhere, until it stays after all", async () => {
+      const { id, screen, tap } = await look("/fight", "<button>Start fight</button>");
+      let answer: (how: { status: number }) => void = () => undefined;
+      site.pages.set("/slow", () => new Promise<{ status: number }>((done) => (answer = done)));
+      await views.load(id, "http://www.game.test/slow");
+      await told(screen, "led", ({ yes }) => yes);
+      tap(30);
+      await told(screen, "missed");
+      await vi.waitFor(() => expect(site.seen.at(-1)).toMatch(/slow$/));
+      screen.news.length = 0;
+      answer({ status: 204 });
+      await told(screen, "led", ({ yes }) => !yes);
+      tap(30);
+      await until(id, "pressed", ["Start fight"]);
+    });
+
+    test("is pressed: a finger on a page that rolls, or rolled in the picture, only stops it", async () => {
+      const rows = Array.from({ length: 200 }, (_, row) => `<a href="#">row ${"x".repeat(row)}</a>`).join("");
+      const { id, screen, seen, tap } = await look("/long", rows);
+      await views.evaluate(
+        id,
+        "onscrollend = () => (window.rests = true); void scrollTo({ top: 9000, behavior: 'smooth' })",
+      );
+      await until(id, "scrollY > 100", true);
+      tap(30);
+      await until(id, "window.rests", true);
+      await settled();
+      tap(30, seen);
+      await settled();
+      expect(await views.evaluate(id, "pressed")).toEqual([]);
+      tap(30);
+      await until(id, "pressed.length", 1);
+    });
+  });
+
   test("the last picture is the page, however quickly it changed before", async () => {
     site.pages.set("/bursts", `<h1 id=h>at rest</h1>`);
     const id = await open("/bursts");
@@ -1384,8 +1501,10 @@ test("only a tap on the very page counts as the player's wish for another progra
   const screen = new Screen(platform);
   screen.send({ is: "show", view: 1, id, width: 400, height: 600, ratio: 1 });
   await told(screen, "fields");
+  const { document: first } = await told(screen, "document");
   screen.tap(1, 200, 300);
   await vi.waitFor(() => expect(asked).toEqual([["load", false]]));
+  await told(screen, "document", ({ document }) => document !== first);
   screen.send({ is: "touch", view: 1, type: "start", points: [{ id: 0, x: 200, y: 500 }] });
   for (let y = 490; y >= 300; y -= 10) {
     screen.send({ is: "touch", view: 1, type: "move", points: [{ id: 0, x: 200, y }] });

@@ -27,6 +27,8 @@ type Patient =
   | "FindInPage.findNext"
   | "FindInPage.findPrev";
 
+/** Another one for each document, also after the host was started anew. */
+let documents = Date.now();
 /** So long an old page may take to make room. */
 const hangMs = 5000;
 /** What the player does by these is as good as a tap to the page: it may then open a window or copy. */
@@ -34,6 +36,8 @@ const deeds: readonly (keyof InPage)[] = ["copy", "pastes", "choose", "pick"];
 /** A page that nobody looks at may load for that long before it is stopped half-way. */
 const mostLoadMs = 60_000;
 const leadOutEveryMs = 10_000;
+/** A page that has loaded draws itself within that time. */
+const paintMs = 500;
 /** As long as browsers themselves take a tap for the reason of what a page does. */
 const tapCountsMs = 5000;
 const stillCounts = (at: number) => Date.now() - at < tapCountsMs;
@@ -70,6 +74,11 @@ export class Page {
   isFormAnswer = false;
   /** It never showed anything yet. */
   isFresh = true;
+  /** Number of the document that is there, and when it first drew itself, in milliseconds since 1970. */
+  document = ++documents;
+  paintedAt: number | undefined;
+  /** The app leads it to another document: nothing that the player does to the one before counts any more. */
+  isLed = false;
   /** The engine shows it; to any other page a touch gets lost. */
   isInFront = false;
   /** Its timers and requests are stopped. */
@@ -93,6 +102,10 @@ export class Page {
   readonly scripts: PageScripts;
   /** For whoever shows the page and takes its input. */
   onInput: ((news: ShownNews, place: Place) => void) | undefined;
+  /** The document has drawn itself for the first time. */
+  onPainted: (() => void) | undefined;
+  /** The app begins to lead it elsewhere, or it stays after all. */
+  onLed: (() => void) | undefined;
   onBridge: ((text: string, place: Place) => void) | undefined;
   /** The page leads to another program: a mail address, an app. The engine itself opens none. */
   onOutside: ((url: string, isMainFrame: boolean) => void) | undefined;
@@ -107,6 +120,8 @@ export class Page {
   private _tappedAt = 0;
   /** What the player did lately that isn't the reason for a file yet. */
   private _reasons: number[];
+  /** The newest move of the app's own. */
+  private _move = { isStep: false };
   private _ledOut = { touchedAt: -1, at: 0 };
   private readonly _context: HostContext;
   private readonly _fields: PageFields;
@@ -272,8 +287,29 @@ export class Page {
     if (this.isClosed) throw gone();
     this.isAsking = false;
     this._acted();
-    // The answer only comes with the document, and a failure is told by an event of its own.
-    this.session.post(method, params);
+    const move = { isStep: method === "Page.navigateToHistoryEntry" };
+    this._move = move;
+    this._lead(method !== "Page.reload");
+    // The answer only comes with the document. Without one, as for a download, the page stays as it is.
+    const answered = (reply?: { loaderId?: string; errorText?: string }) => {
+      const hasDocument = reply?.loaderId && !reply.errorText;
+      if (this._move === move && !move.isStep && !hasDocument) this._lead(false);
+    };
+    this.session.send(method, params).then(
+      (reply) => answered(reply ?? undefined),
+      () => answered(),
+    );
+  }
+
+  private _painted(at: number) {
+    this.paintedAt = at;
+    this.onPainted?.();
+  }
+
+  private _lead(yes: boolean) {
+    if (yes === this.isLed) return;
+    this.isLed = yes;
+    this.onLed?.();
   }
 
   /** What the app asked for has come. A script of the old page that never ends would keep it out for ever. */
@@ -354,6 +390,7 @@ export class Page {
       if (frameId !== target) return;
       this.isAsking = false;
       this.url = url;
+      if (this._move.isStep) this._lead(false);
       this._tellAddress();
     });
     session.on("Page.domContentEventFired", () => this.tell({ is: "progress", percent: 80 }));
@@ -365,7 +402,13 @@ export class Page {
       this.tell({ is: "progress", percent: 100 });
       // A download or a move that was refused ends without a new document.
       if (this._hasDocument) this.tell({ is: "loadStop", url: this.url });
+      if (this._move.isStep) this._lead(false);
       this._setUnderWay(false);
+      const { document } = this;
+      // The engine's own pages, such as for an error, don't say so.
+      setTimeout(() => {
+        if (this.document === document && this.paintedAt === undefined) this._painted(Date.now());
+      }, paintMs).unref();
     });
   }
 
@@ -389,6 +432,9 @@ export class Page {
     clearTimeout(this._arrival);
     this.isMoving = false;
     this.isStopped = false;
+    this.isLed = false;
+    this.document = ++documents;
+    this.paintedAt = undefined;
     this.url = url;
     if (!url.startsWith("about:")) this._tappedAt = 0;
     // The blank page that every tab begins with is nothing to go back to.
@@ -425,6 +471,8 @@ export class Page {
     const isMain = place.frame === this.target;
     if (news.is === "outside") {
       this.leadOut(news.url, isMain);
+    } else if (news.is === "painted") {
+      if (isMain) this._painted(news.at);
     } else if (news.is === "title" || news.is === "fetched") {
       // No frame speaks for the page around it.
       if (!isMain) return;

@@ -4,7 +4,7 @@ import { unawaited } from "../../src/utils/unawaited.ts";
 import { type Box, cut, type Documents, type Place, within } from "./documents.ts";
 import type { InPage, ShownNews, ToldByPage, ToldFields } from "./told_by_page.ts";
 
-type Told = Exclude<ToldByPage, { is: "title" | "outside" | "fetched" }>;
+type Told = Exclude<ToldByPage, { is: "title" | "outside" | "fetched" | "painted" }>;
 
 /** What the fields need of the page that they are in. */
 interface FieldsPage {

@@ -1,12 +1,13 @@
 import type { WebSocket } from "ws";
-import { type PictureNews, type PictureRequest, writePicture } from "../../src/platform/picture_wire.ts";
+import { type PictureNews, type PictureRequest, type Seen, writePicture } from "../../src/platform/picture_wire.ts";
 import { inTime } from "../../src/utils/in_time.ts";
 import { errorText, log } from "../../src/utils/log.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import type { Place } from "./documents.ts";
 import type { Engine } from "./engine.ts";
-import { Input } from "./input.ts";
+import { Input, type InputRequest } from "./input.ts";
 import type { Page } from "./page.ts";
+import { Presses, type Verdict } from "./presses.ts";
 import type { EventOf } from "./protocol.ts";
 import type { ShownNews } from "./told_by_page.ts";
 
@@ -32,6 +33,16 @@ const firstPictureMs = 300;
 const mostStarts = 6;
 /** What the player did waits that long for a page that comes back to the screen or changes its size. */
 const mostWaitMs = 5000;
+/** A picture shows what has changed so long before it was made. */
+const packMs = 50;
+/** So long it may take until there is a picture of a change. */
+const drawMs = 100;
+/** A page that is busy for longer hasn't changed meanwhile. */
+const judgeMs = 500;
+/** The line may be that far behind. */
+const mostPictures = 600;
+
+type HoldRequest = Extract<PictureRequest, { is: "hold" }>;
 
 interface Shown {
   view: number;
@@ -49,6 +60,9 @@ interface Cast {
   shown: Shown;
   page: Page;
   input: Input;
+  presses: Presses;
+  /** The document that the app knows to be shown. */
+  document: number;
   /** Smaller pictures while things move: they are there sooner. */
   isQuick: boolean;
   stop(): void;
@@ -93,6 +107,8 @@ class PictureLine {
   private _early: { request: PictureRequest; at: number }[] = [];
 
   private _picture = 0;
+  /** When the last ones were made and until when they were true, in milliseconds since 1970. Undefined: they still are. */
+  private _made: { picture: number; at: number; until?: number }[] = [];
   private _drawn = 0;
   private _unanswered: number[] = [];
   private _answeredAt = 0;
@@ -168,8 +184,32 @@ class PictureLine {
     const isMove = request.is === "wheel" || (request.is === "touch" && request.type === "move");
     if (isMove) this._moved(cast);
     this._answer();
-    if (request.is === "hold") unawaited(this._hold(cast, request.x, request.y), "pictures");
+    if (request.is === "touch" || request.is === "mouse") cast.presses.take(request);
+    else if (request.is === "wheel") cast.input.play(request);
+    else cast.presses.after(() => this._play(cast, request));
+  }
+
+  private _play(cast: Cast, request: Exclude<InputRequest, { is: "touch" | "mouse" | "wheel" }> | HoldRequest) {
+    // It was meant for what the player saw then.
+    if (cast.page.isLed || request.seen?.document !== cast.page.document) return;
+    if (request.is === "hold") unawaited(this._hold(cast, request), "pictures");
     else cast.input.play(request);
+  }
+
+  /** Whether what lies there now is what the player saw there. */
+  private async _judge(page: Page, x: number, y: number, seen: Seen | undefined): Promise<Verdict> {
+    const shown = this._made.find(({ picture }) => picture === seen?.picture);
+    const isSeen = () => !page.isLed && seen?.document === page.document;
+    if (!shown || !isSeen()) return "missed";
+    // On its way elsewhere it answers only once it is there.
+    if (page.isMoving) return "counts";
+    const late = new Error("The page is busy");
+    const answer = await inTime(page.inWorld("steadySince", [x, y]), judgeMs, late).catch(() => undefined);
+    if (!isSeen()) return "missed";
+    if (!answer) return "counts";
+    if (answer.rolls) return "rolls";
+    const isShown = answer.since <= Math.max(shown.at - packMs, (shown.until ?? Date.now()) - drawMs);
+    return isShown ? "counts" : "missed";
   }
 
   private _tell(news: PictureNews) {
@@ -209,6 +249,7 @@ class PictureLine {
     const old = this._cast;
     if (old && (old.page !== page || old.shown !== shown || page?.isClosed)) {
       this._cast = undefined;
+      this._ends(Date.now());
       old.stop();
     }
     if (!shown || !view || !page || page.isClosed) {
@@ -224,6 +265,14 @@ class PictureLine {
     // One that came late has been given up, and another took its place.
     if (turn !== this._turns) return;
     const input = old?.page === page ? old.input : new Input(page, this._engine);
+    const presses =
+      old?.page === page
+        ? old.presses
+        : new Presses(
+            (request) => input.play(request),
+            (x, y, seen) => this._judge(page, x, y, seen),
+            () => this._tell({ is: "missed", view: shown.view }),
+          );
     const stopFrames = page.session.on("Page.screencastFrame", (frame) => this._send(frame));
     // A page that has drawn itself before the engine looks at it would leave the former one on screen.
     const stopLoads = page.session.on("Page.frameStoppedLoading", ({ frameId }) => {
@@ -233,16 +282,28 @@ class PictureLine {
       if (!frame.parentId && this._cast?.page === page) this._forget(this._cast);
     });
     page.onInput = (news, place) => this._heard(news, place);
+    const tellLed = () => this._tell({ is: "led", view: shown.view, yes: page.isLed });
+    page.onLed = tellLed;
+    page.onPainted = () => {
+      if (this._cast?.page !== page) return;
+      this._tellDocument(this._cast);
+      // An empty one looks like the one before, and gives no picture by itself.
+      if (this._cast.document !== page.document) this._expectPicture(this._cast, 1, page.paintedAt);
+    };
     this._cast = {
       shown,
       page,
       input,
+      presses,
+      document: 0,
       isQuick: false,
       stop() {
         stopFrames();
         stopLoads();
         stopMoves();
         page.onInput = undefined;
+        page.onLed = undefined;
+        page.onPainted = undefined;
         page.session.post("Page.stopScreencast");
       },
     };
@@ -250,6 +311,7 @@ class PictureLine {
     this._start(this._cast);
     this._expectPicture(this._cast);
     page.tellAll();
+    tellLed();
     this._playEarly();
   }
 
@@ -271,9 +333,22 @@ class PictureLine {
     this._tell({ is: "listGone", view });
   }
 
-  private _expectPicture(cast: Cast, starts = 1) {
-    // What was on its way already may show the former page.
-    const since = Date.now();
+  /** Once a picture shows the document that is there now: until then the player still acts on the one before. */
+  private _tellDocument(cast: Cast) {
+    const { document, paintedAt } = cast.page;
+    if (cast.document === document || paintedAt === undefined || this._newest * 1000 < paintedAt - drawMs) return;
+    cast.document = document;
+    this._tell({ is: "document", view: cast.shown.view, document, from: this._picture, isLed: cast.page.isLed });
+  }
+
+  /** The newest picture was true until then. */
+  private _ends(until: number) {
+    const newest = this._made.at(-1);
+    if (newest) newest.until ??= until;
+  }
+
+  /** `since`: what was on its way already may show the former page. */
+  private _expectPicture(cast: Cast, starts = 1, since = Date.now()) {
     // Two of them would cut each other's pictures short.
     clearTimeout(this._expecting);
     this._expecting = setTimeout(
@@ -348,6 +423,7 @@ class PictureLine {
     this._pace(cast);
     // A page that was only asked whether it has changed looks the same.
     if (hasMoved || data !== this._last) {
+      this._ends(timestamp * 1000);
       const picture = {
         view: cast.shown.view,
         picture: ++this._picture,
@@ -358,9 +434,16 @@ class PictureLine {
         scrollY: scrollOffsetY,
       };
       this._socket.send(writePicture(picture, jpeg));
+      this._made = [...this._made.slice(1 - mostPictures), { picture: this._picture, at: timestamp * 1000 }];
+    } else if (this._made.length > 0) {
+      // The one on the screen might as well have been made now.
+      this._made[this._made.length - 1] = { picture: this._picture, at: timestamp * 1000 };
     }
     this._last = data;
+    this._tellDocument(cast);
     this._unanswered.push(sessionId);
+    // The engine makes no more of them now, whatever changes.
+    if (this._unanswered.length > 1) this._ends(Date.now());
     this._answer();
   }
 
@@ -405,10 +488,16 @@ class PictureLine {
     if (!cast.isQuick) this._restart(cast, true);
   }
 
-  private async _hold(cast: Cast, x: number, y: number) {
+  private async _hold(cast: Cast, { x, y, byMouse }: HoldRequest) {
     const { view } = cast.shown;
     const { page, input } = cast;
+    if ((await cast.presses.verdict) !== "counts") return;
     const { place, point } = await page.pressedAt(x, y);
+    if (byMouse) {
+      const hit = page.isMoving ? page.pressed : await page.inWorld("hitAt", point, place);
+      if (hit) this._tell({ is: "held", view, x, y, hit, editable: false, takes: hit.type !== 0 });
+      return;
+    }
     const { gesture, focused } = input;
     const held = await page.inWorld("hold", point, place);
     if (held?.takes) input.takeTouch(gesture);

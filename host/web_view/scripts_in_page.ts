@@ -5,8 +5,8 @@
 const functionIn = async (name: string): Promise<string> =>
   String((await import(new URL(`./in_page/${name}.ts`, import.meta.url).href))[name]);
 
-const names = ["bridge", "tools", "watch", "touch", "fields", "lists", "styles", "search"];
-const [bridge, tools, watch, touch, fields, lists, styles, search] = await Promise.all(names.map(functionIn));
+const names = ["bridge", "tools", "watch", "touch", "fields", "lists", "styles", "search", "steady"];
+const [bridge, tools, watch, touch, fields, lists, styles, search, steady] = await Promise.all(names.map(functionIn));
 
 export interface BridgeNames {
   binding: string;
@@ -33,5 +33,5 @@ export const worldSource = `if (globalThis.${worldBinding} && !globalThis.kuvo) 
   (${watch})(${longestAddress}, tools);
   const touch = (${touch})(tools);
   const other = { ...(${fields})(tools, touch.tellSelection), ...(${lists})(tools), ...(${styles})(), ...(${search})() };
-  globalThis.kuvo = { ...touch, ...other };
+  globalThis.kuvo = { ...touch, ...other, ...(${steady})(tools) };
 }`;

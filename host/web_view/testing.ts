@@ -46,6 +46,10 @@ export class Screen {
   onPicture: (() => void) | undefined;
   private readonly _line = new EventEmitter();
   private readonly _delayMs: number;
+  /** What each view shows, and since when. */
+  private readonly _documents = new Map<number, { document: number; picture: number; at: number }>();
+  private _picture = 0;
+  private _acts: Promise<void> = Promise.resolve();
 
   /** `delayMs`: how long the line takes for each way. */
   constructor(platform: TestPlatform, delayMs = 0) {
@@ -58,7 +62,26 @@ export class Screen {
     platform.lines.get("/pictures")!(socket as unknown as WebSocket, "page");
   }
 
+  /** Whoever acts has seen the page for a moment. */
   send(request: PictureRequest) {
+    if (request.is === "show" || request.is === "hide" || request.is === "drawn") this._send(request);
+    else {
+      this._acts = this._acts.then(async () => {
+        const { document, picture, at } = await this._look(request.view);
+        const rest = at + 150 - performance.now();
+        if (rest > 0) await new Promise((done) => setTimeout(done, rest));
+        this._send({ seen: { document, picture: Math.max(picture, this._picture) }, ...request });
+      });
+    }
+  }
+  private async _look(view: number) {
+    for (;;) {
+      const shown = this._documents.get(view);
+      if (shown && shown.picture <= this._picture) return shown;
+      await new Promise((done) => setTimeout(done, 5));
+    }
+  }
+  private _send(request: PictureRequest) {
     const text = JSON.stringify(request);
     this._later(() => this._line.emit("message", Buffer.from(text), false));
   }
@@ -76,11 +99,15 @@ export class Screen {
   }
   private _receive(message: string | Uint8Array<ArrayBuffer>) {
     if (typeof message === "string") {
-      this.news.push(JSON.parse(message) as PictureNews);
+      const news = JSON.parse(message) as PictureNews;
+      this.news.push(news);
+      if (news.is === "document")
+        this._documents.set(news.view, { document: news.document, picture: news.from, at: performance.now() });
       return;
     }
     const picture = readPicture(message.buffer);
     this.pictures.push({ ...picture, at: performance.now() });
+    this._picture = picture.picture;
     this.send({ is: "drawn", view: picture.view, picture: picture.picture });
     this.onPicture?.();
   }

@@ -13,7 +13,10 @@ type WithoutView<T> = T extends unknown ? Omit<T, "view"> : never;
 /** What goes on to whoever shows the page. */
 export type ShownNews =
   | WithoutView<
-      Extract<PictureNews, { is: "fields" | "focus" | "list" | "picker" | "selection" | "copied" | "cursor" }>
+      Extract<
+        PictureNews,
+        { is: "fields" | "focus" | "list" | "picker" | "selection" | "copied" | "cursor" | "missed" }
+      >
     >
   /** The player zooms in or out. */
   | { is: "scale"; scale: number }
@@ -36,6 +39,8 @@ export type ToldByPage =
   /** A frame inside has the focus, and its field may be out of sight now. */
   | { is: "resized" }
   | { is: "title"; title: string }
+  /** It has drawn itself for the first time, in milliseconds since 1970. */
+  | { is: "painted"; at: number }
   /** It was on its way to another program, and stays. */
   | { is: "outside"; url: string }
   | { is: "fetched" };
@@ -45,6 +50,11 @@ export interface InPage {
   hitAt(x: number, y: number): HitResult;
   /** Somebody new looks at the page: everything counts as unsaid. */
   tellAll(): void;
+  /**
+   * Since when, in milliseconds since 1970, the same thing has lain there that can be pressed, or nothing. `rolls`: the
+   * page, or something in it, is scrolling by itself.
+   */
+  steadySince(x: number, y: number): { since: number; rolls: boolean };
   /**
    * A long press; selects what it hit, unless that is a link or an image. Tells whether it hit a field. `takes`: a menu
    * opens or a text was selected, and the finger is the page's no more.

@@ -9,6 +9,7 @@ import type { HitResult } from "./web_views.ts";
  * - The line keeps nothing: after a reconnect the page sends "show" again and hears all current states anew.
  * - What is typed carries a `turn`, counted up from 1. "focus" names the last one that the field's state holds: until it
  *   is the newest, the page's own field is ahead of it.
+ * - What the player does names what they saw by then (`Seen`): a press counts only if the same thing still lies there.
  * - Several views can be shown. The one shown last is alive, those under it keep their last picture; when it is hidden,
  *   the one below goes on.
  */
@@ -27,10 +28,17 @@ export interface TouchPoint {
   y: number;
 }
 
+/** The picture on the player's screen and the document that it shows; 0: none yet. */
+export interface Seen {
+  picture: number;
+  document: number;
+}
+
 /** Added up: 1 alt, 2 control, 4 meta, 8 shift. */
 export type Modifiers = number;
 
-export type PictureRequest =
+export type PictureRequest = AnyRequest & { seen?: Seen };
+type AnyRequest =
   /**
    * Shows the view with this id, which may also be created a little later. Sent again at each change of size or ratio
    * (the screen's `devicePixelRatio`); a phone's keyboard makes the box smaller, and the field in focus stays visible.
@@ -100,7 +108,14 @@ export type PictureRequest =
    * A finger rested here for 500 ms. "held" answers; plain text under the finger gets selected. If something came of it,
    * the page hears no more of this touch; else that goes on, and letting go is no tap.
    */
-  | { is: "hold"; view: number; x: number; y: number }
+  | {
+      is: "hold";
+      view: number;
+      x: number;
+      y: number;
+      /** A right click: only links and images answer it. */
+      byMouse?: boolean;
+    }
   /** One end of the selection was dragged here. */
   | { is: "select"; view: number; edge: "start" | "end"; x: number; y: number }
   | { is: "selectAll"; view: number }
@@ -160,6 +175,12 @@ export type PictureNews =
   | { is: "fields"; view: number; scrollX: number; scrollY: number; fields: Field[] }
   /** The field that has the focus now, at each change of it, its value or its selection. Null: none. */
   | { is: "focus"; view: number; field: FocusedField | null; turn?: number }
+  /** From this picture on the document with this number is shown. */
+  | { is: "document"; view: number; document: number; from: number; isLed: boolean }
+  /** The app leads the page elsewhere: until another document is shown, nothing counts but scrolling. False: it stays. */
+  | { is: "led"; view: number; yes: boolean }
+  /** A press didn't count: what the player saw there has gone or moved meanwhile. */
+  | { is: "missed"; view: number }
   /** A select list wants to open. */
   | { is: "list"; view: number; list: number; several: boolean; options: ListOption[]; rect: Rect }
   /** A date, time or colour field wants to open. Values in the form that HTML inputs have. */

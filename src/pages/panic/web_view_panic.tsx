@@ -43,7 +43,13 @@ const WebViewPanic = observer((series: ChainingPayload) => {
       onBack={page.back}
     >
       {problem === null ? (
-        <PictureView id={controller.id} shown={isSeen} onRefresh={page.reload} onHeld={() => undefined} />
+        <PictureView
+          id={controller.id}
+          shown={isSeen}
+          nameOf={page.walk.nameIn}
+          onRefresh={page.reload}
+          onHeld={() => undefined}
+        />
       ) : (
         <Empty icon={mdiWebOff} text="This page can't be shown">
           <span style={{ whiteSpace: "pre-line" }}>{problem}</span>

@@ -1,3 +1,4 @@
+import { observable, runInAction } from "mobx";
 import { platform } from "../../platform/platform.ts";
 import type { NewView, WebViewEvent, WebViewQuestions, WebViews } from "../../platform/web_views.ts";
 import { log } from "../../utils/log.ts";
@@ -49,6 +50,25 @@ function listenOnce() {
   ];
 }
 
+/** These lead a view elsewhere. */
+const moves: readonly (keyof WebViews)[] = ["load", "loadHtml", "goBack", "goForward"];
+/** By view: how many of them the engine hasn't heard of yet, and the address of the last one. */
+const sent = observable.map<string, { underWay: number; to: string | null }>();
+/** What the player does to the page meanwhile might get there before the move. */
+export const isSentElsewhere = (view: string): boolean => (sent.get(view)?.underWay ?? 0) > 0;
+export const sentTo = (view: string): string | null => sent.get(view)?.to ?? null;
+
+function sends(view: string, move: Promise<unknown>, to: unknown) {
+  const count = (by: 1 | -1, last?: string | null) =>
+    runInAction(() => {
+      const { underWay = 0, to = null } = sent.get(view) ?? {};
+      sent.set(view, { underWay: underWay + by, to: last === undefined ? to : last });
+    });
+  count(1, typeof to === "string" ? to : null);
+  const heard = () => count(-1);
+  move.then(heard, heard);
+}
+
 /** Whether this page of the app uses that view, or an earlier one left it behind. */
 export const isInUse = (view: string): boolean => controllers.has(view);
 
@@ -78,8 +98,11 @@ export class WebViewController {
   readonly view = new Proxy({} as PerView, {
     get:
       (_, name: keyof WebViews) =>
-      (...rest: unknown[]) =>
-        (platform().webViews[name] as (...args: unknown[]) => unknown)(this.id, ...rest),
+      (...rest: unknown[]) => {
+        const answer = (platform().webViews[name] as (...args: unknown[]) => Promise<unknown>)(this.id, ...rest);
+        if (moves.includes(name)) sends(this.id, answer, name === "load" ? rest[0] : null);
+        return answer;
+      },
   });
 
   /** The last one registered under a name answers. */
@@ -99,6 +122,7 @@ export class WebViewController {
     if (this._gone) return;
     this._gone = true;
     controllers.delete(this.id);
+    runInAction(() => sent.delete(this.id));
     platform()
       .webViews.dispose(this.id)
       .catch((error) => log(`View ${this.id} was not closed: ${error}`));

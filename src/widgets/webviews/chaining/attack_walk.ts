@@ -102,6 +102,13 @@ export class AttackWalk {
     return place < 0 ? null : nameAt(this.series, place);
   }
 
+  /** Of the target whose page has this address; null: of none. */
+  nameIn(url: string): string | null {
+    const { series } = this;
+    const place = series?.attackIdList.indexOf(attackedIn(url) ?? "") ?? -1;
+    return series && place >= 0 ? nameAt(series, place) : null;
+  }
+
   /** In the series, of whom the page on screen is about; -1: of nobody. */
   private get _placeShown(): number {
     return this.series?.attackIdList.indexOf(attackedIn(this._page.currentUrl) ?? "") ?? -1;

@@ -93,6 +93,7 @@ const Picture = observer(({ page, shown }: { page: WebViewFullState; shown: bool
           pullToRefresh={page.pullToRefresh}
           // Beside the app they may be meant for that one.
           takesKeys={browserRestoreWebViewFocusRemoteConfigAllowed && !the("WebViewProvider").webViewSplitActive}
+          nameOf={page.walk.nameIn}
           onDrawn={() => setDrawn(true)}
           onRefresh={() => unawaited(page.reload(), "reload")}
           onHeld={page.held}

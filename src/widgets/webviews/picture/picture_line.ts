@@ -7,7 +7,7 @@ type WithoutView<R> = R extends { view: number } ? Omit<R, "view"> : never;
 /** A request of one place, which knows its own number. */
 export type PlaceRequest = WithoutView<PictureRequest>;
 
-export type Drawn = Omit<Picture, "view" | "picture">;
+export type Drawn = Omit<Picture, "view">;
 
 interface PictureListener {
   news(news: PictureNews): void;

@@ -4,10 +4,12 @@ import {
   fieldPlace,
   type PictureNews,
   type Rect,
+  type Seen,
   type TouchPoint,
 } from "../../../platform/picture_wire.ts";
 import { platform } from "../../../platform/platform.ts";
 import type { HitResult } from "../../../platform/web_views.ts";
+import { isSentElsewhere, sentTo } from "../../../providers/web_view/web_view_controller.ts";
 import { readClipboard } from "../../../services/read_clipboard.ts";
 import { topLayer } from "../../../utils/back_gesture.ts";
 import { showBrowserToast } from "../../../utils/toasts.ts";
@@ -23,6 +25,8 @@ interface PictureOptions {
   pullToRefresh: boolean;
   /** Keys that nobody else wants are for this page. */
   takesKeys: boolean;
+  /** Whose page has this address, where it is somebody's. */
+  nameOf?(url: string): string | null;
   onRefresh(): void;
   /** A finger rested on a link or an image. */
   onHeld(hit: HitResult, at: { x: number; y: number }): void;
@@ -37,6 +41,10 @@ type PrivateFields =
   | "_sentShow"
   | "_fields"
   | "_drawn"
+  | "_seen"
+  | "_coming"
+  | "_pressedAt"
+  | "_isSecondTap"
   | "_copied"
   | "_fingers"
   | "_touch"
@@ -48,6 +56,7 @@ const holdMs = 500;
 const slop = 10;
 /** A page that takes longer to say what is selected gets its text to the clipboard only then. */
 const copyMs = 3000;
+const secondTapMs = 600;
 /** How far a pull goes before letting go refreshes. */
 export const pullTrigger = 100;
 
@@ -63,6 +72,8 @@ export class PictureState {
   /** How far the player has pulled the page down, in pixels. */
   pulled = 0;
   drawnOnce = false;
+  /** The app leads the page elsewhere. */
+  private _isLed = false;
 
   private _element: HTMLElement | null = null;
   private _canvas: HTMLCanvasElement | null = null;
@@ -72,6 +83,11 @@ export class PictureState {
   private _sentShow = "";
   private _fields: { fields: Field[]; scrollX: number; scrollY: number } = { fields: [], scrollX: 0, scrollY: 0 };
   private _drawn: Drawn | null = null;
+  private _seen: Seen = { picture: 0, document: 0 };
+  /** The document that is shown from a later picture on. */
+  private _coming: NewsOf<"document"> | null = null;
+  private _pressedAt = Number.NEGATIVE_INFINITY;
+  private _isSecondTap = false;
   /** The player copies from the page, and this takes the text. */
   private _copied: ((text: string) => void) | null = null;
 
@@ -100,6 +116,10 @@ export class PictureState {
         _sentShow: false,
         _fields: false,
         _drawn: false,
+        _seen: false,
+        _coming: false,
+        _pressedAt: false,
+        _isSecondTap: false,
         _copied: false,
         _fingers: false,
         _touch: false,
@@ -118,7 +138,11 @@ export class PictureState {
     canvas.style.cssText = "position:absolute;left:0;top:0;display:block;touch-action:none";
     element.prepend(canvas);
     this._canvas = canvas;
-    this._place = new PicturePlace(canvas, { news: this._news, drawn: this._wasDrawn, connected: () => undefined });
+    this._place = new PicturePlace(canvas, {
+      news: this._news,
+      drawn: this._wasDrawn,
+      connected: this._connected,
+    });
     this._typing = new Typing(element, this.send);
 
     const listen = (type: string, handler: (event: never) => void, on: EventTarget = element) => {
@@ -158,12 +182,26 @@ export class PictureState {
       this._canvas = null;
       this._typing = null;
       this._place = null;
+      this._seen = { picture: 0, document: 0 };
+      this._isLed = false;
       this.drawnOnce = false;
     };
   }
 
+  /** Another document is on its way: until it is there, nothing counts but scrolling. */
+  get isLeft(): boolean {
+    return this._isLed || isSentElsewhere(this.options.id);
+  }
+  /** Whom or what is coming. */
+  get comes(): string | null {
+    const url = sentTo(this.options.id);
+    return url && (this.options.nameOf?.(url) ?? url.replace(/^https?:\/\/(www\.)?/, ""));
+  }
+
   send(request: PlaceRequest) {
-    this._place?.send(request);
+    const { picture, document } = this._seen;
+    const seen = { picture: isSentElsewhere(this.options.id) ? 0 : picture, document };
+    this._place?.send(/^(show|hide)$/.test(request.is) ? request : { seen, ...request });
     if (request.is === "copy") unawaited(this._keep(this._selectedText()), "copy");
   }
 
@@ -217,7 +255,34 @@ export class PictureState {
     // Its height follows from the picture's own shape: that comes to the screen at another moment than this.
     if (this._canvas) this._canvas.style.width = `${picture.width}px`;
     this._drawn = picture;
+    this._seen.picture = picture.picture;
+    this._meetDocument();
     this.drawnOnce = true;
+  }
+
+  /** Each line counts its pictures anew. */
+  private _connected() {
+    this._seen.picture = 0;
+    this._coming = null;
+  }
+
+  private _meetDocument() {
+    const { _coming: coming, _seen: seen } = this;
+    if (!coming || seen.picture < coming.from) return;
+    this._coming = null;
+    seen.document = coming.document;
+    this._isLed = coming.isLed;
+  }
+
+  /** Nobody needs to hear it who taps twice, or sees that something comes. */
+  private _missed() {
+    if (this._isSecondTap || this.isLeft || !this.drawnOnce) return;
+    showBrowserToast({ text: "The page has just changed there. Try again", seconds: 2 });
+  }
+  private _presses() {
+    const now = performance.now();
+    this._isSecondTap = now - this._pressedAt < secondTapMs;
+    this._pressedAt = now;
   }
 
   private _news(news: PictureNews) {
@@ -225,7 +290,12 @@ export class PictureState {
     else if (news.is === "focus") this._typing?.follow(news.field, news.turn);
     else if (news.is === "list") this.list = news;
     else if (news.is === "picker") this.picker = news;
-    else if (news.is === "selection") this.selection = news.selection;
+    else if (news.is === "missed") this._missed();
+    else if (news.is === "led") this._isLed = news.yes;
+    else if (news.is === "document") {
+      this._coming = news;
+      this._meetDocument();
+    } else if (news.is === "selection") this.selection = news.selection;
     else if (news.is === "cursor" && this._canvas) this._canvas.style.cursor = news.cursor;
     else if (news.is === "pull") this._touch.mayPull = this._fingers.size === 1;
     else if (news.is === "copied") {
@@ -246,8 +316,10 @@ export class PictureState {
   }
 
   async paste() {
+    // The player may be asked first, and the page go on meanwhile.
+    const seen = { ...this._seen };
     const text = await readClipboard();
-    if (text) this.send({ is: "paste", text });
+    if (text) this.send({ is: "paste", text, seen });
   }
 
   chooseFromList(chosen: number[] | null) {
@@ -289,6 +361,7 @@ export class PictureState {
     }
     window.clearTimeout(this._holdTimer);
     if (isFirst) {
+      this._presses();
       const [first] = this._fingers.values();
       const { x, y } = first ?? { x: 0, y: 0 };
       const nothingYet = { moved: false, rested: false, taken: false, several: false, mayPull: false };
@@ -414,6 +487,7 @@ export class PictureState {
     this._typing?.hurry();
     if (this._typing) this._typing.byTouch = false;
     this._typing?.takeKeys();
+    this._presses();
     this._sendMouse("down", event);
     // What begins on the page also ends there: a drag may leave it.
     this._stopDrag();
@@ -438,11 +512,7 @@ export class PictureState {
   private _contextMenu(event: PointerEvent) {
     event.preventDefault();
     if (event.pointerType === "touch" || !this._isOnPage(event)) return;
-    const at = this._at(event);
-    unawaited(async () => {
-      const hit = await platform().webViews.hitTest(this.options.id, at.x, at.y);
-      if (hit.type !== 0) this.options.onHeld(hit, at);
-    }, "context menu");
+    this.send({ is: "hold", byMouse: true, ...this._at(event) });
   }
 
   /** Not on a handle or menu that lies over the page. */

@@ -3,6 +3,7 @@ import { observer } from "mobx-react-lite";
 import { type PointerEvent, useEffect, useRef, useState } from "react";
 import type { HitResult } from "../../../platform/web_views.ts";
 import { Icon } from "../../common/icon.tsx";
+import { Loading } from "../../common/states.tsx";
 import "./picture.css";
 import { PageList, PagePicker } from "./page_dialogs.tsx";
 import { PictureState, pullTrigger } from "./picture_state.ts";
@@ -14,6 +15,8 @@ interface Props {
   shown: boolean;
   pullToRefresh?: boolean;
   takesKeys?: boolean;
+  /** Whose page has this address, where it is somebody's. */
+  nameOf?(url: string): string | null;
   /** The page's first picture is there. */
   onDrawn?(): void;
   onRefresh(): void;
@@ -22,9 +25,9 @@ interface Props {
 
 /** A web view, as large as the element around it. It takes fingers, mouse and keys as a page does. */
 export const PictureView = observer((props: Props) => {
-  const { id, shown, pullToRefresh = false, takesKeys = false, onDrawn, onRefresh, onHeld } = props;
+  const { id, shown, pullToRefresh = false, takesKeys = false, nameOf, onDrawn, onRefresh, onHeld } = props;
   const element = useRef<HTMLDivElement>(null);
-  const options = { id, pullToRefresh, takesKeys, onRefresh, onHeld };
+  const options = { id, pullToRefresh, takesKeys, nameOf, onRefresh, onHeld };
   const [state] = useState(() => new PictureState(options));
   state.options = options;
 
@@ -38,12 +41,20 @@ export const PictureView = observer((props: Props) => {
   return (
     <div ref={element} className="k-picture">
       {state.selection && <Selection state={state} picture={element.current!} />}
+      {state.isLeft && state.drawnOnce && <Left comes={state.comes} />}
       {state.pulled > 0 && <Pull distance={state.pulled} />}
       <PageList state={state} />
       <PagePicker state={state} />
     </div>
   );
 });
+
+/** Over a page that the app leaves. A quick one is there before this can be seen. */
+const Left = ({ comes }: { comes: string | null }) => (
+  <div className="k-left">
+    <Loading text={comes ? `Loading ${comes}...` : undefined} />
+  </div>
+);
 
 function Pull({ distance }: { distance: number }) {
   const part = Math.min(distance / pullTrigger, 1);

@@ -2,7 +2,7 @@
  * The line on which web views are shown and get their input. It lives in a worker with the canvases, so that neither
  * waits for the app: pictures are unpacked and drawn here, input goes out as it comes.
  */
-import { type PictureNews, type PictureRequest, readPicture } from "../../../platform/picture_wire.ts";
+import { type Picture, type PictureNews, type PictureRequest, readPicture } from "../../../platform/picture_wire.ts";
 
 export type ToWorker =
   | { canvas: OffscreenCanvas; view: number }
@@ -10,10 +10,7 @@ export type ToWorker =
   | { send: PictureRequest }
   | { url: string; protocols: string[] };
 
-export type FromWorker =
-  | { news: PictureNews }
-  | { drawn: { view: number; width: number; height: number; pageScale: number; scrollX: number; scrollY: number } }
-  | { connected: boolean };
+export type FromWorker = { news: PictureNews } | { drawn: Picture } | { connected: boolean };
 
 const painters = new Map<number, (bitmap: ImageBitmap) => void>();
 /** The last "show" of each shown view, in their order: a new connection hears them again. */
@@ -105,7 +102,7 @@ async function draw(message: ArrayBuffer) {
   if (paint && bitmap) {
     newest = picture;
     paint(bitmap);
-    tell({ drawn: where });
+    tell({ drawn: { ...where, picture } });
   }
   send({ is: "drawn", view: where.view, picture });
 }

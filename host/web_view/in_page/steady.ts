@@ -1,0 +1,216 @@
+import type { InPage } from "../told_by_page.ts";
+import type { Tools } from "./tools.ts";
+
+/**
+ * Remembers for some seconds what could be pressed where. A player acts on a picture that is a little old: a press only
+ * counts if the same thing has lain there since.
+ */
+export function steady({ tell, listen, onDocument }: Tools): Pick<InPage, "steadySince"> {
+  // A frame is judged as a part of the page around it.
+  if (window !== top) return { steadySince: () => ({ since: 0, rolls: false }) };
+
+  interface Look {
+    at: number;
+    view: { x: number; y: number; scale: number };
+    things: { left: number; top: number; right: number; bottom: number; is: string }[];
+    /** All of it in one text. */
+    whole: string;
+  }
+  const keptMs = 5000;
+  const restMs = 50;
+  const mostRestMs = 250;
+  const rollingMs = 100;
+  const drawMs = 80;
+  const mostThings = 400;
+  /** What belongs together, such as a row of a list, is hardly ever higher. */
+  const highestRow = 200;
+  const pressable =
+    "a[href], button, input, label, select, summary, textarea, [onclick], [tabindex], " +
+    "[role=button], [role=link], [role=tab], [role=menuitem], [role=option], [role=checkbox], [role=switch]";
+
+  let looks: Look[] = [];
+  let paintedAt: number | undefined;
+
+  /** Its first letters. Without figures: they count down, and the thing stays what it is. */
+  const textOf = (element: Element) => {
+    const words = document.createTreeWalker(element, NodeFilter.SHOW_TEXT);
+    let text = "";
+    while (text.length < 120 && words.nextNode()) {
+      text += (words.currentNode as Text).data.slice(0, 200).replace(/[\d\s.,:]+/g, " ");
+    }
+    return text.slice(0, 120);
+  };
+  const nameOf = (element: Element) => {
+    if (element instanceof HTMLInputElement) return /^(submit|button|reset)$/.test(element.type) ? element.value : "";
+    const said = element.getAttribute("aria-label") ?? element.getAttribute("title");
+    const seen = element.querySelector("img")?.src ?? element.getAttribute("href");
+    return textOf(element).trim() || said || seen || "";
+  };
+
+  const see = (): Look => {
+    const { offsetLeft: x, offsetTop: y, scale } = window.visualViewport!;
+    const things: Look["things"] = [];
+    const rows = new Map<Element, string>();
+    const rowOf = (element: Element) => {
+      let row = element;
+      for (let up = element.parentElement, steps = 0; up && steps < 8; up = up.parentElement, steps++) {
+        if (up === document.body || up.clientHeight > highestRow) break;
+        row = up;
+      }
+      const text = rows.get(row) ?? textOf(row);
+      rows.set(row, text);
+      return text;
+    };
+    for (const element of document.querySelectorAll(pressable)) {
+      if (things.length === mostThings) break;
+      const { left, top, right, bottom } = element.getBoundingClientRect();
+      if (right - left < 1 || bottom - top < 1 || bottom < 0 || right < 0 || top > innerHeight || left > innerWidth)
+        continue;
+      const middle = [
+        (Math.max(left, 0) + Math.min(right, innerWidth)) / 2,
+        (Math.max(top, 0) + Math.min(bottom, innerHeight)) / 2,
+      ] as const;
+      const hit = document.elementFromPoint(...middle);
+      // Something else lies over it.
+      if (hit && !element.contains(hit) && !hit.contains(element)) continue;
+      things.push({ left, top, right, bottom, is: `${element.localName} ${nameOf(element)} in ${rowOf(element)}` });
+    }
+    const whole = JSON.stringify([x, y, scale, things]);
+    return { at: Date.now(), view: { x, y, scale }, things, whole };
+  };
+
+  let tookMs = 0;
+  let isDirty = false;
+  const look = () => {
+    const started = performance.now();
+    const seen = see();
+    tookMs = performance.now() - started;
+    isDirty = false;
+    if (seen.whole === looks.at(-1)?.whole) return;
+    // The newest of the old ones still tells what was there at the time.
+    const old = looks.findLastIndex(({ at }) => at < seen.at - keptMs);
+    looks = [...looks.slice(Math.max(old, 0)), seen];
+  };
+  let isDue = false;
+  const lookSoon = () => {
+    isDirty = true;
+    if (isDue || paintedAt === undefined) return;
+    isDue = true;
+    // After the page has drawn itself nothing needs to be measured anew.
+    requestAnimationFrame(() =>
+      setTimeout(() => {
+        look();
+        setTimeout(
+          () => {
+            isDue = false;
+            if (isDirty) lookSoon();
+          },
+          Math.max(restMs, Math.min(tookMs * 10, mostRestMs)),
+        );
+      }, 0),
+    );
+  };
+
+  let scrolledAt = Number.NEGATIVE_INFINITY;
+  listen("scroll", () => {
+    scrolledAt = performance.now();
+    isDirty = true;
+  });
+  listen("scrollend", () => {
+    scrolledAt = Number.NEGATIVE_INFINITY;
+    lookSoon();
+  });
+  for (const event of ["load", "resize", "transitionend", "animationend", "visibilitychange"] as const) {
+    listen(event, lookSoon);
+  }
+  for (const event of ["resize", "scroll"]) window.visualViewport?.addEventListener(event, lookSoon);
+  const changes = new MutationObserver(lookSoon);
+  const attributeFilter = ["class", "style", "hidden", "open", "href", "src", "value"];
+  onDocument(() => {
+    changes.observe(document, {
+      subtree: true,
+      childList: true,
+      characterData: true,
+      attributes: true,
+      attributeFilter,
+    });
+    lookSoon();
+  });
+  const painted = (at: number) => {
+    if (paintedAt !== undefined) return;
+    paintedAt = at;
+    look();
+    // Pictures of it were made a little before it came to the screen.
+    looks[0]!.at = at - drawMs;
+    tell({ is: "painted", at });
+  };
+  new PerformanceObserver((seen) => {
+    const [first] = seen.getEntries();
+    if (first) painted(Date.now() - performance.now() + first.startTime);
+  }).observe({ type: "paint", buffered: true });
+  // An empty page never says that it is there.
+  const emptyMs = 400;
+  const mayBeEmpty = () =>
+    setTimeout(() => {
+      if (document.readyState === "complete" && document.visibilityState === "visible") painted(Date.now());
+    }, emptyMs);
+  listen("load", mayBeEmpty);
+  listen("visibilitychange", mayBeEmpty);
+
+  const thingAt = ({ view, things }: Look, x: number, y: number) => {
+    const [left, top] = [x / view.scale + view.x, y / view.scale + view.y];
+    const size = (one: Look["things"][number]) => (one.right - one.left) * (one.bottom - one.top);
+    return things
+      .filter((one) => left >= one.left && left <= one.right && top >= one.top && top <= one.bottom)
+      .reduce<Look["things"][number] | undefined>(
+        (best, one) => (best && size(best) <= size(one) ? best : one),
+        undefined,
+      )?.is;
+  };
+
+  /** What the press that comes next is meant for. In the moment until then the page may still put something else there. */
+  let meant: { x: number; y: number; is: string | undefined } | undefined;
+  let isSpoiled = false;
+  let pressed: Element | null | undefined;
+  const controlOf = ({ target }: Event) => (target instanceof Element ? target.closest(pressable) : null);
+  const spoil = (event: Event) => {
+    if (event.type === "click" && event.isTrusted && pressed !== undefined) {
+      // A finger's click goes to whatever lies there by then.
+      const control = controlOf(event);
+      if (control && control !== pressed && !pressed?.contains(control)) isSpoiled = true;
+      pressed = undefined;
+    }
+    if (!isSpoiled || !event.isTrusted) return;
+    event.stopImmediatePropagation();
+    if (event.cancelable && !/^(pointer|touchstart)/.test(event.type)) event.preventDefault();
+  };
+  listen("pointerdown", (event) => {
+    if (event.isTrusted) {
+      if (meant) look();
+      isSpoiled = meant !== undefined && thingAt(looks.at(-1)!, meant.x, meant.y) !== meant.is;
+      meant = undefined;
+      pressed = controlOf(event);
+      if (isSpoiled) tell({ is: "missed" });
+    }
+    spoil(event);
+  });
+  for (const type of ["touchstart", "pointerup", "touchend", "mousedown", "mouseup", "click"] as const) {
+    listen(type, spoil);
+  }
+
+  return {
+    steadySince(x, y) {
+      const rolls = performance.now() - scrolledAt < rollingMs;
+      if (paintedAt === undefined) return { since: Date.now(), rolls };
+      const hadNews = isDirty;
+      const before = looks.at(-1);
+      look();
+      // What moves though nothing has changed, such as a ticker, does so all the time.
+      if (!hadNews && looks.at(-1) !== before) return { since: paintedAt, rolls };
+      const now = thingAt(looks.at(-1)!, x, y);
+      meant = { x, y, is: now };
+      const last = looks.findLastIndex((one) => thingAt(one, x, y) !== now);
+      return { since: looks[last + 1]!.at, rolls };
+    },
+  };
+}
