@@ -53,11 +53,24 @@ test.each([
 ] as const)("where a %s arrives: %j, %j", async (kind, is, [key, atComputer], arrival, help) => {
   holds(is);
   reaches(key, atComputer);
-  for (const text of ["Energy set", "Nerve set"]) tellAlertSet(kind, { text });
+  for (const text of ["Energy set", "Nerve set"]) tellAlertSet(kind, { text, seconds: 0 });
   await vi.waitFor(() => expect(toasts).toHaveLength(2));
   expect(toasts.map(({ text }) => text)).toEqual([`Energy set\n${arrival}`, `Nerve set\n${arrival}`]);
   // What helps is offered once.
   expect(toasts.map(({ action }) => action?.text)).toEqual([help, undefined]);
+});
+
+test("of alerts set in a row only the last message stays, and still offers help", async () => {
+  holds({ is: "while open", why });
+  reaches("key", false);
+  const closed: string[] = [];
+  const shown = hearToasts(
+    ({ text, action }) => `${text.split("\n")[0]}: ${action?.text}`,
+    (text) => closed.push(text),
+  );
+  for (const text of ["Energy set", "Nerve set"]) tellAlertSet("notification", { text });
+  await vi.waitFor(() => expect(shown).toEqual(["Energy set: Why not here?", "Nerve set: Why not here?"]));
+  expect(closed).toEqual(["Energy set: Why not here?"]);
 });
 
 test("with the first alert the player is asked to allow them, and then learns where it arrives", async () => {

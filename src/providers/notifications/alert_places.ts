@@ -41,9 +41,25 @@ function textOf(kind: NotificationType, place: Place, device: DeviceNotices | un
   return device?.isOn ? "Arrives here only while the app is open" : "Arrives only in the app's tray";
 }
 
+let latest: { close(): void; helped: DeviceNotices | undefined; until: number } | undefined;
+
+/** Of several in a row only the last one stays: together they would cover the next buttons. */
+function tellInPlace(toast: ToastRequest, device?: DeviceNotices): () => void {
+  const now = performance.now();
+  if (latest && latest.until > now) {
+    latest.close();
+    // Nobody has had the time to take its help.
+    if (latest.helped) explained.delete(latest.helped);
+  }
+  const action = device && helpOf(device);
+  const close = showToast({ ...toast, action });
+  latest = { close, helped: action && device, until: now + (toast.seconds ?? 3) * 1000 };
+  return close;
+}
+
 /** What helps where alerts don't come to the device in the player's hand. Offered once. */
-function helpOf(device: DeviceNotices | undefined): ToastRequest["action"] {
-  if (!device || explained.has(device)) return undefined;
+function helpOf(device: DeviceNotices): ToastRequest["action"] {
+  if (explained.has(device)) return undefined;
   explained.add(device);
   if (device.state.value.is === "ask") return { text: "Allow here", run: () => unawaited(device.ask(), "permission") };
   return { text: "Why not here?", run: () => find("NotificationTray")?.open() };
@@ -59,10 +75,10 @@ export function tellAlertSet(kind: NotificationType, toast: ToastRequest, isStil
     const device = find("DeviceNotices");
     const place = await inTime(findPlace(device), patienceMs, late).catch(tellLog);
     if (!(await isStillSet())) return;
-    if (!place) close = showToast(toast);
+    if (!place) close = tellInPlace(toast);
     else {
       const text = `${toast.text}\n${textOf(kind, place, device)}`;
-      close = showToast({ ...toast, text, action: place === "device" ? undefined : helpOf(device) });
+      close = tellInPlace({ ...toast, text }, place === "device" ? undefined : device);
     }
   };
   unawaited(tell(), "toast");
