@@ -6,14 +6,17 @@ interface Props {
   id: string;
 }
 
+/** In usual letters: the widest take half as much again, which counts in a title as short as "War". */
+const widthOf = (text: string) => text.length + (text.match(/[MW]/g)?.length ?? 0) / 2;
+
 /** As large as there is room for, beside however many buttons. */
 export function PageTitle({ title, id }: Props) {
   const text = typeof title === "string" ? title : "";
-  const longest = Math.max(...text.split(" ").map(({ length }) => length));
+  const longest = Math.max(...text.split(" ").map(widthOf));
   return (
     <h1 id={id} className="k-grow">
       {text ? (
-        <span className="k-clamp" style={{ "--letters": text.length, "--longest": longest } as CSSProperties}>
+        <span className="k-clamp" style={{ "--letters": widthOf(text), "--longest": longest } as CSSProperties}>
           {text}
         </span>
       ) : (
