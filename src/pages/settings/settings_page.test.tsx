@@ -264,6 +264,8 @@ test("the search finds rows by their names and explanations, and whole sections 
   expect(screen.getAllByRole("switch")).toHaveLength(3);
   search("dns servers");
   expect(sections()).toEqual(["TROUBLESHOOTING"]);
+  // Else the row would show only the beginning of its help, without what was found.
+  expect(await screen.findByText(/DNS servers/)).toBeTruthy();
   // The note above the rows has no name of its own.
   search("theme");
   expect(sections()).toContain("THEME");

@@ -10,6 +10,7 @@ import { AppSwitch } from "../../widgets/common/app_switch.tsx";
 import { Asks } from "../../widgets/common/asks.tsx";
 import { FormRow } from "../../widgets/common/form.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
+import { LongText } from "../../widgets/common/long_text.tsx";
 import type { SearchableRow, SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 
 /** What helps when something goes wrong. */
@@ -37,8 +38,7 @@ export function troubleshootingSection(): SearchableSection {
           label={<Memory text="Show memory in browser" />}
           help={
             <>
-              This will show an icon in the browser's appbar with which you can toggle real-time information of the
-              app's memory usage where the page title normally goes
+              <LongText text="This will show an icon in the browser's appbar with which you can toggle real-time information of the app's memory usage where the page title normally goes" />
               {browser.bottomBarStyleEnabled && (
                 <span className="k-red" style={{ display: "block" }}>
                   NOTE: this option only works in the 'default' browser style. You have currently selected a different
