@@ -5,7 +5,7 @@ import { person, type View } from "../site/page.ts";
 import { turningList } from "../site/turning.ts";
 import type { Subject } from "../subject.ts";
 import { dollars } from "../texts.ts";
-import { hour, minute } from "../times.ts";
+import { minute } from "../times.ts";
 import type { World } from "../world.ts";
 import { barOf, setBar } from "./bars.ts";
 import { hindrance, plightOf, statusOf } from "./status.ts";
@@ -45,9 +45,9 @@ function inmates(world: World): Inmate[] {
 }
 
 function timeText(seconds: number) {
-  const hours = Math.floor(seconds / hour);
-  const minutes = Math.ceil((seconds % hour) / minute);
-  return hours > 0 ? `${hours}h ${minutes}m` : `${minutes}m`;
+  const all = Math.ceil(seconds / minute);
+  const hours = Math.floor(all / 60);
+  return hours > 0 ? `${hours}h ${all % 60}m` : `${all}m`;
 }
 
 const bailFor = ({ level, until }: Inmate, now: number) => Math.ceil((level * (until - now)) / 60) * 100;
