@@ -1,4 +1,4 @@
-import type { MouseEvent, Ref } from "react";
+import type { MouseEvent, ReactNode, Ref } from "react";
 import { Icon } from "./icon.tsx";
 import { useLongPress } from "./use_long_press.ts";
 
@@ -43,3 +43,9 @@ export function IconButton(props: Props) {
     </button>
   );
 }
+
+/** Words that invite to a tap, with the icon button that answers it: a tap on the words does, too. */
+export const WithWords = ({ className, children }: { className: string; children: ReactNode }) => (
+  // biome-ignore lint/a11y/noLabelWithoutControl: the button is among its children
+  <label className={className}>{children}</label>
+);

@@ -176,8 +176,9 @@ test("the picker adds from the game's list while the page says that it is on", a
   const own = await open(quickItemsModule, "item.php", rows.join(""));
   const buttons = () =>
     [...document.querySelectorAll("main button")].map((button) => button.getAttribute("aria-label"));
-  await own.tap("Add quick items");
-  expect(buttons()).toEqual(["Add Tea to quick items", "Add Pan to quick items"]);
+  // The words are the larger half of what a finger finds there.
+  fireEvent.click(screen.getByText("Tap to add quick items from your list"));
+  await vi.waitFor(() => expect(buttons()).toEqual(["Add Tea to quick items", "Add Pan to quick items"]));
   await own.tap("Add Tea to quick items");
   await own.tap("Add Pan to quick items");
   await vi.waitFor(() => expect(own.list.active).toHaveLength(2));

@@ -6,7 +6,7 @@ import type { QuickItem } from "../../../../models/items/quick_item.ts";
 import { keyOf, type QuickItemOwner } from "../../../../providers/quick_items/quick_item_lists.ts";
 import { showBrowserToast, toastColors } from "../../../../utils/toasts.ts";
 import { unawaited } from "../../../../utils/unawaited.ts";
-import { IconButton } from "../../../common/icon_button.tsx";
+import { IconButton, WithWords } from "../../../common/icon_button.tsx";
 import { useLongPress } from "../../../common/use_long_press.ts";
 import { ItemChip } from "./item_chip.tsx";
 import type { ItemPicker } from "./item_picker.ts";
@@ -26,11 +26,16 @@ export const OwnQuickItems = observer(({ picker, use }: OwnProps) => {
   const hold = useLongPress(quickItemsHoldToAdd ? () => turn(picker, !isOn) : undefined);
   if (!quickItemsEnabled || !isLoaded) return null;
   const isEmpty = active.length === 0;
+  const invites = isEmpty && `${quickItemsHoldToAdd ? "Long-press here" : "Tap"} to add quick items from your list`;
   return (
     <section className={`pp qi ${isOn ? "qi-picking" : ""}`} aria-label="Quick items" {...hold}>
       <div className="pp-chips">
-        {!quickItemsHoldToAdd && <PickerButton picker={picker} turnsOnAtOnce={isEmpty} />}
-        {isEmpty && `${quickItemsHoldToAdd ? "Long-press here" : "Tap"} to add quick items from your list`}
+        <WithWords className="qi-words">
+          {!quickItemsHoldToAdd && <PickerButton picker={picker} turnsOnAtOnce={isEmpty} />}
+          {!isOn && invites}
+        </WithWords>
+        {/* The button ends it then. */}
+        {isOn && invites}
         {active.map((item) => (
           <ItemChip
             key={keyOf(item)}
@@ -82,10 +87,10 @@ export const ArmouryQuickItems = observer(({ use }: { use(item: QuickItem): void
     <section className="pp qi" aria-label="Quick items">
       <div className="pp-chips">
         {active.length === 0 && (
-          <>
+          <WithWords className="qi-words">
             <span className="k-orange">Configure your faction's armoury quick items</span>
             <OptionsButton owner="faction" path={mdiCog} className="k-orange" />
-          </>
+          </WithWords>
         )}
         {active.map((item) => (
           <ItemChip key={keyOf(item)} item={item} owner="faction" describes onTap={() => use(item)} />

@@ -3,7 +3,7 @@ import { observer } from "mobx-react-lite";
 import { the } from "../../../../config/registry.ts";
 import { dollars } from "../../../../utils/numbers.ts";
 import { unawaited } from "../../../../utils/unawaited.ts";
-import { IconButton } from "../../../common/icon_button.tsx";
+import { IconButton, WithWords } from "../../../common/icon_button.tsx";
 import type { PageModule, ToolPage } from "../../page/page_module.ts";
 import { readVault, spouseName, VaultView } from "./vault_view.ts";
 import "./vault.css";
@@ -62,7 +62,7 @@ const VaultPanel = observer(({ vault }: { vault: VaultView }) => {
       )}
       {state.is === "unset" && (
         <>
-          <p className="vs-row k-orange">Initialise vault values {configure}</p>
+          <WithWords className="vs-row k-orange">Initialise vault values {configure}</WithWords>
           <i className="k-orange">(alternatively, deactivate the widget through the appbar icon)</i>
         </>
       )}
