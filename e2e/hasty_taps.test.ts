@@ -13,9 +13,7 @@ test("the second of two quick taps changes nothing that has only just come under
   const button = (name: string) => page.getByRole("button", { name, exact: true });
   const tapTwice = async (name: string) => {
     const { x, y, width, height } = (await button(name).boundingBox())!;
-    const middle = { x: x + width / 2, y: y + height / 2 };
-    await fingers.tap(middle);
-    await fingers.tap(middle);
+    await fingers.doubleTap({ x: x + width / 2, y: y + height / 2 });
   };
   await page.getByLabel("API key", { exact: true }).fill("KuvoLocalPlayer1");
   await button("Load").tap();

@@ -1,8 +1,5 @@
 import { find, the } from "../config/registry.ts";
-import { lastDeed } from "../utils/last_deed.ts";
-
-/** So soon after it, a tap belongs to the one before. */
-const sameTapMs = 300;
+import { isStillLast } from "../utils/last_deed.ts";
 
 /**
  * For what opens only once an answer is there: tells whether the player has stayed where they are since, and done nothing
@@ -16,6 +13,6 @@ export function staysHere(): () => boolean {
     return [the("UserController").playerId, the("DrawerPageState").section, pages, dialogs, ...shown];
   };
   const before = place();
-  const since = performance.now() + sameTapMs;
-  return () => lastDeed.at < since && place().every((part, at) => part === before[at]);
+  const isLast = isStillLast();
+  return () => isLast() && place().every((part, at) => part === before[at]);
 }

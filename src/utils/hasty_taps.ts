@@ -1,4 +1,4 @@
-import { lastDeed } from "./last_deed.ts";
+import { awaitPicture, lastDeed } from "./last_deed.ts";
 import { holdNewcomers, thingOf } from "./newcomers.ts";
 
 /** So far apart are the two taps of one finger at most. */
@@ -33,8 +33,6 @@ const isAlike = (one: Element, other: Element) =>
  */
 export function ignoreHastyTaps() {
   let last: { x: number; y: number; at: number; control: Element } | undefined;
-  /** When the screen showed what the last tap did; on a slow phone that takes its time. */
-  let shownAt = 0;
   let isHasty = false;
   let pressed: { at: number; control: Element } | undefined;
 
@@ -45,7 +43,7 @@ export function ignoreHastyTaps() {
       last !== undefined &&
       control !== undefined &&
       Math.hypot(x - last.x, y - last.y) <= reach &&
-      at < Math.max(last.at + secondTapMs, shownAt) &&
+      at < Math.max(last.at + secondTapMs, lastDeed.shownAt) &&
       !isAlike(last.control, control);
     if (!isHasty) last = control && { x, y, at, control };
     pressed = control && { at, control };
@@ -57,7 +55,7 @@ export function ignoreHastyTaps() {
     return isOwn && control !== undefined && !isAlike(pressed!.control, control);
   };
   window.addEventListener("pointerdown", look, { capture: true });
-  holdNewcomers(() => performance.now() < shownAt);
+  holdNewcomers();
   for (const type of ["pointerup", "keydown"]) {
     window.addEventListener(type, ({ timeStamp }) => Object.assign(lastDeed, { at: timeStamp }), { capture: true });
   }
@@ -74,14 +72,6 @@ export function ignoreHastyTaps() {
     event.stopPropagation();
     // Else the finger's click and the focus would follow. It may still scroll.
     if (event.cancelable && !scrolling.includes(event.type)) event.preventDefault();
-  };
-  const awaitPicture = () => {
-    shownAt = Number.POSITIVE_INFINITY;
-    requestAnimationFrame(() =>
-      setTimeout(() => {
-        shownAt = performance.now();
-      }),
-    );
   };
   // Keys and a phone's "back" bring what the player wants as well.
   for (const type of ["keydown", "popstate"]) window.addEventListener(type, awaitPicture, { capture: true });

@@ -1,3 +1,5 @@
+import { isOwnDoing } from "./last_deed.ts";
+
 /** What comes or moves while the player looks: cards of lists and of the dashboard, dialogs and messages. */
 const things = ".k-lanes > *, .pc-roster > *, .p-slot, .MuiModal-root, .k-cover, .k-toasts > div";
 const lists = ".k-scroll";
@@ -18,14 +20,15 @@ interface Place {
   y: number;
 }
 
-/** In the page's layout, whatever has scrolled or glides. */
-function placeOf(thing: HTMLElement): Place {
-  const place = { x: 0, y: 0 };
-  for (let at: Element | null = thing; at instanceof HTMLElement; at = at.offsetParent) {
-    place.x += at.offsetLeft;
-    place.y += at.offsetTop;
+/** In the page's layout, whatever has scrolled or glides. `known`: most stand in the same few boxes. */
+function placeOf(thing: HTMLElement, known: Map<Element, Place>): Place {
+  const box = thing.offsetParent;
+  let from = box ? known.get(box) : { x: 0, y: 0 };
+  if (!from) {
+    from = placeOf(box as HTMLElement, known);
+    known.set(box!, from);
   }
-  return place;
+  return { x: from.x + thing.offsetLeft, y: from.y + thing.offsetTop };
 }
 
 function isOnScreen(thing: HTMLElement): boolean {
@@ -33,11 +36,22 @@ function isOnScreen(thing: HTMLElement): boolean {
   return bottom > 0 && top < window.innerHeight;
 }
 
+/** Lists that keep their order for the player's finger: whom they scroll to doesn't come by itself. */
+const inHand = new Set<Element>();
+let lookAgain = () => {};
+
+export const takeInHand = (list: Element) => void inHand.add(list);
+/** To be called before its order changes. */
+export function letGoOf(list: Element) {
+  if (inHand.has(list)) lookAgain();
+  inHand.delete(list);
+}
+
 /**
  * What has come under the finger by itself takes no tap for a moment: that was meant for what lay there before. It is
- * marked in the page, and the styles see to it. `isOwnDoing`: what changes now answers the player's last tap.
+ * marked in the page, and the styles see to it.
  */
-export function holdNewcomers(isOwnDoing: () => boolean) {
+export function holdNewcomers() {
   let places = new Map<Element, Place>();
   const scrolled = new WeakMap<Element, number>();
   const until = new WeakMap<Element, number>();
@@ -56,6 +70,7 @@ export function holdNewcomers(isOwnDoing: () => boolean) {
   const look = () => {
     const before = places;
     places = new Map();
+    const boxes = new Map<Element, Place>();
     const late: HTMLElement[] = [];
     const scrolledBy = new Map<Element, number>();
     for (const list of document.querySelectorAll(lists)) {
@@ -65,6 +80,7 @@ export function holdNewcomers(isOwnDoing: () => boolean) {
     const isNew = (thing: HTMLElement, { x, y }: Place) => {
       const former = before.get(thing);
       const list = thing.closest(lists);
+      if (list && inHand.has(list)) return false;
       if (!former) return isOnScreen(thing);
       if (!list) return false;
       const [right, down] = [x - former.x, y - former.y];
@@ -75,7 +91,7 @@ export function holdNewcomers(isOwnDoing: () => boolean) {
     for (const thing of document.querySelectorAll<HTMLElement>(things)) {
       const isSeen = thing.offsetWidth > 0;
       // Behind the browser or another section it keeps its place: whoever comes back finds it there.
-      const place = isSeen ? placeOf(thing) : before.get(thing);
+      const place = isSeen ? placeOf(thing, boxes) : before.get(thing);
       if (place) places.set(thing, place);
       if (place && isSeen && !isOwn && isNew(thing, place)) late.push(thing);
     }
@@ -83,13 +99,18 @@ export function holdNewcomers(isOwnDoing: () => boolean) {
     isToLook = false;
     isOwn = false;
   };
-  const changes = new MutationObserver(() => {
+  lookAgain = look;
+  /** Nothing is measured while the player scrolls, nor with each tick of a clock: its text keeps its length. */
+  const movesNothing = ({ target, oldValue }: MutationRecord) =>
+    (target instanceof Text && target.length === oldValue?.length) || [...inHand].some((list) => list.contains(target));
+  const changes = new MutationObserver((records) => {
+    if (records.every(movesNothing)) return;
     isOwn ||= isOwnDoing();
     if (!isToLook) requestAnimationFrame(look);
     isToLook = true;
   });
   const attributeFilter = ["style", "class", "hidden"];
-  changes.observe(document.body, { subtree: true, childList: true, characterData: true, attributeFilter });
+  changes.observe(document.body, { subtree: true, childList: true, characterDataOldValue: true, attributeFilter });
   const follow = ({ target }: Event) => {
     // Until it was looked, this may be what keeps things in place.
     if (!isToLook && target instanceof Element) scrolled.set(target, target.scrollTop);

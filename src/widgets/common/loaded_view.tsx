@@ -1,4 +1,5 @@
 import { type ComponentType, useEffect, useState } from "react";
+import { ownDoingGoesOn } from "../../utils/last_deed.ts";
 import { loadFile } from "../../utils/load_file.ts";
 
 /**
@@ -13,8 +14,10 @@ export function loadedView<P extends object>(load: () => Promise<{ default: Comp
     const [fault, setFault] = useState<unknown>();
     useEffect(() => {
       if (View) return;
+      const goOn = ownDoingGoesOn();
       loadFile(load).then((file) => {
         View = file.default;
+        goOn();
         setReady(true);
       }, setFault);
     }, []);

@@ -1,4 +1,5 @@
 import { useEffect, useReducer, useRef } from "react";
+import { letGoOf, takeInHand } from "../../utils/newcomers.ts";
 
 /** So long after its last step a list has stopped rolling. */
 const restMs = 100;
@@ -14,14 +15,19 @@ export function useAsInHand<T>(list: HTMLElement, value: T): T {
   useEffect(() => {
     let isDown = false;
     let rest = 0;
+    const hold = () => {
+      isInHand.current = true;
+      takeInHand(list);
+    };
     const take = ({ target }: Event) => {
       // A sheet may stand in the list's page: what it changes follows the finger.
       if (target instanceof Element && target.closest(".k-sheet")) return;
       window.clearTimeout(rest);
-      isInHand.current = true;
+      hold();
       isDown = true;
     };
     const letGo = () => {
+      letGoOf(list);
       isInHand.current = false;
       drawAnew();
     };
@@ -48,7 +54,7 @@ export function useAsInHand<T>(list: HTMLElement, value: T): T {
     };
     const isMouse = ({ pointerType, button }: PointerEvent) => pointerType === "mouse" && button <= 0;
     const turnWheel = () => {
-      isInHand.current = true;
+      hold();
       roll();
     };
     const over = new AbortController();
@@ -63,6 +69,7 @@ export function useAsInHand<T>(list: HTMLElement, value: T): T {
     return () => {
       over.abort();
       window.clearTimeout(rest);
+      letGoOf(list);
       isInHand.current = false;
     };
   }, [list]);
