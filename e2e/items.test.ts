@@ -37,6 +37,8 @@ test("among the items a card is pinned for good, another one opens in place with
         cards.filter((one) => one.getBoundingClientRect().top > 200).map((one) => one.getAttribute("aria-label")!),
       );
   await expect.poll(seen).not.toContain("Bag of Rivets");
+  // These are too new as well: no finger has scrolled to them.
+  await card((await seen())[1]!).tap({ trial: true });
   const [above, opened, below] = (await seen()) as [string, string, string];
   const before = [await topOf(above), await topOf(opened), await topOf(below)];
   await tap(`Details of ${opened}`);
