@@ -1217,6 +1217,19 @@ describe("on the screen", () => {
       await until(id, "window.taps", 1);
     });
 
+    test("is pressed: each of two buttons that quick fingers tap while the page is busy", async () => {
+      const { id, tap } = await look("/busy", "<button>Eat</button><button>Drink</button>");
+      await views.evaluate(
+        id,
+        "void setInterval(() => { for (const end = Date.now() + 150; Date.now() < end; ); }, 160)",
+      );
+      for (let times = 0; times < 4; times++) {
+        tap(30);
+        tap(90);
+      }
+      await until(id, "pressed.join('')", "EatDrink".repeat(4));
+    });
+
     test("is pressed, and nothing of a page that the app leads elsewhere, until it stays after all", async () => {
       const { id, screen, tap } = await look("/fight", "<button>Start fight</button>");
       let answer: (how: { status: number }) => void = () => undefined;
@@ -1235,7 +1248,7 @@ describe("on the screen", () => {
 
     test("is pressed: a finger on a page that rolls, or rolled in the picture, only stops it", async () => {
       const rows = Array.from({ length: 200 }, (_, row) => `<a href="#">row ${"x".repeat(row)}</a>`).join("");
-      const { id, screen, seen, tap } = await look("/long", rows);
+      const { id, seen, tap } = await look("/long", rows);
       await views.evaluate(
         id,
         "onscrollend = () => (window.rests = true); void scrollTo({ top: 9000, behavior: 'smooth' })",

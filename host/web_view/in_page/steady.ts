@@ -168,47 +168,63 @@ export function steady({ tell, listen, onDocument }: Tools): Pick<InPage, "stead
       )?.is;
   };
 
-  /** What the press that comes next is meant for. In the moment until then the page may still put something else there. */
-  let meant: { x: number; y: number; is: string | undefined } | undefined;
-  let isSpoiled = false;
-  let pressed: Element | null | undefined;
+  /** What the presses that come next are meant for. In the moment until then the page may still put something else there. */
+  let meant: { x: number; y: number; is: string | undefined }[] = [];
+  interface Press {
+    pointer: number;
+    control: Element | null;
+    name: string;
+    isSpoiled: boolean;
+  }
+  /** The newest first: a quick finger may be down again before its last click comes. */
+  let presses: Press[] = [];
   const controlOf = ({ target }: Event) => (target instanceof Element ? target.closest(pressable) : null);
-  const spoil = (event: Event) => {
-    if (event.type === "click" && event.isTrusted && pressed !== undefined) {
-      // A finger's click goes to whatever lies there by then.
-      const control = controlOf(event);
-      if (control && control !== pressed && !pressed?.contains(control)) isSpoiled = true;
-      pressed = undefined;
-    }
-    if (!isSpoiled || !event.isTrusted) return;
+  const nameIn = (control: Element | null) => (control ? `${nameOf(control)} ${control.getAttribute("href")}` : "");
+  const stop = (event: Event) => {
     event.stopImmediatePropagation();
     if (event.cancelable && !/^(pointer|touchstart)/.test(event.type)) event.preventDefault();
   };
   listen("pointerdown", (event) => {
-    if (event.isTrusted) {
-      if (meant) look();
-      isSpoiled = meant !== undefined && thingAt(looks.at(-1)!, meant.x, meant.y) !== meant.is;
-      meant = undefined;
-      pressed = controlOf(event);
-      if (isSpoiled) tell({ is: "missed" });
-    }
-    spoil(event);
+    if (!event.isTrusted) return;
+    const { offsetLeft, offsetTop, scale } = window.visualViewport!;
+    const wish = meant.find(
+      ({ x, y }) => Math.hypot(x / scale + offsetLeft - event.clientX, y / scale + offsetTop - event.clientY) < 2,
+    );
+    meant = meant.filter((one) => one !== wish);
+    if (wish) look();
+    const isSpoiled = wish !== undefined && thingAt(looks.at(-1)!, wish.x, wish.y) !== wish.is;
+    const control = controlOf(event);
+    presses = [{ pointer: event.pointerId, control, name: nameIn(control), isSpoiled }, ...presses.slice(0, 4)];
+    if (!isSpoiled) return;
+    tell({ is: "missed" });
+    stop(event);
   });
-  for (const type of ["touchstart", "pointerup", "touchend", "mousedown", "mouseup", "click"] as const) {
-    listen(type, spoil);
+  for (const type of ["touchstart", "pointerup", "touchend", "mousedown", "mouseup"] as const) {
+    listen(type, (event) => {
+      if (event.isTrusted && presses[0]?.isSpoiled) stop(event);
+    });
   }
+  listen("click", (event) => {
+    const press = presses.find(({ pointer }) => pointer === (event as PointerEvent).pointerId);
+    if (!event.isTrusted || !press) return;
+    presses = presses.filter((one) => one !== press);
+    // A finger's click goes to whatever lies there by then. The page may have drawn the same thing anew.
+    const control = controlOf(event);
+    const hasMoved = control !== press.control && press.control?.isConnected !== false;
+    if (press.isSpoiled || (control && (hasMoved || nameIn(control) !== press.name))) stop(event);
+  });
 
   return {
     steadySince(x, y) {
       const rolls = performance.now() - scrolledAt < rollingMs;
-      if (paintedAt === undefined) return { since: Date.now(), rolls };
+      if (paintedAt === undefined || rolls) return { since: Date.now(), rolls };
       const hadNews = isDirty;
       const before = looks.at(-1);
       look();
       // What moves though nothing has changed, such as a ticker, does so all the time.
       if (!hadNews && looks.at(-1) !== before) return { since: paintedAt, rolls };
       const now = thingAt(looks.at(-1)!, x, y);
-      meant = { x, y, is: now };
+      meant = [...meant.slice(-4), { x, y, is: now }];
       const last = looks.findLastIndex((one) => thingAt(one, x, y) !== now);
       return { since: looks[last + 1]!.at, rolls };
     },
