@@ -44,7 +44,8 @@ type PrivateFields =
   | "_seen"
   | "_coming"
   | "_pressedAt"
-  | "_isSecondTap"
+  | "_rolledAt"
+  | "_isHasty"
   | "_copied"
   | "_fingers"
   | "_touch"
@@ -57,6 +58,7 @@ const slop = 10;
 /** A page that takes longer to say what is selected gets its text to the clipboard only then. */
 const copyMs = 3000;
 const secondTapMs = 600;
+const rollingMs = 200;
 /** How far a pull goes before letting go refreshes. */
 export const pullTrigger = 100;
 
@@ -87,7 +89,9 @@ export class PictureState {
   /** The document that is shown from a later picture on. */
   private _coming: NewsOf<"document"> | null = null;
   private _pressedAt = Number.NEGATIVE_INFINITY;
-  private _isSecondTap = false;
+  /** When the picture last showed another part of the page. */
+  private _rolledAt = Number.NEGATIVE_INFINITY;
+  private _isHasty = false;
   /** The player copies from the page, and this takes the text. */
   private _copied: ((text: string) => void) | null = null;
 
@@ -119,7 +123,8 @@ export class PictureState {
         _seen: false,
         _coming: false,
         _pressedAt: false,
-        _isSecondTap: false,
+        _rolledAt: false,
+        _isHasty: false,
         _copied: false,
         _fingers: false,
         _touch: false,
@@ -254,6 +259,7 @@ export class PictureState {
   private _wasDrawn(picture: Drawn) {
     // Its height follows from the picture's own shape: that comes to the screen at another moment than this.
     if (this._canvas) this._canvas.style.width = `${picture.width}px`;
+    if (picture.scrollY !== this._drawn?.scrollY) this._rolledAt = performance.now();
     this._drawn = picture;
     this._seen.picture = picture.picture;
     this._meetDocument();
@@ -274,14 +280,14 @@ export class PictureState {
     this._isLed = coming.isLed;
   }
 
-  /** Nobody needs to hear it who taps twice, or sees that something comes. */
+  /** Nobody needs to hear it who taps twice, stops a rolling page, or sees that something comes. */
   private _missed() {
-    if (this._isSecondTap || this.isLeft || !this.drawnOnce) return;
+    if (this._isHasty || this.isLeft || !this.drawnOnce) return;
     showBrowserToast({ text: "The page has just changed there. Try again", seconds: 2 });
   }
   private _presses() {
     const now = performance.now();
-    this._isSecondTap = now - this._pressedAt < secondTapMs;
+    this._isHasty = now - this._pressedAt < secondTapMs || now - this._rolledAt < rollingMs;
     this._pressedAt = now;
   }
 
