@@ -311,7 +311,8 @@ class PictureLine {
     this._start(this._cast);
     this._expectPicture(this._cast);
     page.tellAll();
-    tellLed();
+    // Else the picture on the screen may still be the former document's, until the new one's comes.
+    if (page.isLed) tellLed();
     this._playEarly();
   }
 
