@@ -47,6 +47,9 @@ export class PanicBrowserState implements BrowsedPage, WalkedPage {
   get currentUrl(): string {
     return this.web.currentUrl;
   }
+  get destination(): string {
+    return this.web.destination;
+  }
   /** 0 to 1. */
   get progress(): number {
     return this.web.progress;

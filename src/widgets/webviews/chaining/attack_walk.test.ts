@@ -21,7 +21,14 @@ const skips = { first: true, later: true };
 let platform: TestPlatform;
 let toasts: string[];
 let updated: string[][];
-let page: { currentUrl: string; opened: string[]; load(url: string): void; setBackButton: () => void };
+let page: {
+  currentUrl: string;
+  destination: string;
+  followed: string;
+  opened: string[];
+  load(url: string): void;
+  setBackButton: () => void;
+};
 let walk: AttackWalk;
 
 beforeEach(async () => {
@@ -48,6 +55,10 @@ beforeEach(async () => {
   });
   page = observable({
     currentUrl: "",
+    followed: "",
+    get destination() {
+      return this.followed || this.currentUrl;
+    },
     opened: [] as string[],
     load(url: string) {
       page.opened.push(/user2ID=(\d+)/.exec(url)?.[1] ?? url);
@@ -130,6 +141,18 @@ test("whoever goes for medicine while a target is looked up stays there, and goe
   expect([page.currentUrl, walk.place]).toEqual([medicine.url, 1]);
   await next();
   expect(walk.title).toBe("C");
+});
+
+test("whoever follows a link of the page while the next target is looked up stays there", async () => {
+  walk.start(seriesOf(3));
+  page.load(attackUrl(11));
+  walk.next();
+  page.followed = gameUrl("gym.php");
+  await settled();
+  expect([page.opened, walk.place]).toEqual([["11"], 0]);
+  page.followed = "";
+  await next();
+  expect(walk.title).toBe("B");
 });
 
 test("back from the medicine leads to the target at hand; whose page hadn't come before is still the next", async () => {

@@ -13,6 +13,8 @@ import { targetNote } from "./target_note.ts";
 /** The page of whatever browser the player attacks in. */
 export interface WalkedPage {
   readonly currentUrl: string;
+  /** The same, or what it has set out for and not reached yet. */
+  readonly destination: string;
   load(url: string): void;
   setBackButton(closesBrowser: boolean): void;
 }
@@ -205,7 +207,7 @@ export class AttackWalk {
   private async _go(from: number, tries: number) {
     const { series } = this;
     if (!series) return;
-    const { currentUrl: before } = this._page;
+    const { destination: before } = this._page;
     this._isHealing = false;
     this._isClosed = false;
     let found: NextTarget | undefined;
@@ -214,8 +216,8 @@ export class AttackWalk {
       found = await nextTarget(series, from, tries, () => this._isClosed);
       // Another series may have begun meanwhile, or this one ended.
       if (this.series !== series) return;
-      // It fetches no player from the medicine that they went for meanwhile, nor the first, which nobody asked for, from a login.
-      const isElsewhere = this._isHealing || (from === 0 && this._hasLeft(before));
+      // It fetches no player from where they went meanwhile: to their medicine, by a link, or to a login.
+      const isElsewhere = this._isHealing || this._hasLeft(before);
       if (this._isClosed || (found.place && isElsewhere)) {
         this._setBusy(false);
         return;
@@ -232,8 +234,8 @@ export class AttackWalk {
   }
 
   private _hasLeft(before: string): boolean {
-    const { currentUrl } = this._page;
-    return currentUrl !== "" && currentUrl !== before && attackedIn(currentUrl) === undefined;
+    const { destination } = this._page;
+    return destination !== "" && destination !== before && attackedIn(destination) === undefined;
   }
 
   private _setBusy(isBusy: boolean) {

@@ -11,7 +11,7 @@ import { SeriesTools } from "./series_tools.tsx";
 test("the second tap on \"next\" doesn't end a series whose last target's page is still on its way", async () => {
   const app = await testApp();
   onTestFinished(app.end);
-  const page = observable({ currentUrl: "", load: () => undefined, setBackButton: () => undefined });
+  const page = observable({ currentUrl: "", destination: "", load: () => undefined, setBackButton: () => undefined });
   const walk = new AttackWalk(page, { ofBrowser: true, skips: () => ({ first: false, later: false }) });
   const lists = { attackNameList: ["A", "B"], attackNotesList: [null, null], attackNotesColorList: [null, null] };
   const shown = { showNotes: false, showBlankNotes: false, showOnlineFactionWarning: false };
@@ -37,7 +37,7 @@ test("whoever comes back to the browser and fights only then has that target rea
     targetOf: (playerId) => ({ playerId }),
     updateTargetsAfterAttacks: async (ids) => void updated.push([...ids]),
   });
-  const web = { currentUrl: attackUrl("11"), load: () => undefined, setBackButton: () => undefined };
+  const web = { currentUrl: attackUrl("11"), destination: "", load: () => undefined, setBackButton: () => undefined };
   const page = observable({ ...web, isSeen: true });
   const walk = new AttackWalk(page, { ofBrowser: true, skips: () => ({ first: false, later: false }) });
   const lists = { attackNameList: ["A"], attackNotesList: [null], attackNotesColorList: [null] };

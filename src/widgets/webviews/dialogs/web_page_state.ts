@@ -25,6 +25,8 @@ export class WebPageState {
   problem: string | null = null;
   /** The player was led there, and it hasn't come yet. */
   private _awaited = "";
+  /** A link of the page leads there. */
+  private _followed = "";
   private readonly _options: Options;
   private readonly _created: Promise<void>;
   /** How often a page that broke down is loaded again by itself. */
@@ -32,15 +34,19 @@ export class WebPageState {
 
   constructor(url: string, options: Options = {}) {
     this._options = options;
-    makeAutoObservable<WebPageState, "_options" | "_created" | "_reloads" | "_awaited">(
+    makeAutoObservable<WebPageState, "_options" | "_created" | "_reloads" | "_awaited" | "_followed">(
       this,
-      { controller: false, _options: false, _created: false, _reloads: false, _awaited: false },
+      { controller: false, _options: false, _created: false, _reloads: false, _awaited: false, _followed: false },
       { autoBind: true },
     );
     this.controller.onEvent = this._onEvent;
     this.controller.answers = {
       ...playerAnswers,
-      "webView.navigate": ({ url }) => /^https?:/i.test(url),
+      "webView.navigate": ({ url, isMainFrame }) => {
+        const may = /^https?:/i.test(url);
+        if (may && isMainFrame) this._followed = url;
+        return may;
+      },
       // There is no room for a second page.
       "webView.createWindow": ({ url, byTap }) => {
         if (url && byTap) this.load(url);
@@ -66,6 +72,11 @@ export class WebPageState {
   reload() {
     if (this._awaited !== "") this.load(this._awaited);
     else unawaited(this.controller.view.reload(), "reload");
+  }
+
+  /** Where the page is, or where it is on its way to. */
+  get destination(): string {
+    return this._awaited || this._followed || this.currentUrl;
   }
 
   load(url: string) {
@@ -102,6 +113,8 @@ export class WebPageState {
       this.problem = null;
       this._awaited = "";
     }
+    // It may also end without a new page.
+    if (event.is === "loadStart" || (event.is === "progress" && event.percent === 100)) this._followed = "";
     if (event.is === "progress") this.progress = event.percent / 100;
     else if (event.is === "loadStop") {
       this.progress = 1;

@@ -377,6 +377,9 @@ export class WebViewFullState implements ToolPage {
     this._early = setTimeout(() => unawaited(this._loadUrl(address, isStep), "load"), 100);
   }
 
+  get destination(): string {
+    return (this.progress <= onItsWay && this._awaited) || this.currentUrl;
+  }
   /** What is asked for now may take long; "" can't be asked for once more, as a form's answer. */
   setsOutFor(url: string) {
     this._awaited = url;
