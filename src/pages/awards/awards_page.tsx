@@ -160,7 +160,7 @@ const Actions = observer(({ state }: Props) => {
       {graph.length > 0 && (
         <IconButton
           path={mdiChartBar}
-          label="How rare awards are"
+          label="Graph of how rare awards are"
           word="Graph"
           onTap={() => unawaited(the("Navigation").open("AwardsGraphs", { entries: state.graph }), "awards graph")}
         />

@@ -101,7 +101,7 @@ const RefreshAll = observer(({ state }: Props) => {
       <IconButton
         path={mdiSync}
         label="Refresh all statuses"
-        word="Sync"
+        word="Refresh"
         onTap={() => unawaited(state.refreshAll(), "found targets")}
       />
     );

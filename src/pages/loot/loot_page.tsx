@@ -95,7 +95,7 @@ const Actions = observer(({ state }: Props) => {
       />
       <IconButton
         path={mdiAlarm}
-        label="Loot options"
+        label="Loot alerts"
         word="Alerts"
         onTap={() => {
           const given = { hasSchedule: state.plan !== null };

@@ -58,7 +58,7 @@ const RankedWarsPage = observer(() => {
           <>
             <IconButton
               path={search === null ? mdiMagnify : mdiClose}
-              label={search === null ? "Search" : "End the search"}
+              label={search === null ? "Search" : "Close the search field"}
               word={search === null ? "Search" : "Close"}
               onTap={() => searchFor(search === null ? "" : null)}
             />

@@ -50,7 +50,7 @@ const AttacksPage = observer(() => {
           <IconButton path={mdiRefresh} label="Refresh" word onTap={() => unawaited(refresh, "attacks")} />
           <IconButton
             path={mdiAccount}
-            label="Hide existing targets"
+            label="Filter out existing targets"
             word="Filter"
             pressed={hidesTargets}
             className={hidesTargets ? "k-in-force" : ""}

@@ -75,7 +75,7 @@ const Journey = observer(() => {
           {hasKey && <IconButton path={mdiRefresh} label="Refresh" word onTap={refresh} />}
           <IconButton
             path={mdiAlarm}
-            label="Travel notification"
+            label="Travel alerts"
             word="Alerts"
             onTap={() => unawaited(the("Navigation").open("TravelOptionsAndroid", {}), "travel options")}
           />

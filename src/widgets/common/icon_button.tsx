@@ -15,7 +15,10 @@ interface Props {
   pressed?: boolean;
   /** Small beside text instead of a 44 px square; it still answers in 44 x 44. */
   small?: boolean;
-  /** In an app bar: its label, or this shorter word, stands beside the icon where the bar is wide enough. */
+  /**
+   * In an app bar: its label, or this shorter word, stands beside the icon where the bar is wide enough. The label has
+   * the word in it, for who says aloud what they see.
+   */
   word?: boolean | string;
   className?: string;
   ref?: Ref<HTMLButtonElement>;

@@ -175,12 +175,12 @@ const ErrorButtons = ({ trade, site }: Props & { site: TradeSite }) => {
     <>
       <IconButton
         path={mdiInformationOutline}
-        label="What went wrong"
+        label="Details of what went wrong"
         word="Details"
         className="k-orange"
         onTap={explain}
       />
-      <IconButton path={mdiRefresh} label={`Ask ${site.name} again`} word="Try again" onTap={trade.askSite} />
+      <IconButton path={mdiRefresh} label={`Try again to ask ${site.name}`} word="Try again" onTap={trade.askSite} />
     </>
   );
 };
