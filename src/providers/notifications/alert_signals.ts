@@ -32,6 +32,8 @@ function showBriefly(one: ShownNotification) {
     title: `${title || "Zendra Kuvo"}\n`,
     text: toldBody(one),
     seconds: 6,
+    // As in the tray, a newer one takes the place of the last.
+    about: `notification ${purpose} ${id}`,
     action: payload ? { text: answerTo(one)?.title ?? "Open", run: open } : undefined,
   });
 }
