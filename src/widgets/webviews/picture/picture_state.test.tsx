@@ -1,13 +1,13 @@
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { createBrowserHand } from "../../../platform/browser_hand.ts";
-import type { PictureNews, PictureRequest } from "../../../platform/picture_wire.ts";
+import type { PictureRequest } from "../../../platform/picture_wire.ts";
 import { type Platform, setPlatform } from "../../../platform/platform.ts";
 import { PictureState } from "./picture_state.ts";
-import type { ToWorker } from "./picture_worker.ts";
+import type { FromWorker, ToWorker } from "./picture_worker.ts";
 
 const sent: PictureRequest[] = [];
 /** All places share the first one. */
-let worker: { onmessage?: (event: { data: { news: PictureNews } }) => void } | undefined;
+let worker: { onmessage?: (event: { data: FromWorker }) => void } | undefined;
 beforeEach(() => {
   sent.length = 0;
 });
@@ -17,7 +17,7 @@ function shownPage() {
   vi.stubGlobal(
     "Worker",
     class {
-      onmessage?: (event: { data: { news: PictureNews } }) => void;
+      onmessage?: (event: { data: FromWorker }) => void;
       constructor() {
         worker ??= this;
       }
@@ -101,4 +101,35 @@ test("a page gets sharp again when its window comes to a finer monitor, each tim
     queries.at(-1)!.dispatchEvent(new Event("change"));
   }
   expect(sent.map((request) => request.is === "show" && request.ratio)).toEqual([1, 2, 1.5]);
+});
+
+test("a press counts for no picture that a tool above it has just moved under the finger", () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  let resized: () => void = () => undefined;
+  vi.stubGlobal(
+    "ResizeObserver",
+    class {
+      constructor(tell: () => void) {
+        resized = tell;
+      }
+      observe() {}
+      disconnect() {}
+    },
+  );
+  const page = shownPage();
+  const [{ view }] = sent as [PictureRequest];
+  const drawn = { view, picture: 7, width: 400, height: 600, pageScale: 1, scrollX: 0, scrollY: 0 };
+  worker!.onmessage!({ data: { drawn } });
+  const pressedAfter = (ms: number, top: number) => {
+    page.getBoundingClientRect = () => new DOMRect(0, top, 400, 600);
+    resized();
+    vi.advanceTimersByTime(ms);
+    page.dispatchEvent(Object.assign(new Event("touchstart"), { changedTouches: [{ identifier: 1 }] }));
+    page.dispatchEvent(Object.assign(new Event("touchend"), { changedTouches: [{ identifier: 1 }] }));
+    return sent.at(-1)!.seen!.picture;
+  };
+  expect([pressedAfter(0, 50), pressedAfter(100, 94), pressedAfter(300, 50), pressedAfter(0, 50)]).toEqual([
+    7, 0, 7, 7,
+  ]);
 });

@@ -12,6 +12,7 @@ import type { HitResult } from "../../../platform/web_views.ts";
 import { isSentElsewhere, sentTo } from "../../../providers/web_view/web_view_controller.ts";
 import { readClipboard } from "../../../services/read_clipboard.ts";
 import { topLayer } from "../../../utils/back_gesture.ts";
+import { isOwnDoing } from "../../../utils/last_deed.ts";
 import { showBrowserToast } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { type Drawn, PicturePlace, type PlaceRequest } from "./picture_line.ts";
@@ -45,6 +46,8 @@ type PrivateFields =
   | "_coming"
   | "_pressedAt"
   | "_rolledAt"
+  | "_top"
+  | "_movedAt"
   | "_isHasty"
   | "_copied"
   | "_fingers"
@@ -59,6 +62,8 @@ const slop = 10;
 const copyMs = 3000;
 const secondTapMs = 600;
 const rollingMs = 200;
+/** So long before the finger comes down the player has aimed. */
+const aimMs = 250;
 /** How far a pull goes before letting go refreshes. */
 export const pullTrigger = 100;
 
@@ -92,6 +97,9 @@ export class PictureState {
   /** When the picture last showed another part of the page. */
   private _rolledAt = Number.NEGATIVE_INFINITY;
   private _isHasty = false;
+  /** Where it begins in the window, and when a tool above it last moved it by itself. */
+  private _top: number | undefined;
+  private _movedAt = Number.NEGATIVE_INFINITY;
   /** The player copies from the page, and this takes the text. */
   private _copied: ((text: string) => void) | null = null;
 
@@ -124,6 +132,8 @@ export class PictureState {
         _coming: false,
         _pressedAt: false,
         _rolledAt: false,
+        _top: false,
+        _movedAt: false,
         _isHasty: false,
         _copied: false,
         _fingers: false,
@@ -164,7 +174,10 @@ export class PictureState {
     listen("contextmenu", this._contextMenu);
     listen("keydown", this._keyDown, window);
 
-    const observer = new ResizeObserver(() => this._sendShow());
+    const observer = new ResizeObserver(() => {
+      this._followPlace();
+      this._sendShow();
+    });
     observer.observe(element);
     const detached = new AbortController();
     this._followRatio(detached.signal);
@@ -205,7 +218,8 @@ export class PictureState {
 
   send(request: PlaceRequest) {
     const { picture, document } = this._seen;
-    const seen = { picture: isSentElsewhere(this.options.id) ? 0 : picture, document };
+    const isOff = isSentElsewhere(this.options.id) || performance.now() - this._movedAt < aimMs;
+    const seen = { picture: isOff ? 0 : picture, document };
     this._place?.send(/^(show|hide)$/.test(request.is) ? request : { seen, ...request });
     if (request.is === "copy") unawaited(this._keep(this._selectedText()), "copy");
   }
@@ -244,6 +258,13 @@ export class PictureState {
     if (JSON.stringify(show) === this._sentShow) return;
     this._sentShow = JSON.stringify(show);
     this.send(show);
+  }
+
+  private _followPlace() {
+    const { top = 0, height = 0 } = this._element?.getBoundingClientRect() ?? {};
+    if (height === 0) return;
+    if (this._top !== undefined && this._top !== top && !isOwnDoing()) this._movedAt = performance.now();
+    this._top = top;
   }
 
   /** On another monitor it may keep its size, but not how sharp its pictures have to be. */
