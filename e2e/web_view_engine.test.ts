@@ -1207,6 +1207,14 @@ describe("on the screen", () => {
       );
       for (let time = 0; time < 5; time++) tap(30);
       await until(id, "pressed.length", 5);
+      // Nor is it another button for answering the finger.
+      await views.evaluate(
+        id,
+        `const [button] = document.querySelectorAll("button");
+         for (const moment of ["touchstart", "mousedown"]) button.addEventListener(moment, () => button.append(" " + moment))`,
+      );
+      tap(30);
+      await until(id, "pressed.length", 6);
 
       site.pages.set("/still", "<body style='margin:0' onclick='window.taps = 1'>the same");
       await views.load(id, "http://www.game.test/still");

@@ -199,11 +199,22 @@ export function steady({ tell, listen, onDocument }: Tools): Pick<InPage, "stead
     tell({ is: "missed" });
     stop(event);
   });
+  listen("pointerup", ({ pointerId }) => {
+    const press = presses.find(({ pointer }) => pointer === pointerId);
+    // What the page wrote there as an answer to the finger makes no other thing of it.
+    if (press) press.name = nameIn(press.control);
+  });
   for (const type of ["touchstart", "pointerup", "touchend", "mousedown", "mouseup"] as const) {
     listen(type, (event) => {
       if (event.isTrusted && presses[0]?.isSpoiled) stop(event);
     });
   }
+  /** What lay there before the page heard of the click and what leads to it. */
+  let clicked: { control: Element | null; name: string } | undefined;
+  listen("mousedown", (event) => {
+    const control = controlOf(event);
+    clicked = { control, name: nameIn(control) };
+  });
   listen("click", (event) => {
     const press = presses.find(({ pointer }) => pointer === (event as PointerEvent).pointerId);
     if (!event.isTrusted || !press) return;
@@ -211,7 +222,9 @@ export function steady({ tell, listen, onDocument }: Tools): Pick<InPage, "stead
     // A finger's click goes to whatever lies there by then. The page may have drawn the same thing anew.
     const control = controlOf(event);
     const hasMoved = control !== press.control && press.control?.isConnected !== false;
-    if (press.isSpoiled || (control && (hasMoved || nameIn(control) !== press.name))) stop(event);
+    const isByMouse = (event as PointerEvent).pointerType === "mouse";
+    const name = clicked?.control === control ? clicked?.name : nameIn(control);
+    if (press.isSpoiled || (control && (hasMoved || (!isByMouse && name !== press.name)))) stop(event);
   });
 
   return {
