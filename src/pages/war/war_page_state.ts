@@ -7,7 +7,7 @@ import { clock, ticker } from "../../utils/clock.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
-/** Who comes back within this time sees what they left. */
+/** Who comes back within this time sees what they left. So long it also rests after the game didn't tell all. */
 const freshSeconds = 30;
 /** Who watches the roster sees it change by itself. */
 const watchedSeconds = 60;
@@ -63,7 +63,8 @@ export class WarPageState {
     return ticker.every(1, this._look);
   }
   private _look() {
-    const isDue = this._age >= watchedSeconds && the("WarController").factions.length > 0;
+    const { factions, updates } = the("WarController");
+    const isDue = this._age >= (updates.problem ? freshSeconds : watchedSeconds) && factions.length > 0;
     if (isDue) unawaited(this._updateBeside(), "war roster");
   }
 

@@ -121,10 +121,10 @@ test("cards are alike whatever is known of the enemy, and tell their faction whe
   expect(card().queryByText("Fox & Thistle")).toBeNull();
 });
 
-test("a roster that the player watches follows the game each minute", async () => {
-  const asked = vi.spyOn(ApiCallsV1, "getFaction").mockResolvedValue(new ApiError());
-  for (const call of ["getAttacks", "getOwnProfileBasic"] as const)
-    vi.spyOn(ApiCallsV1, call).mockResolvedValue(new ApiError());
+test("a roster that the player watches follows the game each minute, and sooner when it didn't tell all", async () => {
+  const asked = vi.spyOn(ApiCallsV1, "getFaction").mockResolvedValue(war.factions[0]!);
+  vi.spyOn(ApiCallsV1, "getAttacks").mockResolvedValue(new ApiError());
+  vi.spyOn(ApiCallsV1, "getOwnProfileBasic").mockResolvedValue({ status: { state: "Okay" } } as never);
   const page = new WarPageState();
   const leave = page.follow();
   const after = async (seconds: number) => {
@@ -136,8 +136,10 @@ test("a roster that the player watches follows the game each minute", async () =
   expect([await after(0), await after(59), await after(1)]).toEqual([1, 1, 2]);
   // The game's first answer may set the clock right.
   expect([await after(-3600), await after(59), await after(1)]).toEqual([3, 3, 4]);
+  asked.mockResolvedValueOnce(new ApiError());
+  expect([await after(60), await after(29), await after(1), await after(30)]).toEqual([5, 5, 6, 6]);
   leave();
-  expect(await after(60)).toBe(4);
+  expect(await after(60)).toBe(6);
 });
 
 test("who has just come to prefer battle scores sees them when they come back to the roster", async () => {
