@@ -61,20 +61,34 @@ export function steady({ tell, listen, onDocument }: Tools): Pick<InPage, "stead
       rows.set(row, text);
       return text;
     };
-    for (const element of document.querySelectorAll(pressable)) {
-      if (things.length === mostThings) break;
-      const { left, top, right, bottom } = element.getBoundingClientRect();
-      if (right - left < 1 || bottom - top < 1 || bottom < 0 || right < 0 || top > innerHeight || left > innerWidth)
-        continue;
+    const add = (element: Element, { left, top, right, bottom }: DOMRect) => {
       const middle = [
         (Math.max(left, 0) + Math.min(right, innerWidth)) / 2,
         (Math.max(top, 0) + Math.min(bottom, innerHeight)) / 2,
       ] as const;
       const hit = document.elementFromPoint(...middle);
       // Something else lies over it.
-      if (hit && !element.contains(hit) && !hit.contains(element)) continue;
+      if (hit && !element.contains(hit) && !hit.contains(element)) return;
       things.push({ left, top, right, bottom, is: `${element.localName} ${nameOf(element)} in ${rowOf(element)}` });
-    }
+    };
+    const gather = (parent: Element) => {
+      let left: Element | undefined;
+      for (const element of parent.children) {
+        if (things.length === mostThings) return;
+        const box = element.getBoundingClientRect();
+        const isEmpty = box.width < 1 || box.height < 1;
+        const isOff = box.bottom < 0 || box.right < 0 || box.top > innerHeight || box.left > innerWidth;
+        // Long lists are mostly out of sight. What hangs out of such a part may still be seen.
+        const isLikeLast = left?.className === element.className && left?.localName === element.localName;
+        if (isOff && !isEmpty && (isLikeLast || element.scrollHeight <= element.clientHeight)) {
+          left = element;
+          continue;
+        }
+        if (!isOff && !isEmpty && element.matches(pressable)) add(element, box);
+        gather(element);
+      }
+    };
+    if (document.body) gather(document.body);
     const whole = JSON.stringify([x, y, scale, things]);
     return { at: Date.now(), view: { x, y, scale }, things, whole };
   };
