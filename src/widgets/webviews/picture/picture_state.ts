@@ -213,7 +213,8 @@ export class PictureState {
   /** Whom or what is coming. */
   get comes(): string | null {
     const url = sentTo(this.options.id);
-    return url && (this.options.nameOf?.(url) ?? url.replace(/^https?:\/\/(www\.)?/, ""));
+    // What stands behind the path may log the player in, and isn't for everybody's eyes.
+    return url && (this.options.nameOf?.(url) ?? url.replace(/^https?:\/\/(www\.)?|[?#].*$/g, ""));
   }
 
   send(request: PlaceRequest) {
