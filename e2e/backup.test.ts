@@ -64,6 +64,8 @@ test("a player saves a backup, loses everything and has it back from the file", 
   await second.page.getByText("Invalid key or corrupt file").waitFor();
   await restore("umbrella-42");
   await second.page.getByText(/^Identified \d+ saved preferences/).waitFor();
+  // A second tap right after the first "OK" would be no answer to this.
+  await second.page.waitForTimeout(300);
   await button(second.page, "OK").click();
   await second.page.getByText("Settings restored").waitFor();
   await second.page.getByText("ZENDRA API USER LOADED").waitFor();

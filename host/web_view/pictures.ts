@@ -207,9 +207,9 @@ class PictureLine {
     const answer = await inTime(page.inWorld("steadySince", [x, y]), judgeMs, late).catch(() => undefined);
     if (!isSeen()) return "missed";
     if (!answer) return "counts";
-    if (answer.rolls) return "rolls";
     const isShown = answer.since <= Math.max(shown.at - packMs, (shown.until ?? Date.now()) - drawMs);
-    return isShown ? "counts" : "missed";
+    if (isShown) return "counts";
+    return answer.rolls ? "rolls" : "missed";
   }
 
   private _tell(news: PictureNews) {

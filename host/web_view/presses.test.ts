@@ -44,7 +44,7 @@ test("a press waits until it is judged, and what is typed after it waits for it;
   // It stops the page, and taps nothing.
   finger(0);
   await later();
-  expect(done.splice(0)).toEqual(["start", "cancel"]);
+  expect(done.splice(0)).toEqual(["start", "cancel", "missed"]);
   finger(0, 40);
   await later();
   expect(done.splice(0)).toEqual(["start", "move", "end"]);

@@ -81,6 +81,7 @@ export class Presses {
       const { verdict, held, far, isOver } = press;
       if (far > slop || (verdict !== undefined && verdict !== "missed")) {
         for (const one of held.splice(0)) typeof one === "function" ? one() : this._play(this._asMeant(one, press));
+        if (isOver && verdict === "rolls" && far < surelyNoTap) this._missed();
       } else if (verdict === "missed") {
         // It may still turn out to scroll.
         press.held = held.filter((one) => typeof one !== "function");

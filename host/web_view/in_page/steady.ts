@@ -47,6 +47,14 @@ export function steady({ tell, listen, onDocument }: Tools): Pick<InPage, "stead
     return textOf(element).trim() || said || seen || "";
   };
 
+  let isDirty = false;
+  /** When anything last did: it is looked at a little later. */
+  let changedAt = Date.now();
+  const change = () => {
+    isDirty = true;
+    changedAt = Date.now();
+  };
+
   const see = (): Look => {
     const { offsetLeft: x, offsetTop: y, scale } = window.visualViewport!;
     const things: Look["things"] = [];
@@ -90,11 +98,10 @@ export function steady({ tell, listen, onDocument }: Tools): Pick<InPage, "stead
     };
     if (document.body) gather(document.body);
     const whole = JSON.stringify([x, y, scale, things]);
-    return { at: Date.now(), view: { x, y, scale }, things, whole };
+    return { at: isDirty ? changedAt : Date.now(), view: { x, y, scale }, things, whole };
   };
 
   let tookMs = 0;
-  let isDirty = false;
   const look = () => {
     const started = performance.now();
     const seen = see();
@@ -106,8 +113,7 @@ export function steady({ tell, listen, onDocument }: Tools): Pick<InPage, "stead
     looks = [...looks.slice(Math.max(old, 0)), seen];
   };
   let isDue = false;
-  const lookSoon = () => {
-    isDirty = true;
+  const plan = () => {
     if (isDue || paintedAt === undefined) return;
     isDue = true;
     // After the page has drawn itself nothing needs to be measured anew.
@@ -117,7 +123,7 @@ export function steady({ tell, listen, onDocument }: Tools): Pick<InPage, "stead
         setTimeout(
           () => {
             isDue = false;
-            if (isDirty) lookSoon();
+            if (isDirty) plan();
           },
           Math.max(restMs, Math.min(tookMs * 10, mostRestMs)),
         );
@@ -125,10 +131,15 @@ export function steady({ tell, listen, onDocument }: Tools): Pick<InPage, "stead
     );
   };
 
+  const lookSoon = () => {
+    change();
+    plan();
+  };
+
   let scrolledAt = Number.NEGATIVE_INFINITY;
   listen("scroll", () => {
     scrolledAt = performance.now();
-    isDirty = true;
+    change();
   });
   listen("scrollend", () => {
     scrolledAt = Number.NEGATIVE_INFINITY;
@@ -244,7 +255,7 @@ export function steady({ tell, listen, onDocument }: Tools): Pick<InPage, "stead
   return {
     steadySince(x, y) {
       const rolls = performance.now() - scrolledAt < rollingMs;
-      if (paintedAt === undefined || rolls) return { since: Date.now(), rolls };
+      if (paintedAt === undefined) return { since: Date.now(), rolls };
       const hadNews = isDirty;
       const before = looks.at(-1);
       look();

@@ -304,6 +304,7 @@ export class PictureState {
 
   /** Nobody needs to hear it who taps twice, stops a rolling page, or sees that something comes. */
   private _missed() {
+    this._typing?.missed();
     if (this._isHasty || this.isLeft || !this.drawnOnce) return;
     showBrowserToast({ text: "The page has just changed there. Try again", seconds: 2 });
   }

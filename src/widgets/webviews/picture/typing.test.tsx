@@ -93,6 +93,23 @@ test("a word that still changes stays in its field and comes once, also when the
   expect(sent[2]).toMatchObject({ is: "insert", text: "secret" });
 });
 
+test("after a tap on a field that didn't count, nothing is written into the one before", () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const sent: PlaceRequest[] = [];
+  const typing = new Typing(document.body, (request) => sent.push(request));
+  onTestFinished(() => typing.dispose());
+  typing.takeKeys();
+  typing.follow({ ...kind, ...place, focus: 1, value: "Mara", start: 4, end: 4, maxLength: null, readOnly: false });
+  const next = { ...place, y: 80 };
+  typing.openFor({ ...kind, ...next, fixed: false }, next);
+  const ours = document.activeElement as HTMLTextAreaElement;
+  ours.value = "Hello";
+  typing.missed();
+  vi.advanceTimersByTime(10_000);
+  expect([sent, document.activeElement === ours, ours.value]).toEqual([[], false, "Mara"]);
+});
+
 test("what a page selects as it opens a filled field gives way to the first letter", () => {
   const there = { focus: 1, value: "100", start: 0, end: 3, maxLength: null, readOnly: false };
   for (const isTapped of [false, true]) {

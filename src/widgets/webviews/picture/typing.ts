@@ -177,6 +177,16 @@ export class Typing {
     this._input.focus({ preventScroll: true });
   }
 
+  /** The tap didn't count: what was typed since must not go to the field before. */
+  missed() {
+    if (!this._opening) return;
+    window.clearTimeout(this._opening);
+    this._opening = 0;
+    this._waiting = [];
+    this._input.blur();
+    this._adopt(this._field?.value ?? "", this._field?.start ?? 0, this._field?.end ?? 0);
+  }
+
   private _isTapped(place: Rect) {
     return this._tapped !== null && isSamePlace(this._tapped, place);
   }
