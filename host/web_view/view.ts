@@ -1,5 +1,5 @@
 import { PlatformError } from "../../src/platform/platform_error.ts";
-import type { HitResult, NewView, PageScript, StorageItem, ViewSettings } from "../../src/platform/web_views.ts";
+import type { NewView, PageScript, StorageItem, ViewSettings } from "../../src/platform/web_views.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import { gone, type Page } from "./page.ts";
 import type { Requests } from "./requests.ts";
@@ -118,11 +118,6 @@ export class View {
     // Scripts don't answer now, but a copy of the page can be had.
     const { data } = await page.session.send("Page.captureSnapshot", { format: "mhtml" });
     return htmlOf(data);
-  }
-
-  async hitTest(x: number, y: number): Promise<HitResult> {
-    const page = this.live;
-    return page.isMoving ? page.pressed : ((await page.inWorld("hitAt", [x, y])) ?? page.pressed);
   }
 
   async setSettings(settings: Partial<ViewSettings>) {

@@ -49,7 +49,6 @@ export function createWebViews(context: HostContext): WebViews {
     setSettings: async (id, settings) => view(id).setSettings(settings),
     scroll: async (id) => (await page(id).evaluate("({ x: scrollX, y: scrollY })")) as { x: number; y: number },
     scrollTo: async (id, x, y) => void (await page(id).evaluate(`scrollTo(${Number(x)}, ${Number(y)})`)),
-    hitTest: async (id, x, y) => view(id).hitTest(x, y),
     async findAll(id, text) {
       const shown = page(id);
       await shown.insist("FindInPage.findFirst", { query: text });

@@ -115,7 +115,7 @@ export interface WebViews {
   /**
    * Runs the source in the main frame; gives what JSON can hold of its value, else null. What it throws goes to the page's
    * console. While a move of the page is being decided on or under way it waits and then runs in the new document: what
-   * answers "webView.navigate" must not await it. `html` and `hitTest` answer at once even then.
+   * answers "webView.navigate" must not await it. `html` answers at once even then.
    */
   evaluate(view: string, source: string): Promise<unknown>;
   /** Runs it as the body of an async function with these arguments and awaits the result. */
@@ -131,7 +131,6 @@ export interface WebViews {
   setSettings(view: string, settings: Partial<ViewSettings>): Promise<void>;
   scroll(view: string): Promise<{ x: number; y: number }>;
   scrollTo(view: string, x: number, y: number): Promise<void>;
-  hitTest(view: string, x: number, y: number): Promise<HitResult>;
   /** False: the page doesn't have it. */
   findAll(view: string, text: string): Promise<boolean>;
   findNext(view: string, forward: boolean): Promise<void>;
