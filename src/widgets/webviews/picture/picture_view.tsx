@@ -49,12 +49,24 @@ export const PictureView = observer((props: Props) => {
   );
 });
 
-/** Over a page that the app leaves. A quick one is there before this can be seen. */
-const Left = ({ comes }: { comes: string | null }) => (
-  <div className="k-left">
-    <Loading text={comes ? `Loading ${comes}...` : undefined} />
-  </div>
-);
+/** So long a page may take to come before the one that is left is covered. */
+const quickMs = 200;
+
+/** Over a page that the app leaves. */
+function Left({ comes }: { comes: string | null }) {
+  const [isLate, setLate] = useState(false);
+  useEffect(() => {
+    const timer = setTimeout(setLate, quickMs, true);
+    return () => clearTimeout(timer);
+  }, []);
+  // Unseen, too, it would have the whole picture drawn anew with each step of its bar.
+  if (!isLate) return null;
+  return (
+    <div className="k-left">
+      <Loading text={comes ? `Loading ${comes}...` : undefined} />
+    </div>
+  );
+}
 
 function Pull({ distance }: { distance: number }) {
   const part = Math.min(distance / pullTrigger, 1);
