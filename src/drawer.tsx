@@ -12,7 +12,7 @@ import { FaultDialog, FaultNote, FaultPage } from "./widgets/common/faults.tsx";
 import { Guard } from "./widgets/common/guard.tsx";
 import { loadedView } from "./widgets/common/loaded_view.tsx";
 import { pageComponent } from "./widgets/common/open_pages.tsx";
-import { Loading } from "./widgets/common/states.tsx";
+import { PageComes } from "./widgets/common/states.tsx";
 import { takeKeyboard } from "./widgets/common/take_keyboard.ts";
 import { DrawerMenu } from "./widgets/drawer/drawer_menu.tsx";
 
@@ -53,13 +53,7 @@ export const DrawerPage = observer(() => {
     if (!docked) takeKeyboard(front.current);
   }, [shell.section]);
 
-  if (!shell.isLoaded) {
-    return (
-      <div className="k-page k-late">
-        <Loading />
-      </div>
-    );
-  }
+  if (!shell.isLoaded) return <PageComes />;
   const menu = (
     <Guard name="menu" fallback={(fault) => <FaultNote fault={fault} />}>
       <DrawerMenu />

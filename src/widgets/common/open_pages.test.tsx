@@ -23,6 +23,27 @@ test("after a fresh start a page's name leads to what is registered now, and to 
   }
 });
 
+test.each(["section:about", "AlternativeKeysPage"] as const)(
+  "%s says that it loads until its file is there",
+  async (name) => {
+    clearRegistry();
+    let come = () => {};
+    const file = new Promise<void>((done) => {
+      come = done;
+    });
+    registerPage(name, async () => {
+      await file;
+      return { default: () => <p>The page</p> };
+    });
+    const View = pageComponent(name)!;
+    render(<View />);
+    screen.getByText("Loading...");
+    come();
+    await screen.findByText("The page");
+    expect(screen.queryByText("Loading...")).toBeNull();
+  },
+);
+
 test("the keyboard goes into a page that opens and back to where it was, unless it is needed elsewhere", async () => {
   clearRegistry();
   registerPage("AlternativeKeysPage", async () => ({ default: () => <p>The page</p> }));

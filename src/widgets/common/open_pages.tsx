@@ -9,6 +9,7 @@ import { FaultDialog, FaultPage } from "./faults.tsx";
 import { Guard } from "./guard.tsx";
 import { loadedView } from "./loaded_view.tsx";
 import { OpenPageContext } from "./open_page.ts";
+import { PageComes } from "./states.tsx";
 import { takeKeyboard } from "./take_keyboard.ts";
 
 type Page = ComponentType<object>;
@@ -16,13 +17,23 @@ type Page = ComponentType<object>;
 /** By what loads them: a name that is registered anew has another view. */
 const loaded = new WeakMap<object, Page>();
 
+/** What the player came from is still in sight. */
+const layerComes = (
+  <div className="k-late">
+    <p className="k-lost" role="status">
+      Loading...
+    </p>
+  </div>
+);
+
 /** The registered page's component; its file loads when it is first shown. */
 export function pageComponent(name: string): Page | undefined {
   const load = loadPage(name);
   if (!load) return undefined;
   const known = loaded.get(load);
   if (known) return known;
-  const page = loadedView(load as () => Promise<{ default: Page }>);
+  const waiting = name.startsWith("section:") ? <PageComes /> : layerComes;
+  const page = loadedView(load as () => Promise<{ default: Page }>, waiting);
   loaded.set(load, page);
   return page;
 }

@@ -16,6 +16,15 @@ export function Loading({ text = "Loading..." }: { text?: string }) {
   );
 }
 
+/** In place of a page whose own file is still on its way: on a slow line the first tap on something needs its sign, too. */
+export function PageComes() {
+  return (
+    <div className="k-page k-late">
+      <Loading />
+    </div>
+  );
+}
+
 /** Grey bars where a card's content will stand. */
 export function Ghost({ rows = 3 }: { rows?: number }) {
   return (
