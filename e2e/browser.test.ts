@@ -1,4 +1,5 @@
 import { readdirSync, readFileSync } from "node:fs";
+import type { Locator } from "playwright-core";
 import { expect, inject, onTestFinished, test } from "vitest";
 import { phone } from "./app.ts";
 import { Player } from "./player.ts";
@@ -196,6 +197,36 @@ test("a player writes a message with accents and an input method, also zoomed in
       return width();
     })
     .toBe(before);
+});
+
+test("a player copies a part of what they write, pastes it and writes on", async () => {
+  const player = await play();
+  const { page, fingers, twin } = player;
+  const middle = async (element: Locator) => {
+    const { x, y, width, height } = (await element.boundingBox())!;
+    return { x: x + width / 2, y: y + height / 2 };
+  };
+  const tapMenu = async (name: string) => fingers.tap(await middle(player.button(name)));
+  await player.goTo("Messages");
+  await twin.page.goto(`${twin.site}/messages.php`);
+  await player.write("textarea", "gulls steal hats");
+  const { x, y, width } = (await twin.page.locator("textarea").boundingBox())!;
+  const line = { x: twin.corner.x + x + 12, y: twin.corner.y + y + 18 };
+  await fingers.hold(line);
+  const end = await middle(page.locator(".k-edge.end"));
+  await fingers.swipe(end, { x: line.x + width - 40, y: line.y + 24 });
+  // The menu still follows what is selected, and nobody taps it on its way.
+  await page.waitForTimeout(500);
+  await tapMenu("Copy");
+  await page.getByText("Copied!").waitFor();
+  expect(await page.evaluate(() => navigator.clipboard.readText())).toBe("gulls steal hats");
+
+  await tapMenu("Paste");
+  await expect.poll(() => page.locator(".k-selection").count()).toBe(0);
+  // The keyboard on the screen is still open.
+  expect(await page.locator(".k-web:visible .k-picture textarea:focus").count()).toBe(1);
+  await page.keyboard.type("!");
+  await expect.poll(() => player.typed).toBe("gulls steal hats!");
 });
 
 test("tabs are locked, moved, doubled, closed and wiped by touch", async () => {

@@ -99,6 +99,39 @@ export function touch(tools: Tools): Pick<
   /** A finger rested on this field, where no selection is told of: something may be pasted until it is changed or left. */
   let held: { field: HTMLElement; text: string | null; isEmpty: boolean } | undefined;
   const textIn = (field: HTMLElement) => (isTextField(field) ? field.value : field.textContent);
+  type TextField = HTMLInputElement | HTMLTextAreaElement;
+  /** What lies before this place of a field; at its edge where the finger has left it. */
+  const letterAt = (field: TextField, x: number, y: number): number | null => {
+    const { left, top, right, bottom } = field.getBoundingClientRect();
+    const inside = (at: number, from: number, to: number) => Math.min(Math.max(at, from + 4), to - 4);
+    const caret = document.caretPositionFromPoint(inside(x, left, right), inside(y, top, bottom));
+    return caret?.offsetNode === field ? caret.offset : null;
+  };
+  /** The first whole number for which this holds, if it holds for all after it. */
+  const firstOf = (from: number, to: number, holds: (at: number) => boolean) => {
+    let [low, high] = [Math.floor(from), Math.ceil(to)];
+    while (low < high) {
+      const middle = Math.floor((low + high) / 2);
+      if (holds(middle)) high = middle;
+      else low = middle + 1;
+    }
+    return low;
+  };
+  /** A field doesn't say where its letters are, only which one is at a place. The menu stays above the whole field. */
+  const edgeIn = (field: TextField, edge: "start" | "end") => {
+    const { left, top, right, bottom } = field.getBoundingClientRect();
+    const { paddingLeft, paddingTop, lineHeight, fontSize } = getComputedStyle(field);
+    const letter = (edge === "start" ? field.selectionStart : field.selectionEnd) ?? 0;
+    // The end of a line is also the beginning of the next one.
+    const last = edge === "start" ? letter + 1 : letter;
+    const line = firstOf(top, bottom, (y) => (letterAt(field, right, y) ?? 0) >= last);
+    const high = Number.parseFloat(lineHeight) || Number.parseFloat(fontSize) * 1.2;
+    const textTop = Math.max(line, top + field.clientTop + Number.parseFloat(paddingTop));
+    const below = field.localName === "input" ? bottom : Math.min(textTop + high, bottom);
+    const x = firstOf(left, right, (at) => (letterAt(field, at, below - high / 2) ?? 0) >= letter);
+    const textLeft = Math.max(x, left + field.clientLeft + Number.parseFloat(paddingLeft));
+    return placeOf({ left: textLeft, top, width: 0, height: below - top });
+  };
   const teller = tools.teller();
   const tellSelection = () => {
     if (!byTouch) return;
@@ -106,10 +139,12 @@ export function touch(tools: Tools): Pick<
     const field = focused();
     const offer = field && held?.field === field && held.text === textIn(field) ? held : null;
     if (field && (offer || (isTextField(field) && field.selectionStart !== field.selectionEnd))) {
-      // A field doesn't say where its characters are.
-      const { x, y, width, height } = placeOf(field.getBoundingClientRect());
-      const [start, end] = [x, x + width].map((edge) => ({ x: edge, y, width: 0, height }));
       const isEmpty = offer?.isEmpty === true;
+      const { x, y, width, height } = placeOf(field.getBoundingClientRect());
+      const [start, end] =
+        isTextField(field) && !isEmpty && field.selectionStart !== null
+          ? [edgeIn(field, "start"), edgeIn(field, "end")]
+          : [x, x + width].map((edge) => ({ x: edge, y, width: 0, height }));
       teller.tell({ is: "selection", selection: { start: start!, end: end!, editable: true, isEmpty } });
       return;
     }
@@ -206,9 +241,19 @@ export function touch(tools: Tools): Pick<
       return { hit, editable, takes };
     },
     selectTo(edge, x, y) {
+      const field = focused();
+      if (isTextField(field)) {
+        const letter = letterAt(field, ...pointAt(x, y));
+        const { selectionStart: first, selectionEnd: last } = field;
+        if (letter === null || first === null || last === null) return;
+        // One letter stays: without any there would be no handles.
+        if (edge === "start") field.setSelectionRange(Math.min(letter, last - 1), last);
+        else field.setSelectionRange(first, Math.max(letter, first + 1));
+        return;
+      }
       const selection = document.getSelection();
       const caret = document.caretPositionFromPoint(...pointAt(x, y));
-      if (!selection || selection.rangeCount === 0 || !caret || isTextField(focused())) return;
+      if (!selection || selection.rangeCount === 0 || !caret) return;
       const { startContainer, startOffset, endContainer, endOffset } = selection.getRangeAt(0);
       if (edge === "start") selection.setBaseAndExtent(endContainer, endOffset, caret.offsetNode, caret.offset);
       else selection.setBaseAndExtent(startContainer, startOffset, caret.offsetNode, caret.offset);

@@ -378,6 +378,8 @@ export class PictureState {
   }
 
   private _touchStart(event: TouchEvent) {
+    // The browser would take a quick one for the start of a glide, and the next tap only for its end.
+    if (event.target instanceof Element && event.target.matches(".k-edge")) event.preventDefault();
     if (!this._isOnPage(event)) return;
     // Without this the browser would scroll the app and send the same touch again as a mouse.
     event.preventDefault();

@@ -1,6 +1,6 @@
 import { mdiRefresh } from "@mdi/js";
 import { observer } from "mobx-react-lite";
-import { type PointerEvent, useEffect, useRef, useState } from "react";
+import { type MouseEvent, type PointerEvent, useEffect, useRef, useState } from "react";
 import type { HitResult } from "../../../platform/web_views.ts";
 import { Icon } from "../../common/icon.tsx";
 import { Loading } from "../../common/states.tsx";
@@ -80,6 +80,9 @@ function Pull({ distance }: { distance: number }) {
   );
 }
 
+/** Else the keyboard on the screen would close with each tap on the menu, and what is typed next go elsewhere. */
+const keepFocus = (event: MouseEvent) => event.preventDefault();
+
 /** Two handles and what to do with the text between them. */
 const Selection = observer(({ state, picture }: { state: PictureState; picture: HTMLElement }) => {
   const { selection, send } = state;
@@ -107,7 +110,7 @@ const Selection = observer(({ state, picture }: { state: PictureState; picture: 
           <span className="k-edge end" style={{ left: end.x, top: end.y + end.height }} {...drag("end")} />
         </>
       )}
-      <div className="k-selection" style={menuPlace(selection, room)}>
+      <div role="group" className="k-selection" style={menuPlace(selection, room)} onMouseDown={keepFocus}>
         {editable && !isEmpty && (
           <button type="button" className="k-tap" onClick={() => send({ is: "copy", cut: true })}>
             Cut
