@@ -9,6 +9,7 @@ import { backToTradeModule } from "./back_to_trade.ts";
 import { followBars } from "./bars_redirect.ts";
 import { oldLoaderModule } from "./old_loader.ts";
 import { runHere, testPage } from "./testing.ts";
+import { centerFields } from "./text_fields.ts";
 import { whileOn } from "./while_on.ts";
 
 let platform: TestPlatform;
@@ -115,6 +116,23 @@ test("abroad, only a finger or the Tab key brings the cursor into an amount", ()
   amount!.focus();
   expect(document.activeElement).toBe(amount);
   on.abort();
+});
+
+test("only a field that is still being written into moves to the middle", () => {
+  vi.useFakeTimers();
+  document.body.innerHTML = `<input id="left"><input id="kept">`;
+  const moved: string[] = [];
+  const on = new AbortController();
+  centerFields(on.signal);
+  for (const field of document.querySelectorAll("input")) {
+    field.scrollIntoView = () => void moved.push(field.id);
+    field.focus();
+    if (field.id === "left") field.blur();
+    vi.advanceTimersByTime(1000);
+  }
+  expect(moved).toEqual(["kept"]);
+  on.abort();
+  vi.useRealTimers();
 });
 
 test("the server's newer script takes the place of the app's, and learns when it is switched off", async () => {

@@ -2,6 +2,19 @@ import { the } from "../../../config/registry.ts";
 import { withKit } from "./page_kit.ts";
 import { whileOn } from "./while_on.ts";
 
+/** Runs in the page. */
+export function centerFields(signal: AbortSignal) {
+  const center = ({ target }: Event) => {
+    const field = target as HTMLElement;
+    if (field.tagName !== "INPUT" || String(field.className).includes("checkbox")) return;
+    // Where the cursor has left again the page stays as it is: a finger may be on its way to a button.
+    const show = () =>
+      field === document.activeElement && field.scrollIntoView({ behavior: "smooth", block: "center" });
+    setTimeout(show, 300);
+  };
+  document.addEventListener("focusin", center, { signal });
+}
+
 /** A field that is being edited moves to the middle, away from the keyboard. */
 export const centerFieldsModule = whileOn({
   name: "centerFields",
@@ -11,14 +24,7 @@ export const centerFieldsModule = whileOn({
       the("SettingsProvider");
     return on && allowed ? [] : null;
   },
-  run: (signal) => {
-    const center = ({ target }: Event) => {
-      const field = target as HTMLElement;
-      if (field.tagName !== "INPUT" || String(field.className).includes("checkbox")) return;
-      setTimeout(() => field.scrollIntoView({ behavior: "smooth", block: "center" }), 300);
-    };
-    document.addEventListener("focusin", center, { signal });
-  },
+  run: centerFields,
 });
 
 /** Short pages get room below, so that the keyboard can't cover their last fields. */
