@@ -143,12 +143,26 @@ function whereUnsent(): "in sight" | "out of sight" | null {
   return all.some((field) => field.checkVisibility()) ? "in sight" : "out of sight";
 }
 
+/** What the player was writing in the game's page, which ended with its host: the field that takes their keys has it. */
+const lostDrafts = () =>
+  [...document.querySelectorAll<HTMLTextAreaElement>("textarea[data-draft]")]
+    .map(({ value }) => value)
+    .filter((text) => text.trim() !== "");
+
 /** The page belongs to a host that is gone, and has to load anew. What the player is writing would be lost with it. */
 function Restarted() {
+  const [drafts] = useState(lostDrafts);
   const unsent = useOnClock(whereUnsent);
   useEffect(() => {
-    if (!unsent) loadAnew();
-  }, [unsent]);
+    if (!unsent && drafts.length === 0) loadAnew();
+  }, [unsent, drafts]);
+  if (!unsent && drafts.length > 0) {
+    return (
+      <TakeAlong title="The game's page has closed" texts={drafts}>
+        The app was started anew on your computer, and has to load anew here. Copy what you were writing:
+      </TakeAlong>
+    );
+  }
   if (unsent === "out of sight") {
     return (
       // Away from both places of the bar, whose buttons lead to that page.
@@ -185,17 +199,25 @@ function Overtaken() {
   }, [texts]);
   return (
     texts.length > 0 && (
-      <Cover>
-        <h1>Not stored yet</h1>
-        <p>The app was in use elsewhere meanwhile, and has to load anew here. Copy what you were writing:</p>
-        {texts.map((text) => (
-          <textarea key={text} readOnly rows={4} value={text} />
-        ))}
-        <button type="button" onClick={loadAnew}>
-          Load the app anew
-        </button>
-      </Cover>
+      <TakeAlong title="Not stored yet" texts={texts}>
+        The app was in use elsewhere meanwhile, and has to load anew here. Copy what you were writing:
+      </TakeAlong>
     )
+  );
+}
+
+function TakeAlong({ title, texts, children }: { title: string; texts: string[]; children: ReactNode }) {
+  return (
+    <Cover>
+      <h1>{title}</h1>
+      <p>{children}</p>
+      {texts.map((text) => (
+        <textarea key={text} readOnly rows={4} value={text} />
+      ))}
+      <button type="button" onClick={loadAnew}>
+        Load the app anew
+      </button>
+    </Cover>
   );
 }
 

@@ -23,26 +23,32 @@ test("after a fresh start a page's name leads to what is registered now, and to 
   }
 });
 
-test.each(["section:about", "AlternativeKeysPage"] as const)(
-  "%s says that it loads until its file is there",
-  async (name) => {
-    clearRegistry();
-    let come = () => {};
-    const file = new Promise<void>((done) => {
-      come = done;
-    });
+test("a section, and a page over it, say that they load until their files are there", async () => {
+  clearRegistry();
+  let come = () => {};
+  const files = new Promise<void>((done) => {
+    come = done;
+  });
+  for (const name of ["section:about", "AlternativeKeysPage"] as const) {
     registerPage(name, async () => {
-      await file;
+      await files;
       return { default: () => <p>The page</p> };
     });
-    const View = pageComponent(name)!;
-    render(<View />);
-    screen.getByText("Loading...");
-    come();
-    await screen.findByText("The page");
-    expect(screen.queryByText("Loading...")).toBeNull();
-  },
-);
+  }
+  const navigation = register("Navigation", new Navigation());
+  const Section = pageComponent("section:about")!;
+  render(
+    <>
+      <Section />
+      <OpenPages />
+    </>,
+  );
+  act(() => void navigation.open("AlternativeKeysPage", {}));
+  expect(screen.getAllByText("Loading...")).toHaveLength(2);
+  come();
+  expect(await screen.findAllByText("The page")).toHaveLength(2);
+  expect(screen.queryByText("Loading...")).toBeNull();
+});
 
 test("the keyboard goes into a page that opens and back to where it was, unless it is needed elsewhere", async () => {
   clearRegistry();

@@ -27,12 +27,11 @@ const layerComes = (
 );
 
 /** The registered page's component; its file loads when it is first shown. */
-export function pageComponent(name: string): Page | undefined {
+export function pageComponent(name: string, waiting = <PageComes />): Page | undefined {
   const load = loadPage(name);
   if (!load) return undefined;
   const known = loaded.get(load);
   if (known) return known;
-  const waiting = name.startsWith("section:") ? <PageComes /> : layerComes;
   const page = loadedView(load as () => Promise<{ default: Page }>, waiting);
   loaded.set(load, page);
   return page;
@@ -111,7 +110,7 @@ interface OneProps {
 
 /** What a page was opened with may go on changing. */
 const One = observer(({ page, close, isDialog }: OneProps) => {
-  const View = pageComponent(page.name);
+  const View = pageComponent(page.name, layerComes);
   const handle = useMemo(
     () => ({ id: page.id, close: (result?: unknown) => close(page.id, result) }),
     [page.id, close],

@@ -293,6 +293,8 @@ export class Typing {
     next.enterKeyHint = kind.enterHint || (kind.type === "search" ? "search" : "");
     next.autocapitalize =
       kind.autocapitalize || (kind.type === "textarea" || kind.type === "content" ? "sentences" : "off");
+    // Should the page end with its host, the player can still take it from here.
+    next.toggleAttribute("data-draft", kind.type === "textarea" || kind.type === "content");
     // Phones would only know by our field's own type, and ours takes any text.
     next.setAttribute("autocorrect", kind.autocorrects ? "on" : "off");
     const height = `min(${Math.max(place.height, 1)}px, 100%)`;
