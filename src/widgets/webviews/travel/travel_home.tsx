@@ -7,6 +7,7 @@ import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { IconButton } from "../../common/icon_button.tsx";
 import type { PageModule, ToolPage } from "../page/page_module.ts";
+import { runNow } from "../page/run_now.ts";
 import { readTravelPlace } from "./travel_place.ts";
 
 const armedMs = 3000;
@@ -41,7 +42,7 @@ export function travelHomeModule(page: ToolPage): PageModule {
   const tap = () => {
     const isMeant = home.isArmed;
     arm(!isMeant);
-    if (isMeant) unawaited(page.runScript(pageScript(flyHome)), "flight home");
+    if (isMeant) unawaited(runNow(page, pageScript(flyHome)), "flight home");
     else closeHint = showBrowserToast({ text: "Tap again to travel back!", color: toastColors.orange, seconds: null });
   };
   const Icon = observer(

@@ -9,6 +9,7 @@ import { unawaited } from "../../../../utils/unawaited.ts";
 import { Icon } from "../../../common/icon.tsx";
 import { IconButton } from "../../../common/icon_button.tsx";
 import type { PageModule, ToolPage } from "../../page/page_module.ts";
+import { runNow } from "../../page/run_now.ts";
 import { Chip } from "../chip.tsx";
 import { commitCrime } from "./commit_crime.ts";
 import { quickCrimes } from "./quick_crimes.ts";
@@ -51,8 +52,8 @@ function CrimeChip({ crime: { nerve, fullName, action }, label, page }: ChipProp
   const title = `${crimesCategories[nerve]}: ${fullName}`;
   const tone = nerve <= 10 ? "green" : nerve < 15 ? "orange" : "red";
   const commit = async () => {
-    const isSent = await page.runScript(pageScript(commitCrime, action, nerve));
-    // Undefined: the host is away, and the app says so.
+    const isSent = await runNow(page, pageScript(commitCrime, action, nerve));
+    // Undefined: the host is away, and the player was told.
     if (isSent || isSent === undefined) return;
     showBrowserToast({ text: "The page isn't ready for crimes. Try again in a moment!", color: toastColors.orange });
   };

@@ -8,6 +8,7 @@ import "../../../../providers/quick_items/quick_items_provider.ts";
 import { showBrowserToast, toastColors } from "../../../../utils/toasts.ts";
 import { unawaited } from "../../../../utils/unawaited.ts";
 import type { PageModule, ToolPage } from "../../page/page_module.ts";
+import { runNow } from "../../page/run_now.ts";
 import { ItemCounts } from "./item_counts.ts";
 import { ItemPicker } from "./item_picker.ts";
 import { scriptOf } from "./item_scripts.ts";
@@ -16,7 +17,7 @@ import { ArmouryQuickItems, OptionsButton, OwnQuickItems } from "./quick_items_p
 
 function use(page: ToolPage, item: QuickItem, owner: QuickItemOwner) {
   const script = scriptOf(item, owner);
-  if (script) return unawaited(page.runScript(script), "quick item");
+  if (script) return unawaited(runNow(page, script), "quick item");
   const text = `Which ${item.name} is meant? Remove it and add it anew from your list`;
   showBrowserToast({ text, color: toastColors.orange, seconds: 4 });
 }

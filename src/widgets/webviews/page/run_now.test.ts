@@ -1,0 +1,47 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { clearRegistry } from "../../../config/registry.ts";
+import type { LinkState } from "../../../platform/page_link.ts";
+import { standIn } from "../../../testing.ts";
+import { hearToasts } from "../../../utils/testing.ts";
+import { ValueStream } from "../../../utils/value_stream.ts";
+import { runNow } from "./run_now.ts";
+
+let state: ValueStream<LinkState>;
+let answers: ((value: unknown) => void)[];
+let toasts: string[];
+const runScript = vi.fn(() => new Promise<unknown>((done) => answers.push(done)));
+const tap = () => runNow({ runScript }, "useItem()");
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  clearRegistry();
+  state = new ValueStream<LinkState>("open");
+  standIn("PageLink", { state });
+  answers = [];
+  runScript.mockClear();
+  toasts = hearToasts(({ text }) => text);
+});
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+test("taps on a line that is cut don't gather until it is back", async () => {
+  state.set("lost");
+  expect(await Promise.all([tap(), tap()])).toEqual([undefined, undefined]);
+  state.set("open");
+  expect(runScript).not.toHaveBeenCalled();
+  expect(toasts[0]).toContain("Not done");
+});
+
+test("on a line that stalls one tap is on its way, whoever taps on; quick taps on a good one all count", async () => {
+  const first = [tap(), tap()];
+  await vi.advanceTimersByTimeAsync(1600);
+  expect(toasts[0]).toContain("Waiting for your computer");
+  expect(await tap()).toBeUndefined();
+  expect(runScript).toHaveBeenCalledTimes(2);
+
+  for (const answer of answers) answer("used");
+  expect(await Promise.all(first)).toEqual(["used", "used"]);
+  void tap();
+  expect(runScript).toHaveBeenCalledTimes(3);
+});

@@ -1,0 +1,37 @@
+import { lineIsCut } from "../../../providers/notifications/held_reminders.ts";
+import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
+import type { ToolPage } from "./page_module.ts";
+
+const patienceMs = 1500;
+const about = "the tap's way to the game";
+
+/** When the first of those began that the host hasn't answered yet. */
+const waiting = new Set<number>();
+
+/**
+ * For a tap that spends something in the game. On a line that is cut or stalls such taps would wait, and all come to the
+ * game at once: whoever sees nothing happen taps again, and would use three. Undefined: it wasn't done, or nobody knows,
+ * and the player was told.
+ */
+export async function runNow(page: Pick<ToolPage, "runScript">, source: string): Promise<unknown> {
+  const start = performance.now();
+  if (lineIsCut()) {
+    const text = "Not done: your computer can't be reached. Tap again once it answers";
+    showBrowserToast({ text, about, color: toastColors.orange, seconds: 4 });
+    return undefined;
+  }
+  const tellWaiting = () =>
+    showBrowserToast({ text: "Waiting for your computer. Your tap is on its way", about, color: toastColors.blue });
+  if ([...waiting].some((since) => start - since > patienceMs)) {
+    tellWaiting();
+    return undefined;
+  }
+  waiting.add(start);
+  const timer = setTimeout(tellWaiting, patienceMs);
+  try {
+    return await page.runScript(source);
+  } finally {
+    clearTimeout(timer);
+    waiting.delete(start);
+  }
+}
