@@ -36,8 +36,8 @@ const beside = {
   borderRadius: "16px 0 0 0",
   pointerEvents: "auto",
 };
-/** What it moves in, cut off at the bar, behind which it goes down. */
-const aboveBar = { position: "absolute", inset: "auto 0 100%", overflow: "hidden", pointerEvents: "none" };
+/** What it moves in, cut off at the bar, behind which it goes down. Scrolled on its way, it would stay out of place. */
+const aboveBar = { position: "absolute", inset: "auto 0 100%", overflow: "clip", pointerEvents: "none" };
 
 /** Messages give way when it has come or gone. With reduced motion it does so at once, and no transition ends. */
 const tellStill = () => void document.dispatchEvent(new Event("transitionend"));
