@@ -32,6 +32,6 @@ export const worldSource = `if (globalThis.${worldBinding} && !globalThis.kuvo) 
   const tools = (${tools})("${worldBinding}");
   (${watch})(${longestAddress}, tools);
   const touch = (${touch})(tools);
-  const other = { ...(${fields})(tools, touch.tellSelection), ...(${lists})(tools), ...(${styles})(), ...(${search})() };
+  const other = { ...(${fields})(tools, touch.tellSelection), ...(${lists})(tools), ...(${styles})(tools), ...(${search})() };
   globalThis.kuvo = { ...touch, ...other, ...(${steady})(tools) };
 }`;
