@@ -132,6 +132,26 @@ test("a long answer on a slow line is waited for, instead of being begun anew ag
   expect(lines).toHaveLength(1);
 });
 
+test("who does something on a line that stalls is told within seconds, until something arrives", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "setInterval", "clearInterval", "Date"] });
+  onTestFinished(() => void vi.useRealTimers());
+  startHost();
+  const page = newPage();
+  await page.connect();
+  vi.advanceTimersByTime(1000);
+  const line = lines[0]!;
+  const send = line.send.bind(line);
+  const late: Uint8Array[] = [];
+  line.send = ((bytes: Uint8Array) => void late.push(bytes)) as typeof line.send;
+  page.used();
+  await vi.waitFor(() => expect(late).not.toHaveLength(0));
+  expect(page.stalls.value).toBe(false);
+  vi.advanceTimersByTime(3000);
+  expect([page.stalls.value, page.state.value]).toEqual([true, "open"]);
+  for (const bytes of late) send(bytes);
+  await vi.waitFor(() => expect(page.stalls.value).toBe(false));
+});
+
 test("what the host tells or asks on a dead line arrives after the reconnect, once and in order", async () => {
   startHost();
   const page = newPage();

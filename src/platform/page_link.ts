@@ -56,6 +56,8 @@ const standardLimitMs = 30_000;
 const firstWaitMs = 100;
 const longestWaitMs = 5000;
 const probeMs = 3000;
+/** At most so often a tap finds out whether the line works. */
+const probeEveryMs = 1000;
 /** How long a socket may take to open once the host has answered. */
 const openMs = 10_000;
 const mostUnopened = 2;
@@ -107,6 +109,10 @@ export interface LinkOptions {
 /** The page's end of the line to the host. */
 export class PageLink {
   readonly state = new ValueStream<LinkState>("connecting");
+  /** The player does something, and hears nothing from the host. Such a line may go on, or be found dead later. */
+  readonly stalls = new ValueStream(false);
+  private _probedAt = 0;
+  private _stall: ReturnType<typeof setTimeout> | undefined;
   private readonly _options: LinkOptions;
   private readonly _page = crypto.randomUUID?.() ?? `${Math.random()}${performance.now()}`;
   private readonly _calls = new Map<number, Call>();
@@ -202,6 +208,16 @@ export class PageLink {
     const now = Date.now();
     this._usedAt = now;
     if (now - this._aliveAt >= beatMs) this._tellAlive();
+    if (this.state.value !== "open" || this._stall !== undefined || now - this._probedAt < probeEveryMs) return;
+    this._probedAt = now;
+    this._send(["ping"]);
+    this._stall = setTimeout(() => this.stalls.set(true), probeMs);
+  }
+
+  private _heard() {
+    clearTimeout(this._stall);
+    this._stall = undefined;
+    if (this.stalls.value) this.stalls.set(false);
   }
 
   /** The player is back on this page, where the app then opens, unless it is in use elsewhere. */
@@ -370,6 +386,7 @@ export class PageLink {
     };
     socket.onmessage = ({ data }) => {
       if (socket !== this._socket) return;
+      this._heard();
       this._listenOn(silenceMs);
       this._receive(unpack(new Uint8Array(data as ArrayBuffer)) as ToPage);
     };
@@ -382,6 +399,7 @@ export class PageLink {
   private _drop() {
     clearTimeout(this._retry);
     clearTimeout(this._silence);
+    this._heard();
     this._retry = undefined;
     this._attempt++;
     const socket = this._socket;

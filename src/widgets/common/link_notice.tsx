@@ -27,7 +27,8 @@ export function LinkNotice({ link }: { link: PageLink }) {
     (tell) => link.state.listen(tell),
     () => link.state.value,
   );
-  if (state === "open" || state === "connecting") return null;
+  if (state === "connecting") return null;
+  if (state === "open") return <Stall link={link} />;
   if (state === "restarted") return <Restarted />;
   if (state === "overtaken") return <Overtaken />;
   if (state === "lost") {
@@ -51,6 +52,21 @@ export function LinkNotice({ link }: { link: PageLink }) {
       {state === "refused" && <Refused link={link} />}
       {state === "barred" && <Barred />}
     </Cover>
+  );
+}
+
+/** Until it is sure that the line is dead, a tap that does nothing needs its sign, too. */
+function Stall({ link }: { link: PageLink }) {
+  const stalls = useSyncExternalStore(
+    (tell) => link.stalls.listen(tell),
+    () => link.stalls.value,
+  );
+  return (
+    stalls && (
+      <div className="k-lost" role="status">
+        Waiting for your computer...
+      </div>
+    )
   );
 }
 
