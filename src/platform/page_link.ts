@@ -56,8 +56,8 @@ const standardLimitMs = 30_000;
 const firstWaitMs = 100;
 const longestWaitMs = 5000;
 const probeMs = 3000;
-/** At most so often a tap finds out whether the line works. */
-const probeEveryMs = 1000;
+/** At most so often a deed of the player finds out whether the line works. */
+const probeEveryMs = 250;
 /** How long a socket may take to open once the host has answered. */
 const openMs = 10_000;
 const mostUnopened = 2;
