@@ -38,6 +38,7 @@ test("on a line that stalls one tap is on its way, whoever taps on; quick taps o
   await vi.advanceTimersByTimeAsync(1600);
   expect(toasts[0]).toContain("Waiting for your computer");
   expect(await tap()).toBeUndefined();
+  expect(toasts.at(-1)).toContain("Not done");
   expect(runScript).toHaveBeenCalledTimes(2);
 
   for (const answer of answers) answer("used");

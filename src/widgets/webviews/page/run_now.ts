@@ -20,12 +20,13 @@ export async function runNow(page: Pick<ToolPage, "runScript">, source: string):
     showBrowserToast({ text, about, color: toastColors.orange, seconds: 4 });
     return undefined;
   }
-  const tellWaiting = () =>
-    showBrowserToast({ text: "Waiting for your computer. Your tap is on its way", about, color: toastColors.blue });
   if ([...waiting].some((since) => start - since > patienceMs)) {
-    tellWaiting();
+    const text = "Not done: your last tap is still on its way to your computer";
+    showBrowserToast({ text, about, color: toastColors.orange });
     return undefined;
   }
+  const tellWaiting = () =>
+    showBrowserToast({ text: "Waiting for your computer. Your tap is on its way", about, color: toastColors.blue });
   waiting.add(start);
   const timer = setTimeout(tellWaiting, patienceMs);
   try {
