@@ -22,7 +22,10 @@ async function update() {
   const spies = the("SpiesController");
   // The player may choose the other one while this one is asked.
   const { spiesSource } = the("SettingsProvider");
+  const { playerId } = the("UserController");
   const done = await spies.fetchSpies();
+  // Whoever plays by now never asked for it.
+  if (playerId !== the("UserController").playerId) return;
   showToast({
     text: done ? `Update successful!\n\n${spies.lists[spiesSource].count} spies retrieved!` : "Update failed!",
     about: "update of spies",

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../../host/testing.ts";
 import { provide, the } from "../../../config/registry.ts";
+import { OwnProfileBasic } from "../../../models/profile/own_profile_basic.ts";
 import { PlatformError } from "../../../platform/platform_error.ts";
 import { SettingsProvider } from "../../../providers/settings_provider.ts";
 import { UserController } from "../../../providers/user_controller.ts";
@@ -53,6 +54,19 @@ test("the key is one part of the path, is never told, and goes out once at a tim
   http.mockRejectedValue(new PlatformError("timeout", "slow"));
   expect((await recordStats())?.message).toContain("did not respond");
 });
+
+test.each([200, 500])(
+  "whoever plays by the time of an answer %d isn't told how strong the last one is",
+  async (status) => {
+    const user = the("UserController");
+    http.mockImplementation(async () => {
+      user.removeUser();
+      return reply(status, `{"status":true,"message":"Recorded for Mara: 492,907"}`);
+    });
+    user.setUserDetails({ ...OwnProfileBasic.empty(), playerId: 7, userApiKey: key });
+    expect(await recordStats()).toBeNull();
+  },
+);
 
 test("the chart shows what was just recorded, however fresh its saved history is", async () => {
   const history = (strength: number) => `{"status":true,"data":[{"strength":${strength},"timestamp":1}]}`;

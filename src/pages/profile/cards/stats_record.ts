@@ -3,6 +3,7 @@ import { the } from "../../../config/registry.ts";
 import { isFailure } from "../../../platform/platform_error.ts";
 import { askSite } from "../../../services/outside_site.ts";
 import { readJsonObject } from "../../../utils/exact_json.ts";
+import { samePlayer } from "../same_player.ts";
 import { formatZendraStatsErrorMessage, formatZendraStatsHttpError, isUserUnknown } from "../stats_chart_download.ts";
 
 export interface StatsReport {
@@ -16,10 +17,23 @@ const running = observable.box(false);
 /** The site has been asked and hasn't answered yet. */
 export const isRecording = (): boolean => running.get();
 
-/** Asks the statistics site to record the player's stats as they are now. Null: it is being asked already. */
+/**
+ * Asks the statistics site to record the player's stats as they are now. Null: it is being asked already, or somebody else
+ * plays by the time it answers.
+ */
 export async function recordStats(): Promise<StatsReport | null> {
   if (running.get()) return null;
   runInAction(() => running.set(true));
+  const isSame = samePlayer();
+  try {
+    const report = await attempt();
+    return isSame() ? report : null;
+  } finally {
+    runInAction(() => running.set(false));
+  }
+}
+
+async function attempt(): Promise<StatsReport> {
   try {
     return await ask();
   } catch (error) {
@@ -28,8 +42,6 @@ export async function recordStats(): Promise<StatsReport | null> {
       ? "Zendra Stats did not respond, it might be unavailable at this time"
       : "Zendra Stats could not be reached or sent an unreadable answer";
     return { done: false, message: prefix + message };
-  } finally {
-    runInAction(() => running.set(false));
   }
 }
 
