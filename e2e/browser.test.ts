@@ -199,7 +199,7 @@ test("a player writes a message with accents and an input method, also zoomed in
     .toBe(before);
 });
 
-test("a player copies a part of what they write, pastes it and writes on", async () => {
+test("a player copies a part of what they write, pastes it, writes on and goes to another field", async () => {
   const player = await play();
   const { page, fingers, twin } = player;
   const middle = async (element: Locator) => {
@@ -227,6 +227,12 @@ test("a player copies a part of what they write, pastes it and writes on", async
   expect(await page.locator(".k-web:visible .k-picture textarea:focus").count()).toBe(1);
   await page.keyboard.type("!");
   await expect.poll(() => player.typed).toBe("gulls steal hats!");
+
+  // A finger right above "Cut" means the subject's field, which lies there.
+  await fingers.hold(line);
+  const cut = (await player.button("Cut").boundingBox())!;
+  await fingers.tap({ x: cut.x + 20, y: cut.y - 6 });
+  await expect.poll(() => player.typed).toBe("");
 });
 
 test("tabs are locked, moved, doubled, closed and wiped by touch", async () => {

@@ -127,7 +127,10 @@ export function touch(tools: Tools): Pick<
     const line = firstOf(top, bottom, (y) => (letterAt(field, right, y) ?? 0) >= last);
     const high = Number.parseFloat(lineHeight) || Number.parseFloat(fontSize) * 1.2;
     const textTop = Math.max(line, top + field.clientTop + Number.parseFloat(paddingTop));
-    const below = field.localName === "input" ? bottom : Math.min(textTop + high, bottom);
+    // In a scrolled field the first line may be cut off above: the next one begins sooner.
+    const ends = letterAt(field, right, line) ?? 0;
+    const next = firstOf(line, bottom, (y) => (letterAt(field, right, y) ?? 0) > ends);
+    const below = field.localName === "input" ? bottom : Math.min(textTop + high, next);
     const x = firstOf(left, right, (at) => (letterAt(field, at, below - high / 2) ?? 0) >= letter);
     const textLeft = Math.max(x, left + field.clientLeft + Number.parseFloat(paddingLeft));
     return placeOf({ left: textLeft, top, width: 0, height: below - top });

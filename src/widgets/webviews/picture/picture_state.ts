@@ -151,6 +151,8 @@ export class PictureState {
     this._element = element;
     const canvas = document.createElement("canvas");
     canvas.style.cssText = "position:absolute;left:0;top:0;display:block;touch-action:none";
+    // Browsers lead a finger to a button nearby if what it hits takes no taps itself: "Cut" instead of the field above it.
+    canvas.addEventListener("click", () => undefined);
     element.prepend(canvas);
     this._canvas = canvas;
     this._place = new PicturePlace(canvas, {
