@@ -34,10 +34,13 @@ test("taps on a line that is cut don't gather until it is back", async () => {
 });
 
 test("on a line that stalls one tap is on its way, whoever taps on; quick taps on a good one all count", async () => {
-  const first = [tap(), tap()];
-  await vi.advanceTimersByTimeAsync(1600);
+  const first = [tap()];
+  await vi.advanceTimersByTimeAsync(1000);
+  first.push(tap());
+  await vi.advanceTimersByTimeAsync(600);
   expect(toasts[0]).toContain("Waiting for your computer");
   expect(await tap()).toBeUndefined();
+  await vi.advanceTimersByTimeAsync(1000);
   expect(toasts.at(-1)).toContain("Not done");
   expect(runScript).toHaveBeenCalledTimes(2);
 

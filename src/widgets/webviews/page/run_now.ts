@@ -25,8 +25,11 @@ export async function runNow(page: Pick<ToolPage, "runScript">, source: string):
     showBrowserToast({ text, about, color: toastColors.orange });
     return undefined;
   }
-  const tellWaiting = () =>
+  const tellWaiting = () => {
+    // The first one has told already; since then the player may have heard that a later tap isn't done.
+    if ([...waiting].some((since) => since < start)) return;
     showBrowserToast({ text: "Waiting for your computer. Your tap is on its way", about, color: toastColors.blue });
+  };
   waiting.add(start);
   const timer = setTimeout(tellWaiting, patienceMs);
   try {
