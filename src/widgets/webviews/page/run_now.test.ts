@@ -38,7 +38,7 @@ test("on a line that stalls one tap is on its way, whoever taps on; quick taps o
   await vi.advanceTimersByTimeAsync(1000);
   first.push(tap());
   await vi.advanceTimersByTimeAsync(600);
-  expect(toasts[0]).toContain("Waiting for your computer");
+  expect(toasts[0]).toContain("on its way to the game");
   expect(await tap()).toBeUndefined();
   await vi.advanceTimersByTimeAsync(1000);
   expect(toasts.at(-1)).toContain("Not done");

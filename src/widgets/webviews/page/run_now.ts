@@ -21,14 +21,17 @@ export async function runNow(page: Pick<ToolPage, "runScript">, source: string):
     return undefined;
   }
   if ([...waiting].some((since) => start - since > patienceMs)) {
-    const text = "Not done: your last tap is still on its way to your computer";
+    const text = "Not done: your last tap is still on its way to the game";
     showBrowserToast({ text, about, color: toastColors.orange });
     return undefined;
   }
+  let closeNotice = () => {};
+  // The line may be slow, or the game's page may still be loading.
   const tellWaiting = () => {
     // The first one has told already; since then the player may have heard that a later tap isn't done.
     if ([...waiting].some((since) => since < start)) return;
-    showBrowserToast({ text: "Waiting for your computer. Your tap is on its way", about, color: toastColors.blue });
+    const text = "Your tap is still on its way to the game";
+    closeNotice = showBrowserToast({ text, about, color: toastColors.blue, isOfWork: true });
   };
   waiting.add(start);
   const timer = setTimeout(tellWaiting, patienceMs);
@@ -36,6 +39,7 @@ export async function runNow(page: Pick<ToolPage, "runScript">, source: string):
     return await page.runScript(source);
   } finally {
     clearTimeout(timer);
+    closeNotice();
     waiting.delete(start);
   }
 }
