@@ -1,9 +1,9 @@
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
+import { samePlayer } from "../../providers/same_player.ts";
 import { prefs } from "../../services/prefs.ts";
 import { clock } from "../../utils/clock.ts";
 import type { Question } from "./profile_page_state.ts";
-import { samePlayer } from "./same_player.ts";
 
 const hourMs = 3_600_000;
 const dayMs = 24 * hourMs;

@@ -1,10 +1,10 @@
 import { Event } from "../../models/profile/own_profile_extended.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
+import { samePlayer } from "../../providers/same_player.ts";
 import { prefs } from "../../services/prefs.ts";
 import { clock } from "../../utils/clock.ts";
 import { readJsonObject, writeJson } from "../../utils/exact_json.ts";
-import { samePlayer } from "./same_player.ts";
 
 /** The most that the dashboard shows, and the most that the game sends. */
 const most = 100;

@@ -5,10 +5,10 @@ import type { Event } from "../../models/profile/own_profile_extended.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiCallsV2 } from "../../providers/api/api_calls_v2.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
+import { samePlayer } from "../../providers/same_player.ts";
 import { clock } from "../../utils/clock.ts";
 import { dateAt } from "../../utils/days.ts";
 import type { ProfilePageState, Question } from "./profile_page_state.ts";
-import { samePlayer } from "./same_player.ts";
 
 /** What the dashboard says about the player's crime in the older crime system. */
 export interface CrimeAdvisory {

@@ -1,12 +1,12 @@
 import { the } from "../../config/registry.ts";
 import { StatsChartZendraStats } from "../../models/profile/stats_chart_model.ts";
 import { PlatformError } from "../../platform/platform_error.ts";
+import { samePlayer } from "../../providers/same_player.ts";
 import { askSite, isConfigured } from "../../services/outside_site.ts";
 import { prefs } from "../../services/prefs.ts";
 import { clock } from "../../utils/clock.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import type { Question } from "./profile_page_state.ts";
-import { samePlayer } from "./same_player.ts";
 
 const hourMs = 3_600_000;
 const freshMs = 26 * hourMs;

@@ -4,6 +4,7 @@ import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
+import { samePlayer } from "../../providers/same_player.ts";
 import { clock } from "../../utils/clock.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -22,7 +23,8 @@ const noAnswer = "There was an issue fetching targets, there might be a connecti
 
 async function refresh() {
   const retals = the("RetalsController");
-  if (await retals.update()) return;
+  const isSame = samePlayer();
+  if ((await retals.update()) || !isSame()) return;
   const text = retals.isRefused ? "The game still keeps it from you." : `${noAnswer} Please try again in a while`;
   showToast({ text, color: toastColors.orange, seconds: 6 });
 }

@@ -3,10 +3,11 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { the } from "../../config/registry.ts";
 import { AttackModel } from "../../models/chaining/attack_model.ts";
 import { TargetModel } from "../../models/chaining/target_model.ts";
+import { OwnProfileBasic } from "../../models/profile/own_profile_basic.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { type TestApp, testApp } from "../../testing.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
-import { browserTab } from "../../utils/testing.ts";
+import { browserTab, hearToasts } from "../../utils/testing.ts";
 import { addLeft } from "../../widgets/player_lists/add_by_id.ts";
 import AttacksPage from "./attacks_page.tsx";
 
@@ -56,4 +57,18 @@ test("whom the player was adding to their targets gets there although the page l
   ask.mockResolvedValue({ ...TargetModel.empty(), playerId: 3, name: "P3" });
   await act(addLeft);
   expect(the("TargetsProvider").targetOf(3)).toBeDefined();
+});
+
+test("whoever has taken out their key hears no more of the attacks that they asked for", async () => {
+  const told = hearToasts(({ text }) => text);
+  the("UserController").setUserDetails({ ...OwnProfileBasic.empty(), playerId: 7, userApiKey: "k" });
+  showAttacks();
+  await add(1);
+  const refresh = () => fireEvent.click(screen.getByRole("button", { name: "Refresh" }));
+  refresh();
+  await vi.waitFor(() => expect(told).toEqual(["Updated with latest attacks!"]));
+  refresh();
+  act(() => the("UserController").removeUser());
+  await act(() => the("AttacksProvider").load());
+  expect(told).toHaveLength(1);
 });

@@ -4,6 +4,7 @@ import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
 import type { Attack } from "../../models/chaining/attack_model.ts";
+import { samePlayer } from "../../providers/same_player.ts";
 import { attackSorts } from "../../providers/targets/attacks_provider.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -19,7 +20,10 @@ import { AttackCard } from "./attack_card.tsx";
 
 async function refresh() {
   const attacks = the("AttacksProvider");
-  if (await attacks.load()) showToast({ text: "Updated with latest attacks!", color: toastColors.green });
+  const isSame = samePlayer();
+  const isDone = await attacks.load();
+  if (!isSame()) return;
+  if (isDone) showToast({ text: "Updated with latest attacks!", color: toastColors.green });
   else showToast({ text: `The attacks can't be updated: ${attacks.apiErrorReason}`, color: toastColors.red });
 }
 

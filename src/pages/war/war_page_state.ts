@@ -1,6 +1,7 @@
 import { makeAutoObservable } from "mobx";
 import { the } from "../../config/registry.ts";
 import type { WarSortType } from "../../models/chaining/war_settings.ts";
+import { samePlayer } from "../../providers/same_player.ts";
 import { canHide } from "../../providers/war/war_filters.ts";
 import type { WarUpdates } from "../../providers/war/war_updates.ts";
 import { clock, ticker } from "../../utils/clock.ts";
@@ -70,7 +71,9 @@ export class WarPageState {
 
   async updateQuickly() {
     showToast({ text: "Fetching information, please wait...", about, isOfWork: true });
+    const isSame = samePlayer();
     const { updated, error } = await this._update(the("WarController").updates.quick);
+    if (!isSame()) return;
     if (updated === 0) {
       const text = error
         ? "There was a problem getting information from the API, please try again later!"

@@ -5,6 +5,7 @@ import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { Virtuoso } from "react-virtuoso";
 import { the } from "../../config/registry.ts";
+import { samePlayer } from "../../providers/same_player.ts";
 import { statsOld } from "../../providers/spies/spies_controller.ts";
 import type { SpiedValue, Spy } from "../../providers/spies/spy.ts";
 import { formatBigNumbers } from "../../utils/numbers.ts";
@@ -22,10 +23,9 @@ async function update() {
   const spies = the("SpiesController");
   // The player may choose the other one while this one is asked.
   const { spiesSource } = the("SettingsProvider");
-  const { playerId } = the("UserController");
+  const isSame = samePlayer();
   const done = await spies.fetchSpies();
-  // Whoever plays by now never asked for it.
-  if (playerId !== the("UserController").playerId) return;
+  if (!isSame()) return;
   showToast({
     text: done ? `Update successful!\n\n${spies.lists[spiesSource].count} spies retrieved!` : "Update failed!",
     about: "update of spies",

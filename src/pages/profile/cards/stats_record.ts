@@ -1,9 +1,9 @@
 import { observable, runInAction } from "mobx";
 import { the } from "../../../config/registry.ts";
 import { isFailure } from "../../../platform/platform_error.ts";
+import { samePlayer } from "../../../providers/same_player.ts";
 import { askSite } from "../../../services/outside_site.ts";
 import { readJsonObject } from "../../../utils/exact_json.ts";
-import { samePlayer } from "../same_player.ts";
 import { formatZendraStatsErrorMessage, formatZendraStatsHttpError, isUserUnknown } from "../stats_chart_download.ts";
 
 export interface StatsReport {
