@@ -153,6 +153,16 @@ test("reads the player every 20 s and the rest every 60 s, but not while another
   await vi.waitFor(() => expect(news()).toEqual([5, 5, 3]));
 });
 
+test("what was read behind another page reaches the alerts as soon as the player comes, not with the next reading", async () => {
+  page.initState();
+  page.pause();
+  await vi.waitFor(() => expect(page.miscLoaded).toBe(true), 5000);
+  expect(status.statusModel).toBeNull();
+  const before = count("selections=profile");
+  page.resetApiTimer({ initCall: true });
+  expect([status.statusModel?.moneyOnhand, count("selections=profile")]).toEqual([page.profile?.moneyOnhand, before]);
+});
+
 test("a pull asks the game at once, but not while it is about to answer; what changes slowly only when it is some seconds old", async () => {
   await opened();
   await idle();

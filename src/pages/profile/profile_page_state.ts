@@ -222,6 +222,9 @@ export class ProfilePageState {
     if (initCall) this._tick();
     this._stopTicking?.();
     this._stopTicking = ticker.every(1, this._tick);
+    // What it read at rest, of a player who had just signed in, nobody else knows yet: alerts wait for it.
+    if (initCall && this.profile && !the("OwnStatusController").statusModel)
+      unawaited(this._tellOthers(this.profile), "own status");
   }
 
   private _tick() {
