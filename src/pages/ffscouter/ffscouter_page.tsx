@@ -39,8 +39,8 @@ const FFScouterPage = observer(() => {
 });
 export default FFScouterPage;
 
-const InfoButton = () => (
-  <IconButton path={mdiInformationOutline} label="About FFScouter" word="About" onTap={openInfo} />
+const InfoButton = ({ open = openInfo }: { open?(): void }) => (
+  <IconButton path={mdiInformationOutline} label="About FFScouter" word="About" onTap={open} />
 );
 
 const Closed = () => (
@@ -72,7 +72,7 @@ const Finder = observer(() => {
       actions={
         <>
           {state.targets.length > 0 && <RefreshAll state={state} />}
-          <InfoButton />
+          <InfoButton open={() => unawaited(state.showInfo(), "FFScouter")} />
         </>
       }
     >

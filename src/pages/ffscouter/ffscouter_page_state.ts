@@ -6,13 +6,14 @@ import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { attackInTurn } from "../../providers/chain/attack_series.ts";
 import { mayAskFFScouter } from "../../providers/ffscouter/access.ts";
-import { FFScouterComm } from "../../providers/ffscouter/ffscouter_comm.ts";
+import { errorCodes, FFScouterComm } from "../../providers/ffscouter/ffscouter_comm.ts";
 import { PacedRefresh, type RefreshRun } from "../../providers/refresh/paced_refresh.ts";
 import { prefs } from "../../services/prefs.ts";
 import { clock } from "../../utils/clock.ts";
 import { Real, readJson, readJsonObject, writeJson } from "../../utils/exact_json.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
+import type { KeySetupAsked } from "./ffscouter_info_page_state.ts";
 import { estimateOf } from "./target_texts.ts";
 
 const whole = /^\d+$/;
@@ -173,7 +174,11 @@ export class FFScouterPageState {
 
   /** What the service said of the key may no longer be so afterwards. */
   async setUpKey() {
-    await the("Navigation").open("FFScouterInfoPage", { openKeySetup: true, isUnregistered: true });
+    await this.showInfo({ openKeySetup: true, isUnregistered: true });
+  }
+  async showInfo(asked: KeySetupAsked = {}) {
+    await the("Navigation").open("FFScouterInfoPage", asked);
+    if (this.error?.code !== errorCodes.keyNotRegistered) return;
     runInAction(() => {
       this.error = null;
     });
