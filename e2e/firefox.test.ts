@@ -1,6 +1,7 @@
 import { chromium } from "playwright-core";
 import { expect, inject, onTestFinished, test } from "vitest";
 import { phone, startApp } from "./app.ts";
+import type { Point } from "./fingers.ts";
 import { Firefox, firefox } from "./firefox.ts";
 import { toursSeen } from "./player.ts";
 import { Twin } from "./twin.ts";
@@ -19,6 +20,8 @@ const isWriting = () => {
   const { activeElement } = document;
   return activeElement?.closest(".k-picture") != null && (activeElement as HTMLElement).inputMode !== "none";
 };
+/** So soon the host says that a tap didn't count, as the picture showed what isn't there any more. */
+const judgedMs = 1000;
 const control = "\uE009";
 
 test.skipIf(!firefox)("a new player starts, logs in to the game, writes and copies in Firefox", async () => {
@@ -46,9 +49,17 @@ test.skipIf(!firefox)("a new player starts, logs in to the game, writes and copi
     };
     await expect.poll(look).not.toBe(before);
   };
+  /** As a player does, once more where the page had only just changed. */
+  const tapField = async (place: Point) => {
+    const takesKeys = async () => {
+      await player.tap(place);
+      await new Promise((done) => setTimeout(done, judgedMs));
+      return player.run(isWriting);
+    };
+    await expect.poll(takesKeys).toBe(true);
+  };
   await showsMore();
-  await player.tap(await twin.place("input[type=password]"));
-  await player.until(isWriting);
+  await tapField(await twin.place("input[type=password]"));
   await player.press("kuvo");
   await player.tap(await twin.place("main button"));
   await player.until(isAt, "Home");
@@ -58,8 +69,7 @@ test.skipIf(!firefox)("a new player starts, logs in to the game, writes and copi
   await player.tap(await twin.place('nav a:text-is("Messages")'));
   await player.until(isAt, "Messages");
   await showsMore();
-  await player.tap(await twin.place("textarea", "messages.php"));
-  await player.until(isWriting);
+  await tapField(await twin.place("textarea", "messages.php"));
   await player.press("Soup at eight");
   await player.press("ax", [control]);
   await expect.poll(() => player.run(() => navigator.clipboard.readText())).toBe("Soup at eight");

@@ -1,10 +1,11 @@
 import { type ChildProcess, spawn, spawnSync } from "node:child_process";
 import { mkdtempSync, writeFileSync } from "node:fs";
 import { rm } from "node:fs/promises";
-import { tmpdir } from "node:os";
+import { constants, setPriority, tmpdir } from "node:os";
 import { join } from "node:path";
 import { WebSocket } from "ws";
 import type { Point } from "./fingers.ts";
+import { patience } from "./patience.ts";
 
 /** Touch as on a phone, a clipboard that a test may read, and none of the pages and questions of a first start. */
 const preferences = {
@@ -27,7 +28,26 @@ interface Node {
   sharedId: string;
 }
 
+async function untilFound<T>(what: string, look: () => Promise<T>): Promise<NonNullable<T>> {
+  const start = performance.now();
+  while (performance.now() - start < patience) {
+    const found = await look();
+    if (found) return found;
+    await pause(50);
+  }
+  throw new Error(`Firefox doesn't come to ${what}`);
+}
+
 export const firefox = ["firefox", "firefox-esr"].find((name) => spawnSync("which", [name]).status === 0);
+
+/** Where it may, Chromium puts itself first. Beside several of them, on a busy machine, Firefox would hardly get a turn. */
+function precede(id: number) {
+  try {
+    setPriority(id, constants.priority.PRIORITY_ABOVE_NORMAL);
+  } catch {
+    // Nobody may here.
+  }
+}
 
 /** A plain Firefox with one page, driven over its own WebDriver BiDi: playwright drives only one that it has patched. */
 export class Firefox {
@@ -62,6 +82,7 @@ export class Firefox {
     writeFileSync(join(folder, "user.js"), lines.join(""));
     const args = ["--headless", "--no-remote", "--profile", folder, "--remote-debugging-port", "0"];
     const child = spawn(program, args, { stdio: ["ignore", "ignore", "pipe"] });
+    precede(child.pid!);
     const address = await new Promise<string>((done, fail) => {
       let said = "";
       child.stderr.on("data", (part) => {
@@ -126,22 +147,17 @@ export class Firefox {
   }
 
   /** Runs this in the page until it finds something. */
-  async until<T, A extends unknown[]>(work: (...args: A) => T, ...args: A): Promise<NonNullable<Awaited<T>>> {
-    for (;;) {
-      const found = await this.run(work, ...args);
-      if (found) return found;
-      await pause(50);
-    }
+  until<T, A extends unknown[]>(work: (...args: A) => T, ...args: A): Promise<NonNullable<Awaited<T>>> {
+    return untilFound(`${work} with ${JSON.stringify(args)}`, () => this.run(work, ...args));
   }
 
-  private async _find(role: string, name: string): Promise<Node> {
+  private _find(role: string, name: string): Promise<Node> {
     const locator = { type: "accessibility", value: { role, name } };
-    for (;;) {
+    return untilFound(`${role} "${name}"`, async () => {
       const found = { context: this._page, locator, maxNodeCount: 1 };
       const { nodes } = await this._send<{ nodes: Node[] }>("browsingContext.locateNodes", found);
-      if (nodes[0]) return nodes[0];
-      await pause(50);
-    }
+      return nodes[0];
+    });
   }
 
   /** Waits for what has this role and name, and touches it; or touches this place. */
