@@ -3,6 +3,7 @@ import { expect, inject, onTestFinished, test } from "vitest";
 import { phone, startApp } from "./app.ts";
 import type { Point } from "./fingers.ts";
 import { Firefox, firefox } from "./firefox.ts";
+import { judgedMs } from "./patience.ts";
 import { toursSeen } from "./player.ts";
 import { Twin } from "./twin.ts";
 
@@ -20,8 +21,6 @@ const isWriting = () => {
   const { activeElement } = document;
   return activeElement?.closest(".k-picture") != null && (activeElement as HTMLElement).inputMode !== "none";
 };
-/** So soon the host says that a tap didn't count, as the picture showed what isn't there any more. */
-const judgedMs = 1000;
 const control = "\uE009";
 
 test.skipIf(!firefox)("a new player starts, logs in to the game, writes and copies in Firefox", async () => {

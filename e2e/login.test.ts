@@ -5,7 +5,7 @@ import { expect, inject, onTestFinished, test } from "vitest";
 import { startApp } from "./app.ts";
 import { Fingers } from "./fingers.ts";
 import { game, gameLog } from "./game.ts";
-import { patience } from "./patience.ts";
+import { judgedMs, patience } from "./patience.ts";
 import { toursSeen } from "./player.ts";
 import { Twin } from "./twin.ts";
 
@@ -37,6 +37,7 @@ test("once logged in the player sees the pages that they open, also when the gam
   const field = await twin.place("input", captcha);
   const isWriting = async () => {
     await fingers.tap(field);
+    await page.waitForTimeout(judgedMs);
     return picture.locator(":focus").count();
   };
   // The picture may be of a page that can't be used yet.

@@ -198,7 +198,8 @@ export function steady({ tell, listen, onDocument }: Tools): Pick<InPage, "stead
   interface Press {
     pointer: number;
     control: Element | null;
-    name: string;
+    /** When the finger came down, and when it left. */
+    names: string[];
     isSpoiled: boolean;
   }
   /** The newest first: a quick finger may be down again before its last click comes. */
@@ -219,15 +220,15 @@ export function steady({ tell, listen, onDocument }: Tools): Pick<InPage, "stead
     if (wish) look();
     const isSpoiled = wish !== undefined && thingAt(looks.at(-1)!, wish.x, wish.y) !== wish.is;
     const control = controlOf(event);
-    presses = [{ pointer: event.pointerId, control, name: nameIn(control), isSpoiled }, ...presses.slice(0, 4)];
+    presses = [{ pointer: event.pointerId, control, names: [nameIn(control)], isSpoiled }, ...presses.slice(0, 4)];
     if (!isSpoiled) return;
     tell({ is: "missed" });
     stop(event);
   });
   listen("pointerup", ({ pointerId }) => {
     const press = presses.find(({ pointer }) => pointer === pointerId);
-    // What the page wrote there as an answer to the finger makes no other thing of it.
-    if (press) press.name = nameIn(press.control);
+    // What the page wrote there as an answer to the finger makes no other thing of it, nor that it is taken back.
+    press?.names.push(nameIn(press.control));
   });
   for (const type of ["touchstart", "pointerup", "touchend", "mousedown", "mouseup"] as const) {
     listen(type, (event) => {
@@ -248,8 +249,8 @@ export function steady({ tell, listen, onDocument }: Tools): Pick<InPage, "stead
     const control = controlOf(event);
     const hasMoved = control !== press.control && press.control?.isConnected !== false;
     const isByMouse = (event as PointerEvent).pointerType === "mouse";
-    const name = clicked?.control === control ? clicked?.name : nameIn(control);
-    if (press.isSpoiled || (control && (hasMoved || (!isByMouse && name !== press.name)))) stop(event);
+    const name = clicked?.control === control ? clicked.name : nameIn(control);
+    if (press.isSpoiled || (control && (hasMoved || (!isByMouse && !press.names.includes(name))))) stop(event);
   });
 
   return {
