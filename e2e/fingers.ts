@@ -10,6 +10,8 @@ const pause = (ms: number) => new Promise((done) => setTimeout(done, ms));
 /** Fingers on a phone's screen, for what a tap alone can't do. Places are those of the window. */
 export class Fingers {
   private readonly _session: CDPSession;
+  /** Tells whether they have touched anything since. */
+  touches = 0;
 
   private constructor(session: CDPSession) {
     this._session = session;
@@ -22,6 +24,7 @@ export class Fingers {
     await this._send(type, points, Date.now());
   }
   private async _send(type: "touchStart" | "touchMove" | "touchEnd", points: Point[], time: number) {
+    this.touches++;
     const touchPoints = points.map(({ x, y }, id) => ({ x, y, id }));
     await this._session.send("Input.dispatchTouchEvent", { type, touchPoints, timestamp: time / 1000 });
   }

@@ -35,7 +35,7 @@ interface Options {
 
 /** What the app hears of the game's page from now on: the field that has the focus, and which document is shown. */
 export function heardOf(page: Page) {
-  const heard = { value: "", drawn: 0, shownFrom: Number.POSITIVE_INFINITY, shownAt: 0 };
+  const heard = { value: "", drawn: 0, shownFrom: Number.POSITIVE_INFINITY, shownAt: 0, onMissed: () => {} };
   page.on("websocket", (line) => {
     if (!line.url().includes("/pictures")) return;
     heard.drawn = 0;
@@ -48,6 +48,7 @@ export function heardOf(page: Page) {
     line.on("framereceived", ({ payload }) => {
       const news = typeof payload === "string" ? JSON.parse(payload) : {};
       if (news.is === "focus") heard.value = news.field?.value ?? "";
+      if (news.is === "missed") heard.onMissed();
       // A new document is there, but not on the screen yet.
       if (news.is === "listGone") heard.shownFrom = Number.POSITIVE_INFINITY;
       if (news.is === "document") Object.assign(heard, { shownFrom: news.from, shownAt: performance.now() });
@@ -164,7 +165,19 @@ export class Player {
 
   /** Taps what this selector finds in the game's page, which has to be the page on screen or that of `path`. */
   async tapIn(selector: string, path?: string) {
-    await this.fingers.tap(await this.placeIn(selector, path));
+    await this.tapAt(await this.placeIn(selector, path));
+  }
+  /** Where the page has only just changed a tap doesn't count. The player sees what is there now, and taps again. */
+  async tapAt(place: Point) {
+    const { fingers, page } = this;
+    await fingers.tap(place);
+    const { touches } = fingers;
+    const again = async () => {
+      await page.waitForTimeout(lookMs);
+      if (fingers.touches === touches) await this.tapAt(place);
+    };
+    // The test may be over by then.
+    this._heard.onMissed = () => void again().catch(() => undefined);
   }
   /** Nobody taps what they don't see yet: waits until the page that is there is also on the screen. */
   async looks() {

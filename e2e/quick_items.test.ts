@@ -19,7 +19,7 @@ test("what is picked from the game's list is used once by each tap, and the pick
   };
   const add = async (selector: string) => {
     const { y } = await player.placeIn(selector, "item.php");
-    await player.fingers.tap({ x: 350, y });
+    await player.tapAt({ x: 350, y });
   };
 
   await player.goTo("Items");
