@@ -5,7 +5,7 @@ import type { ToolPage } from "./page_module.ts";
 const patienceMs = 1500;
 const about = "the tap's way to the game";
 
-/** When the first of those began that the host hasn't answered yet. */
+/** When those taps came that the host hasn't answered yet. */
 const waiting = new Set<number>();
 
 /**
