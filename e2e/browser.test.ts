@@ -1,7 +1,7 @@
 import { readdirSync, readFileSync } from "node:fs";
-import type { Locator } from "playwright-core";
 import { expect, inject, onTestFinished, test } from "vitest";
 import { phone } from "./app.ts";
+import { middleOf } from "./fingers.ts";
 import { Player } from "./player.ts";
 
 type Options = Omit<Parameters<typeof Player.start>[0], "browser">;
@@ -202,18 +202,14 @@ test("a player writes a message with accents and an input method, also zoomed in
 test("a player copies a part of what they write, pastes it, writes on and goes to another field", async () => {
   const player = await play();
   const { page, fingers, twin } = player;
-  const middle = async (element: Locator) => {
-    const { x, y, width, height } = (await element.boundingBox())!;
-    return { x: x + width / 2, y: y + height / 2 };
-  };
-  const tapMenu = async (name: string) => fingers.tap(await middle(player.button(name)));
+  const tapMenu = async (name: string) => fingers.tap(await middleOf(player.button(name)));
   await player.goTo("Messages");
   await twin.page.goto(`${twin.site}/messages.php`);
   await player.write("textarea", "gulls steal hats");
   const { x, y, width } = (await twin.page.locator("textarea").boundingBox())!;
   const line = { x: twin.corner.x + x + 12, y: twin.corner.y + y + 18 };
   await fingers.hold(line);
-  const end = await middle(page.locator(".k-edge.end"));
+  const end = await middleOf(page.locator(".k-edge.end"));
   await fingers.swipe(end, { x: line.x + width - 40, y: line.y + 24 });
   // The menu still follows what is selected, and nobody taps it on its way.
   await page.waitForTimeout(500);
@@ -230,8 +226,9 @@ test("a player copies a part of what they write, pastes it, writes on and goes t
 
   // A finger right above "Cut" means the subject's field, which lies there.
   await fingers.hold(line);
+  await player.button("Cut").tap({ trial: true });
   const cut = (await player.button("Cut").boundingBox())!;
-  await fingers.tap({ x: cut.x + 20, y: cut.y - 6 });
+  await player.tapAt({ x: cut.x + 20, y: cut.y - 6 });
   await expect.poll(() => player.typed).toBe("");
 });
 
@@ -259,11 +256,7 @@ test("tabs are locked, moved, doubled, closed and wiped by touch", async () => {
   await player.button("Override!").click();
   await player.sees("Events");
 
-  const middleOf = async (place: number) => {
-    const box = (await tabs.nth(place).boundingBox())!;
-    return { x: box.x + box.width / 2, y: box.y + box.height / 2 };
-  };
-  const [from, to] = [await middleOf(2), await middleOf(1)];
+  const [from, to] = [await middleOf(tabs.nth(2)), await middleOf(tabs.nth(1))];
   await fingers.touch("touchStart", from);
   await page.locator("[role=tab][style*=opacity]").waitFor();
   await fingers.touch("touchMove", { x: (from.x + to.x) / 2, y: to.y });

@@ -1,7 +1,7 @@
 import type { Locator } from "playwright-core";
 import { expect, inject, onTestFinished, test } from "vitest";
 import { startApp } from "./app.ts";
-import { Fingers } from "./fingers.ts";
+import { Fingers, middleOf } from "./fingers.ts";
 import { Player, toursSeen } from "./player.ts";
 
 test("what the player opens in the browser's bars closes and stays closed, and the game follows the app's theme", async () => {
@@ -36,8 +36,7 @@ test("what the player opens in the browser's bars closes and stays closed, and t
   await player.button("Quick menu").click();
   await page.getByRole("menuitem", { name: "Full screen" }).click();
   await player.bar.waitFor({ state: "detached" });
-  const { x, y, width, height } = (await player.button("Quick menu").boundingBox())!;
-  await player.fingers.hold({ x: x + width / 2, y: y + height / 2 });
+  await player.fingers.hold(await middleOf(player.button("Quick menu")));
   await player.sees("Gym");
   await page.waitForTimeout(400);
   expect(await page.getByRole("menu").count()).toBe(0);
@@ -89,8 +88,7 @@ test("a long press presses nothing of the page that it opens, nor a second tap w
     });
   });
   await page.reload();
-  const { x, y, width, height } = (await player.button("Browser").boundingBox())!;
-  const finger = { x: x + width / 2, y: y + height / 2 };
+  const finger = await middleOf(player.button("Browser"));
   await player.fingers.touch("touchStart", finger);
   // It has its width once there is a picture on it; the page hears of no finger before.
   await page.locator(".k-web:visible .k-picture canvas[style*=width]").waitFor();
@@ -101,10 +99,9 @@ test("a long press presses nothing of the page that it opens, nor a second tap w
   // Nor does a tap too many on the button that closes a dialog.
   await player.button("Quick menu").click();
   await page.getByRole("menuitem", { name: "Options" }).click();
-  const close = (await player.button("Close").boundingBox())!;
-  const inIt = { x: close.x + close.width / 2, y: close.y + close.height / 2 };
-  await player.fingers.doubleTap(inIt);
-  await player.fingers.tap({ x: inIt.x - 150, y: inIt.y });
+  const close = await middleOf(player.button("Close"));
+  await player.fingers.doubleTap(close);
+  await player.fingers.tap({ x: close.x - 150, y: close.y });
   await expect.poll(() => pressed).toEqual(["touch", "touch"]);
 });
 
@@ -114,10 +111,7 @@ test("a double tap does one thing: what it opens or uncovers gets nothing of it"
   const { page } = app;
   const fingers = await Fingers.on(page);
   const open = () => page.locator("[role=dialog]:visible").count();
-  const tapTwice = async (target: Locator) => {
-    const { x, y, width, height } = (await target.boundingBox())!;
-    await fingers.doubleTap({ x: x + width / 2, y: y + height / 2 });
-  };
+  const tapTwice = async (target: Locator) => fingers.doubleTap(await middleOf(target));
   const button = (name: string) => page.getByRole("button", { name, exact: true });
   const bar = page.locator(".k-web:visible .k-title");
   await button("Browser").waitFor();

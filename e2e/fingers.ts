@@ -1,8 +1,15 @@
-import type { CDPSession, Page } from "playwright-core";
+import type { CDPSession, Locator, Page } from "playwright-core";
 
 export interface Point {
   x: number;
   y: number;
+}
+
+/** Where a control is to be tapped, once it has come to rest and takes taps: Playwright's own taps wait for that, too. */
+export async function middleOf(control: Locator): Promise<Point> {
+  await control.tap({ trial: true });
+  const { x, y, width, height } = (await control.boundingBox())!;
+  return { x: x + width / 2, y: y + height / 2 };
 }
 
 const pause = (ms: number) => new Promise((done) => setTimeout(done, ms));

@@ -1,7 +1,6 @@
-import type { Locator } from "playwright-core";
 import { expect, inject, onTestFinished, test } from "vitest";
 import { startApp } from "./app.ts";
-import { Fingers } from "./fingers.ts";
+import { Fingers, middleOf } from "./fingers.ts";
 import { game } from "./game.ts";
 import { Player, toursSeen } from "./player.ts";
 
@@ -11,10 +10,7 @@ test("the second of two quick taps changes nothing that has only just come under
   const { page } = app;
   const fingers = await Fingers.on(page);
   const button = (name: string) => page.getByRole("button", { name, exact: true });
-  const tapTwice = async (name: string) => {
-    const { x, y, width, height } = (await button(name).boundingBox())!;
-    await fingers.doubleTap({ x: x + width / 2, y: y + height / 2 });
-  };
+  const tapTwice = async (name: string) => fingers.doubleTap(await middleOf(button(name)));
   await page.getByLabel("API key", { exact: true }).fill("KuvoLocalPlayer1");
   await button("Load").tap();
   await page.getByText("ZENDRA API USER LOADED").waitFor();
@@ -43,19 +39,12 @@ test("whoever has chosen from a list taps on while it still closes", async () =>
   onTestFinished(app.end);
   const { page } = app;
   const fingers = await Fingers.on(page);
-  const middleOf = async (one: Locator) => {
-    const { x, y, width, height } = (await one.boundingBox())!;
-    return { x: x + width / 2, y: y + height / 2 };
-  };
   await page.getByLabel("API key", { exact: true }).fill("KuvoLocalPlayer1");
   await page.getByRole("button", { name: "Load", exact: true }).tap();
   await page.getByText("ZENDRA API USER LOADED").waitFor();
   const menu = await middleOf(page.getByRole("button", { name: "Menu" }));
   await page.getByRole("combobox", { name: "Time format" }).tap();
-  const option = page.getByRole("option", { name: "12 hours" });
-  // A trial tap waits until the list stands still.
-  await option.tap({ trial: true });
-  await fingers.tap(await middleOf(option));
+  await fingers.tap(await middleOf(page.getByRole("option", { name: "12 hours" })));
   await fingers.tap(menu);
   await page.getByRole("link", { name: "About" }).waitFor();
 });
@@ -81,12 +70,10 @@ test("a page's questions aren't answered by taps that are meant for the page, or
         look();
       }),
   );
-  await player.fingers.tap(at);
+  await player.tapAt(at);
   expect(await answer).toBe(false);
   const ok = player.button("OK");
-  await ok.tap({ trial: true });
-  const { x, y, width, height } = (await ok.boundingBox())!;
-  await player.fingers.doubleTap({ x: x + width / 2, y: y + height / 2 });
+  await player.fingers.doubleTap(await middleOf(ok));
   await player.page.getByText("Cancel the newspaper for ever?").waitFor();
   await ok.tap();
   await player.page.getByRole("dialog").waitFor({ state: "detached" });

@@ -54,7 +54,7 @@ test("a shop's MAX buys what the shop sells at a time; an open page loses it wit
     return player.typed;
   };
   await expect.poll(amount).toBe("100");
-  await fingers.tap(buy);
+  await player.tapAt(buy);
   await expect
     .poll(async () => {
       await twin.page.reload();
@@ -72,7 +72,7 @@ test("a shop's MAX buys what the shop sells at a time; an open page loses it wit
   await player.sees("Sweet Shop");
   // What is typed stays once the button is gone.
   const typed = async () => {
-    await fingers.tap(field);
+    await player.tapAt(field);
     await page.locator(".k-web:visible .k-picture :focus").waitFor({ state: "attached" });
     await page.keyboard.type("7");
     return amount();

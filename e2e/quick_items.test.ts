@@ -1,4 +1,5 @@
 import { expect, inject, onTestFinished, test } from "vitest";
+import { middleOf } from "./fingers.ts";
 import { Player } from "./player.ts";
 
 test("what is picked from the game's list is used once by each tap, and the picker ends with its page", async () => {
@@ -35,8 +36,8 @@ test("what is picked from the game's list is used once by each tap, and the pick
   await panel.waitFor({ state: "detached" });
   await player.goTo("Items");
   await player.button("Add quick items").waitFor();
-  const { x = 0, y = 0 } = (await chip("5 Toffee Anchor").boundingBox()) ?? {};
-  for (const _ of [1, 2]) await player.fingers.tap({ x: x + 20, y: y + 20 });
+  const toffee = await middleOf(chip("5 Toffee Anchor"));
+  for (const _ of [1, 2]) await player.fingers.tap(toffee);
   await chip("3 Toffee Anchor").waitFor();
   const id = Number(/itemID=(\d+)/.exec((await deeds())[0]!)?.[1]);
   expect(await deeds()).toEqual(Array(2).fill(`step=useItem&itemID=${id}&item=${id}`));

@@ -27,6 +27,7 @@ test("targets come from the game's list, one is swept away and brought back, and
 
   const card = page.getByRole("article").nth(1);
   const name = (await card.getAttribute("aria-label"))!;
+  await card.tap({ trial: true });
   const { x, y } = (await card.boundingBox())!;
   await (await Fingers.on(page)).swipe({ x: x + 60, y: y + 60 }, { x: x + 320, y: y + 60 });
   const pane = page.getByText("Remove", { exact: true }).nth(1);
