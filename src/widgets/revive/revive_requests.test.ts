@@ -8,7 +8,7 @@ import { takeUnreadToasts } from "../../services/load_anew.ts";
 import { type TestApp, testApp } from "../../testing.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import { browserTab, hearToasts } from "../../utils/testing.ts";
-import { requestRevive } from "./revive_requests.ts";
+import { isWaitingFor, requestRevive } from "./revive_requests.ts";
 
 const player = (state: string, color: string) =>
   OwnProfileExtended.fromJson(
@@ -47,6 +47,20 @@ test("however often the player taps, one request leaves until its answer is ther
   await requestRevive(wish);
   expect(http).toHaveBeenCalledTimes(2);
   await vi.waitFor(() => expect(toasts).toHaveLength(2));
+});
+
+test("the next player can ask a service that still owes the former one an answer, and hears only their own", async () => {
+  const replies = [Promise.withResolvers<typeof created>(), Promise.withResolvers<typeof created>()];
+  for (const { promise } of replies) http.mockReturnValueOnce(promise);
+  await requestRevive(wish);
+  the("UserController").playerId = 13;
+  expect(isWaitingFor("nuke")).toBe(false);
+  await requestRevive(wish);
+  replies[0]!.resolve({ ...created, status: 400 });
+  await new Promise((done) => setTimeout(done, 10));
+  expect([isWaitingFor("nuke"), toasts]).toEqual([true, []]);
+  replies[1]!.resolve(created);
+  await vi.waitFor(() => expect(toasts).toEqual(["Revive requested!"]));
 });
 
 test("who loads the app anew before a service has answered is told that it may have the request", async () => {

@@ -1,5 +1,6 @@
 import { observable, runInAction } from "mobx";
 import { the } from "../../config/registry.ts";
+import { samePlayer } from "../../providers/same_player.ts";
 import {
   callMedic,
   type Patient,
@@ -14,10 +15,14 @@ import { unawaited } from "../../utils/unawaited.ts";
 const words = (text: string, done: boolean) => ({ text, color: done ? 0xff2e7d32 : 0xffc62828, seconds: 5 });
 const toast = (text: string, done: boolean) => showToast(words(text, done));
 
-/** Services that haven't answered yet. None of them is asked again before: each request may cost the player money. */
-const waiting = observable.set<ReviveServiceName>();
+/**
+ * Players and the services that haven't answered them yet. None of them is asked again before: each request may cost the
+ * player money.
+ */
+const waiting = observable.set<string>();
+const ownRequestTo = (name: ReviveServiceName) => `${the("UserController").playerId} ${name}`;
 
-export const isWaitingFor = (name: ReviveServiceName): boolean => waiting.has(name);
+export const isWaitingFor = (name: ReviveServiceName): boolean => waiting.has(ownRequestTo(name));
 
 interface Wish {
   name: ReviveServiceName;
@@ -31,9 +36,11 @@ interface Wish {
 
 /** Resolves when the request is on its way, or can't be sent; a toast tells the outcome whenever it comes. */
 export async function requestRevive({ name, profile: held, price, isWanted }: Wish): Promise<void> {
-  if (waiting.has(name)) return;
-  runInAction(() => waiting.add(name));
-  const end = () => runInAction(() => void waiting.delete(name));
+  if (isWaitingFor(name)) return;
+  const own = ownRequestTo(name);
+  const isSame = samePlayer();
+  runInAction(() => waiting.add(own));
+  const end = () => runInAction(() => void waiting.delete(own));
   const profile = held ?? (await askForPatient());
   if (!isWanted()) return end();
   if (!profile) {
@@ -54,7 +61,8 @@ export async function requestRevive({ name, profile: held, price, isWanted }: Wi
   unawaited(async () => {
     const { text, done } = await sayIfUnanswered(callMedic(name, request), words(unansweredText(name), false));
     end();
-    toast(text, done);
+    // The next player would take it for an answer to themselves, and wait in hospital for nobody.
+    if (isSame()) toast(text, done);
   }, "revive");
 }
 
