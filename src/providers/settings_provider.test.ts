@@ -272,6 +272,17 @@ test.each([
   expect(getUserOC2Crime_v2).toHaveBeenCalledOnce();
 });
 
+test("organized crimes: a late answer to a former player says nothing of the next one's faction", async () => {
+  const user = { playerId: 1 };
+  register("UserController", user as never);
+  const getUserOC2Crime_v2 = async () => {
+    user.playerId = 2;
+    return { organizedCrime: readJsonObject('{"id":5}') };
+  };
+  register("ApiCallsV2", { getUserOC2Crime_v2 } as never);
+  expect([await settings.checkIfUserIsOnOCv2(), settings.playerInOCv2]).toEqual([false, false]);
+});
+
 test("pages see the device in the browser's agent text", async () => {
   WebviewConfig.deviceBlock = "";
   const name = platform.config.agentName;

@@ -9,6 +9,7 @@ import { asObject, asText } from "../utils/exact_json.ts";
 import { errorText, log } from "../utils/log.ts";
 import { runFlags } from "../utils/run_flags.ts";
 import { unawaited } from "../utils/unawaited.ts";
+import { samePlayer } from "./same_player.ts";
 import { holderOf, type SwitchOf } from "./settings_holder.ts";
 import { remoteRows, rows } from "./settings_rows.ts";
 import { forgetSession } from "./web_view/session_cookie.ts";
@@ -161,8 +162,10 @@ export class SettingsProvider extends Settings {
       log("Player already in OC v2: no check needed");
       return true;
     }
+    const isSame = samePlayer();
     const reply = await find("ApiCallsV2")?.getUserOC2Crime_v2();
-    if (!reply) return false;
+    // The next one's faction may run the older ones, and nobody would look again.
+    if (!reply || !isSame()) return false;
     const crime = asObject(reply.organizedCrime);
     if (asText(crime?.get("error")) === "Must be migrated to organized crimes 2.0") {
       this.playerInOCv2 = false;
