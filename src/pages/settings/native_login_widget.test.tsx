@@ -1,6 +1,7 @@
 import { cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { the } from "../../config/registry.ts";
+import type { LoginRefusal } from "../../platform/game_login.ts";
 import { PlatformError } from "../../platform/platform_error.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
@@ -18,9 +19,7 @@ beforeEach(async () => {
   app = await testApp({ plays: true });
   told = hearToasts(({ text }) => text);
   Object.defineProperty(app, "webViews", { value: { endSession, list: async () => [] } });
-  const profile = await ApiCallsV1.getOwnProfileBasic({ forcedApiKey: app.game.key });
-  if (profile instanceof ApiError) throw new Error(profile.zendraErrorDetails);
-  the("UserController").setUserDetails({ ...profile, userApiKey: app.game.key, userApiKeyValid: true });
+  await signIn(app.game.key);
   render(<NativeLoginWidget state={new NativeLoginWidgetState()} />);
   tap("Open the login");
 });
@@ -29,6 +28,11 @@ afterEach(async () => {
   await app.end();
 });
 
+async function signIn(userApiKey: string) {
+  const profile = await ApiCallsV1.getOwnProfileBasic({ forcedApiKey: userApiKey });
+  if (profile instanceof ApiError) throw new Error(profile.zendraErrorDetails);
+  the("UserController").setUserDetails({ ...profile, userApiKey, userApiKeyValid: true });
+}
 const tap = (name: string) => fireEvent.click(screen.getByRole("button", { name }));
 function enter(email: string, password: string) {
   fireEvent.change(screen.getByLabelText("Email"), { target: { value: email } });
@@ -91,6 +95,26 @@ test("a captcha that the player solves goes on with the login", async () => {
   await screen.findByText("Logged in as Mara@Quill.example");
   const url = `${app.config.gameSite}/mobileCaptcha.php?email=mara%40quill.example`;
   expect(ask).toHaveBeenCalledWith("WebPageDialog", { url, title: "Captcha", untilSuccess: true });
+});
+
+test("a late refusal of a former player's login neither ends the next one's nor is told to them", async () => {
+  const state = new NativeLoginWidgetState();
+  const tobias = "tobias@fenn.example";
+  state.setEmail(tobias);
+  state.setPassword("kuvo");
+  const refusal = Promise.withResolvers<LoginRefusal>();
+  vi.spyOn(app.gameLogin, "logIn").mockReturnValueOnce(refusal.promise);
+  const late = state.logIn();
+  await signIn("KuvoLocalPlayer2");
+  await the("UserController").left;
+  enter(tobias, "kuvo");
+  await screen.findByText(`Logged in as ${tobias}`);
+  refusal.resolve({ refusal: "This is the login of another player than the API key's", captchaRequired: false });
+  await late;
+  expect([await app.gameLogin.known(the("UserController").playerId), told]).toEqual([
+    { email: tobias, method: "password" },
+    [],
+  ]);
 });
 
 test.each([

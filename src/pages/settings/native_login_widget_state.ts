@@ -3,6 +3,7 @@ import { the } from "../../config/registry.ts";
 import { logErrorToCrashlytics } from "../../platform/crash_reports.ts";
 import type { LoginRefusal } from "../../platform/game_login.ts";
 import { platform } from "../../platform/platform.ts";
+import { samePlayer } from "../../providers/same_player.ts";
 import { endSession } from "../../providers/web_view/session_cookie.ts";
 import { gameUrl } from "../../services/open_link.ts";
 import { errorText, log } from "../../utils/log.ts";
@@ -25,9 +26,10 @@ export class NativeLoginWidgetState {
   running: "password" | "google" | null = null;
   /** Takes back what was said of the last attempt. */
   private _unsay = () => {};
+  private readonly _isSame = samePlayer();
 
   constructor() {
-    makeAutoObservable<this, "_unsay">(this, { _unsay: false }, { autoBind: true });
+    makeAutoObservable<this, "_unsay" | "_isSame">(this, { _unsay: false, _isSame: false }, { autoBind: true });
   }
 
   toggle() {
@@ -123,7 +125,8 @@ export class NativeLoginWidgetState {
   }
 
   private _tell(text: string, color: number = toastColors.red) {
-    this._unsay = showToast({ text, color, seconds: 4 });
+    // The next player logs in by themselves.
+    if (this._isSame()) this._unsay = showToast({ text, color, seconds: 4 });
   }
 
   private _run(running: typeof this.running) {

@@ -6,6 +6,7 @@ import { PlatformError } from "../../platform/platform_error.ts";
 import { ofThePlayer } from "../../services/prefs_table.ts";
 import { errorText, keepOutOfLogs, log } from "../../utils/log.ts";
 import { unawaited } from "../../utils/unawaited.ts";
+import { samePlayer } from "../same_player.ts";
 import { holderOf, row } from "../settings_holder.ts";
 
 /** What came of asking for an address that logs the browser in. */
@@ -46,10 +47,11 @@ export class NativeAuthProvider extends holderOf(rows) {
   }
 
   private async _logIn(ask: (playerId: number) => Promise<KnownLogin | LoginRefusal>): Promise<LoginRefusal | null> {
-    const { playerId } = the("UserController");
-    const reply = await ask(playerId);
+    const isSame = samePlayer();
+    const reply = await ask(the("UserController").playerId);
+    // Also of a refusal: by then the next one may have a login of their own, which it says nothing of.
+    if (!isSame()) throw new PlatformError("cancelled", "The player has changed");
     if ("refusal" in reply) return reply;
-    if (playerId !== the("UserController").playerId) throw new PlatformError("cancelled", "The player has changed");
     the("NativeUserProvider").take(reply);
     this.authErrorCount = 0;
     return null;
