@@ -190,6 +190,15 @@ test("what the chat service doesn't take isn't shown as done", async () => {
   await vi.waitFor(async () => expect(await seenBy("OdetteMarsh")).toContain("Target: Otter"));
 });
 
+test("what a player wrote is neither shown to the next one nor offered to them to send again", async () => {
+  await chat.register();
+  await control("fault", { on: "chat/v3/group", answer: "refuse", seconds: 0.5 });
+  const sent = chat.sendMessage("faction-41207", "Target: Otter");
+  await settle();
+  await signIn("KuvoLocalPlayer3");
+  expect([await sent, toasts]).toEqual([false, []]);
+});
+
 test("exclusions and quiet hours are the service's, for all of the player's devices", async () => {
   await chat.sendBirdNotificationsToggle(true);
   chat.excludeFactionMessages = true;

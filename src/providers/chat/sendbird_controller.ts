@@ -18,6 +18,7 @@ import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { untilLeaving } from "../../utils/when_leaving.ts";
 import { noticesAnswered } from "../notifications/alert_places.ts";
+import { samePlayer } from "../same_player.ts";
 
 type Kind = "Faction" | "Company" | "Elimination";
 const kinds: readonly Kind[] = ["Faction", "Company", "Elimination"];
@@ -440,12 +441,14 @@ export class SendbirdController {
 
   /** False: the player was told that it failed, and can send it again. */
   async sendMessage(channelUrl: string, text: string): Promise<boolean> {
+    const isSame = samePlayer();
     try {
       await this._ask((chat) => chat.send(channelUrl, text));
       return true;
     } catch (error) {
       log(`Sendbird: error sending a message: ${errorText(error)}`);
-      const { playerId } = the("UserController");
+      // The next player would read it, and send it as theirs.
+      if (!isSame()) return false;
       showToast({
         title: "The chat hasn't confirmed your message",
         text: `\n${text}`,
@@ -454,7 +457,7 @@ export class SendbirdController {
         action: {
           text: "Send again",
           run: () => {
-            if (playerId === the("UserController").playerId) unawaited(this._sendAgain(channelUrl, text), "chat");
+            if (isSame()) unawaited(this._sendAgain(channelUrl, text), "chat");
           },
         },
       });
