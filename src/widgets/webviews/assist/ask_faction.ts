@@ -1,6 +1,7 @@
 import { the } from "../../../config/registry.ts";
 import { isFailure } from "../../../platform/platform_error.ts";
 import { type AttackAssist, firebaseFunctions } from "../../../providers/cloud/firebase_functions.ts";
+import { samePlayer } from "../../../providers/same_player.ts";
 import { errorText, log } from "../../../utils/log.ts";
 import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
 
@@ -14,12 +15,13 @@ function outcome(told: number): [text: string, color: number] {
 }
 
 /** The cloud knows whose faction it is by the player's document there, which may be missing or hold an older key. */
-async function send(facts: AttackAssist): Promise<number> {
+async function send(facts: AttackAssist, isSame: () => boolean): Promise<number> {
   const told = await firebaseFunctions.sendAttackAssistMessage(facts);
   const { basic } = the("UserController");
-  if (told >= 0 || !basic) return told;
+  if (told >= 0 || !basic || !isSame()) return told;
   await the("FirestoreHelper").uploadUsersProfileDetail(basic);
-  return firebaseFunctions.sendAttackAssistMessage(facts);
+  // The next player's faction has nothing to do with this fight.
+  return isSame() ? firebaseFunctions.sendAttackAssistMessage(facts) : told;
 }
 
 function failure(error: unknown): [text: string, color: number] {
@@ -32,8 +34,9 @@ function failure(error: unknown): [text: string, color: number] {
 export async function askFaction(playerId: number) {
   const facts = await the("Navigation").ask("FactionAssistDialog", { playerId });
   if (!facts) return;
+  const isSame = samePlayer();
   const endWait = showBrowserToast({ text: "Requesting assistance from faction members!", seconds: null });
-  const [text, color] = await send(facts).then(outcome, failure);
+  const [text, color] = await send(facts, isSame).then(outcome, failure);
   endWait();
-  showBrowserToast({ text, color, seconds: 5 });
+  if (isSame()) showBrowserToast({ text, color, seconds: 5 });
 }

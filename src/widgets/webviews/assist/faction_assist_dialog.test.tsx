@@ -1,16 +1,19 @@
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../../host/testing.ts";
 import { register } from "../../../config/registry.ts";
 import { OtherProfileAdapter } from "../../../models/profile/other_profile_kuvo.ts";
 import { ApiCallsV2 } from "../../../providers/api/api_calls_v2.ts";
 import { ApiError } from "../../../providers/api/api_error.ts";
+import { firebaseFunctions } from "../../../providers/cloud/firebase_functions.ts";
 import { SettingsProvider } from "../../../providers/settings_provider.ts";
 import { SpiesController } from "../../../providers/spies/spies_controller.ts";
 import { prefs } from "../../../services/prefs.ts";
 import { readJsonObject } from "../../../utils/exact_json.ts";
 import { onLog } from "../../../utils/log.ts";
+import { hearToasts } from "../../../utils/testing.ts";
 import { OpenPageContext } from "../../common/open_page.ts";
+import { askFaction } from "./ask_faction.ts";
 import FactionAssistDialog from "./faction_assist_dialog.tsx";
 
 let platform: TestPlatform;
@@ -80,4 +83,21 @@ test("the player can call for help although the game tells nothing of the oppone
   screen.getByText("ID 9");
   send();
   expect(close.mock.lastCall![0]).toMatchObject({ attackId: "9", attackName: "", attackLevel: "", xanax: "unk" });
+});
+
+test("a call for help that the cloud couldn't place isn't repeated as the next player", async () => {
+  const user = { playerId: 1, basic: {} };
+  register("UserController", user as never);
+  register("Navigation", { ask: async () => ({ attackId: "9" }) } as never);
+  const uploadUsersProfileDetail = vi.fn();
+  register("FirestoreHelper", { uploadUsersProfileDetail } as never);
+  const said = hearToasts(({ text }) => text);
+  const send = vi.spyOn(firebaseFunctions, "sendAttackAssistMessage").mockImplementation(async () => {
+    user.playerId = 2;
+    return -2;
+  });
+  onTestFinished(() => send.mockRestore());
+  await askFaction(9);
+  expect([send.mock.calls.length, uploadUsersProfileDetail.mock.calls.length]).toEqual([1, 0]);
+  expect(said).toEqual(["Requesting assistance from faction members!"]);
 });
