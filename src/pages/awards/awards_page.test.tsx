@@ -76,6 +76,20 @@ test("a pinned award has two buttons, but its pin is taken off once, also when t
   expect(toggled).toHaveBeenCalledOnce();
 });
 
+test("the next player hears nothing of a pin that the former one waited for", async () => {
+  await signIn(app.game.key);
+  const said = hearToasts(({ text }) => text);
+  const answer = Promise.withResolvers<string>();
+  vi.spyOn(app.awards, "togglePin").mockReturnValue(answer.promise);
+  const award = awardOf("12", "Thief");
+  render(<PinButton award={award} />);
+  fireEvent.click(screen.getByRole("button"));
+  await signIn("KuvoLocalPlayer2");
+  answer.resolve('{"pinnedAwards":["12"]}');
+  await vi.waitFor(() => expect(the("AwardsProvider").isAsked(award)).toBe(false));
+  expect(said).toEqual([]);
+});
+
 test("who taps on one pin too many in a row reads that there is no room, not that they should try again", async () => {
   const said = hearToasts(({ text }) => text);
   const taken: string[] = [];

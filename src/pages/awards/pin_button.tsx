@@ -3,6 +3,7 @@ import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
 import type { Award } from "../../models/awards/award.ts";
 import { mostPinned } from "../../providers/awards/awards_provider.ts";
+import { samePlayer } from "../../providers/same_player.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
@@ -12,11 +13,12 @@ const say = (text: string, isDone: boolean) =>
 
 async function toggle(award: Award) {
   const awards = the("AwardsProvider");
+  const isSame = samePlayer();
   const { name } = award;
   const again = "Please try again or do it directly in Ovik";
   if (awards.isPinned(award)) {
     const isDone = await awards.removePinned(award);
-    say(isDone ? `Unpinned ${name}!` : `Error unpinning ${name}! ${again}`, isDone);
+    if (isSame()) say(isDone ? `Unpinned ${name}!` : `Error unpinning ${name}! ${again}`, isDone);
     return;
   }
   const isFull = () => awards.pinnedList.length >= mostPinned;
@@ -25,7 +27,8 @@ async function toggle(award: Award) {
   const fault = isFull()
     ? `Could not pin ${name}! Only ${mostPinned} pinned awards are allowed!`
     : `Error pinning ${name}! ${again}`;
-  say(isDone ? `Pinned ${name}!` : fault, isDone);
+  // The next player has pinned nothing.
+  if (isSame()) say(isDone ? `Pinned ${name}!` : fault, isDone);
 }
 
 /** Pins an award at the site, or takes its pin off; it rests while the site is asked. */

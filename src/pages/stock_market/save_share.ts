@@ -1,6 +1,7 @@
 import { the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
 import { tellAlertSet, turnAlert } from "../../providers/notifications/alert_places.ts";
+import { samePlayer } from "../../providers/same_player.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { type AlertPrices, alertEntry } from "./alert_entry.ts";
@@ -21,7 +22,11 @@ export async function saveShare(acronym: string, prices: AlertPrices) {
   const alerts = the("FirestoreHelper");
   const entry = alertEntry(acronym, prices);
   const about = "alerts";
-  if (!(await alerts.addStockMarketShare(acronym, entry))) {
+  const isSame = samePlayer();
+  const isSaved = await alerts.addStockMarketShare(acronym, entry);
+  // The next player has chosen nothing that could have failed.
+  if (!isSame()) return;
+  if (!isSaved) {
     const text = `There was an error saving ${acronym}, please try again later!`;
     showToast({ text, color: toastColors.red, seconds: 3, about });
   } else if (entry === null || alerts.user?.stockMarketNotification) {

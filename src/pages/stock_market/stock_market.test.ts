@@ -90,3 +90,17 @@ test("who sets an alert with all of them switched off is told so, and can switch
     ["Saved TEA!", undefined],
   ]);
 });
+
+test("the next player isn't told that an alert of the former one couldn't be saved", async () => {
+  const app = await testApp();
+  onTestFinished(() => app.end());
+  const toasts = hearToasts(({ text }) => text);
+  standIn("FirestoreHelper", {
+    async addStockMarketShare() {
+      the("UserController").playerId = 2;
+      return false;
+    },
+  });
+  await saveShare("TEA", { gain: 300, loss: null });
+  expect(toasts).toEqual([]);
+});

@@ -7,6 +7,7 @@ import { isPlayerId } from "../../utils/player_id.ts";
 import { ApiError } from "../api/api_error.ts";
 import { noteColorOf } from "../notes/player_note.ts";
 import { PacedRefresh, type RefreshOne, type RefreshRun } from "../refresh/paced_refresh.ts";
+import { samePlayer } from "../same_player.ts";
 
 /** What the game has told of somebody, as their record in the list; `before` is what the list has of them by then. */
 export type Fresh<P> = (before?: P) => P;
@@ -277,6 +278,7 @@ export class KeptPlayers<P extends { name: string | null }> {
   ): Promise<RefreshRun | ApiError> {
     await this.loaded;
     const wipes = this._wipes;
+    const isSame = samePlayer();
     const ask = await begin();
     if (ask instanceof ApiError) return ask;
     const before = new Set(this.players.map(this.idOf));
@@ -293,7 +295,8 @@ export class KeptPlayers<P extends { name: string | null }> {
       return added.success ? null : (added.error ?? new ApiError({ zendraErrorDetails: added.errorReason }));
     };
     const run = this.refresh.all(ids, add, { ...paceOf(ids.length, mostUnpacedImports), isOwn: true });
-    if (wipes !== this._wipes) run.stop();
+    // The next player's key asks about nobody whom the former one wanted.
+    if (wipes !== this._wipes || !isSame()) run.stop();
     runInAction(() => {
       this.importing = run;
     });

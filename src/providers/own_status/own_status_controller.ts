@@ -7,6 +7,7 @@ import { clock, ticker } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
+import { samePlayer } from "../same_player.ts";
 import type { Known } from "./due_times.ts";
 import { OwnAlerts } from "./own_alerts.ts";
 
@@ -116,11 +117,11 @@ export class OwnStatusController {
   }
 
   private async _askAnew(): Promise<BarsStatusCooldownsModel | null> {
-    const { playerId } = the("UserController");
+    const isSame = samePlayer();
     const number = ++this._asked;
     this._askedAt = clock.now();
     const model = await ApiCallsV1.getBarsAndPlayerStatus();
-    if (playerId !== the("UserController").playerId) return null;
+    if (!isSame()) return null;
     this._asking = null;
     this._fail(model instanceof ApiError ? model : null);
     if (model instanceof ApiError) return null;

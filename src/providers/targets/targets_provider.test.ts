@@ -16,6 +16,7 @@ import { ApiError } from "../api/api_error.ts";
 import { FFScouterCacheController } from "../ffscouter/ffscouter_cache_controller.ts";
 import { FFScouterComm, type FFScouterResult } from "../ffscouter/ffscouter_comm.ts";
 import { PlayerNotesController } from "../notes/player_notes_controller.ts";
+import { UserController } from "../user_controller.ts";
 import { TargetsProvider } from "./targets_provider.ts";
 
 const made = (id: number, more: Record<string, Writable> = {}) =>
@@ -42,6 +43,19 @@ async function start(...texts: string[]) {
 }
 const idsOf = ({ targets }: TargetsProvider) => targets.map(({ playerId }) => playerId);
 const keptIds = async () => (await prefs.getTargetsList()).map((text) => JSON.parse(text).player_id);
+
+test("an import that waits for the former player's fights isn't made with the next one's key", async () => {
+  const targets = await start(stored(1));
+  const user = register("UserController", new UserController());
+  const attacks = Promise.withResolvers<AttackModel>();
+  vi.spyOn(ApiCallsV1, "getAttacks").mockReturnValue(attacks.promise);
+  const run = targets.importTargets([{ id: 2, notes: "", notesColor: "" }], true);
+  await targets.loaded;
+  user.playerId = 2;
+  attacks.resolve(noAttacks);
+  expect(await run).toMatchObject({ isStopped: true });
+  expect([getTarget.mock.calls, idsOf(targets)]).toEqual([[], [1]]);
+});
 
 test("an answer finds its target wherever the list has taken it, and nobody comes back or stands there twice", async () => {
   const targets = await start(stored(1), stored(2), stored(3));
