@@ -4,15 +4,22 @@ import { registerPage } from "../../config/pages.ts";
 import { clearRegistry, register } from "../../config/registry.ts";
 import { Navigation } from "../../providers/navigation.ts";
 import { standIn } from "../../testing.ts";
+import { Broadcast } from "../../utils/broadcast.ts";
 import { KuvoDialog } from "./kuvo_dialog.tsx";
 import { MenuButton } from "./menu_button.tsx";
 import { OpenDialogs, OpenPages, pageComponent } from "./open_pages.tsx";
 
 afterEach(cleanup);
 
+/** A registry with no more than "back" in it. */
+function startAnew() {
+  clearRegistry();
+  return standIn("SettingsProvider", { goBackRequests: new Broadcast<true>() }).goBackRequests;
+}
+
 test("after a fresh start a page's name leads to what is registered now, and to nothing before that", async () => {
   for (const text of ["before", "after"]) {
-    clearRegistry();
+    startAnew();
     expect(pageComponent("section:about")).toBeUndefined();
     registerPage("section:about", async () => ({ default: () => <p>{text}</p> }));
     const View = pageComponent("section:about")!;
@@ -23,8 +30,8 @@ test("after a fresh start a page's name leads to what is registered now, and to 
   }
 });
 
-test("a section, and a page over it, say that they load until their files are there", async () => {
-  clearRegistry();
+test('a section, and a page over it, say that they load until their files are there; "back" leads out of that page', async () => {
+  const goBackRequests = startAnew();
   let come = () => {};
   const files = new Promise<void>((done) => {
     come = done;
@@ -45,13 +52,16 @@ test("a section, and a page over it, say that they load until their files are th
   );
   act(() => void navigation.open("AlternativeKeysPage", {}));
   expect(screen.getAllByText("Loading...")).toHaveLength(2);
+  await act(async () => goBackRequests.add(true));
+  expect(screen.getAllByText("Loading...")).toHaveLength(1);
+  act(() => void navigation.open("AlternativeKeysPage", {}));
   come();
   expect(await screen.findAllByText("The page")).toHaveLength(2);
   expect(screen.queryByText("Loading...")).toBeNull();
 });
 
 test("the keyboard goes into a page that opens and back to where it was, unless it is needed elsewhere", async () => {
-  clearRegistry();
+  startAnew();
   registerPage("AlternativeKeysPage", async () => ({ default: () => <p>The page</p> }));
   const navigation = register("Navigation", new Navigation());
   const run = () => void navigation.open("AlternativeKeysPage", {});
@@ -82,7 +92,7 @@ test("the keyboard goes into a page that opens and back to where it was, unless 
 });
 
 test("what can't wait lies over an open dialog with all that is opened from it, and gives that back as it was", async () => {
-  clearRegistry();
+  startAnew();
   const dialog = (
     <KuvoDialog name="Dialog" onClose={() => undefined}>
       <input />
@@ -111,7 +121,7 @@ test("what can't wait lies over an open dialog with all that is opened from it, 
 });
 
 test("an alarm that rings can be stopped whatever has come up since", async () => {
-  clearRegistry();
+  startAnew();
   registerPage("RingingDialog", () => import("../notifications/ringing_dialog.tsx"));
   registerPage("WebViewPanic", async () => ({ default: () => <button type="button">Attack</button> }));
   const ringing = [

@@ -8,7 +8,7 @@ import { isTyping } from "../../utils/back_gesture.ts";
 import { FaultDialog, FaultPage } from "./faults.tsx";
 import { Guard } from "./guard.tsx";
 import { loadedView } from "./loaded_view.tsx";
-import { OpenPageContext } from "./open_page.ts";
+import { OpenPageContext, useGoBack, useOpenPage } from "./open_page.ts";
 import { PageComes } from "./states.tsx";
 import { takeKeyboard } from "./take_keyboard.ts";
 
@@ -17,14 +17,18 @@ type Page = ComponentType<object>;
 /** By what loads them: a name that is registered anew has another view. */
 const loaded = new WeakMap<object, Page>();
 
-/** What the player came from is still in sight. */
-const layerComes = (
-  <div className="k-late">
-    <p className="k-lost" role="status">
-      Loading...
-    </p>
-  </div>
-);
+/** What the player came from is still in sight, and "back" leads there: on a line that stalls the page may never come. */
+function LayerComes() {
+  const { id, close } = useOpenPage();
+  useGoBack(id, close);
+  return (
+    <div className="k-late">
+      <p className="k-lost" role="status">
+        Loading...
+      </p>
+    </div>
+  );
+}
 
 /** The registered page's component; its file loads when it is first shown. */
 export function pageComponent(name: string, waiting = <PageComes />): Page | undefined {
@@ -110,7 +114,7 @@ interface OneProps {
 
 /** What a page was opened with may go on changing. */
 const One = observer(({ page, close, isDialog }: OneProps) => {
-  const View = pageComponent(page.name, layerComes);
+  const View = pageComponent(page.name, <LayerComes />);
   const handle = useMemo(
     () => ({ id: page.id, close: (result?: unknown) => close(page.id, result) }),
     [page.id, close],

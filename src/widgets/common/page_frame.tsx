@@ -5,7 +5,7 @@ import { the } from "../../config/registry.ts";
 import { NotificationBell } from "../notifications/notification_bell.tsx";
 import { IconButton } from "./icon_button.tsx";
 import { KuvoBrowserIcon } from "./kuvo_browser_icon.tsx";
-import { useOpenPage } from "./open_page.ts";
+import { useGoBack, useOpenPage } from "./open_page.ts";
 import { PageTitle } from "./page_title.tsx";
 import { SplitScreenButton } from "./split_screen_button.tsx";
 import { takeKeyboard } from "./take_keyboard.ts";
@@ -45,12 +45,7 @@ export const PageFrame = observer((props: Props) => {
     if (document.activeElement?.contains(page.current)) takeKeyboard(page.current);
   }, []);
 
-  useEffect(() => {
-    if (id === undefined) return;
-    return settings.goBackRequests.listen(() => {
-      if (the("Navigation").pages.at(-1)?.id === id) back();
-    });
-  }, [id, back, settings]);
+  useGoBack(id, back);
 
   return (
     <div ref={page} className={`k-page ${settings.appBarTop ? "" : "k-low"}`}>
