@@ -58,6 +58,24 @@ test("a tour goes on where its page is drawn anew, and ends when that goes out o
   await vi.waitFor(() => expect(document.body.textContent).not.toContain("Did you know?"));
 });
 
+test("the light of a tour follows what it points at when the page moves under it", async () => {
+  document.body.innerHTML = "<main><button>Bars</button></main>";
+  standIn("SettingsProvider", { showCases: [], addShowCase: () => {} });
+  standIn("Navigation", { dialogs: [] });
+  // While it glides there it follows anyway.
+  vi.stubGlobal("matchMedia", () => ({ matches: true }));
+  let top = 100;
+  document.querySelector("button")!.getBoundingClientRect = () => new DOMRect(10, top, 50, 20);
+  startShowCases([{ id: "bars", target: "main button", title: "Did you know?", text: "Tap them" }]);
+  const isLit = (from: number) =>
+    vi.waitFor(() =>
+      expect(document.querySelector(".driver-overlay path")?.getAttribute("d")).toContain(`M11,${from - 4} `),
+    );
+  await isLit(100);
+  top = 135;
+  await isLit(135);
+});
+
 test("a tour that a dialog cuts short comes again, from where the player was", async () => {
   document.body.innerHTML = "<main><button>Bars</button><button>Clock</button></main>";
   const shown = new Set<string>();

@@ -57,6 +57,8 @@ export function startShowCases(cases: readonly ShowCase[]) {
       else tour.destroy();
     });
     let noticedAt = Number.POSITIVE_INFINITY;
+    /** A line that comes or goes moves the page under the tour. */
+    let follows: ReturnType<typeof setInterval> | undefined;
     const tour = driver({
       ...look,
       steps,
@@ -67,14 +69,17 @@ export function startShowCases(cases: readonly ShowCase[]) {
         if (tappedAt > noticedAt) tour.destroy();
       },
       onHighlightStarted: (target) => {
+        clearInterval(follows);
         sight.disconnect();
         if (target) sight.observe(target);
       },
       // A slow phone takes its time to draw it.
       onHighlighted: () => {
         noticedAt = Math.min(noticedAt, performance.now() + noticedMs);
+        follows = setInterval(tour.refresh, 200);
       },
       onDestroyed: () => {
+        clearInterval(follows);
         sight.disconnect();
         stop();
       },
