@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { the } from "../../config/registry.ts";
 import { type TestApp, testApp } from "../../testing.ts";
 import { browserTab, hearToasts } from "../../utils/testing.ts";
+import { isOverBy } from "../../utils/toasts.ts";
 import { addById, addLeft, cancelFriendsImport, forgetLeft } from "./add_by_id.ts";
 import { listsFor } from "./player_lists.ts";
 
@@ -40,6 +41,21 @@ test.each([
   await addLeft();
   expect(toasts).toHaveLength(1);
 });
+
+test.each(["targets", "friends", "stakeouts", "panic"] as const)(
+  "%s: once somebody has come in, the failure before that goes",
+  async (list) => {
+    const request = vi.spyOn(app.http, "request").mockRejectedValue(new Error("no line"));
+    const failure = await addById(list, "2431676");
+    request.mockRestore();
+    const success = await addById(list, "2431676");
+    expect([failure.text, success.text]).toEqual([
+      expect.not.stringMatching(/^Added/),
+      expect.stringMatching(/^Added/),
+    ]);
+    expect(isOverBy(success, failure)).toBe(true);
+  },
+);
 
 test("who was cancelled in time, or whose player has signed out, isn't added by the next page either", async () => {
   const cancelling = new AbortController();

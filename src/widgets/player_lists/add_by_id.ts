@@ -51,9 +51,14 @@ type List = keyof typeof lists;
 /** Who is on the way into a list. Whatever adds somebody in words of its own keeps them here, too. */
 export const asked = (list: List) => idsOverReload(`kuvo_asked_${list}`);
 
-/** Should the page end before the game has answered, the next one asks again. */
-export const addById = (list: List, id: string, cancelled?: AbortSignal): Promise<ToastRequest> =>
-  asked(list).until([id], () => lists[list](id, cancelled), cancelled);
+/**
+ * Should the page end before the game has answered, the next one asks again. Who comes in at the second try is no longer
+ * said to have failed.
+ */
+export const addById = async (list: List, id: string, cancelled?: AbortSignal): Promise<ToastRequest> => ({
+  about: `${list} ${id}`,
+  ...(await asked(list).until([id], () => lists[list](id, cancelled), cancelled)),
+});
 
 /** Ends the import of a faction into the friends; the next page doesn't take it up either. */
 export function cancelFriendsImport() {
