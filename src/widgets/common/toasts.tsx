@@ -111,6 +111,8 @@ const appBarsBelow = 50;
 const edgeBelow = () =>
   Number.parseFloat(getComputedStyle(document.documentElement).getPropertyValue("--inset-bottom")) || 0;
 const gap = 8;
+/** As in the styles. */
+const glideMs = 200;
 /** What the player is likely to need next: in dialogs, and wherever a view says so of itself. */
 const keptFree = ".MuiDialogActions-root, .MuiDialog-root :is(input, textarea):focus, .k-kept-free";
 
@@ -129,7 +131,13 @@ function settle(stack: HTMLElement) {
     .filter((one) => one.left < right && one.right > left)
     .sort((one, other) => other.bottom - one.bottom);
   const end = inTheWay.reduce((end, { top, bottom }) => (top < end && bottom > end - height ? top : end), lowest);
-  stack.style.bottom = `${window.innerHeight - Math.max(end, height)}px`;
+  const bottom = `${window.innerHeight - Math.max(end, height)}px`;
+  if (stack.style.bottom === bottom) return;
+  if (stack.style.bottom) stack.dataset.glides = "";
+  stack.style.bottom = bottom;
+  // A later way has its own end.
+  const rest = () => stack.style.bottom === bottom && delete stack.dataset.glides;
+  setTimeout(rest, glideMs);
 }
 
 const Stack = observer(({ list, side }: { list: readonly Toast[]; side: string }) => {
