@@ -69,4 +69,8 @@ test("messages leave the buttons of a dialog free", async () => {
   const [message, close] = [page.locator(".k-toasts:not(.k-at-top)"), button("Close")];
   const end = async () => (await message.boundingBox())!.y + (await message.boundingBox())!.height;
   await expect.poll(async () => (await end()) <= (await close.boundingBox())!.y).toBe(true);
+  // Nor is it in the player's way for good: at rest it takes taps again, also between two pixels.
+  await page.addStyleTag({ content: ".MuiDialogActions-root { margin-bottom: 8.37px }" });
+  await page.setViewportSize({ width: 412, height: 851 });
+  await page.getByText("Added TobiasFenn!").click();
 });

@@ -131,7 +131,8 @@ function settle(stack: HTMLElement) {
     .filter((one) => one.left < right && one.right > left)
     .sort((one, other) => other.bottom - one.bottom);
   const end = inTheWay.reduce((end, { top, bottom }) => (top < end && bottom > end - height ? top : end), lowest);
-  const bottom = `${window.innerHeight - Math.max(end, height)}px`;
+  // Browsers round parts of a pixel: the style would read otherwise than it was written.
+  const bottom = `${Math.ceil(window.innerHeight - Math.max(end, height))}px`;
   if (stack.style.bottom === bottom) return;
   if (stack.style.bottom) stack.dataset.glides = "";
   stack.style.bottom = bottom;
