@@ -20,6 +20,20 @@ export function tools(binding: string) {
   const withoutText = ["button", "checkbox", "file", "hidden", "image", "radio", "range", "reset", "submit"];
   const pickers = ["date", "time", "datetime-local", "month", "week", "color"];
 
+  /**
+   * Returns the node with its own properties. A form hides them behind its fields (`<input name="children">` replaces
+   * `form.children`), and a document behind its forms and images. Only for reading: the DOM's functions don't accept it.
+   */
+  const unshadowed = <T extends Node>(node: T): T => {
+    if (!(node instanceof HTMLFormElement || node instanceof Document)) return node;
+    return new Proxy(node, {
+      get(_, name) {
+        const value = Reflect.get(Object.getPrototypeOf(node), name, node);
+        return typeof value === "function" ? value.bind(node) : value;
+      },
+    });
+  };
+
   const isTextField = (element: Element | null): element is TextField =>
     element instanceof HTMLTextAreaElement ||
     (element instanceof HTMLInputElement && !withoutText.includes(element.type) && !pickers.includes(element.type));
@@ -58,6 +72,7 @@ export function tools(binding: string) {
   };
 
   return {
+    unshadowed,
     tell: (news: ToldByPage) => send(JSON.stringify(news)),
     /** The same, unless it was the last thing told by this one. */
     teller() {
