@@ -52,7 +52,10 @@ test("the market has what the player saw abroad, goes on while its sources fail,
   await meerkat.getByRole("switch", { name: "Restock alert (auto)" }).tap();
   await tell("Your restocks notifications are OFF");
   // It lies over the list, not over what the player filters that by.
-  const [message, filters] = [page.locator(".k-toasts:not(.k-at-top)"), page.locator(".MuiDrawer-paper.k-kept-free")];
+  const [message, filters] = [
+    page.locator(".k-toasts:not(.k-at-top)"),
+    page.locator(".MuiDrawer-paper[data-layout-part]"),
+  ];
   const end = async () => (await message.boundingBox())!.y + (await message.boundingBox())!.height;
   await button("Filter").tap();
   // Still on their way up, they don't reach it yet.

@@ -1,4 +1,5 @@
 import { awaitPicture, lastDeed } from "./last_deed.ts";
+import { layoutPartSelector } from "./layout_parts.ts";
 import { holdNewcomers, thingOf } from "./newcomers.ts";
 
 /** So far apart are the two taps of one finger at most. */
@@ -20,7 +21,7 @@ const nameOf = (control: Element) => control.getAttribute("aria-label") ?? contr
 const isAlike = (one: Element, other: Element) =>
   one.contains(other) ||
   (one instanceof HTMLLabelElement && one.control === other) ||
-  (other.closest(".k-bar") !== null && !other.matches(".k-title")) ||
+  (other.closest(layoutPartSelector("titleBar")) !== null && !other.matches(layoutPartSelector("browserTitle"))) ||
   // The next question has an "OK", too, and the next card the same buttons.
   (thingOf(one) === thingOf(other) &&
     one.tagName === other.tagName &&

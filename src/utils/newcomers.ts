@@ -1,8 +1,9 @@
 import { isOwnDoing } from "./last_deed.ts";
+import { layoutPartSelector } from "./layout_parts.ts";
 
 /** What comes or moves while the player looks: cards of lists and of the dashboard, dialogs and messages. */
-const things = ".k-lanes > *, .pc-roster > *, .p-slot, .MuiModal-root, .k-cover, .k-toasts > div";
-const lists = ".k-scroll";
+const things = `${layoutPartSelector("movingItems")} > *, ${layoutPartSelector("movingItem")}, .MuiModal-root`;
+const lists = layoutPartSelector("scroller");
 /** The one that this is part of. */
 export const thingOf = (part: Element) => part.closest(things);
 

@@ -21,6 +21,7 @@ import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { Empty, Loading, Problem } from "../../widgets/common/states.tsx";
 import { useNoticed } from "../../widgets/common/use_noticed.ts";
 import "./ffscouter.css";
+import { layoutPart } from "../../utils/layout_parts.ts";
 import { FFScouterPageState } from "./ffscouter_page_state.ts";
 import { FinderCard } from "./finder_card.tsx";
 import { FinderFilters } from "./finder_filters.tsx";
@@ -120,7 +121,7 @@ const Results = observer(({ state }: Props) => {
   const { isSearching, error, targets } = state;
   if (isSearching) return <Loading text="Searching..." />;
   const found = targets.length > 0 && (
-    <div className="pc-roster">
+    <div className="pc-roster" {...layoutPart("movingItems")}>
       {targets.map((target, place) => (
         <FinderCard key={target.playerId ?? `nobody ${place}`} state={state} target={target} />
       ))}

@@ -15,6 +15,7 @@ import { BackOrClose } from "../../widgets/webviews/page/back_or_close.tsx";
 import { useSwipe } from "../../widgets/webviews/page/use_swipe.ts";
 import { PictureView } from "../../widgets/webviews/picture/picture_view.tsx";
 import "../../widgets/webviews/screen/browser.css";
+import { layoutPart } from "../../utils/layout_parts.ts";
 import { PanicBrowserState } from "./panic_browser_state.ts";
 
 /** Attack after attack, with nothing around that isn't needed to save the chain. Only its own button closes it. */
@@ -71,6 +72,7 @@ const Bar = observer(({ page }: { page: PanicBrowserState }) => {
         <button
           type="button"
           className="k-tap k-title"
+          {...layoutPart("browserTitle")}
           title="Page options"
           onClick={() => unawaited(the("Navigation").ask("WebviewUrlDialog", { page }), "url dialog")}
         >

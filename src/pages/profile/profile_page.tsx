@@ -4,6 +4,7 @@ import { observer } from "mobx-react-lite";
 import { type CSSProperties, type RefObject, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { the } from "../../config/registry.ts";
 import { analytics } from "../../services/analytics.ts";
+import { layoutPart } from "../../utils/layout_parts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Card } from "../../widgets/common/card.tsx";
 import { FaultCard } from "../../widgets/common/faults.tsx";
@@ -224,6 +225,7 @@ const Slot = observer(({ name, page, room }: CardProps & { name: string; room?: 
       {(page.goodData || !height) && (
         <div
           className="p-slot"
+          {...layoutPart("movingItem")}
           data-card={name}
           hidden={!isReady}
           style={{ minHeight: isLate && !page.complete ? reserved : undefined }}

@@ -6,6 +6,7 @@ import { useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
 import { samePlayer } from "../../providers/same_player.ts";
 import { clock } from "../../utils/clock.ts";
+import { layoutPart } from "../../utils/layout_parts.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ChainWidget } from "../../widgets/chaining/chain_widget.tsx";
@@ -89,7 +90,7 @@ const List = observer(({ scroller }: { scroller: HTMLElement }) => {
       {open.length === 0 ? (
         <Empty icon={mdiSword} text="No retaliation targets found!" />
       ) : (
-        <div className="pc-roster">
+        <div className="pc-roster" {...layoutPart("movingItems")}>
           {open.map((retal) => (
             <RetalCard key={retal.playerId} retal={retal} />
           ))}

@@ -3,6 +3,7 @@ import Switch from "@mui/material/Switch";
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { the } from "../../config/registry.ts";
+import { layoutPart } from "../../utils/layout_parts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { SwitchRow } from "../../widgets/common/form.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
@@ -75,7 +76,7 @@ const Choices = observer(({ selection, marksConflicts }: { selection: ScriptSele
   const isChosen = new Set(chosen);
   return (
     <>
-      <div className="u-actions k-kept-free" style={{ borderBottom: "1px solid var(--line)" }}>
+      <div className="u-actions" {...layoutPart("uncoveredButtons")} style={{ borderBottom: "1px solid var(--line)" }}>
         <Button onClick={chooseAll}>Select All</Button>
         <Button onClick={chooseNone}>Deselect All</Button>
       </div>

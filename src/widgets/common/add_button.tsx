@@ -1,5 +1,6 @@
 import Button from "@mui/material/Button";
 import { flushSync } from "react-dom";
+import { layoutPartSelector } from "../../utils/layout_parts.ts";
 
 interface Props {
   name: string;
@@ -17,7 +18,7 @@ export const AddButton = ({ name, isAdded, add }: Props) => (
       const { top } = button.getBoundingClientRect();
       flushSync(add);
       const pushedBy = button.getBoundingClientRect().top - top;
-      button.closest(".k-scroll")?.scrollBy(0, pushedBy);
+      button.closest(layoutPartSelector("scroller"))?.scrollBy(0, pushedBy);
     }}
   >
     {isAdded ? "ADDED" : "ADD"}

@@ -1,5 +1,6 @@
 import { type ReactNode, useState } from "react";
 import "./bounce_tab_bar.css";
+import { layoutPart } from "../../utils/layout_parts.ts";
 
 interface Props {
   /** An icon over its title. */
@@ -18,7 +19,7 @@ export function BounceTabBar({ items, index: chosen, atTop = false, onTabChanged
     setTaps(taps + 1);
   };
   return (
-    <div className={`k-bounce ${atTop ? "top" : "k-kept-free"}`} role="tablist">
+    <div className={`k-bounce ${atTop ? "top" : ""}`} {...(!atTop && layoutPart("uncoveredButtons"))} role="tablist">
       {items.map(({ label, view }, index) => (
         <button
           key={label}

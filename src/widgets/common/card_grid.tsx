@@ -9,6 +9,7 @@ import {
   useRef,
   useState,
 } from "react";
+import { layoutPart } from "../../utils/layout_parts.ts";
 import { pixelsInRem } from "../../utils/rem.ts";
 import { CardPlaces, lineId, mostCommon, shiftOf } from "./card_places.ts";
 import { useAsInHand } from "./use_as_in_hand.ts";
@@ -130,7 +131,7 @@ export function CardGrid<T>({ scroller, items: latest, idOf, apart, leastWidth =
     shown.splice(cards.filter((index) => index < order.apart!).length, 0, line);
   }
   return (
-    <div ref={box} className="k-lanes" style={{ height: places.total }}>
+    <div ref={box} className="k-lanes" {...layoutPart("movingItems")} style={{ height: places.total }}>
       {shown}
     </div>
   );

@@ -1,6 +1,7 @@
 import Modal from "@mui/material/Modal";
 import { useEffect } from "react";
 import { loadAnew } from "../../services/load_anew.ts";
+import { layoutPart } from "../../utils/layout_parts.ts";
 import { FileFault, hostAnswers } from "../../utils/load_file.ts";
 import { errorText } from "../../utils/log.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -64,7 +65,7 @@ export function FaultBar({ fault, text }: { fault: Fault; text: string }) {
 
 /** In place of the whole app. */
 export const FaultCover = ({ error }: { error: unknown }) => (
-  <div className="k-cover" role="alert">
+  <div className="k-cover" {...layoutPart("movingItem")} role="alert">
     <div>
       <h1>Something went wrong</h1>
       <p>{errorText(error)}</p>

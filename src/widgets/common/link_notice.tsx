@@ -2,6 +2,7 @@ import { type ReactNode, useEffect, useRef, useState, useSyncExternalStore } fro
 import { find } from "../../config/registry.ts";
 import type { PageLink } from "../../platform/page_link.ts";
 import { loadAnew } from "../../services/load_anew.ts";
+import { layoutPart } from "../../utils/layout_parts.ts";
 import { isTextField } from "../../utils/text_field.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { asTyped } from "./as_typed.ts";
@@ -124,7 +125,7 @@ function Cover({ children }: { children: ReactNode }) {
     current?.querySelector<HTMLElement>("textarea, button")?.focus();
   }, []);
   return (
-    <div ref={cover} className="k-cover" role="alertdialog" aria-label="Zendra Kuvo">
+    <div ref={cover} className="k-cover" {...layoutPart("movingItem")} role="alertdialog" aria-label="Zendra Kuvo">
       <div>{children}</div>
     </div>
   );

@@ -1,6 +1,7 @@
 import "./list_dialog.css";
 import Dialog from "@mui/material/Dialog";
 import { type ReactNode, useId } from "react";
+import { layoutPart } from "../../utils/layout_parts.ts";
 
 interface Props {
   title: string;
@@ -27,7 +28,9 @@ export function ListDialog({ title, onClose, dismissible = true, actions, childr
     >
       <h2 id={id}>{title}</h2>
       {children}
-      <p className="k-list-actions k-kept-free">{actions}</p>
+      <p className="k-list-actions" {...layoutPart("uncoveredButtons")}>
+        {actions}
+      </p>
     </Dialog>
   );
 }

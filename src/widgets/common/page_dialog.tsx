@@ -4,6 +4,7 @@ import useMediaQuery from "@mui/material/useMediaQuery";
 import { observer } from "mobx-react-lite";
 import { type ReactNode, useId } from "react";
 import { the } from "../../config/registry.ts";
+import { layoutPart } from "../../utils/layout_parts.ts";
 import { IconButton } from "./icon_button.tsx";
 import { useOpenPage } from "./open_page.ts";
 import { PageTitle } from "./page_title.tsx";
@@ -44,7 +45,7 @@ export const PageDialog = observer(({ title, actions, fixed, scrolls = true, isA
       }}
     >
       <div className={`k-page ${the("SettingsProvider").appBarTop ? "" : "k-low"}`}>
-        <header className="k-bar">
+        <header className="k-bar" {...layoutPart("titleBar")}>
           <IconButton path={mdiArrowLeft} label="Back" onTap={() => close()} />
           <PageTitle id={titleId} title={title} />
           {actions}
@@ -52,6 +53,7 @@ export const PageDialog = observer(({ title, actions, fixed, scrolls = true, isA
         {fixed}
         <main
           className="k-scroll"
+          {...layoutPart("scroller")}
           tabIndex={scrolls ? -1 : undefined}
           style={scrolls ? undefined : { overflow: "hidden" }}
         >

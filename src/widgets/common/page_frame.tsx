@@ -2,6 +2,7 @@ import { mdiArrowLeft, mdiMenu } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { type ReactNode, type Ref, useEffect, useId, useRef } from "react";
 import { the } from "../../config/registry.ts";
+import { layoutPart } from "../../utils/layout_parts.ts";
 import { NotificationBell } from "../notifications/notification_bell.tsx";
 import { IconButton } from "./icon_button.tsx";
 import { KuvoBrowserIcon } from "./kuvo_browser_icon.tsx";
@@ -49,7 +50,7 @@ export const PageFrame = observer((props: Props) => {
 
   return (
     <div ref={page} className={`k-page ${settings.appBarTop ? "" : "k-low"}`}>
-      <header className="k-bar">
+      <header className="k-bar" {...layoutPart("titleBar")}>
         {bar ?? (
           <>
             {id === undefined ? (
@@ -68,6 +69,7 @@ export const PageFrame = observer((props: Props) => {
       {fixed}
       <main
         className="k-scroll"
+        {...layoutPart("scroller")}
         aria-labelledby={titleId}
         ref={scrollRef}
         tabIndex={scrolls ? -1 : undefined}

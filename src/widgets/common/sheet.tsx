@@ -3,6 +3,7 @@ import useMediaQuery from "@mui/material/useMediaQuery";
 import { observer } from "mobx-react-lite";
 import { type ReactNode, useState } from "react";
 import { find } from "../../config/registry.ts";
+import { layoutPart } from "../../utils/layout_parts.ts";
 
 interface Props {
   open: boolean;
@@ -54,7 +55,7 @@ export const Sheet = observer(({ open, onClose, height, onBar = false, label, ch
   const [place, setPlace] = useState<HTMLElement | null>(null);
   const look = stands ? beside : onBar ? onTheBar : below;
   return (
-    <div ref={setPlace} className="k-sheet" data-stands={(stands && open) || undefined}>
+    <div ref={setPlace} className="k-sheet" {...layoutPart("sheet")} data-stands={(stands && open) || undefined}>
       <SwipeableDrawer
         anchor={stands ? "right" : "bottom"}
         hideBackdrop={isOfPage}
@@ -78,7 +79,7 @@ export const Sheet = observer(({ open, onClose, height, onBar = false, label, ch
           },
           paper: {
             "aria-label": label,
-            className: open && !stands ? "k-kept-free" : undefined,
+            ...(open && !stands && layoutPart("uncoveredButtons")),
             sx: { height, bgcolor: "role.second", border: 1, borderColor: "divider", ...look },
           },
         }}

@@ -2,6 +2,7 @@ import Button from "@mui/material/Button";
 import { useEffect, useState } from "react";
 import { platform } from "../../platform/platform.ts";
 import type { StorageState } from "../../platform/stores.ts";
+import { layoutPart } from "../../utils/layout_parts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
 const troubles = {
@@ -23,14 +24,14 @@ export function StorageNotice() {
   const { trouble, unreadable } = state;
   if (trouble) {
     return (
-      <p className="k-storage" role="status">
+      <p className="k-storage" {...layoutPart("storageNotice")} role="status">
         {troubles[trouble]}
       </p>
     );
   }
   if (unreadable.length === 0) return null;
   return (
-    <div className="k-storage" role="status">
+    <div className="k-storage" {...layoutPart("storageNotice")} role="status">
       <p>
         Some of your stored data was damaged. What can be read is there; a copy for repair lies on your computer:
         {unreadable.map((path) => (

@@ -4,6 +4,7 @@ import { observer } from "mobx-react-lite";
 import { type CSSProperties, isValidElement, useLayoutEffect, useRef } from "react";
 import { createPortal } from "react-dom";
 import { find } from "../../config/registry.ts";
+import { layoutPart, layoutPartSelector } from "../../utils/layout_parts.ts";
 import { cssColor } from "../../utils/stored_color.ts";
 import { isOverBy, type ToastRequest, toastColors } from "../../utils/toasts.ts";
 import { browserBarsBelow } from "../webviews/screen/sizes.ts";
@@ -102,7 +103,9 @@ const Stacks = observer(() => {
 export default Toasts;
 
 const TopStack = observer(() => (
-  <div className="k-toasts k-at-top">{toasts.shown.filter(({ atTop }) => atTop).map(drawn)}</div>
+  <div className="k-toasts k-at-top" {...layoutPart("movingItems")}>
+    {toasts.shown.filter(({ atTop }) => atTop).map(drawn)}
+  </div>
 ));
 
 /** The bars of the app's own pages. */
@@ -114,7 +117,7 @@ const gap = 8;
 /** As in the styles. */
 const glideMs = 200;
 /** What the player is likely to need next: in dialogs, and wherever a view says so of itself. */
-const keptFree = ".MuiDialogActions-root, .MuiDialog-root :is(input, textarea):focus, .k-kept-free";
+const keptFree = `.MuiDialogActions-root, .MuiDialog-root :is(input, textarea):focus, ${layoutPartSelector("uncoveredButtons")}`;
 
 /** Lifts the toasts over the buttons that they would cover. */
 function settle(stack: HTMLElement) {
@@ -122,7 +125,8 @@ function settle(stack: HTMLElement) {
   // Its own height still grows when a toast has just come.
   const height = Array.from(stack.children, (one) => one.clientHeight + gap).reduce((sum, one) => sum + one, gap);
   // The notice that nothing can be stored takes its room from the app.
-  const floor = document.querySelector(".k-storage")?.getBoundingClientRect().top ?? window.innerHeight;
+  const floor =
+    document.querySelector(layoutPartSelector("storageNotice"))?.getBoundingClientRect().top ?? window.innerHeight;
   const lowest = floor - edgeBelow() - Math.max(appBarsBelow, browserBarsBelow());
   const inTheWay = [...document.querySelectorAll(keptFree)]
     // A section keeps its open filters while a page lies over it.
@@ -168,7 +172,13 @@ const Stack = observer(({ list, side }: { list: readonly Toast[]; side: string }
   }, [list, hasMenu]);
   return (
     // Of a message that brings a live region of its own many screen readers tell nothing.
-    <div ref={stack} className="k-toasts" aria-live="polite" style={{ insetInline: side }}>
+    <div
+      ref={stack}
+      className="k-toasts"
+      {...layoutPart("movingItems")}
+      aria-live="polite"
+      style={{ insetInline: side }}
+    >
       {list.map(drawn)}
     </div>
   );

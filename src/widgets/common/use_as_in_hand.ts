@@ -1,4 +1,5 @@
 import { useEffect, useReducer, useRef } from "react";
+import { layoutPartSelector } from "../../utils/layout_parts.ts";
 import { letGoOf, takeInHand } from "../../utils/newcomers.ts";
 
 /** So long after its last step a list has stopped rolling. */
@@ -21,7 +22,7 @@ export function useAsInHand<T>(list: HTMLElement, value: T): T {
     };
     const take = ({ target }: Event) => {
       // A sheet may stand in the list's page: what it changes follows the finger.
-      if (target instanceof Element && target.closest(".k-sheet")) return;
+      if (target instanceof Element && target.closest(layoutPartSelector("sheet"))) return;
       window.clearTimeout(rest);
       hold();
       isDown = true;

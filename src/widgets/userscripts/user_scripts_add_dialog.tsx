@@ -8,6 +8,7 @@ import ToggleButtonGroup from "@mui/material/ToggleButtonGroup";
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import type { Pages } from "../../config/pages.ts";
+import { layoutPart } from "../../utils/layout_parts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { asTyped } from "../common/as_typed.ts";
 import { FormRow } from "../common/form.tsx";
@@ -89,7 +90,7 @@ const ManualSide = observer(({ state }: Props) => (
         </p>
       )}
     </div>
-    <div className="u-actions k-kept-free">
+    <div className="u-actions" {...layoutPart("uncoveredButtons")}>
       <KeyButton state={state} />
       <Button variant="contained" onClick={() => unawaited(state.save(), "save script")}>
         {state.doneLabel}
@@ -119,7 +120,7 @@ const RemoteSide = observer(({ state }: Props) => (
       onChange={(event) => state.type("url", event.target.value.replace(/\s*\n\s*/g, ""))}
       onKeyDown={onEnter(() => unawaited(state.fetch(), "fetch script"))}
     />
-    <div className="u-actions k-kept-free">
+    <div className="u-actions" {...layoutPart("uncoveredButtons")}>
       <Button disabled={state.isFetching} onClick={() => unawaited(state.fetch(), "fetch script")}>
         {state.script ? "Check for Update" : "Fetch"}
       </Button>
@@ -130,7 +131,7 @@ const RemoteSide = observer(({ state }: Props) => (
     <div className="u-source">
       <RemoteSource state={state} />
     </div>
-    <div className="u-actions k-kept-free">
+    <div className="u-actions" {...layoutPart("uncoveredButtons")}>
       <KeyButton state={state} />
       <Button
         variant="contained"

@@ -14,6 +14,7 @@ import { type ReactNode, useState } from "react";
 import { the } from "../../../config/registry.ts";
 import type { WebViewPage } from "../../../models/browser/web_view_page.ts";
 import { prefs } from "../../../services/prefs.ts";
+import { layoutPart } from "../../../utils/layout_parts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { Icon } from "../../common/icon.tsx";
 import { IconButton } from "../../common/icon_button.tsx";
@@ -141,7 +142,7 @@ const AppBar = observer(({ page }: { page: WebViewFullState }) => {
   const swipes = useBarSwipes();
   if (page.find.active) {
     return (
-      <header className="k-bar">
+      <header className="k-bar" {...layoutPart("titleBar")}>
         <FindBar page={page} fromAppBar />
       </header>
     );
@@ -153,7 +154,7 @@ const AppBar = observer(({ page }: { page: WebViewFullState }) => {
     if (!page.walk.returnToAttack()) the("WebViewProvider").tryGoBack();
   };
   return (
-    <header className="k-bar" {...swipes}>
+    <header className="k-bar" {...layoutPart("titleBar")} {...swipes}>
       {!(closes && the("WebViewProvider").webViewSplitActive) && (
         <BackOrClose closes={closes} onBack={back} onClose={closeBrowser} />
       )}
@@ -187,6 +188,7 @@ const Title = observer(({ page }: { page: WebViewFullState }) => {
       <button
         type="button"
         className={`k-tap k-title ${assists ? "assists" : ""}`}
+        {...layoutPart("browserTitle")}
         title="Page options"
         data-tour="title"
         onClick={page.openUrlDialog}

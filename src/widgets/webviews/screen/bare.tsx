@@ -1,6 +1,7 @@
 import { mdiArrowLeft } from "@mdi/js";
 import type { ReactNode } from "react";
 import { the } from "../../../config/registry.ts";
+import { layoutPart } from "../../../utils/layout_parts.ts";
 import { FaultNote } from "../../common/faults.tsx";
 import type { Fault } from "../../common/guard.tsx";
 import { IconButton } from "../../common/icon_button.tsx";
@@ -12,7 +13,7 @@ export function Bare({ children }: { children: ReactNode }) {
   };
   return (
     <div className="k-web k-bare" data-theme="extraDark">
-      <header className="k-bar">
+      <header className="k-bar" {...layoutPart("titleBar")}>
         <IconButton path={mdiArrowLeft} label="Back to the app" onTap={close} />
       </header>
       {children}

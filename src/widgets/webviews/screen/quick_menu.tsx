@@ -1,6 +1,7 @@
 import { observer } from "mobx-react-lite";
 import { type CSSProperties, type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { the } from "../../../config/registry.ts";
+import { layoutPart } from "../../../utils/layout_parts.ts";
 import { Icon } from "../../common/icon.tsx";
 import { useLongPress } from "../../common/use_long_press.ts";
 
@@ -86,7 +87,8 @@ export const QuickMenu = observer(({ owner, items, bottom }: Props) => {
       <div className="w-dim k-menu-cover" style={{ bottom }} onClick={close} />
       <div
         ref={menu}
-        className={`k-menu k-kept-free ${place?.right === undefined ? "" : "left"}`}
+        className={`k-menu ${place?.right === undefined ? "" : "left"}`}
+        {...layoutPart("uncoveredButtons")}
         role="menu"
         aria-label={owner < 0 ? "Quick menu" : "Tab"}
         tabIndex={-1}
