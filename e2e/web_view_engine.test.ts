@@ -862,8 +862,11 @@ describe("on the screen", () => {
       "/rests",
       `<body style="margin:0"><button style="${look}">hold</button><a href="#a" style="${look}">link</a>
        <p style="${look}">text</p><p style="${look}" oncontextmenu="return false">sorted</p>
-       <script>window.heard = []; for (const e of ["touchstart", "touchend", "touchcancel", "click"])
-         document.addEventListener(e, () => heard.push(e))</script>`,
+       <script>window.heard = []; for (const e of ["touchstart", "touchend", "touchcancel", "mousedown", "mouseup", "click"])
+         document.addEventListener(e, (event) => {
+           // Games do so, to leave alone what a menu above them has taken.
+           if (!event.defaultPrevented) heard.push(e);
+         })</script>`,
     );
     const id = await open("/rests");
     const screen = new Screen(platform);
@@ -884,8 +887,9 @@ describe("on the screen", () => {
       [true, "touchcancel"],
     ];
     expect(found).toEqual([isKept, isTaken, isTaken, isKept]);
+    expect(await views.evaluate(id, "String(getSelection())")).toBe("text");
     screen.tap(1, 10, 25);
-    await until(id, "heard", ["touchstart", "touchend", "click"]);
+    await until(id, "heard", ["touchstart", "touchend", "mousedown", "mouseup", "click"]);
     screen.close();
   });
 

@@ -56,8 +56,11 @@ export function touch(tools: Tools): Pick<
   });
 
   const restMs = 500;
-  /** The only finger that is down, or was last. `isKept`: the page follows it by its own script. */
-  let finger: { since: number; atTop: boolean; hasMoved: boolean; isKept: boolean } | undefined;
+  /**
+   * The only finger that is down, or was last. `isKept`: the page follows it by its own script. `hasRested`: it has left
+   * after a long press.
+   */
+  let finger: { since: number; atTop: boolean; hasMoved: boolean; isKept: boolean; hasRested: boolean } | undefined;
   /** Only after the page's own listeners is it known whether they keep the finger for the page. */
   const afterPage = (event: Event, tellMore?: () => void) => {
     const now = finger;
@@ -71,7 +74,7 @@ export function touch(tools: Tools): Pick<
     if (!event.isTrusted) return;
     const isOne = event.touches.length === 1;
     const atTop = isOne && isAtTop(event.composedPath());
-    finger = isOne ? { since: event.timeStamp, atTop, hasMoved: false, isKept: false } : undefined;
+    finger = isOne ? { since: event.timeStamp, atTop, hasMoved: false, isKept: false, hasRested: false } : undefined;
     afterPage(event);
   });
   listen("touchmove", (event) => {
@@ -81,9 +84,17 @@ export function touch(tools: Tools): Pick<
     if (finger.atTop) afterPage(event, () => tell({ is: "pulls" }));
   });
   listen("touchend", (event) => {
-    // The engine knows no long press, and would take a finger that has rested for a tap.
-    if (finger && !finger.hasMoved && event.timeStamp - finger.since >= restMs) event.preventDefault();
+    if (finger) finger.hasRested = !finger.hasMoved && event.timeStamp - finger.since >= restMs;
   });
+  // The engine knows no long press: it clicks on what a finger has rested on. Preventing the touchend would avoid that,
+  // but games skip events that are already prevented, and would never learn that the finger has left.
+  for (const type of ["mouseover", "mouseenter", "mousemove", "mousedown", "mouseup", "click"] as const) {
+    listen(type, (event: MouseEvent & { sourceCapabilities?: { firesTouchEvents: boolean } | null }) => {
+      if (!finger?.hasRested || !event.sourceCapabilities?.firesTouchEvents) return;
+      event.preventDefault();
+      event.stopImmediatePropagation();
+    });
+  }
   /** Whoever sorts or draws by a resting finger keeps the phone's own menu away by this event. */
   const wantsMenu = (element: Element | null, x: number, y: number) => {
     const at = { clientX: x, clientY: y, pointerType: "touch" };
