@@ -42,6 +42,6 @@ export function startBackground(context: HostContext, services: HostServices, op
     openApp,
   });
   // A service begins its work when it is first used; these must not wait for a page.
-  for (const name of ["notifications", "alarms", "tasks", "push", "webPush", "liveUpdates"] as const)
+  for (const name of ["notifications", "alarms", "tasks", "push", "webPush", "liveUpdates", "cloud"] as const)
     void services[name];
 }

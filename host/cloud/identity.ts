@@ -12,6 +12,7 @@ interface User extends CloudUser {
 
 /** Only these say that the user is gone for good. Any other failure keeps it: with it goes the player's document. */
 const lost = /^(INVALID_REFRESH_TOKEN|USER_NOT_FOUND|USER_DISABLED)\b/;
+export const isUserLost = (error: unknown) => error instanceof PlatformError && lost.test(error.message);
 const earlyMs = 30_000;
 
 /** The header that says who asks. */
@@ -156,8 +157,7 @@ export class Identity {
       this._take(now, reply.text("id_token"), reply.text("expires_in"));
       return reply.text("id_token");
     } catch (error) {
-      const isLost = error instanceof PlatformError && lost.test(error.message);
-      if (isLost && (await this._load()) === user) await this.signOut();
+      if (isUserLost(error) && (await this._load()) === user) await this.signOut();
       throw error;
     }
   }

@@ -1,71 +1,105 @@
-import { isFailure } from "../../src/platform/platform_error.ts";
+import { isFailure, PlatformError } from "../../src/platform/platform_error.ts";
 import { type JsonObject, readJson, writeJson } from "../../src/utils/exact_json.ts";
-import { errorText, log } from "../../src/utils/log.ts";
+import { errorText, keepOutOfLogs, log } from "../../src/utils/log.ts";
+import { Retries } from "../../src/utils/retries.ts";
 import type { HostContext } from "../context.ts";
 import { createSecure } from "../services/secure_file.ts";
+import { Turns } from "../turns.ts";
 import { cloudOf } from "./cloud_client.ts";
-import type { Identity } from "./identity.ts";
+import { type Identity, isUserLost } from "./identity.ts";
 
-interface Document {
-  refreshToken: string;
-  name: string;
-}
+/** Whether another attempt would fail as well: the cloud doesn't know the user any more, or the document isn't theirs. */
+const isFinal = (error: unknown) => isUserLost(error) || isFailure(error, "refused") || isFailure(error, "missing");
 
 /**
- * Documents that a user wanted deleted while the cloud didn't answer. They hold the player's key, so they go as soon as
- * it does, also when that user has signed out.
+ * Deletes documents, which hold the player's key. A deletion that fails because the cloud is away is repeated until it
+ * succeeds, also after a restart of the host and after the user has signed out.
  */
 export class LeftBehind {
   private readonly _context: HostContext;
   private readonly _identity: Identity;
-  private readonly _remove: (name: string, token: string) => Promise<unknown>;
-  private _clearing: Promise<void> | undefined;
+  private readonly _sendDelete: (name: string, token: string) => Promise<unknown>;
+  /** Refresh tokens of the documents' owners, by document name. */
+  private _pending: Promise<Map<string, string>> | undefined;
+  private readonly _turns = new Turns();
+  private readonly _retries = new Retries(() => this.clear());
 
-  constructor(context: HostContext, identity: Identity, remove: LeftBehind["_remove"]) {
+  constructor(context: HostContext, identity: Identity, sendDelete: LeftBehind["_sendDelete"]) {
     this._context = context;
     this._identity = identity;
-    this._remove = remove;
+    this._sendDelete = sendDelete;
   }
 
-  async add(name: string) {
+  /** Deletes a document of the current user. Rejects if the first attempt fails. */
+  async delete(name: string) {
     const refreshToken = await this._identity.refreshToken();
-    if (refreshToken) await this._keep([...(await this._known()), { refreshToken, name }]);
-  }
-
-  /** Tries again. What fails waits for the next time. */
-  clear(): Promise<void> {
-    this._clearing ??= this._clear().finally(() => {
-      this._clearing = undefined;
-    });
-    return this._clearing;
-  }
-
-  private async _clear() {
-    for (const one of await this._known()) {
-      try {
-        const renewed = await this._identity.renew(one.refreshToken);
-        await this._remove(one.name, renewed.text("id_token"));
-      } catch (error) {
-        log(`A document of a former player is still there: ${errorText(error)}`, "host");
-        if (isFailure(error, "network") || isFailure(error, "timeout")) return;
-      }
-      const left = (await this._known()).filter(({ name }) => name !== one.name);
-      await this._keep(left);
+    if (!refreshToken) throw new PlatformError("refused", "Nobody is signed in to the cloud");
+    const pending = await this._load();
+    pending.set(name, refreshToken);
+    // Stored before the first attempt: the host may end while it waits for the cloud.
+    await this._save(pending);
+    try {
+      await this.finish(name);
+    } catch (error) {
+      this._retries.schedule();
+      throw error;
     }
+  }
+
+  /** Deletes the document if its deletion is pending. Rejects if that fails. */
+  finish(name: string): Promise<void> {
+    return this._turns.take(name, async () => {
+      const pending = await this._load();
+      const refreshToken = pending.get(name);
+      if (refreshToken === undefined) return;
+      const forget = () => {
+        pending.delete(name);
+        return this._save(pending);
+      };
+      try {
+        const renewed = await this._identity.renew(refreshToken);
+        await this._sendDelete(name, renewed.text("id_token"));
+      } catch (error) {
+        if (isFinal(error)) await forget();
+        throw error;
+      }
+      await forget();
+    });
+  }
+
+  /** Tries all pending deletions now, and again later if one fails. */
+  async clear() {
+    const pending = await this._load();
+    const attempts = [...pending.keys()].map((name) =>
+      this.finish(name).catch((error) => log(`A former player's document is still there: ${errorText(error)}`, "host")),
+    );
+    await Promise.all(attempts);
+    if (pending.size > 0) this._retries.schedule();
+    else this._retries.stop();
   }
 
   private get _key() {
     return `cloudLeftBehind.${cloudOf(this._context).projectId}`;
   }
 
-  private async _known(): Promise<Document[]> {
-    const text = await createSecure(this._context).get(this._key);
-    const all = text === null ? [] : (readJson(text) as JsonObject[]);
-    return all.map((one) => ({ refreshToken: one.text("refreshToken"), name: one.text("name") }));
+  private _load() {
+    this._pending ??= createSecure(this._context)
+      .get(this._key)
+      .then((text) => {
+        const stored = text === null ? [] : (readJson(text) as JsonObject[]);
+        const tokens = stored.map((one) => [one.text("name"), one.text("refreshToken")] as const);
+        for (const [, refreshToken] of tokens) keepOutOfLogs(refreshToken);
+        return new Map(tokens);
+      });
+    this._pending.catch(() => {
+      this._pending = undefined;
+    });
+    return this._pending;
   }
 
-  private _keep(all: Document[]) {
+  private _save(pending: ReadonlyMap<string, string>) {
     const secure = createSecure(this._context);
-    return all.length > 0 ? secure.set(this._key, writeJson(all as never)) : secure.delete(this._key);
+    const stored = [...pending].map(([name, refreshToken]) => ({ refreshToken, name }));
+    return stored.length > 0 ? secure.set(this._key, writeJson(stored)) : secure.delete(this._key);
   }
 }

@@ -3,6 +3,8 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { handleCloud } from "../../sandbox/cloud/stand_in.ts";
 import { startCloud, type TestCloud } from "../../sandbox/cloud/testing.ts";
 import type { CloudFields, CloudUser } from "../../src/platform/cloud.ts";
+import { clock, ticker } from "../../src/utils/clock.ts";
+import { startBackground } from "../background.ts";
 import { type TestOptions, type TestPlatform, testPlatform } from "../testing.ts";
 
 let cloud: TestCloud;
@@ -138,33 +140,63 @@ test("what concerns a document is done in the order of the calls, and before its
   expect((await cloud.state.documents.read()).size).toBe(0);
 });
 
-test("a document that the cloud couldn't delete in time goes once it can, though its user has signed out", async () => {
-  const left = async () => (await cloud.state.documents.read()).size;
+test("a deletion that the cloud didn't answer is repeated, though its user has signed out", async () => {
+  const countDocuments = async () => (await cloud.state.documents.read()).size;
   const restart = async () => {
     const restarted = await start({ folder: device.folder });
-    expect(await restarted.cloud.currentUser()).toBeNull();
-    return restarted.end;
+    startBackground(restarted.context, restarted, () => undefined);
+    return async () => {
+      expect(await restarted.cloud.currentUser()).toBeNull();
+      await restarted.end();
+    };
+  };
+  const wait = (seconds: number) => async () => {
+    clock.step(seconds * 1000);
+    ticker.beat();
   };
   const isGone: TestCloud["before"] = (request) => !!request.destroy();
-  const isBusy: TestCloud["before"] = (_, response) =>
-    answer(response, 429, JSON.stringify({ error: { code: 429, status: "RESOURCE_EXHAUSTED" } }));
+  const refuse = (code: number, status: string) => (_: unknown, response: ServerResponse) =>
+    answer(response, code, JSON.stringify({ error: { code, status } }));
   for (const [comeBack, before] of [
     [restart, isGone],
-    [device.cloud.signInAnonymously, isBusy],
+    [device.cloud.signInAnonymously, refuse(429, "RESOURCE_EXHAUSTED")],
+    [wait(5), refuse(500, "INTERNAL")],
   ] as const) {
     const { uid } = await device.cloud.signInAnonymously();
     await device.cloud.writeDocument("players", uid, { apiKey: "abc" }, "set");
     cloud.before = before;
     const gone = device.cloud.deleteDocument("players", uid);
     const out = device.cloud.signOut();
-    await expect(gone).rejects.toMatchObject({ kind: "network" });
+    await expect(gone).rejects.toThrow();
     await out;
     cloud.before = undefined;
-    expect(await left()).toBe(1);
+    expect(await countDocuments()).toBe(1);
     const end = await comeBack();
-    await vi.waitFor(async () => expect(await left()).toBe(0));
+    await vi.waitFor(async () => expect(await countDocuments()).toBe(0));
     if (typeof end === "function") await end();
   }
+});
+
+test("a deletion that the host's end interrupts is done before the next sign-in writes, and never after", async () => {
+  const { uid } = await device.cloud.signInAnonymously();
+  await device.cloud.writeDocument("players", uid, { apiKey: "old", energyNotification: true }, "set");
+  cloud.before = () => true;
+  const asked = cloud.asked.length;
+  device.cloud.deleteDocument("players", uid).catch(() => undefined);
+  await vi.waitFor(() => expect(cloud.asked.length).toBeGreaterThan(asked));
+
+  cloud.before = (request) => !!request.destroy();
+  const restarted = await start({ folder: device.folder });
+  expect(await restarted.cloud.signInAnonymously()).toEqual({ uid });
+  const write = () => restarted.cloud.writeDocument("players", uid, { apiKey: "new" }, "merge");
+  await expect(write()).rejects.toMatchObject({ kind: "network" });
+  cloud.before = undefined;
+  await write();
+  clock.step(600_000);
+  ticker.beat();
+  await new Promise((done) => setTimeout(done, 100));
+  expect(await restarted.cloud.readDocument("players", uid)).toEqual({ apiKey: "new" });
+  await restarted.end();
 });
 
 test("nobody reaches another player's document, and no id leads to another place", async () => {

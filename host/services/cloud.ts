@@ -1,5 +1,5 @@
 import type { Cloud } from "../../src/platform/cloud.ts";
-import { isFailure, PlatformError } from "../../src/platform/platform_error.ts";
+import { PlatformError } from "../../src/platform/platform_error.ts";
 import { type JsonObject, toPlain, type Writable } from "../../src/utils/exact_json.ts";
 import { inTime } from "../../src/utils/in_time.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
@@ -36,13 +36,19 @@ export function createCloud(context: HostContext): Cloud {
   /** As the player, with the token in the header. */
   const send = (url: string, body: Writable, totalMs?: number) =>
     identity.send((token) => ({ url, body, totalMs, headers: bearer(token) }));
-  const commit = async (url: string, name: string, write: Writable) => {
-    await documents.take(name, () => send(`${url}:commit`, { writes: [write] }));
-  };
   const leftBehind = new LeftBehind(context, identity, (name, token) => {
     const url = `${urlOf(cloudOf(context))}:commit`;
     return client.send({ url, headers: bearer(token), body: { writes: [{ delete: name }] } });
   });
+  const inTurn = <T>(name: string, work: () => Promise<T>) =>
+    documents.take(name, async () => {
+      // Without a completed sign-out the next player gets the same document: a later retry would delete what they write.
+      await leftBehind.finish(name);
+      return work();
+    });
+  const commit = async (url: string, name: string, write: Writable) => {
+    await inTurn(name, () => send(`${url}:commit`, { writes: [write] }));
+  };
   const clear = () => unawaited(leftBehind.clear(), "former player");
   if (context.config.cloud) clear();
 
@@ -81,7 +87,7 @@ export function createCloud(context: HostContext): Cloud {
 
     async readDocument(collection, id) {
       const { url, name } = documentAt(collection, id);
-      const reply = await documents.take(name, () => send(`${url}:batchGet`, { documents: [name] }));
+      const reply = await inTurn(name, () => send(`${url}:batchGet`, { documents: [name] }));
       const [answer] = reply.body as JsonObject[];
       const found = answer?.object("found", undefined);
       return found ? fromWire(found.object("fields", undefined)) : null;
@@ -95,15 +101,8 @@ export function createCloud(context: HostContext): Cloud {
       await commit(url, name, { update, updateMask: { fieldPaths }, currentDocument });
     },
     async deleteDocument(collection, id) {
-      const { url, name } = documentAt(collection, id);
-      await documents.take(name, async () => {
-        try {
-          await send(`${url}:commit`, { writes: [{ delete: name }] });
-        } catch (error) {
-          if (isFailure(error, "network") || isFailure(error, "timeout")) await leftBehind.add(name);
-          throw error;
-        }
-      });
+      const { name } = documentAt(collection, id);
+      await documents.take(name, () => leftBehind.delete(name));
     },
 
     async readRealtime(path) {
