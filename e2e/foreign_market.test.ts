@@ -43,7 +43,8 @@ test("the market has what the player saw abroad, goes on while its sources fail,
   await fails("services/", 2);
   await fails("cloud/stocks", 1);
   await pull();
-  await tell("OOPS!");
+  await tell("The stocks may be older");
+  expect(await page.getByRole("article").count()).toBe(4);
   await pull();
   await tell("PROVIDER OVIK");
 

@@ -7,7 +7,7 @@ import { clock, ticker } from "../../utils/clock.ts";
 import { hearToasts } from "../../utils/testing.ts";
 import ForeignStockPage from "./foreign_stock_page.tsx";
 
-test("a market that nobody told of comes by itself once somebody does; until then this is said once", async () => {
+test("the market loads by itself once a source answers, and stays while none does", async () => {
   const app = await testApp();
   const said = hearToasts(({ title = "" }) => title.trim());
   onTestFinished(async () => {
@@ -36,10 +36,19 @@ test("a market that nobody told of comes by itself once somebody does; until the
   };
   await wait();
   await screen.findByRole("button", { name: "Try again" });
-  stocks = { jap: { update: 1, stocks: [{ id: 5, name: "Tea", quantity: 3, cost: 70 }] } };
+  const tea = { jap: { update: 1, stocks: [{ id: 5, name: "Tea", quantity: 3, cost: 70 }] } };
+  stocks = tea;
   await wait();
   await screen.findByText(/^Last server update/);
   expect(said).toEqual(["ALL SOURCES UNAVAILABLE"]);
+
+  stocks = {};
+  fireEvent.click(screen.getByRole("button", { name: "Refresh" }));
+  const staleLine = await screen.findByText(/^The stocks may be older/);
+  screen.getByRole("article", { name: "Tea, Japan" });
+  stocks = tea;
+  await wait();
+  await vi.waitFor(() => expect(staleLine.isConnected).toBe(false));
 
   const choices = the("ForeignStockChoices");
   act(() => {

@@ -29,7 +29,7 @@ import { useOpenPage } from "../../widgets/common/open_page.ts";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { PullToRefresh } from "../../widgets/common/pull_to_refresh.tsx";
 import { type ShowCase, startShowCases } from "../../widgets/common/show_cases.ts";
-import { Empty, Loading, Problem, TryAgain } from "../../widgets/common/states.tsx";
+import { Empty, Loading, Problem, Stale, TryAgain } from "../../widgets/common/states.tsx";
 import { useIsSeen } from "../../widgets/common/use_is_seen.ts";
 import { useOnClock } from "../../widgets/common/use_now.ts";
 import { useRetries } from "../../widgets/common/use_retries.ts";
@@ -91,7 +91,7 @@ const ForeignStockPage = observer(({ destinationCountry }: { destinationCountry?
   }, [state]);
   useRetries(useIsSeen("travel") && state.hasFailed, state.load);
   const pulled = useMemo(() => ({ current: scroller }), [scroller]);
-  const isShown = state.data !== null && !state.hasFailed;
+  const isShown = state.data !== null;
   const hasHidden = choices.hidden.length + choices.blacklisted.length > 0;
   return (
     <PageFrame
@@ -120,7 +120,14 @@ const ForeignStockPage = observer(({ destinationCountry }: { destinationCountry?
           <IconButton path={mdiCog} label="Options" word onTap={() => open("options")} />
         </>
       }
-      fixed={isShown && <Source state={state} />}
+      fixed={
+        isShown && (
+          <>
+            <Source state={state} />
+            {state.unanswered && <Stale text={staleTexts[state.unanswered]} />}
+          </>
+        )
+      }
       foot={isShown && <Foot state={state} />}
     >
       {scroller && <PullToRefresh scroll={pulled} onRefresh={() => unawaited(state.load, "foreign stocks")} />}
@@ -149,6 +156,11 @@ const ForeignStockPage = observer(({ destinationCountry }: { destinationCountry?
   );
 });
 export default ForeignStockPage;
+
+const staleTexts = {
+  sources: "The stocks may be older: none of their sources answers.",
+  game: "The stocks may be older: the game doesn't answer.",
+};
 
 /** Who told, and how long ago. */
 const Source = observer(({ state: { data, load, isLoading } }: Props) => {

@@ -49,8 +49,8 @@ const byText = (one: string, other: string) => (one < other ? -1 : Number(one > 
 export class ForeignStockPageState {
   data: StockData | null = null;
   items: Items | null = null;
-  /** The last reading got nothing to show. */
-  hasFailed = false;
+  /** Who left the last load without an answer; `null`: nobody. The list of an earlier load stays. */
+  unanswered: "sources" | "game" | null = null;
   /** The player wants to see the other countries, too, until they leave. */
   isDestinationDismissed = false;
   private _opened: readonly string[] = [];
@@ -87,6 +87,10 @@ export class ForeignStockPageState {
     return this.own?.travel ?? null;
   }
 
+  get hasFailed(): boolean {
+    return this.unanswered !== null;
+  }
+
   /** Slow sources may take half a minute. */
   get isLoading() {
     return this._loading !== undefined;
@@ -115,8 +119,8 @@ export class ForeignStockPageState {
     // The cloud's copy is for bad days: it shows with whatever else is known.
     const isEnough = data?.source === "cloud" || (items !== null && isOwnKnown !== null);
     runInAction(() => {
-      this.hasFailed = data === null || !isEnough;
-      if (data) this.data = data;
+      this.unanswered = data === null ? "sources" : isEnough ? null : "game";
+      if (data && isEnough) this.data = data;
       if (items) this.items = items;
       // By now there is more to tell of them.
       this._pasts = new Map([...this._pasts].filter(([key]) => this.isOpen(key)));
