@@ -7,6 +7,9 @@ import { FormSection, OpenRow, SwitchRow } from "../../widgets/common/form.tsx";
 import { AlertRow } from "./alert_row.tsx";
 
 const title = "Zendra chat messages";
+const help = "Enable notifications for ZENDRA chat messages";
+// As short as the help text: rows below mustn't move when the connection is back.
+const retrying = <span className="k-orange">Can't receive messages yet. Retrying…</span>;
 
 const exclusions = [
   ["excludeFactionMessages", "Exclude faction messages", "Faction messages won't be shown"],
@@ -33,7 +36,7 @@ export const ChatAlerts = observer(() => {
         <AlertRow
           icon={mdiChatOutline}
           title={title}
-          help="Enable notifications for ZENDRA chat messages"
+          help={isOn && chat.isRetrying ? retrying : help}
           value={isOn}
           isSwitching={chat.isSwitching}
           onChange={turn}

@@ -9,7 +9,7 @@ import { tellNewAddress } from "../../services/background_push.ts";
 import { chatPurpose, replyAction } from "../../services/chat_notifications.ts";
 import { prefs } from "../../services/prefs.ts";
 import { standIn, type TestApp, testApp } from "../../testing.ts";
-import { clock } from "../../utils/clock.ts";
+import { clock, ticker } from "../../utils/clock.ts";
 import { onLog } from "../../utils/log.ts";
 import { hearToasts } from "../../utils/testing.ts";
 import type { ToastRequest } from "../../utils/toasts.ts";
@@ -188,6 +188,41 @@ test("what the chat service doesn't take isn't shown as done", async () => {
   expect(await chat.sendMessage("faction-41207", "Target: Otter")).toBe(false);
   toasts.at(-1)!.action!.run();
   await vi.waitFor(async () => expect(await seenBy("OdetteMarsh")).toContain("Target: Otter"));
+});
+
+test("messages arrive after an outage of the chat at the sign-in, unless the player has left or switched them off", async () => {
+  const pass = async (seconds: number) => {
+    clock.step(seconds * 1000);
+    ticker.beat();
+    await settle();
+  };
+  const signInDuringOutage = async () => {
+    await the("UserController").removeKey();
+    await fail("/users");
+    await signIn(app.game.key);
+    await vi.waitFor(() => expect(chat.isRetrying).toBe(true));
+  };
+  await chat.sendBirdNotificationsToggle(true);
+  await signInDuringOutage();
+  await pass(5);
+  expect(chat.isRetrying).toBe(true);
+  await fail("/users", "");
+  await pass(10);
+  expect(chat.isRetrying).toBe(false);
+  await says("OdetteMarsh", "back again");
+  await vi.waitFor(async () => expect(await texts()).toEqual(["OdetteMarsh (faction): back again"]));
+
+  const registered = vi.spyOn(app.chat, "registerPush");
+  await signInDuringOutage();
+  await chat.sendBirdNotificationsToggle(false);
+  await fail("/users", "");
+  await pass(600);
+  await signInDuringOutage();
+  await the("UserController").removeKey();
+  await fail("/users", "");
+  const connected = vi.spyOn(app.chat, "connect");
+  await pass(600);
+  expect([registered.mock.calls, connected.mock.calls]).toEqual([[], []]);
 });
 
 test("what a player wrote is neither shown to the next one nor offered to them to send again", async () => {

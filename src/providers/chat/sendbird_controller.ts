@@ -14,6 +14,7 @@ import { clock } from "../../utils/clock.ts";
 import { errorText, keepOutOfLogs, log } from "../../utils/log.ts";
 import { logToUser } from "../../utils/log_to_user.ts";
 import { two } from "../../utils/numbers.ts";
+import { Retries } from "../../utils/retries.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { untilLeaving } from "../../utils/when_leaving.ts";
@@ -49,6 +50,8 @@ export class SendbirdController {
   sendBirdNotificationsEnabled = false;
   /** The player has just switched them, and the service hasn't answered yet. */
   isSwitching = false;
+  /** Whether the last registration with the chat service failed. It is repeated until it succeeds. */
+  isRetrying = false;
   doNotDisturbEnabled = false;
   /** Times of day, "22:30", in the player's zone. */
   doNotDisturbStart = "00:00";
@@ -69,6 +72,7 @@ export class SendbirdController {
   /** Where messages are sent to this device, as the chat service knows it. */
   private _token: string | null = null;
   private _last: Promise<unknown> = Promise.resolve();
+  private readonly _retries = new Retries(() => this.register());
   /** Ends the toast that says they can't be switched on. */
   private _takeBack: () => void = () => undefined;
 
@@ -84,6 +88,7 @@ export class SendbirdController {
       | "_event"
       | "_token"
       | "_last"
+      | "_retries"
       | "_takeBack"
     >(
       this,
@@ -97,6 +102,7 @@ export class SendbirdController {
         _event: false,
         _token: false,
         _last: false,
+        _retries: false,
         _takeBack: false,
       },
       { autoBind: true },
@@ -174,8 +180,18 @@ export class SendbirdController {
       return true;
     } catch (error) {
       logToUser(`Can't connect to Sendbird: ${errorText(error)}`);
+      if (the("UserController").playerId !== 0) this._retry();
       return false;
     }
+  }
+
+  private _retry() {
+    this.isRetrying = true;
+    this._retries.schedule();
+  }
+  private _stopRetries() {
+    this.isRetrying = false;
+    this._retries.stop();
   }
 
   /** The player is back: what failed is tried again, and messages follow when this device has got another address. */
@@ -187,6 +203,7 @@ export class SendbirdController {
 
   /** Another player, or none: what is known of the chat was the former one's. */
   playerChanged(id: number) {
+    this._stopRetries();
     this.connected = false;
     this.doNotDisturbEnabled = false;
     this._event = undefined;
@@ -230,6 +247,7 @@ export class SendbirdController {
     keepOutOfLogs(token);
     await this._ask((chat) => chat.registerPush(token));
     this._token = token;
+    this._stopRetries();
     unawaited(createSendBirdNotificationsChannel(), "chat channel");
   }
 
@@ -237,6 +255,7 @@ export class SendbirdController {
     this._token = null;
     unawaited(removeSendBirdNotificationsChannel(), "chat channel");
     await platform().chat.unregisterPush();
+    this._stopRetries();
   }
 
   /** On only once the service has taken it. */

@@ -1,0 +1,27 @@
+import { expect, test } from "vitest";
+import { clock, ticker } from "./clock.ts";
+import { Retries } from "./retries.ts";
+
+test("the pauses grow up to ten minutes, and are short again after a success", () => {
+  clock.stopAt(0);
+  ticker.forget();
+  const attempts: number[] = [];
+  const retries = new Retries(() => {
+    attempts.push(clock.seconds());
+    if (attempts.length === 9) retries.stop();
+    else retries.schedule();
+  });
+  const pass = (seconds: number) => {
+    for (let n = 0; n < seconds; n++) {
+      clock.step(1000);
+      ticker.beat();
+    }
+  };
+  retries.schedule();
+  pass(4000);
+  expect(attempts).toEqual([5, 15, 35, 75, 155, 315, 635, 1235, 1835]);
+  retries.schedule();
+  pass(5);
+  expect(attempts.at(-1)).toBe(4005);
+  clock.reset();
+});
