@@ -3,7 +3,7 @@ import type { WebViewController } from "../../../providers/web_view/web_view_con
 import { clock } from "../../../utils/clock.ts";
 import { isMap } from "../../../utils/is_map.ts";
 import { type Fields, isInt, read, refusal, type StatusReply, success } from "./arguments.ts";
-import { addTriedHandler } from "./page_rights.ts";
+import { registerTriedHandlers } from "./page_rights.ts";
 import {
   findPending,
   pageNotifications,
@@ -55,8 +55,6 @@ export function addNotificationHandlers(
   notifications: Notifications,
   controller: WebViewController,
 ) {
-  const add = (name: string, handler: (args: unknown[]) => unknown) => addTriedHandler(controller, name, handler);
-
   /** For handlers about one notification: finds it, or says what is wrong. */
   const withPending = async (args: unknown[], then: (id: number) => Promise<StatusReply | object>) => {
     const fields = firstOf(args);
@@ -67,36 +65,36 @@ export function addNotificationHandlers(
   };
   const unknown = (id: number) => refusal(`Notification with ID ${id} does not exist`, "Notification");
 
-  add("scheduleNotification", (args) => schedule(assessPermissions, args));
-  add("cancelNotification", (args) =>
-    withPending(args, async (id) => {
-      if (!(await findPending(notifications, id))) return unknown(id);
-      await notifications.cancel(pageNotifications, platformId(id));
-      return success(`Notification with ID ${id} cancelled successfully`);
-    }),
-  );
-  add("getNotification", (args) =>
-    withPending(args, async (id) => {
-      const found = await findPending(notifications, id);
-      if (!found) return unknown(id);
-      const timestamp = Number.parseInt(found.payload?.split(payloadMark)[0] ?? "", 10) || 0;
-      const data = { id, timestamp, title: found.title, body: found.body };
-      return { ...success(`Notification with ID ${id} found`), data };
-    }),
-  );
-  add("setAlarm", async (args) => {
-    const fields = firstOf(args);
-    if (fields?.timestamp == null) return refusal("Missing required parameter: timestamp", "Alarm Handler");
-    const message = read(fields, "message", "text", "ZENDRA KUVO Alarm");
-    const [sound, vibrate] = [read(fields, "sound", "bool", true), read(fields, "vibrate", "bool", true)];
-    const timestamp = read(fields, "timestamp", "int");
-    return success(await WebviewNotificationsHelper.setWebviewAlarm(message, sound, timestamp, vibrate));
+  return registerTriedHandlers(controller, {
+    scheduleNotification: (args) => schedule(assessPermissions, args),
+    cancelNotification: (args) =>
+      withPending(args, async (id) => {
+        if (!(await findPending(notifications, id))) return unknown(id);
+        await notifications.cancel(pageNotifications, platformId(id));
+        return success(`Notification with ID ${id} cancelled successfully`);
+      }),
+    getNotification: (args) =>
+      withPending(args, async (id) => {
+        const found = await findPending(notifications, id);
+        if (!found) return unknown(id);
+        const timestamp = Number.parseInt(found.payload?.split(payloadMark)[0] ?? "", 10) || 0;
+        const data = { id, timestamp, title: found.title, body: found.body };
+        return { ...success(`Notification with ID ${id} found`), data };
+      }),
+    setAlarm: async (args) => {
+      const fields = firstOf(args);
+      if (fields?.timestamp == null) return refusal("Missing required parameter: timestamp", "Alarm Handler");
+      const message = read(fields, "message", "text", "ZENDRA KUVO Alarm");
+      const [sound, vibrate] = [read(fields, "sound", "bool", true), read(fields, "vibrate", "bool", true)];
+      const timestamp = read(fields, "timestamp", "int");
+      return success(await WebviewNotificationsHelper.setWebviewAlarm(message, sound, timestamp, vibrate));
+    },
+    setTimer: async (args) => {
+      const fields = firstOf(args);
+      if (fields?.seconds == null) return refusal("Missing required parameter: seconds", "Timer Handler");
+      const message = read(fields, "message", "text", "ZENDRA KUVO Timer");
+      return success(await WebviewNotificationsHelper.setAndroidTimer(message, read(fields, "seconds", "int")));
+    },
+    getPlatform: () => ({ status: "success", platform: "Android" }),
   });
-  add("setTimer", async (args) => {
-    const fields = firstOf(args);
-    if (fields?.seconds == null) return refusal("Missing required parameter: seconds", "Timer Handler");
-    const message = read(fields, "message", "text", "ZENDRA KUVO Timer");
-    return success(await WebviewNotificationsHelper.setAndroidTimer(message, read(fields, "seconds", "int")));
-  });
-  add("getPlatform", () => ({ status: "success", platform: "Android" }));
 }

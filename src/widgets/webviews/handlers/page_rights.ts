@@ -24,21 +24,27 @@ function isForTrying({ isMainFrame, origin }: HandlerCall): boolean {
   return isMainFrame && page !== undefined && origin === new URL(page).origin;
 }
 
-/** Every handler comes this way, so that none answers a stranger. */
+/**
+ * Registers handlers that refuse all pages without the right to call the app. Returns them: the type of `PageBridge` is
+ * made of their names.
+ */
 const offeredTo =
   (mayCall: (call: HandlerCall) => boolean) =>
-  (controller: WebViewController, name: string, handler: WebViewHandler) => {
-    controller.addHandler(name, (args, call) => {
-      if (!mayCall(call)) {
-        log(`${name} refused for ${call.origin}`, "handlers");
-        throw new Error("This page may not call the app");
-      }
-      return handler(args, call);
-    });
+  <H extends Readonly<Record<string, WebViewHandler>>>(controller: WebViewController, handlers: H): H => {
+    for (const [name, handler] of Object.entries(handlers)) {
+      controller.addHandler(name, (args, call) => {
+        if (!mayCall(call)) {
+          log(`${name} refused for ${call.origin}`, "handlers");
+          throw new Error("This page may not call the app");
+        }
+        return handler(args, call);
+      });
+    }
+    return handlers;
   };
 
-export const addPageHandler = offeredTo(mayCallApp);
+export const registerPageHandlers = offeredTo(mayCallApp);
 /** Also for the page on which notifications are tried. */
-export const addTriedHandler = offeredTo((call) => mayCallApp(call) || isForTrying(call));
+export const registerTriedHandlers = offeredTo((call) => mayCallApp(call) || isForTrying(call));
 /** For the game's own pages only. */
-export const addGameHandler = offeredTo(isGamePage);
+export const registerGameHandlers = offeredTo(isGamePage);

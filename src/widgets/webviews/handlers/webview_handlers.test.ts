@@ -10,7 +10,7 @@ import { clock } from "../../../utils/clock.ts";
 import { onLog } from "../../../utils/log.ts";
 import { hearToasts } from "../../../utils/testing.ts";
 import type { ToastRequest } from "../../../utils/toasts.ts";
-import { addGameHandler } from "./page_rights.ts";
+import { registerGameHandlers } from "./page_rights.ts";
 import { WebviewHandlers } from "./webview_handlers.ts";
 
 const now = new Date(2026, 4, 4, 12, 30).getTime();
@@ -89,7 +89,7 @@ test("every handler answers the game's main frame and scripted pages, nobody els
   }
   const scripted = { origin: "https://scripted.test", url: "https://scripted.test/abc", isMainFrame: true };
   expect(await callFrom(scripted, "isZendraKuvo")).toEqual({ isZendraKuvo: true });
-  addGameHandler(controller, "changesItems", () => "done");
+  registerGameHandlers(controller, { changesItems: () => "done" });
   expect(await call("changesItems")).toBe("done");
   await expect(callFrom(scripted, "changesItems")).rejects.toThrow("may not call");
   await expect(callFrom({ ...scripted, url: "https://scripted.test/b" }, "isZendraKuvo")).rejects.toThrow();

@@ -8,7 +8,7 @@ import { errorText, log } from "../../../utils/log.ts";
 import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
 import { type Fields, isInt, refusal, success } from "./arguments.ts";
 import { addNotificationHandlers } from "./notification_handlers.ts";
-import { addPageHandler, addTriedHandler } from "./page_rights.ts";
+import { registerPageHandlers, registerTriedHandlers } from "./page_rights.ts";
 import { rawRequest, scriptRequest } from "./script_requests.ts";
 
 interface Tabs {
@@ -73,103 +73,117 @@ async function share({ base64Data, fileName }: Fields) {
 /** What pages and the player's scripts may call. A page's state offers each group to its view, in this order. */
 export const WebviewHandlers = {
   addTabStateHandler(uid: string, tabs: Tabs, controller: WebViewController) {
-    addPageHandler(controller, "KUVO_getTabState", () => ({
-      uid,
-      isActiveTab: tabs.isTabUidActive(uid),
-      isWebViewVisible: tabs.browserShowInForeground,
-    }));
+    return registerPageHandlers(controller, {
+      KUVO_getTabState: () => ({
+        uid,
+        isActiveTab: tabs.isTabUidActive(uid),
+        isWebViewVisible: tabs.browserShowInForeground,
+      }),
+    });
   },
 
   addZendraKuvoCheckHandler(controller: WebViewController) {
-    addTriedHandler(controller, "isZendraKuvo", () => ({ isZendraKuvo: true }));
+    return registerTriedHandlers(controller, { isZendraKuvo: () => ({ isZendraKuvo: true }) });
   },
 
   addCopyToClipboardHandler(controller: WebViewController) {
-    addPageHandler(controller, "copyToClipboard", (args) => platform().hand.copy(printed(args)));
+    return registerPageHandlers(controller, { copyToClipboard: (args) => platform().hand.copy(printed(args)) });
   },
 
   addPageReloadHandler(controller: WebViewController) {
-    addPageHandler(controller, "reloadPage", () => controller.view.reload());
+    return registerPageHandlers(controller, { reloadPage: () => controller.view.reload() });
   },
 
   /** The app follows the theme that the player chooses on the game's website. */
   addThemeChangeHandler(settings: SettingsProvider, theme: ThemeProvider, controller: WebViewController) {
-    addPageHandler(controller, "webThemeChange", (args) => {
-      if (!settings.syncZendraWebTheme) return;
-      if (args.includes("dark")) {
-        if (theme.currentTheme === "light") {
-          theme.changeTheme(settings.darkThemeToSync === "dark" ? "dark" : "extraDark");
+    return registerPageHandlers(controller, {
+      webThemeChange: (args) => {
+        if (!settings.syncZendraWebTheme) return;
+        if (args.includes("dark")) {
+          if (theme.currentTheme === "light") {
+            theme.changeTheme(settings.darkThemeToSync === "dark" ? "dark" : "extraDark");
+          }
+        } else if (args.includes("light")) {
+          theme.changeTheme("light");
         }
-      } else if (args.includes("light")) {
-        theme.changeTheme("light");
-      }
+      },
     });
   },
 
   addNotificationHandlers,
 
   addLoadoutChangeHandler(controller: WebViewController) {
-    addPageHandler(controller, "loadoutChangeHandler", ([reply]) => {
-      if (typeof reply !== "string") throw new Error("The reply must be a text");
-      const loadout = /"equippedSet":(\d)/.exec(reply)?.[1];
-      if (loadout) showBrowserToast({ text: `Loadout ${loadout} activated!`, color: toastColors.blue, seconds: 1 });
-      else {
-        const text = "There was a problem activating the loadout, are you already using it?";
-        showBrowserToast({ text, color: toastColors.red, seconds: 2 });
-      }
+    return registerPageHandlers(controller, {
+      loadoutChangeHandler: ([reply]) => {
+        if (typeof reply !== "string") throw new Error("The reply must be a text");
+        const loadout = /"equippedSet":(\d)/.exec(reply)?.[1];
+        if (loadout) showBrowserToast({ text: `Loadout ${loadout} activated!`, color: toastColors.blue, seconds: 1 });
+        else {
+          const text = "There was a problem activating the loadout, are you already using it?";
+          showBrowserToast({ text, color: toastColors.red, seconds: 2 });
+        }
+      },
     });
   },
 
   addScriptApiHandlers(controller: WebViewController) {
-    addPageHandler(controller, "KUVO_httpGet", ([url, headers]) => scriptRequest("GET", url, headers));
-    addPageHandler(controller, "KUVO_httpPost", ([url, headers, body]) => scriptRequest("POST", url, headers, body));
-    addPageHandler(controller, "KUVO_httpPut", ([url, headers, body]) => scriptRequest("PUT", url, headers, body));
-    addPageHandler(controller, "KUVO_httpDelete", ([url, headers]) => scriptRequest("DELETE", url, headers));
-    addPageHandler(controller, "KUVO_httpPatch", ([url, headers, body]) => scriptRequest("PATCH", url, headers, body));
-    addPageHandler(controller, "KUVO_request", ([request]) => rawRequest(request));
-    addPageHandler(controller, "KUVO_evaluateJavascript", async ([source], { origin }) => {
-      if (typeof source !== "string") throw new Error("The source must be a text");
-      // While a page loads, the engine keeps this for the next one: there it is none of the caller's business.
-      await controller.view.evaluate(`try {
+    return registerPageHandlers(controller, {
+      KUVO_httpGet: ([url, headers]) => scriptRequest("GET", url, headers),
+      KUVO_httpPost: ([url, headers, body]) => scriptRequest("POST", url, headers, body),
+      KUVO_httpPut: ([url, headers, body]) => scriptRequest("PUT", url, headers, body),
+      KUVO_httpDelete: ([url, headers]) => scriptRequest("DELETE", url, headers),
+      KUVO_httpPatch: ([url, headers, body]) => scriptRequest("PATCH", url, headers, body),
+      KUVO_request: ([request]) => rawRequest(request),
+      KUVO_evaluateJavascript: async ([source], { origin }) => {
+        if (typeof source !== "string") throw new Error("The source must be a text");
+        // While a page loads, the engine keeps this for the next one: there it is none of the caller's business.
+        await controller.view.evaluate(`try {
         if (location.origin === ${JSON.stringify(origin)}) (0, eval)(${JSON.stringify(source)});
       } catch (error) { console.error(error); } undefined;`);
+      },
     });
   },
 
   addToastHandler(controller: WebViewController) {
-    addPageHandler(controller, "showToast", ([given]) => {
-      const { text, clickClose, seconds, bgColor, textColor } = isMap(given) ? given : {};
-      if (typeof text !== "string" || text.trim() === "") {
-        return refusal('Toast requires a non-empty "text" parameter');
-      }
-      showBrowserToast({
-        text,
-        closesOnTap: clickClose === true,
-        seconds: isInt(seconds) ? seconds : 3,
-        color: colorOf(bgColor, opaqueBlue) ?? toastColors.blue,
-        textColor: colorOf(textColor, white),
-      });
-      return success("Toast displayed successfully");
+    return registerPageHandlers(controller, {
+      showToast: ([given]) => {
+        const { text, clickClose, seconds, bgColor, textColor } = isMap(given) ? given : {};
+        if (typeof text !== "string" || text.trim() === "") {
+          return refusal('Toast requires a non-empty "text" parameter');
+        }
+        showBrowserToast({
+          text,
+          closesOnTap: clickClose === true,
+          seconds: isInt(seconds) ? seconds : 3,
+          color: colorOf(bgColor, opaqueBlue) ?? toastColors.blue,
+          textColor: colorOf(textColor, white),
+        });
+        return success("Toast displayed successfully");
+      },
     });
   },
 
   addLaunchIntentHandler(controller: WebViewController) {
-    addPageHandler(controller, "launchIntent", ([url]) => launch(url));
+    return registerPageHandlers(controller, { launchIntent: ([url]) => launch(url) });
   },
 
   addExitFullScreenHandler(exitFullScreen: () => unknown, controller: WebViewController) {
-    addPageHandler(controller, "zendraKuvoExitFullScreen", async ([command]) => {
-      if (command !== "exit") return failed("Invalid command");
-      try {
-        await exitFullScreen();
-        return { success: true };
-      } catch (error) {
-        return failed(errorText(error));
-      }
+    return registerPageHandlers(controller, {
+      zendraKuvoExitFullScreen: async ([command]) => {
+        if (command !== "exit") return failed("Invalid command");
+        try {
+          await exitFullScreen();
+          return { success: true };
+        } catch (error) {
+          return failed(errorText(error));
+        }
+      },
     });
   },
 
   addShareFileHandler(controller: WebViewController) {
-    addPageHandler(controller, "shareFile", ([given]) => (isMap(given) ? share(given) : refusal("Invalid arguments")));
+    return registerPageHandlers(controller, {
+      shareFile: ([given]) => (isMap(given) ? share(given) : refusal("Invalid arguments")),
+    });
   },
 };

@@ -1,5 +1,6 @@
 import { the } from "../../../config/registry.ts";
 import { platform } from "../../../platform/platform.ts";
+import type { PageBridge } from "../handlers/page_bridge.ts";
 import { whileOn } from "./while_on.ts";
 
 /** A double tap on the game's own header leaves full screen. */
@@ -12,10 +13,7 @@ export const headerTapModule = whileOn({
   run: (signal, object: string) => {
     const leave = ({ target }: Event) => {
       if (!(target as Element).closest("#topHeaderBanner > div.header-wrapper-top")) return;
-      (Reflect.get(window, object) as { callHandler(...args: string[]): unknown }).callHandler(
-        "zendraKuvoExitFullScreen",
-        "exit",
-      );
+      void (Reflect.get(window, object) as PageBridge).callHandler("zendraKuvoExitFullScreen", "exit");
     };
     document.addEventListener("dblclick", leave, { signal });
   },

@@ -2,7 +2,8 @@ import { the } from "../../../config/registry.ts";
 import { platform } from "../../../platform/platform.ts";
 import type { WebViewController } from "../../../providers/web_view/web_view_controller.ts";
 import { gameUrl } from "../../../services/open_link.ts";
-import { addGameHandler } from "../handlers/page_rights.ts";
+import type { PageBridge } from "../handlers/page_bridge.ts";
+import { registerGameHandlers } from "../handlers/page_rights.ts";
 import { whileOn } from "./while_on.ts";
 
 /** Runs in the game's pages. A tap on the honour bar of a player's mini profile leads to the app, not to the profile. */
@@ -17,20 +18,20 @@ export function watchMiniProfiles(signal: AbortSignal, object: string, profiles:
       if (!document.querySelector("[class*='profile-mini-_wrapper_']")) return;
       event.preventDefault();
       event.stopImmediatePropagation();
-      (Reflect.get(window, object) as { callHandler(...args: string[]): unknown }).callHandler(
-        "KUVO_openProfileInNewTab",
-        link.href,
-      );
+      const bridge = Reflect.get(window, object) as PageBridge<ReturnType<typeof addMiniProfileHandler>>;
+      void bridge.callHandler("KUVO_openProfileInNewTab", link.href);
     },
     { capture: true, signal },
   );
 }
 
 export function addMiniProfileHandler(controller: WebViewController) {
-  addGameHandler(controller, "KUVO_openProfileInNewTab", ([url]) => {
-    if (typeof url !== "string" || !url.startsWith(gameUrl("profiles.php?"))) return;
-    const inFront = the("SettingsProvider").hitInMiniProfileOpensNewTabAndChangeTab;
-    the("WebViewProvider").addTab({ url, inFront });
+  return registerGameHandlers(controller, {
+    KUVO_openProfileInNewTab([url]) {
+      if (typeof url !== "string" || !url.startsWith(gameUrl("profiles.php?"))) return;
+      const inFront = the("SettingsProvider").hitInMiniProfileOpensNewTabAndChangeTab;
+      the("WebViewProvider").addTab({ url, inFront });
+    },
   });
 }
 

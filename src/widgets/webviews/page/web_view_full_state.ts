@@ -15,7 +15,7 @@ import { errorText, log } from "../../../utils/log.ts";
 import { showBrowserToast } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { AttackWalk } from "../chaining/attack_walk.ts";
-import { addGameHandler } from "../handlers/page_rights.ts";
+import { registerGameHandlers } from "../handlers/page_rights.ts";
 import { EngineView } from "./engine_view.ts";
 import { FindInPage } from "./find_in_page.ts";
 import { LoginErrors } from "./login_errors.ts";
@@ -178,9 +178,7 @@ export class WebViewFullState implements ToolPage {
     controller.onEvent = this._onEvent;
     controller.answers = this.navigation.answers;
     addPageHandlers(this.widget.tabUid, controller);
-    for (const { handlers = {} } of this._modules) {
-      for (const [name, handler] of Object.entries(handlers)) addGameHandler(controller, name, handler);
-    }
+    for (const { handlers = {} } of this._modules) registerGameHandlers(controller, handlers);
   }
 
   /** The page goes on where it is: it may have got there while no page of the app could see it. */

@@ -1,3 +1,5 @@
+import type { PageBridge } from "../handlers/page_bridge.ts";
+
 /** Lets a script run code that the page's own rules would refuse. The same code again within two seconds does nothing. */
 export function evaluateJavascript(object: string) {
   const page = window as unknown as {
@@ -14,7 +16,7 @@ export function evaluateJavascript(object: string) {
     calls[source] = now;
     console.log("Handler: kuvoHandler_evaluateJavascript");
     await page.__KUVO_platformReadyPromise;
-    const bridge = Reflect.get(window, object) as { callHandler(name: string, source: string): Promise<unknown> };
+    const bridge = Reflect.get(window, object) as PageBridge;
     return bridge.callHandler("KUVO_evaluateJavascript", source);
   };
 }

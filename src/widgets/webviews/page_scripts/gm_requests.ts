@@ -1,3 +1,5 @@
+import type { PageBridge } from "../handlers/page_bridge.ts";
+
 export interface RequestDetails {
   url?: string | URL;
   method?: string;
@@ -75,7 +77,7 @@ export function gmRequests(object: string) {
         body: new Uint8Array(await reply.arrayBuffer()),
       };
     }
-    const bridge = Reflect.get(window, object) as { callHandler(name: string, request: object): Promise<unknown> };
+    const bridge = Reflect.get(window, object) as PageBridge;
     const request = {
       method,
       url: url.href,

@@ -1,9 +1,8 @@
+import type { PageBridge } from "../handlers/page_bridge.ts";
+
 /** The app's requests as functions of the page. The same call again within two seconds gives nothing. */
 export function scriptApi(object: string) {
-  const page = window as unknown as Record<
-    string,
-    { callHandler(name: string, ...args: unknown[]): Promise<unknown> }
-  > & {
+  const page = window as unknown as Record<string, PageBridge> & {
     __KUVO_platformReadyPromise: Promise<void>;
   } & Record<`loadedKuvoApi${string}Urls`, Record<string, number>>;
 
@@ -15,8 +14,8 @@ export function scriptApi(object: string) {
     return false;
   };
 
-  for (const method of ["Get", "Post", "Put", "Delete", "Patch"]) {
-    const name = `KUVO_http${method}`;
+  for (const method of ["Get", "Post", "Put", "Delete", "Patch"] as const) {
+    const name = `KUVO_http${method}` as const;
     const hasBody = method !== "Get" && method !== "Delete";
     page[`loadedKuvoApi${method}Urls`] ??= Object.create(null);
     const call = async (url: string, headers?: object, body?: unknown) => {

@@ -36,6 +36,10 @@ export class ItemCounts {
     );
   }
 
+  get areShown() {
+    return countsAreShown();
+  }
+
   count(names: readonly string[]) {
     if (names.length > 0 && countsAreShown() && this._page.isOnGame) {
       unawaited(this._page.runScript(itemScript(countItems, names)), "item counts");

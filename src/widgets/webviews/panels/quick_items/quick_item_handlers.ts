@@ -4,8 +4,12 @@ import type { WebViewHandler } from "../../../../providers/web_view/web_view_con
 import { isMap } from "../../../../utils/is_map.ts";
 import { showBrowserToast, toastColors } from "../../../../utils/toasts.ts";
 import { type Fields, refusal } from "../../handlers/arguments.ts";
-import { countsAreShown, type ItemCounts } from "./item_counts.ts";
-import type { ItemPicker } from "./item_picker.ts";
+
+interface ItemCounts {
+  /** Whether the player sees how many they have of each item. */
+  readonly areShown: boolean;
+  count(names: readonly string[]): void;
+}
 
 const textOf = (value: unknown) => (typeof value === "string" || typeof value === "number" ? String(value) : "");
 const realOf = (value: unknown) => (typeof value === "number" ? value : null);
@@ -48,27 +52,28 @@ async function pick(fields: Fields, counts: ItemCounts) {
 }
 
 /** What the scripts in the game's pages tell of the player's own quick items. */
-export const quickItemHandlers = (picker: ItemPicker, counts: ItemCounts): Record<string, WebViewHandler> => ({
-  quickItemPicker: ([given]) => (isMap(given) ? pick(given, counts) : refusal("Invalid arguments")),
-  quickItemPickerCleanup() {
-    picker.become(false);
-    return { status: "ok" };
-  },
-  async quickItemMassUpdate([given]) {
-    if (!isMap(given) || !countsAreShown()) return;
-    const [asked, found, rowKey] = [given.originalName, given.foundName, given.rowKey].map(textOf) as [
-      string,
-      string,
-      string,
-    ];
-    if (asked === "" || asked.trim().toLowerCase() !== found.trim().toLowerCase()) return;
-    const quantity = wholeOf(given.qty);
-    if (quantity === null) return;
-    const isGrouped = rowKey.startsWith("g") || (rowKey.startsWith("u") ? false : null);
-    await the("QuickItemsProvider").count(asked, quantity, isGrouped);
-  },
-  async updateQuickItemInstanceId([item, id]) {
-    const [number, instanceId] = [wholeOf(item), textOf(id)];
-    if (number && instanceId !== "") await the("QuickItemsProvider").identify(number, instanceId);
-  },
-});
+export const quickItemHandlers = (picker: { become(isOn: boolean): void }, counts: ItemCounts) =>
+  ({
+    quickItemPicker: ([given]) => (isMap(given) ? pick(given, counts) : refusal("Invalid arguments")),
+    quickItemPickerCleanup() {
+      picker.become(false);
+      return { status: "ok" };
+    },
+    async quickItemMassUpdate([given]) {
+      if (!isMap(given) || !counts.areShown) return;
+      const [asked, found, rowKey] = [given.originalName, given.foundName, given.rowKey].map(textOf) as [
+        string,
+        string,
+        string,
+      ];
+      if (asked === "" || asked.trim().toLowerCase() !== found.trim().toLowerCase()) return;
+      const quantity = wholeOf(given.qty);
+      if (quantity === null) return;
+      const isGrouped = rowKey.startsWith("g") || (rowKey.startsWith("u") ? false : null);
+      await the("QuickItemsProvider").count(asked, quantity, isGrouped);
+    },
+    async updateQuickItemInstanceId([item, id]) {
+      const [number, instanceId] = [wholeOf(item), textOf(id)];
+      if (number && instanceId !== "") await the("QuickItemsProvider").identify(number, instanceId);
+    },
+  }) satisfies Record<string, WebViewHandler>;

@@ -1,3 +1,6 @@
+import type { PageBridge } from "../../../handlers/page_bridge.ts";
+import type { quickItemHandlers } from "../quick_item_handlers.ts";
+
 export type ItemTools = ReturnType<typeof itemTools>;
 
 /**
@@ -5,7 +8,7 @@ export type ItemTools = ReturnType<typeof itemTools>;
  * text, so each uses nothing from outside itself.
  */
 export function itemTools(object: string) {
-  type Bridge = { callHandler(name: string, ...args: unknown[]): Promise<unknown> };
+  type Bridge = PageBridge<ReturnType<typeof quickItemHandlers>>;
   const equips = "[data-action='equip'], [data-action='unequip'], [name='equip'], [name='unequip']";
   const rows = (root: ParentNode = document) => [...root.querySelectorAll<HTMLElement>("li[data-item]")];
 
@@ -20,7 +23,7 @@ export function itemTools(object: string) {
     return reply.text();
   };
 
-  const tell = (name: string, ...args: unknown[]) => (Reflect.get(window, object) as Bridge).callHandler(name, ...args);
+  const tell: Bridge["callHandler"] = (...args) => (Reflect.get(window, object) as Bridge).callHandler(...args);
 
   /** What went wrong. */
   const say = (text: string) =>

@@ -1,0 +1,12 @@
+import type { WebviewHandlers } from "./webview_handlers.ts";
+
+type NamesOf<Handlers> = Handlers extends unknown ? Extract<keyof Handlers, string> : never;
+type PageHandlers = ReturnType<(typeof WebviewHandlers)[keyof typeof WebviewHandlers]>;
+
+/**
+ * The object through which scripts in pages call the app's handlers. `ModuleHandlers`: those that a page module adds for
+ * its own scripts.
+ */
+export interface PageBridge<ModuleHandlers = never> {
+  callHandler(name: NamesOf<PageHandlers | ModuleHandlers>, ...args: unknown[]): Promise<unknown>;
+}
