@@ -1,18 +1,22 @@
 import { the } from "../config/registry.ts";
+import { asText, int, needed, or, record, text } from "../models/record.ts";
 import { platform } from "../platform/platform.ts";
 import { DialogQueue } from "../services/dialog_queue.ts";
 import { plainAccess, prefs } from "../services/prefs.ts";
+import { readJsonObject } from "../utils/exact_json.ts";
 import { isOn } from "../utils/is_on.ts";
 import { log } from "../utils/log.ts";
 import { overReload } from "../utils/over_reload.ts";
 import { runFlags } from "../utils/run_flags.ts";
 
-/** The update offer as remote configuration brings it: the version it is about and its text. */
-function readUpdateOffer(text: string): { version: number; details: string } | null {
-  if (text.trim() === "") return null;
+/** The update offer as remote configuration brings it. */
+const UpdateOffer = record({ latest_version_code: needed(int), details: or(text, ""), isActive: or(asText, "true") });
+
+function readUpdateOffer(json: string): { version: number; details: string } | null {
+  if (json.trim() === "") return null;
   try {
-    const { latest_version_code: version, details = "", isActive = true } = JSON.parse(text);
-    if (!Number.isInteger(version) || typeof details !== "string" || !isOn(String(isActive), true)) throw new Error();
+    const { latestVersionCode: version, details, isActive } = UpdateOffer.fromJson(readJsonObject(json));
+    if (!isOn(isActive, true)) throw new Error();
     return { version, details };
   } catch {
     log("The update offer can't be read");

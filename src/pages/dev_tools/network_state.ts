@@ -1,5 +1,6 @@
 import { makeAutoObservable, observableRef } from "mobx";
 import { prefs } from "../../services/prefs.ts";
+import { readJson, toPlain } from "../../utils/exact_json.ts";
 import { errorText, log } from "../../utils/log.ts";
 import type { ToolPage } from "../../widgets/webviews/page/page_module.ts";
 import { lastPartOf, type Resource } from "./resources.ts";
@@ -9,7 +10,7 @@ const texts = ["name", "initiatorType", "entryType"];
 
 /** A page can say anything here. */
 function readResources(answer: unknown): Resource[] {
-  const list: unknown = typeof answer === "string" ? JSON.parse(answer) : [];
+  const list = typeof answer === "string" ? toPlain(readJson(answer)) : [];
   if (!Array.isArray(list)) throw new Error("not a list");
   return list.map((one) =>
     Object.fromEntries(

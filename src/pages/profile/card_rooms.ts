@@ -1,3 +1,5 @@
+import { readJson, toPlain } from "../../utils/exact_json.ts";
+
 const key = "kuvo_cardRooms";
 
 interface Kept {
@@ -7,7 +9,7 @@ interface Kept {
   lines?: readonly string[];
 }
 
-const kept = () => JSON.parse(localStorage.getItem(key) ?? "{}") as Kept;
+const kept = () => toPlain(readJson(localStorage.getItem(key) ?? "{}")) as Kept;
 
 /** What each card took when this device last showed so many columns: the next start keeps it free for what comes late. */
 export function knownRooms(columns: number): Readonly<Record<string, number>> {
