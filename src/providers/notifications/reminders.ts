@@ -131,21 +131,39 @@ export class Reminders {
   toggle(subject: number, kind?: NotificationType): Promise<void> {
     const isWanted = !this.isSet(subject, kind);
     if (isWanted) askForNotices();
+    return this._change(subject, kind, async (name) => {
+      const set = this._of(subject, kind);
+      if (isWanted === set.length > 0) return;
+      for (const one of set) {
+        if (lineIsCut()) await this._hold(one, false, name);
+        else {
+          const about = `${name} ${one.kind}`;
+          await this._send(one, false, about);
+          showToast({ text: `${about} cancelled!`, about, color: toastColors.orange });
+        }
+      }
+      if (isWanted) await this._set(subject, kind ?? this.kind(subject), name);
+    });
+  }
+
+  /** Moves the event's reminders to the time that the player has just chosen for it, and tells them the new time. */
+  reschedule(subject: number): Promise<void> {
+    return this._change(subject, undefined, async (name) => {
+      for (const { kind } of this._of(subject)) await this._set(subject, kind, name);
+    });
+  }
+
+  /** Runs a change that the player asked for on the current plan. A failure is shown to them. */
+  private _change(
+    subject: number,
+    kind: NotificationType | undefined,
+    change: (name: string) => Promise<void>,
+  ): Promise<void> {
     return this._next(async () => {
       const { name } = await this._source.look(subject);
       try {
         if (!lineIsCut()) await this._retrieveInTime();
-        const set = this._of(subject, kind);
-        if (isWanted === set.length > 0) return;
-        for (const one of set) {
-          if (lineIsCut()) await this._hold(one, false, name);
-          else {
-            const about = `${name} ${one.kind}`;
-            await this._send(one, false, about);
-            showToast({ text: `${about} cancelled!`, about, color: toastColors.orange });
-          }
-        }
-        if (isWanted) await this._set(subject, kind ?? this.kind(subject), name);
+        await change(name);
         if (!lineIsCut()) await this.retrieve();
       } catch (error) {
         const text = `${name} ${kind ?? this.kind(subject)} not changed: ${reasonOf(error)}`;
@@ -223,7 +241,8 @@ export class Reminders {
   private async _hold(one: Planned, isWanted: boolean, name: string) {
     const made = await this._make(one.subject, one.kind, one.due);
     holdReminder({ name: `${name} ${one.kind}`, made, isWanted });
-    this._become(isWanted ? [...this.planned, one] : this.planned.filter((other) => other !== one));
+    const others = this.planned.filter(({ subject, kind }) => subject !== one.subject || kind !== one.kind);
+    this._become(isWanted ? [...others, one] : others);
   }
 
   private async _set(subject: number, kind: NotificationType, name: string) {

@@ -2,9 +2,11 @@ import { act, cleanup, fireEvent, render, screen } from "@testing-library/react"
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { the } from "../../config/registry.ts";
 import { Item } from "../../models/items/items_model.ts";
+import { playerTime } from "../../providers/player_time.ts";
 import { boardingCall, readBoardingCall, validDelays } from "../../services/travel/boarding.ts";
 import { standIn, type TestApp, testApp } from "../../testing.ts";
 import { clock } from "../../utils/clock.ts";
+import { hearToasts } from "../../utils/testing.ts";
 import DelayedTravelDialog from "./delayed_travel_dialog.tsx";
 
 const minute = 60_000;
@@ -56,6 +58,7 @@ test("a boarding call's number has one meaning", () => {
 });
 
 test("a boarding call is found again, moves with the player's choice and follows their wish to be discreet", async () => {
+  const toasts = hearToasts(({ text }) => text);
   the("Departures").follow();
   render(<DelayedTravelDialog {...departure} />);
   tap("Set boarding call notification");
@@ -72,6 +75,8 @@ test("a boarding call is found again, moves with the player's choice and follows
   fireEvent.mouseDown(screen.getByRole("combobox"));
   await act(async () => fireEvent.click(screen.getByRole("option", { name: "-10 min" })));
   await vi.waitFor(async () => expect(await pending()).toEqual([[211105, 67, ...texts]]));
+  const newTime = playerTime(now + 67 * minute).formatHour;
+  await vi.waitFor(() => expect(toasts.at(-1)).toContain(`Boarding call notification set for ${newTime}`));
   cleanup();
 
   the("SettingsProvider").discreetNotifications = true;

@@ -47,8 +47,7 @@ const DelayedTravelDialog = observer((departure: Departure) => {
   const shift = (minutes: number) => {
     setChosen(minutes);
     departures.plan(departure, minutes);
-    // What is set already moves along.
-    unawaited(reminders.check(), "departures");
+    unawaited(reminders.reschedule(subject), "departures");
   };
   return (
     <KuvoDialog
