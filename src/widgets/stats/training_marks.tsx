@@ -21,12 +21,14 @@ export function TrainingMarks({ training, short = false }: { training: Training;
   const { gymLock } = training;
   return (
     <span className="st-marks">
-      {marks.map(([count, long, letter, name]) => {
-        const compared = training[count];
-        if (!compared || (short && count === "awards")) return null;
-        const says = `${name}: ${compare(compared)}`;
-        return <Mark key={count} text={short ? letter : long} tone={compared.tone} says={says} />;
-      })}
+      <span className="st-uses">
+        {marks.map(([count, long, letter, name]) => {
+          const compared = training[count];
+          if (!compared || (short && count === "awards")) return null;
+          const says = `${name}: ${compare(compared)}`;
+          return <Mark key={count} text={short ? letter : long} tone={compared.tone} says={says} />;
+        })}
+      </span>
       {gymLock && <Mark text="[SSL]" tone={gymLock} says={`SSL probability: ${probability[gymLock]}`} />}
     </span>
   );
