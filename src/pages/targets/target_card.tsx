@@ -77,7 +77,7 @@ export const TargetCard = observer(({ target, place, onRemove }: Props) => {
           <PlaceMark status={status} />
           <LastActionMark lastAction={target.lastAction} />
           <FFScouterActivityBadge playerId={playerId} name={name} />
-          <span className="pc-end">
+          <span className="pc-end pc-optional">
             <ReadingAge at={target.lastUpdated} />
           </span>
         </CardRow>

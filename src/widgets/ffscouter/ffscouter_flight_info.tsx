@@ -45,7 +45,7 @@ function timeLeft(seconds: number): string {
 function TimeLeft({ flight, arrival }: { flight: FFScouterFlight; arrival: number }) {
   const left = useOnClock((now) => timeLeft(arrival - Math.floor(now / 1000)));
   return (
-    <span className="k-line k-blue" style={{ gap: 4 }}>
+    <span className="k-line k-blue" style={{ gap: 4, whiteSpace: "nowrap" }}>
       <b className="k-t11">{left}</b>
       <IconButton
         small

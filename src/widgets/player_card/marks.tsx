@@ -160,7 +160,7 @@ interface RespectProps {
 export function RespectLine({ respectGain, fairFight, userWonOrDefended }: RespectProps) {
   if (respectGain === 0) return <span>R: {userWonOrDefended ? <b>0 (def)</b> : <b className="k-red">Lost</b>}</span>;
   return (
-    <span>
+    <span style={{ whiteSpace: "nowrap" }}>
       R: {respectGain === -1 ? "unk" : <b>{respectGain.toFixed(2)}</b>} / FF:{" "}
       {fairFight === -1 ? "unk" : <FairFight value={fairFight} text={fairFight.toFixed(2)} />}
     </span>
