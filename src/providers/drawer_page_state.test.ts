@@ -199,7 +199,7 @@ test("whoever leaves again before the host has answered is away for every featur
   expect(told).toEqual(["resumed", "paused"]);
 });
 
-test("the cloud hears of a new user's player at once, then again after three days", async () => {
+test("the cloud hears of a new user's player at once, then again after half a day", async () => {
   register("PeriodicExecutionController", noting({}, "checkAndExecuteTasks"));
   const upload = vi.fn(async () => true);
   standIn("FirestoreHelper", {
@@ -208,8 +208,8 @@ test("the cloud hears of a new user's player at once, then again after three day
     setVibrationPattern: async () => undefined,
   });
   const settings = the("SettingsProvider");
-  const day = 86_400_000;
-  settings.updateLastUsed(clock.now() - day);
+  const halfDay = 43_200_000;
+  settings.updateLastUsed(clock.now() - halfDay / 2);
   await shell.start();
   await shell.resumed();
   expect(upload).not.toHaveBeenCalled();
@@ -217,15 +217,15 @@ test("the cloud hears of a new user's player at once, then again after three day
   await shell.resumed();
   expect(upload).toHaveBeenCalledOnce();
   the("AuthRecovery").resumed = async () => undefined;
-  settings.updateLastUsed(clock.now() - 3 * day + 5000);
+  settings.updateLastUsed(clock.now() - halfDay + 5000);
   await shell.resumed();
   expect(upload).toHaveBeenCalledOnce();
-  settings.updateLastUsed(clock.now() - 3 * day);
+  settings.updateLastUsed(clock.now() - halfDay);
   await shell.resumed();
   expect(upload).toHaveBeenCalledTimes(2);
 });
 
-test("the cloud hears every three days of a player whose app stays in sight, and of none who is away", async () => {
+test("the cloud hears twice a day of a player whose app stays in sight, and of none who is away", async () => {
   standIn("FirestoreHelper", {
     uploadUsersProfileDetail: async () => ({}),
     uploadLastActiveTimeAndTokensToFirebase: async () => true,
@@ -242,15 +242,15 @@ test("the cloud hears every three days of a player whose app stays in sight, and
   await vi.waitFor(() => expect(every).toHaveBeenCalled());
   const asksCloud = vi.spyOn(the("AuthRecovery"), "resumed");
   const told: number[] = [];
-  for (let hour = 1; hour < 250; hour++) {
-    page.hidden = hour > 150;
+  for (let hour = 1; hour < 80; hour++) {
+    page.hidden = hour > 40;
     clock.step(3_600_000);
     ticker.beat();
     if (asksCloud.mock.calls.length === told.length) continue;
     told.push(hour);
     await vi.waitFor(() => expect(settings.lastAppUse).toBe(clock.now()));
   }
-  expect(told).toEqual([72, 144]);
+  expect(told).toEqual([12, 24, 36]);
 });
 
 test("a page that is loaded anew before the cloud knew a new user's player tells it of them", async () => {

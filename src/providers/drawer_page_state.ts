@@ -49,11 +49,15 @@ export function isSectionVisible(section: DrawerSection): boolean {
 // The network may hold the shell's first picture back no longer than this.
 const longestWaitMs = 3000;
 
-const dayMs = 86_400_000;
+/**
+ * Minimum time between two reports of use. The alert server switches all alerts off after five days without a report, so
+ * someone who opens the app daily, at varying hours, must be reported each day.
+ */
+const reportPauseMs = 43_200_000;
 
 function isCloudDue() {
   const { lastAppUse } = the("SettingsProvider");
-  return lastAppUse === 0 || clock.since(lastAppUse) >= 3 * dayMs;
+  return lastAppUse === 0 || clock.since(lastAppUse) >= reportPauseMs;
 }
 
 /** Pushes reach this device elsewhere than when the cloud was told of it last. */
