@@ -1,11 +1,11 @@
-import { mdiAlert, mdiInformationOutline } from "@mdi/js";
+import { mdiInformationOutline } from "@mdi/js";
 import CircularProgress from "@mui/material/CircularProgress";
 import Switch from "@mui/material/Switch";
 import { type ReactNode, useId } from "react";
-import { platform } from "../../platform/platform.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { LongText } from "../../widgets/common/long_text.tsx";
+import { NeverSent } from "../../widgets/notifications/never_sent.tsx";
 
 interface LineProps {
   icon: string;
@@ -86,10 +86,3 @@ export function AlertRow({
     </div>
   );
 }
-
-export const NeverSent = () =>
-  platform().config.localCloud && (
-    <span className="al-never k-orange">
-      <Icon path={mdiAlert} size="s" /> The local game never sends this alert.
-    </span>
-  );

@@ -42,7 +42,8 @@ import { Loading, Problem, Stale, TryAgain } from "../../widgets/common/states.t
 import { useIsSeen } from "../../widgets/common/use_is_seen.ts";
 import { useRetries } from "../../widgets/common/use_retries.ts";
 import { DeviceNoticesRow } from "../../widgets/notifications/device_notices_row.tsx";
-import { AlertRow, NeverSent } from "./alert_row.tsx";
+import { NeverSent } from "../../widgets/notifications/never_sent.tsx";
+import { AlertRow } from "./alert_row.tsx";
 import "./alerts.css";
 import { AlertsSettingsState, warnOfDonorship } from "./alerts_settings_state.ts";
 import { ChatAlerts } from "./chat_alerts.tsx";

@@ -19,6 +19,7 @@ import { PullToRefresh } from "../../widgets/common/pull_to_refresh.tsx";
 import { Loading, Problem, Stale, TryAgain } from "../../widgets/common/states.tsx";
 import { useIsSeen } from "../../widgets/common/use_is_seen.ts";
 import { useRetries } from "../../widgets/common/use_retries.ts";
+import { NeverSent } from "../../widgets/notifications/never_sent.tsx";
 import { priceAlerts } from "./save_share.ts";
 import { SharePriceCard } from "./share_price_card.tsx";
 import { StockMarketState } from "./stock_market_state.ts";
@@ -117,9 +118,14 @@ const MainSwitch = observer(() => {
       <SwitchRow
         label="Stock Market notification"
         help={
-          isOff
-            ? "Alerts need the cloud, which is switched off."
-            : "Main toggle for the custom price alerts you set up below"
+          isOff ? (
+            "Alerts need the cloud, which is switched off."
+          ) : (
+            <>
+              Main toggle for the custom price alerts you set up below
+              <NeverSent />
+            </>
+          )
         }
         disabled={isOff}
         value={prices.isOn()}
