@@ -233,14 +233,17 @@ const Rows = observer(({ state }: { state: AlertsSettingsState }) => {
 
 interface AlertProps extends Omit<ComponentProps<typeof AlertRow>, "value" | "onChange"> {
   field: keyof typeof alertSwitches;
+  /** Whether the player must choose something below the switch before any alert is sent. */
+  isIncomplete?: boolean;
   /** Shown while it is on. */
   children?: ReactNode;
 }
 
-const Alert = observer(({ field, children, ...row }: AlertProps) => {
+const Alert = observer(({ field, isIncomplete, children, ...row }: AlertProps) => {
   const alerts = the("FirestoreHelper");
   const isOn = () => alerts.user?.[field] === true;
-  const change = alerts[alertSwitches[field]];
+  // False suppresses the message that the alert is set.
+  const change = async (on: boolean) => (await alerts[alertSwitches[field]](on)) && !isIncomplete;
   const turn = (on: boolean) => unawaited(turnAlert({ ...row, name: row.title, isOn, change }, on), row.title);
   return (
     <AlertRow {...row} value={isOn()} onChange={turn}>
@@ -393,6 +396,7 @@ const refillHours = Array.from({ length: 8 }, (_, n) => [16 + n, `${16 + n}:00 Z
 
 const EventAlerts = observer(() => {
   const alerts = the("FirestoreHelper");
+  const hasNoRefills = alerts.user?.refillsRequested.length === 0;
   return (
     <FormSection title="EVENTS">
       <Alert
@@ -421,6 +425,7 @@ const EventAlerts = observer(() => {
         help="Get notified if you still have unused refills"
         needsCloud
         field="refillsNotification"
+        isIncomplete={hasNoRefills}
       >
         <SelectRow
           label="Time"
@@ -428,7 +433,11 @@ const EventAlerts = observer(() => {
           options={refillHours}
           onChange={(hour) => unawaited(alerts.setRefillTime(hour), "refills")}
         />
-        <OpenRow label="Choose refills" open={() => the("Navigation").ask("RefillsRequestedDialog", {})} />
+        <OpenRow
+          label="Choose refills"
+          help={hasNoRefills && <span className="k-orange">Nothing chosen yet, so no alert will be sent.</span>}
+          open={() => the("Navigation").ask("RefillsRequestedDialog", {})}
+        />
       </Alert>
       {hasPage("StockMarketAlertsPage") && (
         <div className="al-row">
