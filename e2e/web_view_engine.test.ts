@@ -893,6 +893,44 @@ describe("on the screen", () => {
     screen.close();
   });
 
+  test("a page works whose fields and images hide the properties of its forms and document by their names", async () => {
+    site.pages.set(
+      "/hides",
+      `<body style="margin:0;font:20px monospace">
+       <form style="margin:0"><input style="display:block;height:40px;width:300px"></form>
+       <form contenteditable>some words</form>
+       <script>
+         const namesOf = (node) => {
+           const above = Object.getPrototypeOf(node);
+           return above ? [...Object.getOwnPropertyNames(above), ...namesOf(above)] : [];
+         };
+         const html = (tag, node) => namesOf(node).map((name) => "<" + tag + " name=" + name + ">").join("");
+         const images = html("img", document);
+         for (const form of document.querySelectorAll("form"))
+           form.insertAdjacentHTML("beforeend", html("input type=hidden", form));
+         document.body.insertAdjacentHTML("beforeend", images);
+       </script>`,
+    );
+    const id = await open("/hides");
+    expect(await views.evaluate(id, "document.elementFromPoint.localName")).toBe("img");
+    const screen = new Screen(platform);
+    screen.send({ ...show, id });
+    const { fields } = await told(screen, "fields", (news) => news.fields.length > 0);
+    expect(fields.map(({ type, y }) => [type, y])).toEqual([
+      ["text", 0],
+      ["content", 40],
+    ]);
+    screen.tap(1, 20, 20);
+    await told(screen, "focus", ({ field }) => field?.type === "text");
+    screen.tap(1, 20, 50);
+    await told(screen, "focus", ({ field }) => field?.type === "content");
+    screen.send({ is: "hold", view: 1, x: 80, y: 50 });
+    await told(screen, "selection", ({ selection }) => selection?.editable === true);
+    screen.send({ is: "copy", view: 1, cut: false });
+    await told(screen, "copied", ({ text }) => text === "words");
+    screen.close();
+  });
+
   test("a page hears a key at all that a phone's keyboard writes, and none at what is pasted", async () => {
     site.pages.set(
       "/reckons",

@@ -28,10 +28,10 @@ export const longestAddress = 8000;
 /** The world that pages can't see, with its binding and the object that holds its functions. */
 export const world = "kuvo";
 export const worldBinding = "kuvoTell";
-export const worldSource = `if (globalThis.${worldBinding} && !globalThis.kuvo) {
+export const worldSource = `if (globalThis.${worldBinding} && !Object.hasOwn(globalThis, "kuvo")) {
   const tools = (${tools})("${worldBinding}");
   (${watch})(${longestAddress}, tools);
   const touch = (${touch})(tools);
-  const other = { ...(${fields})(tools, touch.tellSelection), ...(${lists})(tools), ...(${styles})(tools), ...(${search})() };
+  const other = { ...(${fields})(tools, touch.tellSelection), ...(${lists})(tools), ...(${styles})(tools), ...(${search})(tools) };
   globalThis.kuvo = { ...touch, ...other, ...(${steady})(tools) };
 }`;

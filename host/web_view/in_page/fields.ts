@@ -11,17 +11,21 @@ export function fields(
   closedPart(): Element | null;
   enter(host: Element, part: ShadowRoot): void;
 } {
-  const { tell, listen, placeOf, isTyped, isTextField, drawnText, focused, deepest, closed } = tools;
+  const { tell, listen, placeOf, isTyped, isTextField, drawnText, focused, deepest, closed, unshadowed } = tools;
+  const page = unshadowed(document);
   const exact = "[autocorrect=off i], [type=email], [type=url], [autocomplete=username], [autocomplete=email]";
-  const kindOf = (element: HTMLElement): FieldKind => ({
-    type: isTextField(element) ? element.type : "content",
-    inputMode: element.inputMode,
-    enterHint: element.enterKeyHint,
-    autocapitalize: element.autocapitalize,
-    autocorrects: !element.matches(exact),
-  });
+  const kindOf = (field: HTMLElement): FieldKind => {
+    const element = unshadowed(field);
+    return {
+      type: isTextField(field) ? field.type : "content",
+      inputMode: element.inputMode,
+      enterHint: element.enterKeyHint,
+      autocapitalize: element.autocapitalize,
+      autocorrects: !element.matches(exact),
+    };
+  };
   const isFixed = (element: Element) => {
-    for (let at: Element | null = element; at; at = at.parentElement) {
+    for (let at: Element | null = element; at; at = unshadowed(at).parentElement) {
       if (getComputedStyle(at).position === "fixed") return true;
     }
     return false;
@@ -32,23 +36,24 @@ export function fields(
   const editable = "input, textarea, [contenteditable]:not([contenteditable=false]), [tabindex], canvas";
   const places = tools.teller();
   const tellFields = () => {
-    if (document.visibilityState !== "visible") return;
+    if (page.visibilityState !== "visible") return;
     for (const part of parts) if (!part.isConnected) parts.delete(part);
     const found: Field[] = [];
-    const all = [document, ...parts].flatMap((part) => [...part.querySelectorAll(editable)]);
-    if (document.designMode === "on" && document.body) all.push(document.body);
-    for (const element of all) {
+    const all = [page, ...parts].flatMap((part) => [...part.querySelectorAll(editable)]);
+    if (page.designMode === "on" && page.body) all.push(page.body);
+    for (const field of all) {
       if (found.length === 200) break;
-      if (!isTyped(element)) continue;
+      if (!isTyped(field)) continue;
+      const element = unshadowed(field);
       const rect = element.getBoundingClientRect();
       // The page may be scrolled by some screens before it is measured again.
       const isNear = rect.bottom > -2 * innerHeight && rect.top < 3 * innerHeight;
       if (!isNear || rect.width < 4 || rect.height < 4 || !element.checkVisibility({ visibilityProperty: true }))
         continue;
-      found.push({ ...placeOf(rect), ...kindOf(element), fixed: isFixed(element) });
+      found.push({ ...placeOf(rect), ...kindOf(field), fixed: isFixed(field) });
     }
     const { pageLeft: scrollX, pageTop: scrollY } = window.visualViewport!;
-    const frames = [...document.querySelectorAll("iframe")].slice(0, 50);
+    const frames = [...page.querySelectorAll("iframe")].slice(0, 50);
     const framePlaces = frames.map((frame) => placeOf(frame.getBoundingClientRect()));
     const { x, y } = placeOf(new DOMRect());
     const here = { x, y, scale: window.visualViewport!.scale };
@@ -78,14 +83,14 @@ export function fields(
   let focus = 0;
   const focusTeller = tools.teller();
   const describe = (element: HTMLElement): FocusedField => {
-    const common = { focus, ...placeOf(element.getBoundingClientRect()), ...kindOf(element) };
+    const common = { focus, ...placeOf(unshadowed(element).getBoundingClientRect()), ...kindOf(element) };
     const drawn = drawnText(element);
     if (drawn) {
       const [start, end] = [drawn.selectionStart, drawn.selectionEnd].sort((one, other) => one - other);
       return { ...common, value: drawn.text, start: start!, end: end!, maxLength: null, readOnly: false };
     }
     if (!isTextField(element)) {
-      const { anchorNode, anchorOffset = 0, focusNode, focusOffset = 0 } = document.getSelection() ?? {};
+      const { anchorNode, anchorOffset = 0, focusNode, focusOffset = 0 } = page.getSelection() ?? {};
       const isText = anchorNode instanceof Text;
       const [from, to] = isText ? [anchorOffset, focusNode === anchorNode ? focusOffset : anchorOffset] : [0, 0];
       const [start, end] = [Math.min(from, to), Math.max(from, to)];
@@ -110,10 +115,12 @@ export function fields(
   const tellFocus = () => {
     telling = false;
     // A frame keeps its field in mind after it has lost the focus.
-    const element = window === top || document.hasFocus() ? focused() : null;
+    const element = window === top || page.hasFocus() ? focused() : null;
     focusTeller.tell({ is: "focus", field: element && describe(element) });
     const host = deepest();
-    if (element || !host || host.shadowRoot || asked.has(host) || !mayHide.test(host.localName)) return;
+    if (element || !host || asked.has(host)) return;
+    const { shadowRoot, localName } = unshadowed(host);
+    if (shadowRoot || !mayHide.test(localName)) return;
     asked.add(host);
     hiding = host;
     tell({ is: "closedPart" });
@@ -148,18 +155,21 @@ export function fields(
       event.stopImmediatePropagation();
     };
     window.addEventListener("copy", fill, { capture: true, once: true });
-    document.execCommand("copy");
+    page.execCommand("copy");
     window.removeEventListener("copy", fill, true);
   };
   // The engine pastes only at a key. Nobody has pressed one.
   listen("keydown", (event) => {
     if (event.isTrusted && /^(Copy|Cut|Paste)$/.test(event.key)) event.stopImmediatePropagation();
   });
-  const showField = () => focused()?.scrollIntoView({ block: "nearest" });
+  const showField = () => {
+    const field = focused();
+    if (field) unshadowed(field).scrollIntoView({ block: "nearest" });
+  };
   // A phone's keyboard takes half of the page away, which frames in it don't notice.
   listen("resize", () => {
     showField();
-    if (document.activeElement instanceof HTMLIFrameElement) tell({ is: "resized" });
+    if (page.activeElement instanceof HTMLIFrameElement) tell({ is: "resized" });
   });
 
   return {
@@ -190,14 +200,14 @@ export function fields(
         drawn.updateSelection(start, end);
         return;
       }
-      const selection = document.getSelection();
+      const selection = page.getSelection();
       const node = selection?.anchorNode;
       if (!(node instanceof Text)) return;
       selection?.setBaseAndExtent(node, Math.min(start, node.length), node, Math.min(end, node.length));
     },
     blur() {
       const element = deepest();
-      if (element instanceof HTMLElement) element.blur();
+      if (element instanceof HTMLElement) unshadowed(element).blur();
     },
     pastes(text, html) {
       if (html !== null && !isTextField(focused())) {
@@ -207,7 +217,7 @@ export function fields(
       const clipboardData = new DataTransfer();
       clipboardData.setData("text/plain", text);
       const event = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true, composed: true });
-      return (deepest() ?? document.body).dispatchEvent(event) ? "text" : "done";
+      return unshadowed(deepest() ?? page.body).dispatchEvent(event) ? "text" : "done";
     },
   };
 }

@@ -2,11 +2,11 @@ import type { InPage } from "../told_by_page.ts";
 import type { Tools } from "./tools.ts";
 
 /** Styles go into the document's own list of sheets: a site's content policy would refuse a style element. */
-export function styles({ listen }: Tools): Pick<InPage, "zoomText" | "addCss"> {
+export function styles({ listen, unshadowed }: Tools): Pick<InPage, "zoomText" | "addCss"> {
   const add = (css: string) => {
     const sheet = new CSSStyleSheet();
     sheet.replaceSync(css);
-    document.adoptedStyleSheets.push(sheet);
+    unshadowed(document).adoptedStyleSheets.push(sheet);
     return sheet;
   };
   // The engine draws a word that the keyboard still changes on bright yellow, and light letters would be lost there.

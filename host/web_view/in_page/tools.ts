@@ -34,14 +34,17 @@ export function tools(binding: string) {
     });
   };
 
+  const page = unshadowed(document);
+
   const isTextField = (element: Element | null): element is TextField =>
     element instanceof HTMLTextAreaElement ||
     (element instanceof HTMLInputElement && !withoutText.includes(element.type) && !pickers.includes(element.type));
   /** Some editors draw their text by themselves, and the engine writes into this in place of the document. */
-  const drawnText = (element: Element | null) => (element as { editContext?: DrawnText } | null)?.editContext ?? null;
+  const drawnText = (element: Element | null) =>
+    (element && (unshadowed(element) as { editContext?: DrawnText }).editContext) ?? null;
   const isTyped = (element: Element | null): element is HTMLElement => {
     if (isTextField(element)) return !element.disabled;
-    return element instanceof HTMLElement && (element.isContentEditable || drawnText(element) !== null);
+    return element instanceof HTMLElement && (unshadowed(element).isContentEditable || drawnText(element) !== null);
   };
 
   // A script that writes its document anew takes all listeners away, but not who watches the document itself.
@@ -57,15 +60,15 @@ export function tools(binding: string) {
   listen("DOMContentLoaded", workNow);
   new MutationObserver(() => {
     for (const listener of listeners) window.addEventListener(...listener);
-    if (document.readyState !== "loading") workNow();
+    if (page.readyState !== "loading") workNow();
   }).observe(document, { childList: true });
 
   /** Insides of components that are closed to every script; the engine lets us in. */
   const closed = new WeakMap<Element, ShadowRoot>();
   const deepest = () => {
-    let element = document.activeElement;
+    let element = page.activeElement;
     for (;;) {
-      const inside = element && (element.shadowRoot ?? closed.get(element))?.activeElement;
+      const inside = element && (unshadowed(element).shadowRoot ?? closed.get(element))?.activeElement;
       if (!inside) return element;
       element = inside;
     }
@@ -92,7 +95,7 @@ export function tools(binding: string) {
     /** Does it once the document is there, and each time that a script has replaced what it holds. */
     onDocument(work: () => void) {
       works.push(work);
-      if (document.readyState !== "loading") work();
+      if (page.readyState !== "loading") work();
     },
 
     /** From this document's coordinates to those of the box that shows it, and back. */

@@ -12,9 +12,11 @@ function openPage(html: string) {
   const page = new Window();
   const { document, Element, HTMLElement, HTMLImageElement, HTMLInputElement, HTMLTextAreaElement } = page;
   const globals = { document, Element, HTMLElement, HTMLImageElement, HTMLInputElement, HTMLTextAreaElement };
-  const { getComputedStyle, MutationObserver, PointerEvent, ShadowRoot, Text } = page;
+  const { Document, HTMLFormElement, getComputedStyle, MutationObserver, PointerEvent, ShadowRoot, Text } = page;
   const all = {
     ...globals,
+    Document,
+    HTMLFormElement,
     getComputedStyle,
     MutationObserver,
     PointerEvent,
@@ -29,6 +31,9 @@ function openPage(html: string) {
   document.body.innerHTML = html;
   return document;
 }
+
+/** Adds what this process's documents lack. */
+const extend = (document: object, functions: object) => Object.assign(Object.getPrototypeOf(document), functions);
 
 /** Whether a finger that comes down on `#at` may pull the page down to refresh it. */
 async function mayPull(html: string, { keeps = "" } = {}): Promise<boolean> {
@@ -49,6 +54,7 @@ async function mayPull(html: string, { keeps = "" } = {}): Promise<boolean> {
   const told: ToldByPage[] = [];
   const heard = new Map<string, (event: unknown) => void>();
   touch({
+    ...tools(""),
     tell: (news: ToldByPage) => told.push(news),
     listen: (type: string, listener: (event: unknown) => void) => heard.set(type, listener),
     teller: () => ({ tell: () => undefined }),
@@ -86,11 +92,11 @@ test("a finger that rests on a field can paste there, also where there is nothin
   const document = openPage(`<b>copied</b><p id="letter" contenteditable="true"></p><input id="name">${price}`);
   const told: ToldByPage[] = [];
   vi.stubGlobal("tell", (text: string) => told.push(JSON.parse(text)));
-  Object.assign(document, { caretPositionFromPoint: () => null });
+  extend(document, { caretPositionFromPoint: () => null });
   const finger = touch(tools("tell"));
   const rest = (id: string) => {
     const field = document.getElementById(id) as unknown as HTMLInputElement;
-    Object.assign(document, { elementFromPoint: () => field });
+    extend(document, { elementFromPoint: () => field });
     finger.hold(1, 1);
     // The engine tells of the caret's new place a moment later.
     finger.tellSelection();
@@ -116,7 +122,7 @@ test("a finger that rests on a field can paste there, also where there is nothin
   // A field for numbers never says what is selected in it.
   vi.stubGlobal("navigation", { addEventListener: () => undefined });
   vi.stubGlobal("top", null);
-  Object.assign(document, { getSelection: () => "5" });
+  extend(document, { getSelection: () => "5" });
   const heard = new Map<string, (event: unknown) => void>();
   const listen = (type: string, listener: (event: unknown) => void) => heard.set(type, listener);
   watch(100, { ...tools("tell"), listen } as unknown as Tools);
@@ -130,7 +136,7 @@ test("a link is found in and around the components of a page", () => {
   const found = [...document.querySelectorAll("b")].map((component, place) => {
     const part = component.attachShadow({ mode: "open" });
     part.innerHTML = place === 0 ? "<i></i>" : `<a href="https://a.test/inside"><i></i></a>`;
-    Object.assign(document, { elementFromPoint: () => component });
+    extend(document, { elementFromPoint: () => component });
     Object.assign(part, { elementFromPoint: () => part.querySelector("i") });
     return finger.hitAt(1, 1).url;
   });

@@ -9,19 +9,21 @@ export function touch(tools: Tools): Pick<
 > & {
   tellSelection(): void;
 } {
-  const { tell, listen, placeOf, pointAt, isTyped, isTextField, drawnText, focused, closed } = tools;
+  const { tell, listen, placeOf, pointAt, isTyped, isTextField, drawnText, focused, closed, unshadowed } = tools;
+  const page = unshadowed(document);
 
   /** Also inside components. */
   const elementAt = (x: number, y: number) => {
-    let found = document.elementFromPoint(x, y);
+    let found = page.elementFromPoint(x, y);
     for (;;) {
-      const part = found && (found.shadowRoot ?? closed.get(found));
+      const part = found && (unshadowed(found).shadowRoot ?? closed.get(found));
       const inside = part?.elementFromPoint(x, y);
-      if (!inside || inside.getRootNode() !== part) return found;
+      if (!inside || unshadowed(inside).getRootNode() !== part) return found;
       found = inside;
     }
   };
-  const linkAround = (element: Element | null): HTMLAnchorElement | null => {
+  const linkAround = (start: Element | null): HTMLAnchorElement | null => {
+    const element = start && unshadowed(start);
     const link = element?.closest<HTMLAnchorElement>("a[href]");
     if (link || !element) return link ?? null;
     const root = element.getRootNode();
@@ -42,7 +44,8 @@ export function touch(tools: Tools): Pick<
       if (touchAction && !/auto|manipulation|pan-y|pan-up/.test(touchAction)) return false;
       // A chat that begins at its lower end counts from there, downwards from 0.
       const beginsBelow = flexDirection === "column-reverse" && /auto|scroll/.test(overflowY);
-      if (at.scrollTop > (beginsBelow ? at.clientHeight - at.scrollHeight + 1 : 0)) return false;
+      const { scrollTop, clientHeight, scrollHeight } = unshadowed(at);
+      if (scrollTop > (beginsBelow ? clientHeight - scrollHeight + 1 : 0)) return false;
     }
     return window.visualViewport!.pageTop <= 0;
   };
@@ -99,7 +102,7 @@ export function touch(tools: Tools): Pick<
   const wantsMenu = (element: Element | null, x: number, y: number) => {
     const at = { clientX: x, clientY: y, pointerType: "touch" };
     const event = new PointerEvent("contextmenu", { ...at, bubbles: true, cancelable: true, composed: true });
-    return element?.dispatchEvent(event) !== false;
+    return !element || unshadowed(element).dispatchEvent(event);
   };
 
   const viewport = window === top ? window.visualViewport : null;
@@ -109,13 +112,13 @@ export function touch(tools: Tools): Pick<
   let byTouch = false;
   /** A finger rested on this field, where no selection is told of: something may be pasted until it is changed or left. */
   let held: { field: HTMLElement; text: string | null; isEmpty: boolean } | undefined;
-  const textIn = (field: HTMLElement) => (isTextField(field) ? field.value : field.textContent);
+  const textIn = (field: HTMLElement) => (isTextField(field) ? field.value : unshadowed(field).textContent);
   type TextField = HTMLInputElement | HTMLTextAreaElement;
   /** What lies before this place of a field; at its edge where the finger has left it. */
   const letterAt = (field: TextField, x: number, y: number): number | null => {
     const { left, top, right, bottom } = field.getBoundingClientRect();
     const inside = (at: number, from: number, to: number) => Math.min(Math.max(at, from + 4), to - 4);
-    const caret = document.caretPositionFromPoint(inside(x, left, right), inside(y, top, bottom));
+    const caret = page.caretPositionFromPoint(inside(x, left, right), inside(y, top, bottom));
     return caret?.offsetNode === field ? caret.offset : null;
   };
   /** The first whole number for which this holds, if it holds for all after it. */
@@ -149,12 +152,12 @@ export function touch(tools: Tools): Pick<
   const teller = tools.teller();
   const tellSelection = () => {
     if (!byTouch) return;
-    const selection = document.getSelection();
+    const selection = page.getSelection();
     const field = focused();
     const offer = field && held?.field === field && held.text === textIn(field) ? held : null;
     if (field && (offer || (isTextField(field) && field.selectionStart !== field.selectionEnd))) {
       const isEmpty = offer?.isEmpty === true;
-      const { x, y, width, height } = placeOf(field.getBoundingClientRect());
+      const { x, y, width, height } = placeOf(unshadowed(field).getBoundingClientRect());
       const [start, end] =
         isTextField(field) && !isEmpty && field.selectionStart !== null
           ? [edgeIn(field, "start"), edgeIn(field, "end")]
@@ -180,16 +183,19 @@ export function touch(tools: Tools): Pick<
   /** In an empty field, say, there is no word, but a place for one. */
   const offerPaste = (element: HTMLElement, x: number, y: number) => {
     if (!isTextField(element)) {
-      const selection = document.getSelection();
-      let caret = document.caretPositionFromPoint(x, y);
+      const selection = page.getSelection();
+      let caret = page.caretPositionFromPoint(x, y);
       const range = selection && !selection.isCollapsed ? selection.getRangeAt(0) : null;
       // What is still selected elsewhere may be what the player has copied to paste it here.
       if (caret && range?.isPointInRange(caret.offsetNode, caret.offset)) return;
       let editor = element;
-      while (editor.parentElement?.isContentEditable) editor = editor.parentElement;
-      editor.focus({ preventScroll: true });
-      caret = document.caretPositionFromPoint(x, y);
-      if (caret && editor.contains(caret.offsetNode)) selection?.collapse(caret.offsetNode, caret.offset);
+      for (let up: HTMLElement | null = editor; up && unshadowed(up).isContentEditable; ) {
+        editor = up;
+        up = unshadowed(up).parentElement;
+      }
+      unshadowed(editor).focus({ preventScroll: true });
+      caret = page.caretPositionFromPoint(x, y);
+      if (caret && unshadowed(editor).contains(caret.offsetNode)) selection?.collapse(caret.offsetNode, caret.offset);
     } else if (element.selectionStart !== element.selectionEnd) return;
     const field = focused();
     // Some types, such as numbers, are selected as a whole and don't say so.
@@ -199,7 +205,7 @@ export function touch(tools: Tools): Pick<
 
   /** False: there is none. */
   const selectWord = (element: Element, x: number, y: number): boolean => {
-    const caret = document.caretPositionFromPoint(x, y);
+    const caret = page.caretPositionFromPoint(x, y);
     if (isTextField(element)) {
       element.focus();
       if (element.selectionStart === null) {
@@ -212,20 +218,21 @@ export function touch(tools: Tools): Pick<
       element.setSelectionRange(at - before, at + after);
       return true;
     }
-    const selection = document.getSelection();
+    const selection = page.getSelection();
     // What stands on a button is no text to select.
-    const isText = getComputedStyle(element).userSelect !== "none" && !element.closest("button");
+    const isText = getComputedStyle(element).userSelect !== "none" && !unshadowed(element).closest("button");
     if (!selection || !(caret?.offsetNode instanceof Text) || !isText) return false;
     const text = caret.offsetNode.data;
     // Beside the text there is nothing to select.
-    const range = document.createRange();
+    const range = page.createRange();
     range.selectNodeContents(caret.offsetNode);
     const isInside = [...range.getClientRects()].some(
       ({ left, right, top, bottom }) => x >= left && x <= right && y >= top && y <= bottom,
     );
     if (!isInside) return false;
     // Else copying would still mean the field.
-    focused()?.blur();
+    const field = focused();
+    if (field) unshadowed(field).blur();
     const before = /[^\s\p{P}]*$/u.exec(text.slice(0, caret.offset))![0].length;
     const after = /^[^\s\p{P}]*/u.exec(text.slice(caret.offset))![0].length;
     const end = caret.offset + Math.max(after, before === 0 ? 1 : 0);
@@ -265,8 +272,8 @@ export function touch(tools: Tools): Pick<
         else field.setSelectionRange(first, Math.max(letter, first + 1));
         return;
       }
-      const selection = document.getSelection();
-      const caret = document.caretPositionFromPoint(...pointAt(x, y));
+      const selection = page.getSelection();
+      const caret = page.caretPositionFromPoint(...pointAt(x, y));
       if (!selection || selection.rangeCount === 0 || !caret) return;
       const { startContainer, startOffset, endContainer, endOffset } = selection.getRangeAt(0);
       if (edge === "start") selection.setBaseAndExtent(endContainer, endOffset, caret.offsetNode, caret.offset);
@@ -275,13 +282,13 @@ export function touch(tools: Tools): Pick<
     selectAll() {
       byTouch = true;
       if (held?.isEmpty) held = undefined;
-      document.execCommand("selectAll");
+      page.execCommand("selectAll");
     },
     unselect() {
       const field = focused();
       if (isTextField(field) && field.selectionEnd !== null) {
         field.setSelectionRange(field.selectionEnd, field.selectionEnd);
-      } else document.getSelection()?.removeAllRanges();
+      } else page.getSelection()?.removeAllRanges();
     },
     leaveSelection() {
       byTouch = false;
@@ -291,7 +298,7 @@ export function touch(tools: Tools): Pick<
     copy(cut) {
       // An editor that draws its text cuts only at a key.
       if (drawnText(focused())) return false;
-      document.execCommand(cut ? "cut" : "copy");
+      page.execCommand(cut ? "cut" : "copy");
       tell({ is: "copied", text: "" });
       return true;
     },

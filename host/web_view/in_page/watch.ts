@@ -1,7 +1,9 @@
 import type { Tools } from "./tools.ts";
 
 /** What the document does: its title, the requests of its scripts, what is copied in it, the pointer's shape. */
-export function watch(longestAddress: number, { tell, listen, onDocument, focused, isTextField }: Tools) {
+export function watch(longestAddress: number, tools: Tools) {
+  const { tell, listen, onDocument, focused, isTextField, unshadowed } = tools;
+  const page = unshadowed(document);
   if (window === top) {
     /** Tells at once, then twice a second at most, the newest last. False: there was nothing to tell. */
     const seldom = (tellNews: () => boolean) => {
@@ -19,7 +21,7 @@ export function watch(longestAddress: number, { tell, listen, onDocument, focuse
     };
     let title: string | undefined;
     const tellTitle = seldom(() => {
-      const now = document.title.slice(0, 300);
+      const now = page.title.slice(0, 300);
       if (title === now) return false;
       title = now;
       tell({ is: "title", title });
@@ -33,9 +35,9 @@ export function watch(longestAddress: number, { tell, listen, onDocument, focuse
     onDocument(() => {
       tellTitle();
       titleChanges.disconnect();
-      titleChanges.observe(document.head ?? document, { subtree: true, childList: true, characterData: true });
+      titleChanges.observe(page.head ?? document, { subtree: true, childList: true, characterData: true });
     });
-    listen("fullscreenchange", () => document.fullscreenElement || tell({ is: "leftFullScreen" }));
+    listen("fullscreenchange", () => page.fullscreenElement || tell({ is: "leftFullScreen" }));
     new PerformanceObserver((seen) => {
       const asked = ["xmlhttprequest", "fetch"];
       const all = seen.getEntries() as PerformanceResourceTiming[];
@@ -58,15 +60,15 @@ export function watch(longestAddress: number, { tell, listen, onDocument, focuse
   const selectedText = () => {
     const field = focused();
     // Numbers and e-mail addresses don't say what is selected in them; the document does.
-    if (!isTextField(field) || field.selectionStart === null) return String(document.getSelection() ?? "");
+    if (!isTextField(field) || field.selectionStart === null) return String(page.getSelection() ?? "");
     return field.type === "password" ? "" : field.value.slice(field.selectionStart ?? 0, field.selectionEnd ?? 0);
   };
   /** A picture has no text; where only that can be pasted its address will do. */
   const nameOfPicture = (html: string | undefined) => {
-    const selection = document.getSelection();
+    const selection = page.getSelection();
     const range = selection && selection.rangeCount > 0 ? selection.getRangeAt(0) : null;
     const copy = html === undefined ? range?.cloneContents() : new DOMParser().parseFromString(html, "text/html");
-    const picture = copy?.querySelector("img");
+    const picture = copy && unshadowed(copy).querySelector("img");
     return picture ? (/^https?:/.test(picture.src) ? picture.src : picture.alt || "Picture") : "";
   };
   const copied = (event: ClipboardEvent) => {
