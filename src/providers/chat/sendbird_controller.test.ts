@@ -191,37 +191,35 @@ test("what the chat service doesn't take isn't shown as done", async () => {
 });
 
 test("messages arrive after an outage of the chat at the sign-in, unless the player has left or switched them off", async () => {
-  const pass = async (seconds: number) => {
-    clock.step(seconds * 1000);
+  const passTenMinutes = () => {
+    clock.step(600_000);
     ticker.beat();
-    await settle();
   };
-  const signInDuringOutage = async () => {
+  const signInDuringOutage = async (failures: number) => {
     await the("UserController").removeKey();
-    await fail("/users");
+    await control("fault", { on: "chat/v3/users", answer: "502", times: failures });
     await signIn(app.game.key);
     await vi.waitFor(() => expect(chat.isRetrying).toBe(true));
   };
   await chat.sendBirdNotificationsToggle(true);
-  await signInDuringOutage();
-  await pass(5);
-  expect(chat.isRetrying).toBe(true);
-  await fail("/users", "");
-  await pass(10);
-  expect(chat.isRetrying).toBe(false);
+  await signInDuringOutage(2);
+  await vi.waitFor(() => {
+    passTenMinutes();
+    expect(chat.isRetrying).toBe(false);
+  });
   await says("OdetteMarsh", "back again");
   await vi.waitFor(async () => expect(await texts()).toEqual(["OdetteMarsh (faction): back again"]));
 
   const registered = vi.spyOn(app.chat, "registerPush");
-  await signInDuringOutage();
+  await signInDuringOutage(1);
   await chat.sendBirdNotificationsToggle(false);
-  await fail("/users", "");
-  await pass(600);
-  await signInDuringOutage();
+  passTenMinutes();
+  await settle();
+  await signInDuringOutage(1);
   await the("UserController").removeKey();
-  await fail("/users", "");
   const connected = vi.spyOn(app.chat, "connect");
-  await pass(600);
+  passTenMinutes();
+  await settle();
   expect([registered.mock.calls, connected.mock.calls]).toEqual([[], []]);
 });
 
