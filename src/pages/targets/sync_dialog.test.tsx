@@ -73,3 +73,42 @@ test("an import right after an export brings back no old notes, nor cuts the lon
   await vi.waitFor(() => expect(onClose).toHaveBeenCalled());
   expect(the("PlayerNotesController").getNoteForPlayer("7")).toMatchObject({ note, color: "green" });
 });
+
+test("an import takes no note away, nor the color of one, where the site has none", async () => {
+  const notes = the("PlayerNotesController");
+  const atOvik = {
+    7: { name: "Seven", note: "", color: 0 },
+    8: { name: "Eight", note: "", color: 3 },
+    9: { name: "Nine", note: "From the site", color: 1 },
+    10: { name: "Ten", note: "", color: 2 },
+    // Not among the app's targets yet.
+    11: { name: "Eleven", note: "", color: 3 },
+  };
+  const body = new TextEncoder().encode(JSON.stringify({ targets: atOvik }));
+  vi.spyOn(platform.http, "request").mockResolvedValue({ status: 200, reason: "", headers: {}, cookies: [], body });
+  vi.spyOn(ApiCallsV2, "getUserTargetsList_v2").mockResolvedValue(null);
+  vi.spyOn(ApiCallsV1, "getAttacks").mockResolvedValue({ attacks: null });
+  vi.spyOn(ApiCallsV1, "getTarget").mockResolvedValue({ ...TargetModel.empty(), playerId: 11, name: "Eleven" });
+  for (const playerId of [7, 8, 9, 10]) await the("TargetsProvider").putBack({ ...TargetModel.empty(), playerId });
+  await notes.setPlayerNote("7", "Slow", "green");
+  await notes.setPlayerNote("8", "", "green");
+  await notes.setPlayerNote("9", "Old", "red");
+  await notes.setPlayerNote("11", "", "green");
+  const onClose = vi.fn();
+  render(<SyncDialog onClose={onClose} />);
+  fireEvent.click(screen.getByText("Sync with Ovik"));
+  fireEvent.click(await screen.findByText("Import from Ovik"));
+  await vi.waitFor(() => expect(onClose).toHaveBeenCalled());
+  const kept = ["7", "8", "9", "10", "11"].map((id) => {
+    const { note, color } = notes.getNoteForPlayer(id) ?? {};
+    return [note, color];
+  });
+  expect(kept).toEqual([
+    ["Slow", "green"],
+    ["", "green"],
+    ["From the site", "green"],
+    ["", "orange"],
+    ["", "green"],
+  ]);
+  expect(said.join()).toContain("Imported 1 target and the notes of 2 others");
+});

@@ -158,19 +158,25 @@ function GameList({ onDone }: { onDone(imported: Imported): void }) {
   );
 }
 
-/** Goes on when the dialog is closed. The site's notes count for those whom both have. */
+/**
+ * Adds the site's targets and takes over its notes. Where the site has no note, the player's own note and its color stay.
+ * Continues when the dialog is closed.
+ */
 async function importFromOvik(rows: readonly SyncRow[]): Promise<ToastRequest> {
   const notes = the("PlayerNotesController");
-  const fresh = rows.flatMap(({ id, ovik, local }) =>
-    ovik && !local ? [{ id: Number(id), notes: ovik.note, notesColor: colorOfOvik(ovik.color) }] : [],
-  );
+  const keepsOwnNote = ({ id, ovik }: SyncRow) => !ovik?.note && notes.getNoteForPlayer(id) !== undefined;
+  const fresh = rows.flatMap((row) => {
+    const { id, ovik, local } = row;
+    if (!ovik || local) return [];
+    return [{ id: Number(id), notes: ovik.note, notesColor: keepsOwnNote(row) ? "" : colorOfOvik(ovik.color) }];
+  });
   const run = await the("TargetsProvider").importTargets(fresh);
   if (run instanceof ApiError) {
     const text = `There was an error importing from Ovik.\n\n${run.zendraErrorDetails}`;
     return { text, color: toastColors.red, seconds: 5 };
   }
   if (run.isStopped) return { text: `Cancelled after ${run.done} of ${run.total} targets`, color: toastColors.grey };
-  const others = rows.filter(({ ovik, local }) => ovik && local);
+  const others = rows.filter((row) => row.ovik && row.local && !keepsOwnNote(row));
   await notes.setPlayerNotes(
     others.flatMap((row) => {
       const { id, name, ovik } = row;
