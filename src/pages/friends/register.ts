@@ -1,6 +1,7 @@
 import type { Feature } from "../../config/features.ts";
-import { findMade } from "../../config/registry.ts";
+import { findMade, the } from "../../config/registry.ts";
 import { FriendsProvider } from "../../providers/friends/friends_provider.ts";
+import { reportInterruptedImport } from "../../providers/kept_players/interrupted_import.ts";
 
 declare module "../../config/registry.ts" {
   interface Known {
@@ -23,5 +24,6 @@ export const friends: Feature = {
     FriendsBackupPage: () => import("./friends_backup_page.tsx"),
   },
   providers: { FriendsProvider: () => new FriendsProvider() },
+  started: () => reportInterruptedImport("friends", () => the("FriendsProvider").list),
   playerChanged: () => findMade("FriendsProvider")?.stop(),
 };

@@ -1,5 +1,6 @@
 import type { Feature } from "../../config/features.ts";
 import { findMade, the } from "../../config/registry.ts";
+import { reportInterruptedImport } from "../../providers/kept_players/interrupted_import.ts";
 import type { AttacksProvider } from "../../providers/targets/attacks_provider.ts";
 import type { SyncRow } from "../../providers/targets/ovik_targets.ts";
 import { attackedTargets, TargetsProvider } from "../../providers/targets/targets_provider.ts";
@@ -30,6 +31,7 @@ export const targets: Feature = {
   },
   providers: { TargetsProvider: () => new TargetsProvider() },
   async started() {
+    await reportInterruptedImport("targets", () => the("TargetsProvider").list);
     const attacked = attackedTargets.left();
     if (attacked.length > 0) await the("TargetsProvider").updateTargetsAfterAttacks(attacked);
   },

@@ -11,6 +11,8 @@ import { PlayerNotesController } from "../../providers/notes/player_notes_contro
 import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { TargetsProvider } from "../../providers/targets/targets_provider.ts";
 import { UserController } from "../../providers/user_controller.ts";
+import { browserTab, hearToasts } from "../../utils/testing.ts";
+import { targets } from "./register.ts";
 import TargetsBackupPage from "./targets_backup_page.tsx";
 
 let platform: TestPlatform;
@@ -74,4 +76,41 @@ test("where the browser can't share, an export becomes a file", async () => {
   fireEvent.click(screen.getByText("Export"));
   await vi.waitFor(() => expect(platform.did.saved).toHaveLength(1));
   expect(readBackup("target_backup", String(platform.did.saved[0]!.content))).toMatchObject([{ id: 7 }]);
+});
+
+test("after a reload in the middle of an import the player hears how far it came, and the text is still there", async () => {
+  browserTab();
+  const toasts = hearToasts(({ text }) => text);
+  vi.spyOn(ApiCallsV1, "getAttacks").mockResolvedValue({ attacks: null });
+  const getTarget = vi.spyOn(ApiCallsV1, "getTarget").mockReturnValue(new Promise(() => undefined));
+  getTarget.mockResolvedValueOnce({ ...TargetModel.empty(), playerId: 7, name: "Seven" });
+  const field = () => screen.getByLabelText<HTMLTextAreaElement>("Exported data");
+  const value = writeBackup(
+    "target_backup",
+    [7, 8, 9].map((id) => ({ id, notes: "Slow", notesColor: "red" })),
+  );
+  const begin = () => {
+    fireEvent.click(screen.getByRole("button", { name: "Import" }));
+    fireEvent.click(screen.getByText("Add"));
+  };
+  const reload = async () => {
+    cleanup();
+    dispatchEvent(new Event("pagehide"));
+    register("TargetsProvider", new TargetsProvider());
+    await targets.started!();
+    render(<TargetsBackupPage />);
+  };
+  render(<TargetsBackupPage />);
+  fireEvent.change(field(), { target: { value } });
+  begin();
+  await vi.waitFor(() => expect(getTarget).toHaveBeenCalledTimes(2));
+  await reload();
+  expect(toasts).toEqual([expect.stringContaining("1 of 3 targets are in your list")]);
+  expect(field().value).toBe(value);
+
+  getTarget.mockImplementation(async (id) => ({ ...TargetModel.empty(), playerId: Number(id), name: id }));
+  begin();
+  await screen.findByText("Imported 3 new targets to the existing list!");
+  await reload();
+  expect([toasts.length, field().value]).toEqual([1, ""]);
 });

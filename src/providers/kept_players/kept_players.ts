@@ -8,6 +8,7 @@ import { ApiError } from "../api/api_error.ts";
 import { noteColorOf } from "../notes/player_note.ts";
 import { PacedRefresh, type RefreshOne, type RefreshRun } from "../refresh/paced_refresh.ts";
 import { samePlayer } from "../same_player.ts";
+import { idsInImport } from "./interrupted_import.ts";
 
 /** What the game has told of somebody, as their record in the list; `before` is what the list has of them by then. */
 export type Fresh<P> = (before?: P) => P;
@@ -171,9 +172,13 @@ export class KeptPlayers<P extends { name: string | null }> {
     begin: () => Promise<AskAbout<P> | ApiError>,
     options: ImportOptions = {},
   ): Promise<RefreshRun | ApiError> {
-    this._import ??= this._importAll(newcomers, begin, options).finally(() => {
-      this._import = null;
-    });
+    const ids = newcomers.map(({ id }) => String(id));
+    const run = () => this._importAll(newcomers, begin, options);
+    this._import ??= idsInImport(this.name)
+      .until(ids, run)
+      .finally(() => {
+        this._import = null;
+      });
     return this._import;
   }
 

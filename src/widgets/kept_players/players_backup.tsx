@@ -16,6 +16,7 @@ import {
 } from "../../providers/kept_players/players_backup.ts";
 import type { RefreshRun } from "../../providers/refresh/paced_refresh.ts";
 import { copyText } from "../../services/copy_text.ts";
+import { overReload } from "../../utils/over_reload.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FillBar } from "../common/fill_bar.tsx";
@@ -114,7 +115,9 @@ async function load<P extends Noted>(
 export const PlayersBackup = observer(<P extends Noted>(props: Props<P>) => {
   const { list, backupKey } = props;
   const { importing, name } = list;
-  const [text, setText] = useState("");
+  // The text survives a reload, which phones do in the background, until it has been imported.
+  const draft = overReload<string>(`kuvo_importText_${name}`);
+  const [text, setText] = useState(() => (importing ? "" : (draft.get() ?? "")));
   const [fault, setFault] = useState("");
   const [outcome, setOutcome] = useState<Outcome | null>(null);
   const [found, setFound] = useState<PlayerBackup[]>([]);
@@ -145,7 +148,10 @@ export const PlayersBackup = observer(<P extends Noted>(props: Props<P>) => {
       const { says, tone, isDone } = ended;
       setOutcome(ended);
       // What the player has typed meanwhile stays.
-      if (isDone) setText((now) => (now === text ? "" : now));
+      if (isDone) {
+        setText((now) => (now === text ? "" : now));
+        if (draft.get() === text) draft.set(null);
+      }
       if (!isHere.current) showToast({ text: says, color: toastColors[tone || "grey"], seconds: 5 });
     }, `import ${name}`);
   };
@@ -193,6 +199,7 @@ export const PlayersBackup = observer(<P extends Noted>(props: Props<P>) => {
             onChange={(event) => {
               setText(event.target.value);
               setFault("");
+              draft.set(event.target.value || null);
             }}
             slotProps={{ htmlInput: { "aria-label": "Exported data", spellCheck: false, "data-unsent": true } }}
           />
