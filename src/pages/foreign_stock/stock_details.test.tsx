@@ -1,5 +1,5 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
-import { action, observable } from "mobx";
+import { action, observable, runInAction } from "mobx";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { the } from "../../config/registry.ts";
 import { BarsStatusCooldownsModel } from "../../models/chaining/bars_status_cooldowns_model.ts";
@@ -38,13 +38,16 @@ test("a boarding call can be cancelled also once its stock is back", async () =>
   expect(screen.queryByRole("button", { name: "Remind me to leave for Tea" })).toBeNull();
 });
 
-test("a restock alert that is off again by the time the cloud has stored it brings no advice on it", async () => {
+test("the player is told that restock alerts are off only while an alert is set and they are", async () => {
   const app = await testApp();
   onTestFinished(async () => {
     cleanup();
     await app.end();
   });
-  const told = hearToasts(({ text }) => text);
+  const told: string[] = hearToasts(
+    ({ text }) => text,
+    () => void told.pop(),
+  );
   const user = observable({ foreignRestockNotification: false, restockActiveAlerts: {} as Record<string, number> });
   const stored: ((isDone: boolean) => void)[] = [];
   const updateActiveRestockAlerts = action((entries: Record<string, number | null>) => {
@@ -67,4 +70,8 @@ test("a restock alert that is off again by the time the cloud has stored it brin
   expect(told).toEqual([]);
   await tapAll(1);
   expect(told).toHaveLength(1);
+  runInAction(() => {
+    user.foreignRestockNotification = true;
+  });
+  expect(told).toEqual([]);
 });

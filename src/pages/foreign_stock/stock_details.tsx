@@ -2,13 +2,13 @@ import { observer } from "mobx-react-lite";
 import type { ReactNode } from "react";
 import { the } from "../../config/registry.ts";
 import { type PricedStock, stockName } from "../../models/travel/foreign_stock_in.ts";
-import { askForNotices, tellAlertSet, turnAlert } from "../../providers/notifications/alert_places.ts";
+import { askForNotices, tellAlertSet, warnOfMainSwitch } from "../../providers/notifications/alert_places.ts";
 import { boardingCall } from "../../services/travel/boarding.ts";
 import { timeLeft } from "../../services/travel/flights.ts";
 import { depletionRate, nextRestock, type StockHistory } from "../../services/travel/restocks.ts";
 import { clock } from "../../utils/clock.ts";
 import { grouped } from "../../utils/numbers.ts";
-import { showToast, toastColors } from "../../utils/toasts.ts";
+import { toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { AlertToggle } from "../../widgets/common/alert_toggle.tsx";
 import { SwitchRow } from "../../widgets/common/form.tsx";
@@ -194,15 +194,9 @@ const RestockAlert = observer(({ stock }: { stock: PricedStock }) => {
       isOn: () => alerts.user?.foreignRestockNotification === true,
       change: alerts.subscribeToForeignRestockNotification,
     };
-    showToast({
+    warnOfMainSwitch(restocks, {
       text: "Your restocks notifications are OFF, remember to activate them in the Alerts section!",
       about: "restock alerts",
-      color: toastColors.orange,
-      seconds: 8,
-      action: {
-        text: "Activate",
-        run: () => unawaited(turnAlert(restocks, true), "restock alerts"),
-      },
     });
   };
   return (

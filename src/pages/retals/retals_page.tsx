@@ -26,7 +26,9 @@ async function refresh() {
   const retals = the("RetalsController");
   const isSame = samePlayer();
   if ((await retals.update()) || !isSame()) return;
-  const text = retals.isRefused ? "The game still keeps it from you." : `${noAnswer} Please try again in a while`;
+  const text = retals.isRefused
+    ? "You have no access to your faction's attacks."
+    : `${noAnswer} Please try again in a while`;
   showToast({ text, color: toastColors.orange, seconds: 6 });
 }
 

@@ -1,9 +1,8 @@
 import { the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
-import { tellAlertSet, turnAlert } from "../../providers/notifications/alert_places.ts";
+import { tellAlertSet, warnOfMainSwitch } from "../../providers/notifications/alert_places.ts";
 import { samePlayer } from "../../providers/same_player.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
-import { unawaited } from "../../utils/unawaited.ts";
 import { type AlertPrices, alertEntry } from "./alert_entry.ts";
 
 /** The main switch of all price alerts. */
@@ -35,15 +34,6 @@ export async function saveShare(acronym: string, prices: AlertPrices) {
     if (entry === null || platform().config.localCloud) showToast(toast);
     else tellAlertSet("notification", toast);
   } else {
-    showToast({
-      text: `Saved ${acronym}!\nYour stock market notifications are OFF`,
-      color: toastColors.orange,
-      seconds: 8,
-      about,
-      action: {
-        text: "Activate",
-        run: () => unawaited(turnAlert(priceAlerts(), true), "stock alerts"),
-      },
-    });
+    warnOfMainSwitch(priceAlerts(), { text: `Saved ${acronym}!\nYour stock market notifications are OFF`, about });
   }
 }

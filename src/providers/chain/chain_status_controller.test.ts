@@ -236,7 +236,7 @@ test("whoever comes back after long isn't told that the chain's time is up befor
   chain.showChain();
   const before = chain.clockText;
   await settled();
-  expect([before, chain.clockText]).toEqual(["--:--", "03:10"]);
+  expect([before, chain.clockText]).toEqual(["", "03:10"]);
 });
 
 test("the game not answering is an alarm of its own; the clock keeps the last good time", async () => {
@@ -252,6 +252,15 @@ test("the game not answering is an alarm of its own; the clock keeps the last go
   game.isDown = false;
   await pass(11);
   expect([chain.watchDefcon, chain.clockText]).toEqual(["green1", "03:28"]);
+});
+
+test("a page that is reloaded during an outage doesn't tell of a last check that it never had", async () => {
+  vi.spyOn(performance, "now").mockImplementation(() => Date.now());
+  game.isDown = true;
+  await chain.activateWatcher();
+  await pass(31);
+  const notice = "API FAILED UNDER WATCH! The time left is unknown!";
+  await vi.waitFor(async () => expect(await notices()).toEqual([notice]));
 });
 
 test("panic mode strikes once each time, over whatever is on screen, and keeps the other alarms quiet", async () => {
@@ -331,7 +340,7 @@ test("a page that loads anew goes on watching, says that it can't be heard, and 
   await pass(1);
   expect(chain.secondsLeft).toBe(249);
   expect(ApiCallsV1.getBarsAndPlayerStatus).toHaveBeenCalledTimes(1);
-  expect(hints).toEqual([expect.stringMatching("silent until you touch the page")]);
+  expect(hints).toEqual([expect.stringMatching("silent until you tap the page")]);
   platform.hand.soundAllowed = () => true;
   await pass(1);
   expect(hints).toEqual([]);

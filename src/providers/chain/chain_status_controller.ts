@@ -9,10 +9,10 @@ import { clock, ticker } from "../../utils/clock.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { two } from "../../utils/numbers.ts";
 import { pause } from "../../utils/pause.ts";
-import { showToast } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
+import { showWhileSilenced } from "../notifications/alert_signals.ts";
 import { raiseAlarm } from "./chain_alarms.ts";
 import { ChainCountdown } from "./chain_countdown.ts";
 import { attackTargets } from "./panic_attack.ts";
@@ -40,7 +40,7 @@ export class ChainStatusController {
   readonly choices = new WatcherChoices();
   chainModel: ChainModel | null = null;
   secondsLeft = 0;
-  /** "04:59", or "01:05:09" of a cooldown. It stands still while the game doesn't answer. */
+  /** "04:59", or "01:05:09" of a cooldown; empty while unknown. It stands still while the game doesn't answer. */
   clockText = "";
   /** Its own poll of the chain is running, so that `chainModel` is fresh. */
   statusTimersActive = false;
@@ -162,16 +162,9 @@ export class ChainStatusController {
     await this.choices.loaded;
     if (inPanicMode) this.activatePanicMode();
     unawaited(this.activateWatcher(), "chain watcher");
-    const isSilenced = () => this.watcherActive && this.choices.sound && !platform().hand.soundAllowed();
-    if (!isSilenced()) return;
-    const text = "The chain watcher is still on, but your browser keeps its alarms silent until you touch the page";
+    const text = "The chain watcher is still on, but your browser keeps its alarms silent until you tap the page";
     const action = { text: "Tap for sound", run: () => the("AudioController").play(tick) };
-    const endToast = showToast({ text, seconds: null, action });
-    const stopLooking = ticker.every(1, () => {
-      if (isSilenced()) return;
-      endToast();
-      stopLooking();
-    });
+    showWhileSilenced({ text, seconds: null, action }, () => this.watcherActive && this.choices.sound);
   }
 
   /** Panic mode never runs without the watcher. */
@@ -208,7 +201,7 @@ export class ChainStatusController {
     this._ticked = Number.NaN;
     this._count();
     // Nobody followed the chain lately. Others may have hit since: what is known says neither that it is over nor alarms.
-    if (this.secondsLeft === 0 && this.chainModel?.chain.timeout) this.clockText = "--:--";
+    if (this.secondsLeft === 0 && this.chainModel?.chain.timeout) this.clockText = "";
     this._doubtedUntil = performance.now() + doubtMs;
     this._tick();
   }
@@ -291,12 +284,16 @@ export class ChainStatusController {
     this.watchDefcon = level;
     const { alarm } = levelLooks[level];
     const hasFailed = level === "apiFail";
-    const body = hasFailed ? `Last positive check was at ${this.clockText || "--:--"}` : `Less than ${this.clockText}`;
-    if (alarm) raiseAlarm(alarm, `${body} remaining!`, this.choices);
+    if (alarm) raiseAlarm(alarm, this._alarmText(hasFailed), this.choices);
     if (level === "panic" || (hasFailed && this.panicModeActive && this.choices.apiFailurePanic)) {
       unawaited(attackTargets(this.panicTargets, this._hasStruck), "panic attack");
       this._hasStruck = true;
     } else if (!this.apiFailed) this._hasStruck = false;
+  }
+
+  private _alarmText(hasFailed: boolean): string {
+    if (!hasFailed) return `Less than ${this.clockText} remaining!`;
+    return this.clockText ? `Last positive check was at ${this.clockText} remaining!` : "The time left is unknown!";
   }
 
   private _levelNow(): WatchDefcon {

@@ -1,3 +1,4 @@
+import { when } from "mobx";
 import { find } from "../../config/registry.ts";
 import type { DeviceNotices } from "../../platform/device_notices.ts";
 import { platform } from "../../platform/platform.ts";
@@ -107,4 +108,12 @@ export async function turnAlert({ name, needsCloud, isOn, change }: AlertSwitch,
     lastSet = { name, takeBack: tellAlertSet("notification", toast, async () => isOn()) };
   }
   return isDone;
+}
+
+/** Warns that an alert can't arrive because its main switch is off. The warning closes once that is on. */
+export function warnOfMainSwitch(mainSwitch: AlertSwitch, toast: ToastRequest) {
+  const turnOn = () => unawaited(turnAlert(mainSwitch, true), `alerts: ${mainSwitch.name}`);
+  const action = { text: "Activate", run: turnOn };
+  const close = showToast({ ...toast, color: toastColors.orange, seconds: 8, action });
+  void when(mainSwitch.isOn, close);
 }

@@ -4,12 +4,24 @@ import type { Hand } from "../../platform/hand.ts";
 import { answerTo, asleepMs, type ShownNotification } from "../../platform/notifications.ts";
 import { platform } from "../../platform/platform.ts";
 import { toldBody } from "../../services/late_notice.ts";
-import { clock } from "../../utils/clock.ts";
-import { showToast } from "../../utils/toasts.ts";
+import { clock, ticker } from "../../utils/clock.ts";
+import { showToast, type ToastRequest } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { alarmOf } from "./ringing_alarms.ts";
 
 const standardSound = "alerts/slow_spring_board.wav";
+
+/** Shows a toast for as long as it is needed and the browser blocks sound, which ends with the first tap on the page. */
+export function showWhileSilenced(toast: ToastRequest, isNeeded = () => true) {
+  const isSilenced = () => isNeeded() && !platform().hand.soundAllowed();
+  if (!isSilenced()) return;
+  const close = showToast(toast);
+  const stopLooking = ticker.every(1, () => {
+    if (isSilenced()) return;
+    close();
+    stopLooking();
+  });
+}
 
 let hinted = false;
 
@@ -17,8 +29,8 @@ let hinted = false;
 function hintAtSound(sound: string) {
   if (hinted) return;
   hinted = true;
-  showToast({
-    text: "Your browser keeps alerts silent until you touch the page",
+  showWhileSilenced({
+    text: "Your browser keeps alerts silent until you tap the page",
     seconds: 20,
     action: { text: "Tap for sound", run: () => platform().hand.play(sound) },
   });

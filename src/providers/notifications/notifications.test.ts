@@ -152,16 +152,24 @@ test.each([
   expect(device.show.mock.calls.map(([, isSilent]) => isSilent)).toEqual(silent === undefined ? [] : [silent]);
 });
 
-test("a browser that refuses sound is pointed out once", () => {
-  const toasts = hearToasts(({ action }) => {
-    action?.run();
-    return action?.text;
-  });
+test("a browser that refuses sound is pointed out once, until the player's tap allows it", () => {
+  const closed: unknown[] = [];
+  const toasts = hearToasts(
+    ({ action }) => {
+      action?.run();
+      return action?.text;
+    },
+    (text) => closed.push(text),
+  );
   platform.hand.soundAllowed = () => false;
   signal(shown());
   signal(shown());
   expect(toasts.filter((text) => text)).toEqual(["Tap for sound"]);
   expect(platform.did.played).toEqual(["alerts/car_start.wav"]);
+  platform.hand.soundAllowed = () => true;
+  clock.step(1000);
+  ticker.beat();
+  expect(closed).toEqual(["Tap for sound"]);
 });
 
 test("what the device doesn't show comes up over the app, and leads to its place from there", async () => {

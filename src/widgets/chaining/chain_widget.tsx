@@ -85,7 +85,7 @@ const ChainState = observer(() => {
         <b>
           API FAILED UNDER WATCH!
           <br />
-          Last check @ {clockText || "--:--"}
+          {clockText ? `Last check @ ${clockText}` : "Time left unknown"}
         </b>
       </p>
     );
@@ -99,7 +99,7 @@ const ChainState = observer(() => {
   return (
     <>
       <p className="c-clock">
-        {cooldown ? "Cooldown" : "Chain"} <b className={isShort ? "k-red" : ""}>{clockText}</b>
+        {cooldown ? "Cooldown" : "Chain"} <b className={isShort ? "k-red" : ""}>{clockText || "--:--"}</b>
       </p>
       {cooldown ? (
         <FillBar part={1} color="#a5d6a7">
