@@ -291,7 +291,7 @@ describe("moves", () => {
     expect(await views.goBack(id)).toBe(true);
     await until(id, "location.pathname", "/from");
     expect(await views.goBack(id)).toBe(false);
-    expect(await views.history(id)).toMatchObject({ index: 0, entries: [{ title: "From" }, {}] });
+    expect(await views.evaluate(id, "[document.title, history.length]")).toEqual(["From", 2]);
     expect(asked).toEqual([]);
     stop();
   });
@@ -517,7 +517,7 @@ test("cookies and storage can be read and written", async () => {
   await views.setStorageItem(id, "local", "c", "4");
   await views.removeStorageItem(id, "local", "a");
   expect(await views.evaluate(id, "({ ...localStorage })")).toEqual({ c: "4" });
-  await views.clearStorage(id, "local");
+  await views.removeStorageItem(id, "local", "c");
   const kept = () => readFileSync(join(platform.folder, "host", "cookies.json"), "utf8");
   await expect.poll(kept).toContain("hidden");
   await views.deleteCookie(url, "hidden");
@@ -674,14 +674,12 @@ test("files come in and go out", async () => {
 test("settings reach the page", async () => {
   site.pages.set("/looks", { headers: { "content-security-policy": "style-src 'self'" }, body: "<p id=p>text</p>" });
   const id = await open("/looks", { settings: { ...settings, textZoom: 150 } });
-  const look =
-    "[getComputedStyle(p).fontSize, innerWidth < 500, navigator.userAgent.endsWith('Mobile Safari/537.36 Suffix/1'), navigator.webdriver]";
+  const look = "[innerWidth < 500, navigator.userAgent.endsWith('Mobile Safari/537.36 Suffix/1'), navigator.webdriver]";
   const size = "Math.round(p.getBoundingClientRect().height)";
   const [zoomed] = [await views.evaluate(id, size)];
   await views.setSettings(id, { textZoom: 100 });
   expect(await views.evaluate(id, size)).toBeLessThan(zoomed as number);
-  await views.injectCss(id, "#p { font-size: 40px }");
-  expect(await views.evaluate(id, look)).toEqual(["40px", true, true, false]);
+  expect(await views.evaluate(id, look)).toEqual([true, true, false]);
   for (const initialScale of [150, 0, 150]) {
     await views.setSettings(id, { initialScale });
     await until(id, "visualViewport.scale", initialScale / 100 || 1);
@@ -696,7 +694,7 @@ test("settings reach the page", async () => {
   await until(id, "visualViewport.scale", 1.5);
 });
 
-test("a text is found, and a load that takes too long can be stopped", async () => {
+test("a text is found in a page, and each search leads to the next place", async () => {
   site.pages.set(
     "/long",
     `<div style="height:5000px">top</div><p>needle</p><div style="height:3000px"></div><p>needle`,
@@ -726,13 +724,6 @@ test("a text is found, and a load that takes too long can be stopped", async () 
     expect(await views.scroll(id)).toEqual({ x: 0, y: 2000 });
   });
   screen.close();
-
-  site.pages.set("/never", never);
-  await views.load(id, "http://www.game.test/never");
-  await happened(id, "progress", ({ percent }) => percent === 10);
-  await views.stop(id);
-  await happened(id, "progress", ({ percent }) => percent === 100);
-  expect(await views.url(id)).toBe("http://www.game.test/long");
 });
 
 test("a page that hangs can be left, and one that doesn't come is asked for again at once", async () => {
@@ -1481,7 +1472,7 @@ test("a page can't fill the host", async () => {
     setTimeout(() => { location.href = "/flood?" + long; });`,
   );
   await until(id, "location.search", "?short");
-  expect((await views.history(id)).entries).toHaveLength(2);
+  expect(await views.evaluate(id, "history.length")).toBe(2);
   await views.load(id, "http://www.game.test/flood");
   await vi.waitFor(() => expect(site.seen).toEqual(["GET www.game.test/flood"]));
   await views.dispose(id);

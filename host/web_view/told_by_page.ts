@@ -80,7 +80,6 @@ export interface InPage {
   choose(list: number, chosen: number[]): void;
   pick(picker: number, value: string): void;
   zoomText(percent: number): void;
-  addCss(css: string): void;
   /** Whether a search for this could find it. */
   holds(text: string): boolean;
 }

@@ -135,9 +135,6 @@ export class View {
   async removeStorageItem(kind: StorageKind, key: string) {
     await this.live.session.send("DOMStorage.removeDOMStorageItem", { ...(await this._storage(kind)), key });
   }
-  async clearStorage(kind: StorageKind) {
-    await this.live.session.send("DOMStorage.clear", await this._storage(kind));
-  }
   async quota() {
     const { usage, quota } = await this.live.session.send("Storage.getUsageAndQuota", { origin: this._origin });
     return { usage, quota };

@@ -26,13 +26,8 @@ export function createWebViews(context: HostContext): WebViews {
     load: async (id, url) => view(id).load(url),
     loadHtml: async (id, html, baseUrl) => view(id).loadHtml(html, baseUrl),
     reload: async (id) => view(id).reload(),
-    stop: async (id) => void (await page(id).session.send("Page.stopLoading")),
     goBack: async (id) => view(id).move(-1),
     goForward: async (id) => view(id).move(1),
-    async history(id) {
-      const { entries, currentIndex } = await view(id).history();
-      return { entries: entries.map(({ url, title }) => ({ url, title })), index: currentIndex };
-    },
     async url(id) {
       const { page: shown } = view(id);
       return shown && !shown.isLost && !shown.isClosed ? shown.url : null;
@@ -42,7 +37,6 @@ export function createWebViews(context: HostContext): WebViews {
 
     evaluate: async (id, source) => page(id).evaluate(source),
     callAsync: async (id, body, args) => page(id).callAsync(body, args),
-    injectCss: async (id, css) => page(id).inWorld("addCss", [css]),
     setScripts: (scripts) => engine.setScripts(scripts),
 
     settings: async (id) => view(id).settings,
@@ -84,7 +78,6 @@ export function createWebViews(context: HostContext): WebViews {
     storageItems: async (id, kind) => view(id).storageItems(kind),
     setStorageItem: async (id, kind, key, value) => view(id).setStorageItem(kind, key, value),
     removeStorageItem: async (id, kind, key) => view(id).removeStorageItem(kind, key),
-    clearStorage: async (id, kind) => view(id).clearStorage(kind),
     quota: async (id) => view(id).quota(),
     deleteOrigin: async (id) => view(id).deleteOrigin(),
     logins: async () => (await engine.start()).requests.logins.known,

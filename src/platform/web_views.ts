@@ -102,11 +102,9 @@ export interface WebViews {
   load(view: string, url: string): Promise<void>;
   loadHtml(view: string, html: string, baseUrl: string): Promise<void>;
   reload(view: string): Promise<void>;
-  stop(view: string): Promise<void>;
   /** False: there was nowhere to go. */
   goBack(view: string): Promise<boolean>;
   goForward(view: string): Promise<boolean>;
-  history(view: string): Promise<{ entries: { url: string; title: string }[]; index: number }>;
   /** Null once the renderer is lost. */
   url(view: string): Promise<string | null>;
   title(view: string): Promise<string | null>;
@@ -120,7 +118,6 @@ export interface WebViews {
   evaluate(view: string, source: string): Promise<unknown>;
   /** Runs it as the body of an async function with these arguments and awaits the result. */
   callAsync(view: string, body: string, args: Record<string, unknown>): Promise<unknown>;
-  injectCss(view: string, css: string): Promise<void>;
   /**
    * From now on these and no others run in all views, also in those that are still to come, however a page is reached.
    * Only http and https pages get any. One that changes while a page loads waits for the next.
@@ -165,7 +162,6 @@ export interface WebViews {
   storageItems(view: string, kind: "local" | "session"): Promise<StorageItem[]>;
   setStorageItem(view: string, kind: "local" | "session", key: string, value: string): Promise<void>;
   removeStorageItem(view: string, kind: "local" | "session", key: string): Promise<void>;
-  clearStorage(view: string, kind: "local" | "session"): Promise<void>;
   /** Bytes in use and allowed for the view's own origin. */
   quota(view: string): Promise<{ usage: number; quota: number }>;
   deleteOrigin(view: string): Promise<void>;

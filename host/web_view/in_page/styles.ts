@@ -2,7 +2,7 @@ import type { InPage } from "../told_by_page.ts";
 import type { Tools } from "./tools.ts";
 
 /** Styles go into the document's own list of sheets: a site's content policy would refuse a style element. */
-export function styles({ listen, unshadowed }: Tools): Pick<InPage, "zoomText" | "addCss"> {
+export function styles({ listen, unshadowed }: Tools): Pick<InPage, "zoomText"> {
   const add = (css: string) => {
     const sheet = new CSSStyleSheet();
     sheet.replaceSync(css);
@@ -28,7 +28,6 @@ export function styles({ listen, unshadowed }: Tools): Pick<InPage, "zoomText" |
   });
   let zoom: CSSStyleSheet | undefined;
   return {
-    addCss: (css) => void add(css),
     zoomText(percent) {
       zoom ??= add("");
       zoom.replaceSync(percent === 100 ? "" : `html { -webkit-text-size-adjust: ${percent}% !important }`);
