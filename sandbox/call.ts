@@ -14,8 +14,6 @@ export interface Call {
   site: string;
 }
 
-export type Members = Iterable<readonly [string, Writable]>;
-
 export const errorTexts: Record<number, string> = {
   1: "Key is empty",
   2: "Incorrect key",

@@ -35,7 +35,6 @@ test("readers are strict, name the place and never show the value", () => {
   const members = reply.object("faction").objects("members");
   expect(() => members[0]!.int("id")).toThrow(/^faction\.members\[0\]\.id: not an integer$/);
   expect(() => members[1]!.int("id")).toThrow("not an integer");
-  expect(members[1]!.trunc("id")).toBe(7);
   expect(() => reply.object("faction").text("tag")).toThrow("faction.tag: missing");
   expect(reply.object("faction").text("tag", null)).toBeNull();
   expect(reply.object("faction", undefined)?.int("rank", 3)).toBe(3);

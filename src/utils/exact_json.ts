@@ -81,33 +81,11 @@ export class JsonObject {
   int(key: string, ...missing: unknown[]) {
     return this._read(key, "an integer", asInt, missing);
   }
-  /** Any number, cut to its whole part. */
-  trunc(key: string): number;
-  trunc<D>(key: string, missing: D): number | D;
-  trunc(key: string, ...missing: unknown[]) {
-    return this._read(
-      key,
-      "a number",
-      (v) => (numberOf(v) === undefined ? undefined : Math.trunc(numberOf(v)!)),
-      missing,
-    );
-  }
   /** Any number, whole or not. */
   number(key: string): number;
   number<D>(key: string, missing: D): number | D;
   number(key: string, ...missing: unknown[]) {
     return this._read(key, "a number", numberOf, missing);
-  }
-  /** An integer that may pass 2^53. */
-  bigInt(key: string): bigint;
-  bigInt<D>(key: string, missing: D): bigint | D;
-  bigInt(key: string, ...missing: unknown[]) {
-    return this._read(
-      key,
-      "an integer",
-      (v) => (typeof v === "bigint" || typeof v === "number" ? BigInt(v) : undefined),
-      missing,
-    );
   }
   text(key: string): string;
   text<D>(key: string, missing: D): string | D;
@@ -133,11 +111,6 @@ export class JsonObject {
   texts<D>(key: string, missing: D): string[] | D;
   texts(key: string, ...missing: unknown[]) {
     return this._read(key, "a list of texts", (v) => allOf(v, asText), missing);
-  }
-  ints(key: string): number[];
-  ints<D>(key: string, missing: D): number[] | D;
-  ints(key: string, ...missing: unknown[]) {
-    return this._read(key, "a list of integers", (v) => allOf(v, asInt), missing);
   }
   objects(key: string): JsonObject[];
   objects<D>(key: string, missing: D): JsonObject[] | D;

@@ -97,9 +97,6 @@ export class WarUpdates {
   get running(): RefreshRun | null {
     return this._runs[0] ?? null;
   }
-  get isFullRunning() {
-    return this._full !== null;
-  }
   get isQuickRunning() {
     return this._quick !== null;
   }
