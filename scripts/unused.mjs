@@ -1,0 +1,171 @@
+// Finds files, exports and members of classes, interfaces and objects that only tests use, or nobody. Part of
+// `npm run check`. The formatter's layout shows where something is declared; TypeScript tells which of several members
+// with the same name is meant.
+import { readdirSync, readFileSync } from "node:fs";
+import { dirname, join, posix } from "node:path";
+import { SyntaxKind as Kind } from "typescript/ast";
+import { API } from "typescript/sync";
+import { root } from "./set_up.mjs";
+
+/** What stays although the search finds no use, by file. */
+const kept = {
+  // Settled names of the app's services: they stay, with their tests.
+  "src/providers/api/api_calls_v1.ts": "getTravel",
+  "src/providers/cloud/firebase_functions.ts": "registerLiveActivityActivityToken",
+  "src/providers/cloud/firestore_helper.ts": "getUserProfile",
+  "src/providers/ffscouter/ffscouter_cache_controller.ts": "ffsColor",
+  "src/providers/navigation.ts": "currentRouteName",
+  "src/providers/own_status/own_status_controller.ts": "statusColorIsShown",
+  "src/providers/settings_provider.ts": "changeHighRefreshRateEnabled",
+  "src/providers/targets/targets_provider.ts": "updateAllTargets",
+  "src/providers/userscripts/user_script_model.ts": "parseHeader tryGetUrl tryGetVersion",
+  "src/providers/userscripts/user_scripts_provider.ts": "getUserScriptsAsJsonString",
+  "src/providers/web_view/web_view_provider.ts": "splitScreenAndBrowserLeft",
+  "src/services/exact_alarms.ts": "cancelAlarm",
+  "src/services/prefs.ts":
+    "getAndroidLiveActivityTravelLastArrivalId getLiveActivityCurrentTripBackup setBugsAnnouncementDialogVersion setLiveActivityCurrentTripBackup setNativeLoginKeychainMigrated",
+  "src/services/prefs_database.ts": "restoreAll",
+  "src/services/time_formatter.ts": "formatTimeAgo",
+  "src/services/user_helper.ts": "basic isApiKeyValid removeUser setUserDetails",
+  // Tests begin anew with these, or look into everything.
+  "src/config/registry.ts": "allMade",
+  "src/providers/web_view/web_view_controller.ts": "forgetControllers",
+  "src/utils/clock.ts": "stopAt",
+  // Found by a name that is put together, or by its key.
+  "sandbox/control.ts": "nonsense",
+  "src/config/features.ts": "anotherCompany anotherFaction",
+  "src/pages/chaining/register.ts": "anotherFaction",
+  "src/providers/chat/register.ts": "anotherCompany anotherFaction",
+  "src/providers/war/war_filters.ts": "defenseRange dexterityRange speedRange strengthRange",
+  // Called by React, and by the game's pages.
+  "src/widgets/common/guard.tsx": "getDerivedStateFromError",
+  "src/widgets/webviews/panels/crimes/commit_crime.ts": "oncomplete onerror",
+};
+/** Programs, and functions that the engine loads by name. */
+const isStarted = (file) => /^(host|sandbox)\/main\.ts$|^host\/commands\/|\/in_page\//.test(file);
+
+const files = ["src", "host", "sandbox"]
+  .flatMap((folder) => readdirSync(join(root, folder), { recursive: true }).map((name) => join(folder, name)))
+  .map((name) => name.replaceAll("\\", "/"))
+  .filter((name) => /\.tsx?$/.test(name) && !/\.test\.tsx?$/.test(name));
+const blank = (comment) => comment.replace(/[^\n]/g, " ");
+const textOf = (file) => readFileSync(join(root, file), "utf8").replace(/\/\*[\s\S]*?\*\/|^\s*\/\/.*$/gm, blank);
+const texts = new Map(files.map((file) => [file, textOf(file)]));
+/** Helpers of tests may be all that uses something. They aren't searched themselves. */
+const searched = files.filter((file) => !/(^|\/)testing(_\w+)?\.ts$/.test(file));
+const unused = [];
+
+// Files and exports
+
+/** HTML pages and package.json name files, too. */
+const starts = readdirSync(root).filter((name) => /\.html$|^package\.json$/.test(name));
+const usersOf = new Map();
+for (const file of [...files, ...starts]) {
+  for (const [, name] of (texts.get(file) ?? textOf(file)).matchAll(/["'`]([\w./-]+\.tsx?)["'`]/g)) {
+    const used = posix.join(dirname(file), name).replace(/^\//, "");
+    if (used !== file) usersOf.set(used, [...(usersOf.get(used) ?? []), file]);
+  }
+}
+const names = new Map(files.map((file) => [file, Map.groupBy(texts.get(file).match(/[\w$]+/g) ?? [], (name) => name)]));
+const exported = /^export (?:abstract |async )?(?:const|let|function\*?|class|interface|type) (\w+)/gm;
+for (const file of searched.filter((file) => !isStarted(file))) {
+  const users = usersOf.get(file) ?? [];
+  if (users.length === 0) unused.push({ file, name: "the whole file" });
+  if (users.length === 0 || users.some((user) => starts.includes(user))) continue;
+  for (const [, name] of texts.get(file).matchAll(exported)) {
+    const isUsed = names.get(file).get(name).length > 1 || users.some((user) => names.get(user).has(name));
+    if (!isUsed) unused.push({ file, name });
+  }
+}
+
+// Members
+
+const bodies =
+  /^(?:export )?(?:default )?(?:abstract )?(?:(class|interface) .*|const \w+(?:: .+)? = )\{\n[\s\S]*?^\}/gm;
+const memberLines = {
+  class: /^ {2}(?:(?:private|static|readonly|async|get|set|declare) )*\*?(\w+)[?!]?(?:[(:=;<]| =)/gm,
+  interface: /^ {2}(\w+)\??[(<]/gm,
+  object: /^ {2}(?:(?:async|get|set) )?(\w+)(?:[(<]|: (?:async )?(?:\(|\w+ =>))/gm,
+};
+const members = searched.flatMap((file) =>
+  [...texts.get(file).matchAll(bodies)].flatMap(({ 0: body, 1: kind = "object", index: start }) => {
+    const owner = { kind, isDerived: / extends /.test(body.split("\n", 1)[0]), required: new Set() };
+    return Array.from(body.matchAll(memberLines[kind]), ({ 0: line, 1: name, index }) => {
+      if (!line.includes("?")) owner.required.add(name);
+      return { file, owner, name, at: start + index + line.indexOf(name), isUsed: name === "constructor" };
+    });
+  }),
+);
+const byName = Map.groupBy(members, ({ name }) => name);
+
+/** By name: where it stands apart from its declarations. */
+const places = new Map([...byName.keys()].map((name) => [name, []]));
+const declared = new Set(members.map(({ file, at }) => `${file} ${at}`));
+for (const [file, text] of texts) {
+  for (const { 0: name, index: at } of text.matchAll(/[\w$]+/g)) {
+    if (!places.has(name) || declared.has(`${file} ${at}`)) continue;
+    const [before, after] = [text[at - 1], text[at + name.length]];
+    if (!/["'`]/.test(before) || before !== after) places.get(name).push({ file, name, at, isMember: before === "." });
+    // In quotes it may be the key of any object.
+    else for (const member of byName.get(name)) member.isUsed = true;
+  }
+}
+
+const api = new API({ cwd: root });
+const { options } = api.parseConfigFile(join(root, "tsconfig.json"));
+const program = api.createProgram(
+  files.map((file) => join(root, file)),
+  options,
+);
+const { checker } = program.getProject();
+/** Adds the declarations of what the name at each place means. */
+function look(all) {
+  for (const [file, inFile] of Map.groupBy(all, (place) => place.file)) {
+    const positions = inFile.map(({ at }) => at);
+    const symbols = checker.getSymbolAtPosition(join(root, file), positions);
+    for (const [n, place] of inFile.entries()) place.declarations = symbols[n]?.declarations ?? [];
+  }
+}
+/** `const { name } = object` declares a variable. This returns the declarations of the object's member. */
+function takenFrom(variable) {
+  const { parent, propertyName, name } = variable.resolve();
+  return checker.getTypeAtLocation(parent).getProperty((propertyName ?? name).text)?.declarations ?? [];
+}
+const idOf = ({ path, index }) => `${path} ${index}`;
+look(members);
+/** Overloads, or a getter and its setter, are declared together. */
+const byId = Map.groupBy(
+  members.flatMap((member) => member.declarations.map((one) => ({ id: idOf(one), member }))),
+  ({ id }) => id,
+);
+
+function use({ name, declarations, isMember }) {
+  const taken = declarations.filter(({ kind }) => kind === Kind.BindingElement);
+  for (const declaration of taken.length > 0 ? taken.flatMap(takenFrom) : declarations) {
+    const all = byId.get(idOf(declaration)) ?? [];
+    for (const { member } of all) member.isUsed = true;
+    const meant = all[0]?.member;
+    // Any object that has all that an interface asks for may stand behind it.
+    const isOther = !meant && (isMember || taken.length > 0) && !declaration.path.includes("/node_modules/");
+    for (const member of byName.get(name)) {
+      const { kind, isDerived, required } = member.owner;
+      const fits = meant?.owner.kind === "interface" && (isDerived || meant.owner.required.isSubsetOf(required));
+      if (kind !== "interface" && !name.startsWith("_") && (isOther || fits)) member.isUsed = true;
+    }
+  }
+}
+// Most are found to be used after a few places.
+for (let count = 2, next = []; ; count *= 4) {
+  const open = [...places].filter(([name]) => byName.get(name).some(({ isUsed }) => !isUsed));
+  next = open.flatMap(([, all]) => all.splice(0, count));
+  if (next.length === 0) break;
+  look(next);
+  for (const place of next) if (byName.get(place.name).some(({ isUsed }) => !isUsed)) use(place);
+}
+api.close();
+unused.push(...members.filter(({ isUsed }) => !isUsed));
+
+const isKept = ({ file, name }) => kept[file]?.split(" ").includes(name);
+const lines = new Set(unused.filter((one) => !isKept(one)).map(({ file, name }) => `${file}: ${name}`));
+for (const line of lines) process.stderr.write(`${line} is used by nobody, or only by tests: delete it\n`);
+process.exitCode = lines.size > 0 ? 1 : 0;
