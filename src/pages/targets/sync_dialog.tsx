@@ -164,11 +164,12 @@ function GameList({ onDone }: { onDone(imported: Imported): void }) {
  */
 async function importFromOvik(rows: readonly SyncRow[]): Promise<ToastRequest> {
   const notes = the("PlayerNotesController");
-  const keepsOwnNote = ({ id, ovik }: SyncRow) => !ovik?.note && notes.getNoteForPlayer(id) !== undefined;
+  const hasNoteToImport = ({ id, ovik }: SyncRow) =>
+    ovik !== null && (ovik.note !== "" || (ovik.color !== 0 && !notes.getNoteForPlayer(id)));
   const fresh = rows.flatMap((row) => {
     const { id, ovik, local } = row;
     if (!ovik || local) return [];
-    return [{ id: Number(id), notes: ovik.note, notesColor: keepsOwnNote(row) ? "" : colorOfOvik(ovik.color) }];
+    return [{ id: Number(id), notes: ovik.note, notesColor: hasNoteToImport(row) ? colorOfOvik(ovik.color) : "" }];
   });
   const run = await the("TargetsProvider").importTargets(fresh);
   if (run instanceof ApiError) {
@@ -176,7 +177,7 @@ async function importFromOvik(rows: readonly SyncRow[]): Promise<ToastRequest> {
     return { text, color: toastColors.red, seconds: 5 };
   }
   if (run.isStopped) return { text: `Cancelled after ${run.done} of ${run.total} targets`, color: toastColors.grey };
-  const others = rows.filter((row) => row.ovik && row.local && !keepsOwnNote(row));
+  const others = rows.filter((row) => row.local && hasNoteToImport(row));
   await notes.setPlayerNotes(
     others.flatMap((row) => {
       const { id, name, ovik } = row;
