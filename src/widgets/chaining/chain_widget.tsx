@@ -130,9 +130,9 @@ const Energy = observer(() => {
       </FillBar>
       <FillBar
         part={interval && ticktime != null ? 1 - ticktime / interval : 0}
-        color="#4caf50"
+        color="#81c784"
         label="Until more energy"
-        className="c-energy c-tick"
+        className="c-tick"
       />
     </>
   );
