@@ -7,10 +7,24 @@ import { Player, toursSeen } from "./player.ts";
 test("what the player opens in the browser's bars closes and stays closed, and the game follows the app's theme", async () => {
   const player = await Player.start({
     browser: inject("browser"),
-    settings: { kuvo_fullScreenExplanationShown: true },
+    settings: { kuvo_fullScreenExplanationShown: true, kuvo_theme: "dark" },
   });
   onTestFinished(() => player.end());
-  const { page } = player;
+  const { page, twin } = player;
+  /** Waits until the app's picture matches the plain browser's page in this theme. */
+  const isShownIn = async (colorScheme: "light" | "dark") => {
+    await twin.page.emulateMedia({ colorScheme });
+    await twin.page.reload();
+    await expect.poll(() => player.looksRight()).toBe(true);
+  };
+  await isShownIn("dark");
+  await player.button("Close browser").click();
+  await player.button("Menu").click();
+  await player.button("Light theme").click();
+  await page.keyboard.press("Escape");
+  await player.button("Browser").click();
+  await isShownIn("light");
+
   const dialog = page.getByRole("dialog");
   const find = page.getByRole("textbox", { name: "Find in page" });
 
@@ -40,20 +54,6 @@ test("what the player opens in the browser's bars closes and stays closed, and t
   await player.sees("Gym");
   await page.waitForTimeout(400);
   expect(await page.getByRole("menu").count()).toBe(0);
-
-  const chooseTheme = async (name: string) => {
-    await player.button("Close browser").click();
-    await player.button("Menu").click();
-    await player.button(`${name} theme`).click();
-    await page.keyboard.press("Escape");
-    await player.button("Browser").click();
-  };
-  // The line under the game's head.
-  const gold = () => player.hasColor(216, 179, 90);
-  await chooseTheme("Dark");
-  await expect.poll(gold).toBe(true);
-  await chooseTheme("Light");
-  await expect.poll(gold).toBe(false);
 });
 
 test("a long press presses nothing of the page that it opens, nor a second tap what a dialog lay over; of many tabs the current one is in sight", async () => {

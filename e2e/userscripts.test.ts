@@ -22,6 +22,7 @@ const settings = {
   textZoom: 100,
   initialScale: 0,
   background: 0xffffffff,
+  prefersDark: false,
   cache: true,
   agentSuffix: "",
   allowDownloads: true,

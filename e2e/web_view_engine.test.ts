@@ -14,6 +14,7 @@ const settings: ViewSettings = {
   textZoom: 100,
   initialScale: 0,
   background: 0xffffffff,
+  prefersDark: false,
   cache: true,
   agentSuffix: "Suffix/1",
   allowDownloads: true,
@@ -673,7 +674,11 @@ test("files come in and go out", async () => {
 
 test("settings reach the page", async () => {
   site.pages.set("/looks", { headers: { "content-security-policy": "style-src 'self'" }, body: "<p id=p>text</p>" });
-  const id = await open("/looks", { settings: { ...settings, textZoom: 150 } });
+  const id = await open("/looks", { settings: { ...settings, textZoom: 150, prefersDark: true } });
+  const prefersDark = "matchMedia('(prefers-color-scheme: dark)').matches";
+  expect(await views.evaluate(id, prefersDark)).toBe(true);
+  await views.setSettings(id, { prefersDark: false });
+  expect(await views.evaluate(id, prefersDark)).toBe(false);
   const look = "[innerWidth < 500, navigator.userAgent.endsWith('Mobile Safari/537.36 Suffix/1'), navigator.webdriver]";
   const size = "Math.round(p.getBoundingClientRect().height)";
   const [zoomed] = [await views.evaluate(id, size)];

@@ -5,6 +5,7 @@ export const controlPage = `<!DOCTYPE html>
 <title>The small game's controls</title>
 <link rel="stylesheet" href="style.css">
 <script src="control.js" defer></script>
+<body class="dark-mode">
 <main>
   <h1>Controls</h1>
   <p>The game's clock: <b id="clock"></b></p>

@@ -8,6 +8,7 @@ export const standardSettings: ViewSettings = {
   textZoom: 100,
   initialScale: 0,
   background: 0xffffffff,
+  prefersDark: false,
   cache: true,
   agentSuffix: "",
   allowDownloads: true,
@@ -38,6 +39,10 @@ export class PageSettings {
       const [r, g, b] = [16, 8, 0].map((shift) => (wanted.background >>> shift) & 255);
       // Pictures know no transparency: it would be black.
       session.post("Emulation.setDefaultBackgroundColorOverride", { color: { r: r!, g: g!, b: b!, a: 1 } });
+    }
+    if (wanted.prefersDark !== (now.prefersDark ?? false)) {
+      const value = wanted.prefersDark ? "dark" : "light";
+      session.post("Emulation.setEmulatedMedia", { features: [{ name: "prefers-color-scheme", value }] });
     }
     if (wanted.cache !== (now.cache ?? true)) {
       // Its events cost much; only here they are needed.

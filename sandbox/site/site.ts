@@ -8,7 +8,7 @@ import type { World } from "../world.ts";
 import { Html, html } from "./html.ts";
 import { heading, type Page, type View } from "./page.ts";
 import { answers, pageScripts, pages } from "./pages.ts";
-import { siteScript, styleSheet } from "./static.ts";
+import { siteScript, styleSheet, themeScript } from "./static.ts";
 
 export interface SiteRequest {
   method: string;
@@ -61,7 +61,8 @@ const frame = (title: string, content: Html, player?: Player) => html`<!DOCTYPE 
 <link rel="stylesheet" href="style.css">
 <script src="site.js" defer></script>
 </head>
-<body class="dark-mode">
+<body>
+<script src="theme.js"></script>
 <header id="topHeaderBanner"><div class="header-wrapper-top"><a class="mark" href="index.php">ZENDRA</a></div>
 ${
   player &&
@@ -158,6 +159,7 @@ async function answerStranger(world: World, request: SiteRequest): Promise<SiteR
 
 const files: Record<string, [type: string, body: string]> = {
   "style.css": ["text/css", styleSheet],
+  "theme.js": ["text/javascript", themeScript],
   "site.js": ["text/javascript", `${siteScript}\n${pageScripts}`],
   "mark.svg": ["image/svg+xml", tile("Zendra", "Z")],
   "images/v2/main/ajax-loader.gif": ["image/svg+xml", tile("Loading", "…")],

@@ -1,16 +1,25 @@
 export const styleSheet = `
-:root { color-scheme: dark; --edge: #3a3a36; --quiet: #a3a198; --gold: #d8b35a; }
+:root {
+  color-scheme: light; --page: #f4f2ec; --text: #2e2c26; --quiet: #66635a; --edge: #d5d1c5; --link: #1f5f88;
+  --header: #fffefb; --gold: #856212; --gold-line: #b58a2c; --panel: #e9e6dc; --field: #fff; --note: #fbf1cf;
+  --button: #f0e4c0; --button-edge: #c0a660; --button-text: #4a3a10;
+}
+:root:has(> .dark-mode) {
+  color-scheme: dark; --page: #1b1b19; --text: #e9e6dc; --quiet: #a3a198; --edge: #3a3a36; --link: #9ec6e0;
+  --header: #11110f; --gold: #d8b35a; --gold-line: #d8b35a; --panel: #24241f; --field: #262622; --note: #3a3420;
+  --button: #35301f; --button-edge: #6a6040; --button-text: #f3e7c3;
+}
 * { box-sizing: border-box; }
-body { margin: 0; background: #1b1b19; color: #e9e6dc; font: 15px/1.45 Verdana, "DejaVu Sans", sans-serif; }
-header { display: flex; flex-wrap: wrap; gap: 4px 14px; align-items: center; justify-content: space-between; padding: 8px 12px; background: #11110f; border-bottom: 2px solid var(--gold); }
+body { margin: 0; background: var(--page); color: var(--text); font: 15px/1.45 Verdana, "DejaVu Sans", sans-serif; }
+header { display: flex; flex-wrap: wrap; gap: 4px 14px; align-items: center; justify-content: space-between; padding: 8px 12px; background: var(--header); border-bottom: 2px solid var(--gold-line); }
 .header-wrapper-top { flex: 1; padding: 8px 0; }
 .mark { font-weight: 700; letter-spacing: 3px; color: var(--gold); text-decoration: none; }
 nav { display: flex; gap: 10px; font-size: 14px; order: 1; flex-basis: 100%; overflow-x: auto; }
 nav a { padding: 8px 0; text-decoration: none; }
-nav.neighbours { flex-wrap: wrap; gap: 0; }
+nav.neighbours { flex-wrap: wrap; gap: 0; margin-bottom: 10px; }
 .neighbours a { width: 50%; }
-a { color: #9ec6e0; }
-aside { max-width: 756px; margin: 0 auto; padding: 0 12px 12px; font-size: 13px; }
+a { color: var(--link); }
+aside { max-width: 780px; margin: 0 auto; padding: 0 12px 12px; font-size: 13px; }
 aside p { margin: 4px 0; padding: 4px 6px; }
 main { max-width: 780px; margin: 0 auto; padding: 12px; }
 h4 { margin: 4px 0 12px; font-size: 19px; border-bottom: 1px solid var(--edge); padding-bottom: 6px; }
@@ -19,25 +28,32 @@ ul { list-style: none; margin: 0; padding: 0; }
 li { display: flex; flex-wrap: wrap; gap: 4px 10px; align-items: center; padding: 8px 0; border-bottom: 1px solid var(--edge); }
 .events li { display: block; }
 li span, summary span, dt { color: var(--quiet); font-size: 13px; }
-.boxes { display: flex; gap: 8px; }
+.boxes { display: flex; gap: 8px; margin: 8px 0; }
 .boxes li { flex: 1; display: block; border: 1px solid var(--edge); border-radius: 4px; padding: 8px; }
 .boxes b { display: block; }
 dl { display: grid; grid-template-columns: 110px 1fr; gap: 6px 8px; margin: 12px 0; }
 dd { margin: 0; }
 table { width: 100%; border-collapse: collapse; font-size: 13px; }
 th, td { text-align: left; padding: 6px 4px; border-bottom: 1px solid var(--edge); }
-button, .button { display: inline-block; min-height: 36px; padding: 7px 14px; border: 1px solid #6a6040; border-radius: 4px; background: #35301f; color: #f3e7c3; font: inherit; text-decoration: none; cursor: pointer; }
-input, select, textarea { display: block; width: 100%; min-height: 36px; margin-top: 4px; padding: 6px 8px; border: 1px solid var(--edge); border-radius: 4px; background: #262622; color: inherit; font: inherit; }
+button, .button { display: inline-block; min-height: 36px; padding: 7px 14px; border: 1px solid var(--button-edge); border-radius: 4px; background: var(--button); color: var(--button-text); font: inherit; text-decoration: none; cursor: pointer; }
+input, select, textarea { display: block; width: 100%; min-height: 36px; margin-top: 4px; padding: 6px 8px; border: 1px solid var(--edge); border-radius: 4px; background: var(--field); color: inherit; font: inherit; }
+.button[aria-current] { border-color: var(--gold); background: none; color: var(--gold); font-weight: 700; }
+.choice { display: flex; gap: 10px; align-items: center; margin: 0; padding: 8px 0; border-bottom: 1px solid var(--edge); }
+.choice span { flex: 1; }
+.choice span::first-letter { text-transform: uppercase; }
+:where(main p, main form) > button:not(:last-child) { margin: 0 6px 6px 0; }
+.choice button { order: 1; margin: 0; }
+:is(ul, #trade-container) + form, form + button, main > form > input + button { margin-top: 10px; }
 @media (min-width: 800px) { nav { order: 0; flex: 1; } }
 li form, header form { margin: 0; }
 meter { width: 45%; height: 12px; }
 .bar span { display: inline-block; width: 70px; text-transform: capitalize; }
-.status { border-left: 4px solid #5fa55a; padding: 6px 10px; background: #24241f; }
+.status { border-left: 4px solid #5fa55a; padding: 6px 10px; background: var(--panel); }
 .status.red { border-color: #c7483c; }
 .status.blue { border-color: #4a90c2; }
 .street { display: grid; grid-template-columns: 1fr 1fr; column-gap: 12px; }
-#map { position: relative; height: 260px; background: #2a2c27; border-radius: 4px; }
-.note { padding: 10px 12px; background: #3a3420; border: 1px solid var(--gold); border-radius: 4px; }
+#map { position: relative; height: 260px; background: var(--panel); border-radius: 4px; }
+.note { padding: 10px 12px; background: var(--note); border: 1px solid var(--gold-line); border-radius: 4px; }
 .unread { font-weight: 700; }
 summary { padding: 10px 0; border-bottom: 1px solid var(--edge); cursor: pointer; }
 .museum img { border-radius: 3px; }
@@ -67,14 +83,42 @@ summary { padding: 10px 0; border-bottom: 1px solid var(--edge); cursor: pointer
 .airspaceScene___a1 i { display: block; width: 70px; height: 14px; margin-top: 70px; border-radius: 50%; background: #fff; animation: fly 9s linear infinite; }
 @keyframes fly { from { translate: -80px; } to { translate: 800px; } }
 @media (min-width: 700px) { [class*=buyPanel___s1] { display: block; } .basket { visibility: hidden; } }
+:is(.users-list, .bounties-list) > li > :first-child { flex: 1 0 60%; }
+:is(.users-list, .bounties-list) > li > a:not(:first-child) { padding: 8px 4px; }
+.users-list .time, .bounties-list [class^=user-] { flex: 1 0 auto; }
+@media (min-width: 700px) { :is(.users-list, .bounties-list) > li > :first-child { flex-basis: 40%; } }
+.vault-trans-list > li { flex-wrap: nowrap; }
+.vault-trans-list .date { width: 76px; }
+.vault-trans-list .user { flex: 1; }
+.vault-trans-list ul { width: 110px; text-align: right; }
+.vault-trans-list ul li { display: block; padding: 0; border: 0; }
+#trade-container { display: grid; grid-template-columns: 1fr 1fr; gap: 12px; margin-top: 20px; }
+#trade-container li:empty { display: none; }
+.title-black { padding: 6px 10px; background: var(--panel); font-weight: 700; }
+.log { grid-column: 1 / -1; }
 pre { overflow-x: auto; font-size: 12px; }
 .items > li { min-height: 66px; }
 .actions-wrap { display: flex; gap: 8px; margin-left: auto; }
 .bonuses-wrap li { display: inline; border: 0; padding: 0 6px 0 0; }
 .grid .items { display: flex; flex-wrap: wrap; gap: 8px; }
 .grid :is(.actions-wrap, .bonuses-wrap) { display: none; }
-html.light { filter: invert(0.93); }
-html.light img { filter: invert(1); }
+`;
+
+/**
+ * Chooses between light and dark before the page's first paint. Until the player has chosen, the site follows
+ * `prefers-color-scheme`.
+ */
+export const themeScript = `
+function showMode() {
+  const mode = localStorage.getItem("mode") ?? (matchMedia("(prefers-color-scheme: dark)").matches ? "dark" : "light");
+  document.body.classList.toggle("dark-mode", mode === "dark");
+}
+addEventListener("onChangeZendraMode", ({ detail }) => {
+  localStorage.setItem("mode", detail.checked ? "dark" : "light");
+  showMode();
+});
+addEventListener("storage", showMode);
+showMode();
 `;
 
 export const siteScript = `
@@ -105,14 +149,6 @@ document.addEventListener("click", ({ target }) => {
   if (text) alert(text);
   if (question) target.textContent = confirm(question) ? "Cancelled for ever" : "Saved at the last moment";
 });
-function showMode() {
-  document.documentElement.classList.toggle("light", localStorage.getItem("mode") === "light");
-}
-addEventListener("onChangeZendraMode", ({ detail }) => {
-  localStorage.setItem("mode", detail.checked ? "dark" : "light");
-  showMode();
-});
-showMode();
 // "#/p=read&ID=12" opens that message, "#/p=compose&XID=34" begins one.
 function follow() {
   const asked = new URLSearchParams(location.hash.replace(/^#\\/?/, ""));

@@ -99,7 +99,8 @@ export const gym: Subject = {
       draw: ({ world, player }) => html`<p>You have ${barOf(world, player, "energy").current} energy.</p>
       ${form(
         (["strength", "defense", "speed", "dexterity"] as const).map(
-          (stat) => html`<p>${stat}: ${player[stat].toLocaleString("en-US")} ${button("Train", "train", stat)}</p>`,
+          (stat) =>
+            html`<p class="choice"><span>${stat}: ${player[stat].toLocaleString("en-US")}</span> ${button("Train", "train", stat)}</p>`,
         ),
       )}`,
       act: ({ world, player }, sent) => train(world, player, sent.get("train") ?? ""),

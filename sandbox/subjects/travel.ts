@@ -41,7 +41,7 @@ function travelPage({ world, player }: View) {
     form(
       countries.map(
         ([name, , minutes, price]) =>
-          html`<p>${name}: ${minutes} minutes, ${dollars(price)} ${button("Fly", "to", name)}</p>`,
+          html`<p class="choice"><span>${name}: ${minutes} minutes, ${dollars(price)}</span> ${button("Fly", "to", name)}</p>`,
       ),
     ),
   );

@@ -21,6 +21,8 @@ export interface ViewSettings {
   initialScale: number;
   /** 32-bit ARGB, shown where the page draws none. Pictures know no transparency: alpha counts for nothing. */
   background: number;
+  /** Whether `prefers-color-scheme` is "dark" for pages. */
+  prefersDark: boolean;
   cache: boolean;
   /** Put behind the engine's own agent text. */
   agentSuffix: string;

@@ -35,13 +35,16 @@ interface ViewedPage {
 /** How pages look and load by the player's settings. */
 export function viewSettings({ allowDownloads }: Pick<ViewSettings, "allowDownloads">): ViewSettings {
   const settings = the("SettingsProvider");
+  const { canvasColor, currentTheme } = the("ThemeProvider");
   const remote = settings.webviewCacheEnabledRemoteConfig;
   return {
     cache: remote === "on" || (remote === "user" && settings.webviewCacheEnabled),
     agentSuffix: WebviewConfig.agentSuffix,
     textZoom: settings.androidBrowserTextZoom,
     initialScale: settings.androidBrowserScale,
-    background: the("ThemeProvider").canvasColor,
+    background: canvasColor,
+    // The game's website starts in this theme until it has heard of a change.
+    prefersDark: settings.syncZendraWebTheme && currentTheme !== "light",
     allowDownloads,
   };
 }
