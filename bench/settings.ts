@@ -41,7 +41,6 @@ export async function run() {
   const open = () => {
     const page = new PageLink({
       url,
-      token: "bench",
       askForToken: async () => "bench",
       tab: "bench",
       opened: true,

@@ -1,7 +1,7 @@
 import { spawnSync } from "node:child_process";
 import { chmodSync, mkdirSync, mkdtempSync, readlinkSync, statSync, writeFileSync } from "node:fs";
 import { rm } from "node:fs/promises";
-import { request } from "node:http";
+import { createServer as createHttpServer, request } from "node:http";
 import { type AddressInfo, createServer } from "node:net";
 import { networkInterfaces, tmpdir } from "node:os";
 import { join, resolve } from "node:path";
@@ -175,6 +175,46 @@ test("a killed host that starts again has everything, and the page finds it by i
   await loaded;
   await app.page.getByRole("button").first().waitFor();
   expect(openToOthers().stdout).toBe("");
+});
+
+test("another program on the stopped host's port never gets a browser's token, and signs nobody out", async () => {
+  const { page, context, url } = app;
+  await page.getByRole("button", { name: "Browser", exact: true }).click();
+  await page.locator(".k-picture canvas").first().waitFor();
+  const reply = context.waitForEvent("response", (response) => response.url().endsWith("/session"));
+  const widget = await context.newPage();
+  await widget.goto(`${url}widgets`);
+  const formerProof = await (await reply).text();
+  const token = await page.evaluate(() => localStorage.getItem("kuvo_token") ?? "");
+  expect(token).toHaveLength(43);
+
+  await app.kill("SIGKILL");
+  const heard: string[] = [];
+  const sockets: unknown[] = [];
+  const listener = createHttpServer(async (request, response) => {
+    let text = "";
+    for await (const part of request) text += part;
+    heard.push(`${request.url} ${JSON.stringify(request.headers)} ${text}`);
+    response.end(request.method === "POST" ? formerProof : "");
+  });
+  listener.on("upgrade", (request, socket) => {
+    sockets.push(request.headers);
+    socket.destroy();
+  });
+  await new Promise<void>((done) => listener.listen(Number(new URL(url).port), "127.0.0.1", done));
+  // The app, its live picture of the game's page and the widget have all tried again by then.
+  await expect.poll(() => heard.length, { timeout: patience }).toBeGreaterThan(8);
+  expect(sockets).toEqual([]);
+  expect(heard.join("\n")).not.toContain(token);
+  listener.closeAllConnections();
+  await new Promise((done) => listener.close(done));
+
+  const loaded = page.waitForEvent("load");
+  await app.start();
+  await loaded;
+  await page.locator(".k-picture canvas").first().waitFor();
+  await widget.getByText("Refresh").or(widget.locator(".reload")).first().waitFor();
+  await widget.close();
 });
 
 test("a browser that hangs ends with its host", async () => {

@@ -1,4 +1,4 @@
-import { createHash, randomBytes } from "node:crypto";
+import { createHash, createHmac, randomBytes } from "node:crypto";
 import { join } from "node:path";
 import { errorText, keepOutOfLogs, log } from "../src/utils/log.ts";
 import { removeFile } from "./files/atomic.ts";
@@ -42,6 +42,20 @@ export class Access {
     const name = hash(code);
     this._codes.set(name, { gone, timer: setTimeout(() => this._end(name), codeMs).unref() });
     return code;
+  }
+
+  /**
+   * Returns the proof that the host knows the token with this id (see `makeHostChallenge`), else a new token for the
+   * one-time code, or null if that isn't valid.
+   */
+  async answerChallenge(code: string, tokenId: string, nonce: string): Promise<string | null> {
+    for (const known of this._known) {
+      const tokenHash = Buffer.from(known, "base64url");
+      if (createHash("sha256").update(tokenHash).digest("base64") !== tokenId) continue;
+      this._end(hash(code));
+      return createHmac("sha256", tokenHash).update(nonce).digest("base64");
+    }
+    return this.letIn(code, "");
   }
 
   /** The token that this browser shows from now on: the one it has, or one for its code. Null: it isn't let in. */

@@ -241,11 +241,14 @@ export class AppServer {
   }
 
   private async _session(request: IncomingMessage, response: ServerResponse) {
-    const [code = "", known = ""] = (await textOf(request, 200)).split(" ");
+    const { access } = this._options;
+    const [code = "", known = "", nonce] = (await textOf(request, 200)).split(" ");
+    // A page that was open before an update sends its token here instead of a token id and a nonce.
+    const answer = () => (nonce ? access.answerChallenge(code, known, nonce) : access.letIn(code, known));
     // Only a page of this origin sends an Origin header that fits; a form of another site would name its own.
-    const token = request.headers.origin ? await this._options.access.letIn(code, known) : null;
-    response.writeHead(token ? 200 : 403, { ...safety, "content-type": "text/plain", "cache-control": "no-store" });
-    response.end(token ?? "");
+    const text = request.headers.origin ? await answer() : null;
+    response.writeHead(text ? 200 : 403, { ...safety, "content-type": "text/plain", "cache-control": "no-store" });
+    response.end(text ?? "");
   }
 
   private async _fromWorker(

@@ -42,7 +42,6 @@ function stopHost() {
 function newPage(tab = "tab", options: Partial<LinkOptions> = {}) {
   const page = new PageLink({
     url,
-    token: "token",
     askForToken: async () => "token",
     tab,
     opened: true,
@@ -340,10 +339,10 @@ test("a page without a way in, or without a line, says so; lost answers are aske
   startHost();
   const answers = [Promise.reject(new Error("lost")), Promise.resolve("token")];
   const askForToken = vi.fn(() => answers.shift()!);
-  await newPage("new", { token: "", askForToken }).connect();
+  await newPage("new", { askForToken }).connect();
   expect(askForToken).toHaveBeenCalledTimes(2);
 
-  const stranger = newPage("stranger", { token: "", askForToken: async () => null });
+  const stranger = newPage("stranger", { askForToken: async () => null });
   void stranger.connect();
   await reaches(stranger, "refused");
 

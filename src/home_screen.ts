@@ -2,7 +2,7 @@
 // the app from no device.
 import "@fontsource-variable/sofia-sans/wght.css";
 import { type WidgetNews, type WidgetWord, widgetBeatMs } from "./platform/home_widgets.ts";
-import { askForToken, knownToken } from "./way_in.ts";
+import { askForToken } from "./way_in.ts";
 import { draw, type Part } from "./widgets/home_screen/drawing.ts";
 import { mainWidget } from "./widgets/home_screen/main_widget.ts";
 import { rankedWarWidget } from "./widgets/home_screen/ranked_war_widget.ts";
@@ -25,7 +25,6 @@ const isWar = location.pathname === "/widgets/war";
 const widget = isWar ? "HomeWidgetRankedWar" : "HomeWidgetZendraKuvo";
 const card = document.querySelector("main")!;
 
-let token = knownToken();
 let socket: WebSocket | undefined;
 let attempt = 0;
 /** Lines in a row that didn't open, though the host had answered. */
@@ -57,14 +56,11 @@ function become(next: typeof state) {
 async function connect() {
   leave();
   if (document.hidden) return;
-  if (token === "") {
-    const mine = attempt;
-    const asked = await askForToken().catch(() => undefined);
-    if (mine !== attempt) return;
-    if (asked === undefined) return lost();
-    if (asked === null) return become("refused");
-    token = asked;
-  }
+  const mine = attempt;
+  const token = await askForToken().catch(() => undefined);
+  if (mine !== attempt) return;
+  if (token === undefined) return lost();
+  if (token === null) return become("refused");
   silence = setTimeout(lost, silenceMs);
   const line = new WebSocket(`${location.origin.replace("http", "ws")}/widgets`, [token]);
   socket = line;
@@ -97,8 +93,6 @@ function leave() {
 
 function lost() {
   leave();
-  // The host may have signed this browser out.
-  token = "";
   become("lost");
   silence = setTimeout(connect, retryMs);
 }
@@ -145,7 +139,6 @@ function askForWayIn(): HTMLElement {
   const enter = async () => {
     const asked = await askForToken(field.value).catch(() => undefined);
     if (!asked) return deeds.say(asked === null ? "This address lets nobody in, or no longer." : "Try again later.");
-    token = asked;
     opened = true;
     become("connecting");
     await connect();

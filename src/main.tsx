@@ -26,7 +26,7 @@ import { errorText, log } from "./utils/log.ts";
 import { startTicking } from "./utils/ticking.ts";
 import { setToaster, showToast, type ToastRequest } from "./utils/toasts.ts";
 import { unawaited } from "./utils/unawaited.ts";
-import { askForToken, isReload, knownToken, tabId, takeQuickAction } from "./way_in.ts";
+import { askForToken, isReload, tabId, takeQuickAction } from "./way_in.ts";
 import { FaultCover } from "./widgets/common/faults.tsx";
 import { Guard } from "./widgets/common/guard.tsx";
 import { LinkNotice } from "./widgets/common/link_notice.tsx";
@@ -42,7 +42,6 @@ async function main() {
   const deviceNotices = new BrowserNotices();
   const link = new PageLink({
     url: `${location.protocol === "https:" ? "wss" : "ws"}://${location.host}/link`,
-    token: knownToken(),
     askForToken,
     tab: tabId(),
     opened: !isReload(),

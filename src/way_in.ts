@@ -1,3 +1,5 @@
+import { makeHostChallenge } from "./platform/host_proof.ts";
+
 const tokenKey = "kuvo_token";
 const tabKey = "kuvo_tab";
 const longestMs = 10_000;
@@ -14,25 +16,30 @@ window.addEventListener("popstate", (event) => {
   location.replace(`${location.pathname}?${location.hash}`);
 });
 
-/** What this browser shows the host. Empty: it has to ask first. */
-export const knownToken = (): string => (codeInAddress() ? "" : (localStorage.getItem(tokenKey) ?? ""));
-
 /**
- * Asks the host for the token that counts from now on; null: this browser isn't let in. The address that the host opens
- * or prints carries a one-time code behind "#", which stays there until the token that it is swapped for is stored: an
- * answer that got lost is asked for again. An app on a phone's home screen has no address bar: the player enters theirs.
+ * Returns the token to open a socket with, or null if this browser isn't let in. Call this before each new socket: while
+ * the host is stopped, another program may listen on its port. The host therefore proves first that it knows the token;
+ * this function never sends the token itself.
+ *
+ * The address that the host opens or prints carries a one-time code behind "#", which stays there until the token that it
+ * is swapped for is stored: an answer that got lost is asked for again. An app on a phone's home screen has no address
+ * bar: the player enters theirs.
  */
 export async function askForToken(entered = location.hash): Promise<string | null> {
   const code = codeIn(entered) ?? "";
+  const knownToken = localStorage.getItem(tokenKey) ?? "";
+  const { tokenId, nonce, proof } = await makeHostChallenge(knownToken);
   const reply = await fetch("/session", {
     method: "POST",
-    body: `${code} ${localStorage.getItem(tokenKey) ?? ""}`,
+    body: `${code} ${tokenId} ${nonce}`,
     signal: AbortSignal.timeout(longestMs),
   });
   if (reply.status === 403) return null;
-  const token = await reply.text();
-  // While the host is away, a proxy may answer in its place.
-  if (!reply.ok || !/^[\w-]{43}$/.test(token)) throw new Error(`The host didn't answer (${reply.status})`);
+  const answer = await reply.text();
+  const isNewToken = code !== "" && /^[\w-]{43}$/.test(answer);
+  // While the host is away, a proxy or another program may answer in its place.
+  if (!reply.ok || !(isNewToken || answer === proof)) throw new Error(`The host didn't answer (${reply.status})`);
+  const token = isNewToken ? answer : knownToken;
   localStorage.setItem(tokenKey, token);
   if (code) history.replaceState(null, "", location.pathname);
   return token;

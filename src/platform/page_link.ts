@@ -93,11 +93,9 @@ const repeatable: { [S in keyof HostServices]?: readonly (keyof HostServices[S])
 
 export interface LinkOptions {
   url: string;
-  /** What this browser shows the host; empty when it must ask first. */
-  token: string;
   /**
-   * Asks the host by a plain request for the token that counts now; null: this browser isn't let in. `entered` is a way in
-   * that the player has for it.
+   * Asks the host by a plain request for the token to open a socket with; null: this browser isn't let in. `entered` is a
+   * way in that the player has for it.
    */
   askForToken(entered?: string): Promise<string | null>;
   tab: string;
@@ -122,7 +120,7 @@ export class PageLink {
   /** Replies that the host still keeps. */
   private readonly _got: number[] = [];
   private _seen = 0;
-  private _token: string;
+  private _token = "";
   /** When the player opened the page or came back to it. */
   private _openedAt: number;
   /** When they last did something on it; null: it isn't in front. */
@@ -132,7 +130,6 @@ export class PageLink {
   private _socket: WebSocket | undefined;
   /** Changes with each attempt to connect. */
   private _attempt = 0;
-  private _askFirst: boolean;
   /** Sockets in a row that didn't open although the host had just answered. */
   private _unopened = 0;
   private _welcome: Welcome | undefined;
@@ -148,9 +145,7 @@ export class PageLink {
 
   constructor(options: LinkOptions) {
     this._options = options;
-    this._token = options.token;
     this._openedAt = options.opened ? Date.now() : 0;
-    this._askFirst = options.token === "";
   }
 
   /** Resolves with the platform once the host has let this page in. */
@@ -190,7 +185,6 @@ export class PageLink {
   /** Brings the app here from wherever it is in use. */
   takeOver() {
     this.state.set("taking");
-    this._askFirst = true;
     this._connect();
   }
 
@@ -336,13 +330,12 @@ export class PageLink {
   private _connect() {
     this._drop();
     this._listenOn(silenceMs);
-    if (this._askFirst) unawaited(this._ask(this._attempt), "way in");
-    else this._openSocket();
+    unawaited(this._ask(this._attempt), "way in");
   }
 
   /**
-   * Firefox keeps each new socket back for up to a minute once some have failed: none is tried before the host answers
-   * a plain request.
+   * No socket is tried before the host answers a plain request: another program on its port must not get the token, and
+   * Firefox keeps each new socket back for up to a minute once some have failed.
    */
   private async _ask(attempt: number) {
     const token = await this._options.askForToken().catch(() => undefined);
@@ -416,7 +409,6 @@ export class PageLink {
     this._drop();
     const state = this.state.value;
     if (isOver(state) && state !== "taking") return;
-    this._askFirst = true;
     if (state !== "taking") this.state.set(!this._welcome && this._unopened >= mostUnopened ? "barred" : "lost");
     this._retry = setTimeout(() => this._connect(), this._waitMs);
     this._waitMs = Math.min(this._waitMs * 2, longestWaitMs);
@@ -488,7 +480,6 @@ export class PageLink {
 
   private _welcomed(welcome: Welcome) {
     this._waitMs = firstWaitMs;
-    this._askFirst = false;
     this._tellAlive();
     this._setClock({ offset: welcome.clockOffset, now: welcome.now });
     const before = this._welcome;

@@ -77,7 +77,10 @@ export interface Platform extends HostServices {
   on<T extends keyof PlatformEvents>(topic: T, listener: (event: PlatformEvents[T]) => void): () => void;
   /** Sets who answers; the last one does. Returns how to stop answering. */
   answer<Q extends keyof PageQuestions>(question: Q, handler: PageQuestions[Q]): () => void;
-  /** What `new WebSocket(url, protocols)` needs for a line of its own to the host; a worker may open it. */
+  /**
+   * What `new WebSocket(url, protocols)` needs for a line of its own to the host; a worker may open it. Only while the
+   * page's own line is open: otherwise another program may listen there.
+   */
   line(path: string): { url: string; protocols: string[] };
 }
 

@@ -23,30 +23,39 @@ let count = 0;
 function theWorker(): Worker {
   if (worker) return worker;
   worker = new Worker(new URL("./picture_worker.ts", import.meta.url), { type: "module" });
+  const connectNow = connect(worker);
   worker.onmessage = ({ data }: MessageEvent<FromWorker>) => {
     if ("drawn" in data) listeners.get(data.drawn.view)?.drawn(data.drawn);
     else if ("news" in data) listeners.get(data.news.view)?.news(data.news);
+    else if ("answers" in data) connectNow();
     else {
       connected = data.connected;
       for (const listener of listeners.values()) listener.connected(connected);
     }
   };
-  connect(worker);
   return worker;
 }
 
-/** Nobody tells it that its line has died, as when the phone changes networks. The app's own line finds that out. */
-function connect(worker: Worker) {
-  const connectNow = () => worker.postMessage(platform().line("/pictures") satisfies ToWorker);
+/**
+ * Connects the worker whenever the app's own line opens, and returns how to do it again. Nobody tells the worker that its
+ * line has died, as when the phone changes networks; the app's own line finds that out. While that one is cut, another
+ * program may listen on the host's port: it would get the player's token and what they type.
+ */
+function connect(worker: Worker): () => void {
+  const link = find("PageLink");
+  const isOpen = () => !link || link.state.value === "open" || link.state.value === "restarted";
+  const connectNow = () => {
+    if (isOpen()) worker.postMessage(platform().line("/pictures") satisfies ToWorker);
+  };
   connectNow();
-  let wasOpen = true;
-  find("PageLink")?.state.listen((state) => {
+  let wasOpen = isOpen();
+  link?.state.listen((state) => {
     // It would be refused for ever. Firefox then keeps all lines back, also the one that brings the app back here.
     if (state === "elsewhere") worker.terminate();
-    const isOpen = state === "open";
-    if (isOpen && !wasOpen) connectNow();
-    wasOpen = isOpen;
+    if (!wasOpen) connectNow();
+    wasOpen = isOpen();
   });
+  return connectNow;
 }
 
 /** One place on the screen where a web view is shown. All share one line. */

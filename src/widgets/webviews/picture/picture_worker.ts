@@ -10,7 +10,12 @@ export type ToWorker =
   | { send: PictureRequest }
   | { url: string; protocols: string[] };
 
-export type FromWorker = { news: PictureNews } | { drawn: Picture } | { connected: boolean };
+export type FromWorker =
+  | { news: PictureNews }
+  | { drawn: Picture }
+  | { connected: boolean }
+  /** The line was cut, and something answers at the host's address again. */
+  | { answers: true };
 
 const painters = new Map<number, (bitmap: ImageBitmap) => void>();
 /** The last "show" of each shown view, in their order: a new connection hears them again. */
@@ -55,19 +60,22 @@ function connect(url: string, protocols: string[]) {
     if (socket !== latest) return;
     if (line) tell({ connected: false });
     line = undefined;
-    connectAgain(url, protocols);
+    waitForAnswer();
   };
 }
 
-/** Firefox keeps each new socket back for up to a minute once some have failed: a plain request goes ahead. */
-function connectAgain(url: string, protocols: string[]) {
+/**
+ * Firefox keeps each new socket back for up to a minute once some have failed: a plain request goes ahead. The page, which
+ * knows whether the answer can be the host's, then has the line opened again.
+ */
+function waitForAnswer() {
   const before = latest;
   // The page may have had a new one made meanwhile.
-  const goOn = (how: typeof connect) => latest === before && how(url, protocols);
+  const isDue = () => latest === before;
   setTimeout(() => {
     fetch("/", { method: "HEAD", cache: "no-store" }).then(
-      () => goOn(connect),
-      () => goOn(connectAgain),
+      () => isDue() && tell({ answers: true }),
+      () => isDue() && waitForAnswer(),
     );
   }, waitMs);
   waitMs = Math.min(waitMs * 2, 4000);
