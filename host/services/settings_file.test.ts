@@ -17,6 +17,7 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 import type { SettingValue } from "../../src/platform/stores.ts";
 import { onLog } from "../../src/utils/log.ts";
 import type { HostContext } from "../context.ts";
+import { storageState } from "../files/storage_state.ts";
 import { createSettings } from "./settings_file.ts";
 
 let folder: string;
@@ -113,8 +114,10 @@ test.each([
       ["b", 2],
     ],
     dropped: 1,
+    isDamaged: true,
   },
-])("a file with $what opens, and later writes are safe", async ({ text, kept, dropped }) => {
+  { what: "only zero bytes, as after a power cut,", text: "\0".repeat(300), kept: [], dropped: 1, isDamaged: true },
+])("a file with $what opens, and later writes are safe", async ({ text, kept, dropped, isDamaged = false }) => {
   mkdirSync(dirname(path), { recursive: true });
   writeFileSync(path, text);
   const settings = start();
@@ -122,6 +125,7 @@ test.each([
   expect(logged.filter((line) => line === `Dropped ${dropped} unreadable line(s) of the settings file`)).toHaveLength(
     dropped,
   );
+  expect(storageState.value.unreadable.includes(`${path}.damaged`)).toBe(isDamaged);
   await settings.put("new", "value");
   expect(await start().all()).toEqual([...kept, ["new", "value"]]);
 });

@@ -154,9 +154,10 @@ class SettingsFile implements SettingsStore {
           return true;
         }
       });
-      // The last line was being written when the process died; any other was damaged later and is kept for repair.
+      // The last line was being written when the process died; any other was damaged later and is kept for repair. So is
+      // a single one: new files are never seen half-written. Some file systems leave only zero bytes after a power cut.
       if (unreadable.length > 0) note(`Dropped ${unreadable.length} unreadable line(s) of the settings file`);
-      if (unreadable.some((line) => line !== lines.at(-1))) {
+      if (unreadable.some((line) => line !== lines.at(-1) || lines.length === 1)) {
         await replaceFile(`${this._path}.damaged`, bytes!);
         tellUnreadable(`${this._path}.damaged`);
       }
