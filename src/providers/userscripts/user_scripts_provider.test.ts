@@ -7,6 +7,7 @@ import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
 import { runnableText } from "../../../host/web_view/page_scripts.ts";
 import { type SandboxInfo, startSandbox } from "../../../sandbox/main.ts";
 import { provide, register } from "../../config/registry.ts";
+import { PlatformError } from "../../platform/platform_error.ts";
 import type { PageScript } from "../../platform/web_views.ts";
 import { prefs } from "../../services/prefs.ts";
 import { onLog } from "../../utils/log.ts";
@@ -97,6 +98,17 @@ test("a change right after loading is stored, and the last of many changes count
   expect(await prefs.getUserScriptsList()).toBe(null);
   await scripts.importScriptsFromList(false, [script("D")]);
   expect(names(await restart())).toEqual(["A", "C", "D"]);
+});
+
+test.each([
+  [new PlatformError("refused", "That is too much at once"), "larger than 48 MB"],
+  [new Error("The disk is gone"), "The disk is gone"],
+])("the player is told why their scripts couldn't be saved (%s)", async (error, reason) => {
+  const scripts = await loaded();
+  await stored(scripts);
+  vi.spyOn(platform.settings, "put").mockRejectedValueOnce(error);
+  scripts.addUserScriptByModel(script("A"));
+  await vi.waitFor(() => expect(toasts).toEqual([expect.stringContaining(reason)]));
 });
 
 test("whoever has accepted the caution before any example came isn't told at the next start that scripts are lost", async () => {

@@ -2,6 +2,7 @@ import { makeAutoObservable, observableRef, runInAction } from "mobx";
 import { hasPage } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
 import { logErrorToCrashlytics } from "../../platform/crash_reports.ts";
+import { isFailure } from "../../platform/platform_error.ts";
 import type { PageScript } from "../../platform/web_views.ts";
 import { prefs } from "../../services/prefs.ts";
 import { keepUnreadable } from "../../services/stored_list.ts";
@@ -242,8 +243,19 @@ export class UserScriptsProvider {
       return true;
     } catch (error) {
       reportError(`Kuvo error saving userscripts. Error: ${errorText(error)}`, error);
+      this._tellFailedSave(error);
       return false;
     }
+  }
+
+  private _tellFailedSave(error: unknown) {
+    // The settings refuse only what is too large for one message.
+    const reason = isFailure(error, "refused")
+      ? "Together they are larger than 48 MB. Remove some of them."
+      : `${errorText(error)}.`;
+    const text = `${reason} Until then, your latest changes are lost when the app closes.`;
+    const title = "Your scripts couldn't be saved";
+    showToast({ title, text, color: toastColors.red, seconds: 8, about: "saving userscripts" });
   }
 
   private async _saveOrFail() {
