@@ -293,3 +293,24 @@ test("back goes one step at a time, and leaves the app only at its root when the
   await back();
   await page.waitForURL("about:blank");
 });
+
+test("a dark theme shows from the first frame, also on a light device that has shown another theme last", async () => {
+  const app = await startApp({ browser: inject("browser"), settings: { kuvo_theme: "extraDark" } });
+  onTestFinished(app.end);
+  const { page } = app;
+  await page.addInitScript(() => {
+    const colors = new Set<string>();
+    Object.assign(window, { colors });
+    const look = () => {
+      if (document.body) colors.add(getComputedStyle(document.body).backgroundColor);
+      requestAnimationFrame(look);
+    };
+    look();
+  });
+  await page.evaluate(() => localStorage.setItem("mui-mode", "light"));
+  await page.reload();
+  await page.getByRole("button").first().waitFor();
+  expect(await page.evaluate(() => [...(window as unknown as { colors: Set<string> }).colors])).toEqual([
+    "rgb(0, 0, 0)",
+  ]);
+});

@@ -20,6 +20,7 @@ async function serve(name: string) {
     isActivePage: () => true,
     onWidget: () => undefined,
     fromWorker: {},
+    themeOf: async () => null,
     reached: [],
     place: place as Place,
   });

@@ -52,6 +52,8 @@ interface File {
   content: Buffer;
   /** Compressed at the first request, for text. */
   small?: Buffer;
+  /** The same page in each theme that was asked for. */
+  byTheme?: Map<string, File>;
 }
 
 /**
@@ -86,6 +88,8 @@ export interface AppServerOptions {
   onWidget(socket: WebSocket): void;
   /** Take what a browser's worker says while no page is open, by path. Null: whoever has that key isn't let in. */
   fromWorker: Record<string, (key: string, text: string) => Promise<object | null>>;
+  /** The attribute of `<html>` that gives the page at this path its theme; null: the device's. */
+  themeOf(path: string): Promise<string | null>;
   /** Other servers that the page may ask. */
   reached: readonly string[];
   place: Place;
@@ -205,11 +209,12 @@ export class AppServer {
     const take = this._options.fromWorker[path];
     if (request.method === "POST" && take) return this._fromWorker(request, response, take);
     const isRead = request.method === "GET" || request.method === "HEAD";
-    const file = isRead ? (this._files.get(path) ?? this._authority(path, request)) : undefined;
-    if (!file) {
+    const found = isRead ? (this._files.get(path) ?? this._authority(path, request)) : undefined;
+    if (!found) {
       response.writeHead(404, safety).end();
       return;
     }
+    const file = found.type === types[".html"] ? inTheme(found, await this._options.themeOf(path)) : found;
     let { content } = file;
     const headers: Record<string, string | number> = {
       ...safety,
@@ -302,6 +307,18 @@ const listenAt = (server: Server, port: number, address: string) =>
       done();
     });
   });
+
+/** Sets the theme in the page's first tag. The page's scripts do it too late: the first frames would have another colour. */
+function inTheme(page: File, theme: string | null): File {
+  if (theme === null) return page;
+  page.byTheme ??= new Map();
+  const known = page.byTheme.get(theme);
+  if (known) return known;
+  const text = page.content.toString("utf8").replace("<html", `<html ${theme}`);
+  const themed = { type: page.type, content: Buffer.from(text) };
+  page.byTheme.set(theme, themed);
+  return themed;
+}
 
 /** An iPhone asks for a sound in parts, and plays none that comes as a whole. */
 function partAsked({ headers }: IncomingMessage, length: number): { from: number; to: number } | undefined {

@@ -17,6 +17,7 @@ import { keepLog } from "./log_file.ts";
 import { openInBrowser } from "./open_in_browser.ts";
 import { help, readOptions } from "./options.ts";
 import { HostPageLink } from "./page_link.ts";
+import { themeOfPage } from "./page_theme.ts";
 import { Place } from "./place.ts";
 import { printQrCode } from "./qr_code.ts";
 import { browserPushesOf } from "./services/browser_pushes.ts";
@@ -114,6 +115,7 @@ async function main() {
       "/push/renewed": (key, text) => webPushOf(context).renew(key, text),
       "/push/renewed/cloud": (key, text) => browserPushesOf(context).renew(key, text),
     },
+    themeOf: (path) => themeOfPage(path, services.settings, homeScreenOf(context)),
     // The cloud project's own client gets this browser an address for pushes there.
     reached: config.page.cloudPush
       ? ["https://firebaseinstallations.googleapis.com", "https://fcmregistrations.googleapis.com"]

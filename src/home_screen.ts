@@ -197,7 +197,8 @@ const deedOf = (one: Element) =>
 function show() {
   isDue = pressed !== undefined;
   if (isDue) return;
-  document.documentElement.classList.toggle("dark", news?.values.darkMode === true);
+  // Until then the page looks as the host has sent it.
+  if (news) document.documentElement.classList.toggle("dark", news.values.darkMode === true);
   const at = document.activeElement;
   const deed = at !== null && card.contains(at) ? deedOf(at) : null;
   card.replaceChildren(

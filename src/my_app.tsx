@@ -1,7 +1,7 @@
 import CssBaseline from "@mui/material/CssBaseline";
 import { ThemeProvider as MuiThemeProvider, useColorScheme } from "@mui/material/styles";
 import { observer } from "mobx-react-lite";
-import { type ReactNode, useEffect, useState } from "react";
+import { type ReactNode, useEffect, useLayoutEffect, useState } from "react";
 import { find, the } from "./config/registry.ts";
 import { DrawerPage } from "./drawer.tsx";
 import { cssColor } from "./utils/stored_color.ts";
@@ -22,10 +22,14 @@ const Toasts = loadedView(() => import("./widgets/common/toasts.tsx"));
 /** No page of the navigation: the browser lies over them all. */
 const overApp = -1;
 
-/** The root view: the app and the browser, side by side or one over the other. */
-export function MyApp() {
+/**
+ * The root view: the app and the browser, side by side or one over the other. Until the stored theme is known, the page
+ * keeps the background that the host gave it.
+ */
+export const MyApp = observer(() => {
+  if (!the("ThemeProvider").restored) return null;
   return (
-    <MuiThemeProvider theme={theme} defaultMode="system">
+    <MuiThemeProvider theme={theme} defaultMode="system" noSsr>
       <CssBaseline enableColorScheme />
       <PlayersTheme>
         <div style={{ height: "100%", display: "flex", flexDirection: "column" }}>
@@ -43,13 +47,14 @@ export function MyApp() {
       </PlayersTheme>
     </MuiThemeProvider>
   );
-}
+});
 
 const PlayersTheme = observer(({ children }: { children: ReactNode }) => {
-  const { currentTheme, accesibilityNoTextColors, useMaterial3, restored, statusBarColor } = the("ThemeProvider");
+  const { currentTheme, accesibilityNoTextColors, useMaterial3, statusBarColor } = the("ThemeProvider");
   const { setMode, setColorScheme } = useColorScheme();
 
-  useEffect(() => {
+  // Before the browser paints: this device may have shown another theme last.
+  useLayoutEffect(() => {
     if (currentTheme === "light") {
       setMode("light");
       return;
@@ -60,12 +65,12 @@ const PlayersTheme = observer(({ children }: { children: ReactNode }) => {
   }, [currentTheme, accesibilityNoTextColors, setMode, setColorScheme]);
 
   useEffect(() => {
-    if (restored) find("WebViewProvider")?.followAppTheme(currentTheme === "light" ? "light" : "dark");
-  }, [restored, currentTheme]);
+    find("WebViewProvider")?.followAppTheme(currentTheme === "light" ? "light" : "dark");
+  }, [currentTheme]);
 
   useEffect(() => {
-    if (restored) document.querySelector<HTMLMetaElement>("meta[name=theme-color]")!.content = cssColor(statusBarColor);
-  }, [restored, statusBarColor]);
+    document.querySelector<HTMLMetaElement>("meta[name=theme-color]")!.content = cssColor(statusBarColor);
+  }, [statusBarColor]);
 
   useEffect(() => {
     document.documentElement.toggleAttribute("data-plain-texts", accesibilityNoTextColors);
@@ -75,7 +80,7 @@ const PlayersTheme = observer(({ children }: { children: ReactNode }) => {
     document.documentElement.style.setProperty("--mui-shape-borderRadius", useMaterial3 ? "16px" : "4px");
   }, [useMaterial3]);
 
-  return restored ? children : null;
+  return children;
 });
 
 const Layout = observer(() => {

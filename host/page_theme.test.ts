@@ -1,0 +1,22 @@
+import { expect, onTestFinished, test } from "vitest";
+import { themeOfPage } from "./page_theme.ts";
+import { homeScreenOf } from "./services/widgets.ts";
+import { testPlatform } from "./testing.ts";
+
+test("a page gets the stored theme, and none where the device decides or the value is something else", async () => {
+  const { settings, context, end } = await testPlatform();
+  onTestFinished(end);
+  const widgets = homeScreenOf(context);
+  const themes = () => Promise.all(["/", "/widgets", "/trust"].map((path) => themeOfPage(path, settings, widgets)));
+  expect(await themes()).toEqual([null, null, null]);
+  await settings.put("kuvo_theme", "dark");
+  await widgets.save({ darkMode: true });
+  expect(await themes()).toEqual(['data-theme="dark"', 'class="dark"', null]);
+  await settings.put("kuvo_theme", '"><script>');
+  expect(await themes()).toEqual([null, 'class="dark"', null]);
+  await settings.putAll([
+    ["kuvo_theme", "dark"],
+    ["zendraVesk_syncDeviceTheme", true],
+  ]);
+  expect(await themes()).toEqual([null, 'class="dark"', null]);
+});
