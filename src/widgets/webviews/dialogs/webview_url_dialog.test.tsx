@@ -1,5 +1,6 @@
-import { cleanup, render, screen } from "@testing-library/react";
+import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { expect, onTestFinished, test } from "vitest";
+import { the } from "../../../config/registry.ts";
 import type { BrowsedPage } from "../../../models/browser/web_view_page.ts";
 import type { Shortcut } from "../../../models/shortcuts/shortcut.ts";
 import { standIn, testApp } from "../../../testing.ts";
@@ -17,4 +18,18 @@ test("shortcuts can be browsed once there are some", async () => {
     return disabled;
   };
   expect([isOff(), isOff({} as Shortcut)]).toEqual([true, false]);
+});
+
+test("pages get larger and smaller again, but never smaller than their normal size", async () => {
+  const app = await testApp();
+  onTestFinished(app.end);
+  const scales: number[] = [];
+  const tabTools = { setInitialScale: (scale: number) => scales.push(scale) };
+  render(<WebviewUrlDialog page={{ currentUrl: "https://example.org/", tabTools } as unknown as BrowsedPage} />);
+  for (const name of ["Smaller", "Larger", "Larger", "Smaller", "Smaller"]) {
+    fireEvent.click(screen.getByRole("button", { name }));
+  }
+  expect(scales).toEqual([0, 100, 105, 100, 100]);
+  // New tabs begin with it.
+  expect(the("SettingsProvider").androidBrowserScale).toBe(100);
 });

@@ -166,7 +166,7 @@ const WebviewUrlDialog = observer(({ page }: { page: BrowsedPage }) => {
 });
 /** The next step of the page scale in percent; 0 is the engine's own. */
 function zoomed(scale: number, larger: boolean): number {
-  if (scale === 0) return larger ? 100 : 350;
+  if (scale === 0) return larger ? 100 : 0;
   if (larger) return Math.min(scale + 5, Math.max(scale, 350));
   return scale > 100 ? scale - 5 : scale;
 }
