@@ -1311,6 +1311,52 @@ describe("on the screen", () => {
     });
   });
 
+  test("a question of a page waits until its tab is the current one, unless that one stands still for it", async () => {
+    const asked: string[] = [];
+    site.pages.set("/quiet", "<p>quiet");
+    site.pages.set(
+      "/loud",
+      "<script>window.ask = (text) => setTimeout(() => { window.answer = confirm(text) })</script>",
+    );
+    const [current, other] = [await open("/quiet"), await open("/loud")];
+    const stops = [
+      platform.answer("webView.dialog", async (_, { text }) => {
+        asked.push(text);
+        return { accept: true };
+      }),
+      platform.answer("webView.createWindow", (_, { windowId }) => {
+        void views.create("loud window", { scripts: [], settings, windowId });
+        return true;
+      }),
+    ];
+    const screen = new Screen(platform);
+    const look = async (id: string) => {
+      screen.send({ ...show, id });
+      await until(id, "document.visibilityState", "visible");
+    };
+    await look(current);
+    await views.evaluate(other, "void ask('left')");
+    await new Promise((done) => setTimeout(done, 300));
+    await views.load(other, "http://www.game.test/loud");
+    await vi.waitFor(() =>
+      expect(events.filter(({ is, view }) => is === "loadStop" && view === other)).toHaveLength(2),
+    );
+    await views.evaluate(other, "void ask('stays')");
+    await new Promise((done) => setTimeout(done, 300));
+    expect(asked).toEqual([]);
+    await look(other);
+    await until(other, "answer", true);
+    expect(asked).toEqual(["stays"]);
+
+    await views.evaluate(other, "void open('/quiet')");
+    await loaded("loud window", "/quiet");
+    await look("loud window");
+    await views.evaluate(other, "void ask('opener')");
+    await vi.waitFor(() => expect(asked).toEqual(["stays", "opener"]));
+    screen.close();
+    for (const stop of stops) stop();
+  });
+
   test("the last picture is the page, however quickly it changed before", async () => {
     site.pages.set("/bursts", `<h1 id=h>at rest</h1>`);
     const id = await open("/bursts");

@@ -7,10 +7,21 @@ import type { Page } from "./page.ts";
 const patienceMs = 5 * 60_000;
 const mostLetters = 10_000;
 
-/** Until it is answered, the page behind a dialog stands still. */
-export function answerDialogs(context: HostContext, page: Page) {
+/**
+ * Lets the player answer the page's dialogs. The page stands still meanwhile. `untilCurrent` waits while the player uses
+ * another tab.
+ */
+export function answerDialogs(context: HostContext, page: Page, untilCurrent: () => Promise<void>) {
   const dialogs = new Allowance(10, 20_000);
+  /** Counts up when a dialog opens, and when it closes. */
+  let turn = 0;
+  page.session.on("Page.javascriptDialogClosed", () => void turn++);
   page.session.on("Page.javascriptDialogOpening", async ({ type, message, defaultPrompt, url }) => {
+    const ownTurn = ++turn;
+    // "beforeunload" answers something that the player or the app has just asked for.
+    if (type !== "beforeunload" && page.view) await untilCurrent();
+    // The page may have been led to another document meanwhile, which closes the dialog.
+    if (ownTurn !== turn || page.isClosed || page.isLost) return;
     const dialog = {
       kind: type,
       text: message.slice(0, mostLetters),

@@ -42,6 +42,8 @@ export class Engine {
   copied = "";
   /** The view that the player looks at. */
   private _watched: View | undefined;
+  /** The view that the player looked at last, also after they have left the browser. */
+  private _current: View | undefined;
   private readonly _pageListeners = new Set<() => void>();
   /** What runs in the pages of all views. */
   private _scripts: readonly PageScript[] = [];
@@ -143,6 +145,7 @@ export class Engine {
   /** Only one page is drawn at a time. Undefined: none. */
   async watch(view: View | undefined) {
     this._watched = view;
+    this._current = view ?? this._current;
     const running = await this._running;
     if (running) await this._showWatched(running.chromium);
   }
@@ -161,6 +164,22 @@ export class Engine {
   private _tellPage = () => {
     for (const listener of this._pageListeners) listener();
   };
+
+  /** Waits while another tab is the current one and can go on without this page. */
+  private async _untilCurrent(page: Page) {
+    const isAside = () => {
+      const current = this.views.get(this._current?.id ?? "")?.page;
+      return current !== undefined && current.group !== page.group && !page.isClosed;
+    };
+    while (isAside()) {
+      await new Promise<void>((done) => {
+        const stop = this.onPage(() => {
+          stop();
+          done();
+        });
+      });
+    }
+  }
 
   /** Lays this page out for that box, and all that come after it. */
   async setSize(size: { width: number; height: number; ratio: number }, page: Page) {
@@ -262,7 +281,7 @@ export class Engine {
     }
     page.prepare(this._names);
     answerCalls(this.context, page, this._names.settle);
-    answerDialogs(this.context, page);
+    answerDialogs(this.context, page, () => this._untilCurrent(page));
     readConsole(page.session, (news) => page.tell(news));
     downloads.watchChoosers(page);
     // A paused view still loads what it is given, and rests again afterwards.

@@ -189,6 +189,11 @@ export class Page {
     return this._reasons.shift() !== undefined;
   }
 
+  /** The first of the pages that can reach each other by script. All of them stand still while one shows a dialog. */
+  get group(): Page {
+    return this.opener && this.canAccessOpener ? this.opener.group : this;
+  }
+
   /** Throws when no answer can come. */
   check() {
     if (this.isClosed) throw gone();
