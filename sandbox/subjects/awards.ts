@@ -1,4 +1,4 @@
-import { between, chance } from "../chance.ts";
+import { chance } from "../chance.ts";
 import type { ServiceCall, ServiceReply } from "../services.ts";
 import type { Player } from "../state.ts";
 import type { Reply, Subject } from "../subject.ts";
@@ -12,42 +12,112 @@ declare module "../state.ts" {
   }
 }
 
+/** Category, what earns its awards, and their names. */
 const categories = [
-  ["Crimes", "Commit", "crimes"],
-  ["Drugs", "Take", "pills"],
-  ["Attacks", "Win", "fights"],
-  ["Faction", "Make", "chain hits"],
-  ["Items", "Find", "umbrellas"],
-  ["Travel", "Fly", "times abroad"],
-  ["Work", "Work", "days"],
-  ["Gym", "Train", "times"],
-  ["Money", "Save", "thousand dollars"],
-  ["Competitions", "Finish", "races"],
-  ["Commitment", "Live in Zendra for", "days"],
-  ["Miscellaneous", "Send", "letters"],
-  ["Hospital", "Spend", "hours in hospital"],
+  [
+    "Crimes",
+    "Commit",
+    "crimes",
+    "Quiet Shoes, Spare Key, Loose Change, Nobody Saw, Borrowed Crown, Crooked Halo, Second-Storey Guest, Moonlit Ladder, Unlocked Window, Harbour Shadow",
+  ],
+  [
+    "Drugs",
+    "Take",
+    "pills",
+    "Sugar Coated, Slow Tuesday, Cotton Head, Purple Clouds, Talking Teapot, Rainbow Breakfast, Second Helping, Three Moons, Wobbly Stairs, Doctor's Despair",
+  ],
+  [
+    "Attacks",
+    "Win",
+    "fights",
+    "Wet Towel, Bad Neighbour, Loud Entrance, Iron Umbrella, Pillow Fighter, Thunder Left, Rolled-up Sleeves, Sore Loser's Friend, Broken Fence, Last One Upright",
+  ],
+  [
+    "Faction",
+    "Make",
+    "chain hits",
+    "Linked Arms, One More Hit, Banner Bearer, All Together, War Drum, Midnight Muster, Rattling Gate, Heavy Anchor, Shared Soup, Shoulder to Shoulder",
+  ],
+  [
+    "Items",
+    "Find",
+    "umbrellas",
+    "Under the Sofa, Attic Full, Magpie's Nest, Lost Property, Umbrella Stand, Tidy Hoard, Curio Cabinet, Coat with Ten Pockets, Dusty Shelf, Bottomless Bag",
+  ],
+  [
+    "Travel",
+    "Fly",
+    "times abroad",
+    "Aisle Seat, Two Time Zones, Missing Suitcase, Stamped Passport, Tailwind, Sand in the Shoes, Postcard Home, Extra Blanket, Cold Noodles at Noon, Own Runway",
+  ],
+  [
+    "Work",
+    "Work",
+    "days",
+    "Early Tram, Coffee Ring, Ink Stains, Spotless Apron, Punch Card, Sunday Shift, Steady Hands, Corner Desk, Own Mug, Brass Nameplate",
+  ],
+  [
+    "Gym",
+    "Train",
+    "times",
+    "Sore Legs, Chalk Dust, Skipping Rope, Sixth Set, Iron Breakfast, Broken Treadmill, Spring Heels, Creaking Bench, Granite Back, Bent Barbell",
+  ],
+  [
+    "Money",
+    "Save",
+    "thousand dollars",
+    "Full Jar, Buttoned Pocket, Copper Spoon, Mattress Money, Round Sum, Counted Twice, Velvet Purse, Second Safe, Gold Doorknob, Own Mint",
+  ],
+  [
+    "Competitions",
+    "Finish",
+    "races",
+    "By a Nose, Amber Light, Burnt Rubber, Muddy Goggles, Hairpin, Slipstream, Wrong Gear, Dented Cup, Harbour Lap, Flag Collector",
+  ],
+  [
+    "Commitment",
+    "Live in Zendra for",
+    "days",
+    "New Keys, Known at the Bakery, Deep Roots, Still Here, Own Bench in the Park, Old Cobbles, Lamplighter, Harbour Child, Part of the Furniture, Street Named After You",
+  ],
+  [
+    "Miscellaneous",
+    "Send",
+    "letters",
+    "Kind Regards, Paper Cut, Wax Seal, Second Draft, Folded Corner, Postman's Joy, Lost in the Post, Long P.S., Tired Pigeon, Town Crier",
+  ],
+  [
+    "Hospital",
+    "Spend",
+    "hours in hospital",
+    "Warm Soup, Wrong Ward, Loose Stitch, Visiting Hours, Bed by the Window, Signed Plaster, Borrowed Crutches, Night Nurse's Friend, Ninth Bandage, Own Pillow",
+  ],
 ] as const;
-const firsts = ["Sticky", "Frequent", "Iron", "Quiet", "Golden", "Restless", "Velvet", "Stubborn", "Lucky", "Midnight"];
-const lasts = ["Fingers", "Flyer", "Pudding", "Storm"];
-const all = categories.flatMap(([category, deed, things], kind) =>
-  firsts.flatMap((first, n) =>
-    lasts.map((last, m) => {
-      const place = kind * firsts.length * lasts.length + n * lasts.length + m;
-      const goal = Math.round(10 ** (1 + ((n + m) % 4)) * (1 + (place % 7)));
-      const name = `${first} ${last}${kind > 0 ? ` ${kind + 1}` : ""}`;
-      return { id: String(100 + place), category, isMedal: place % 3 === 1, name, goal, deed, things };
+/** Each award is given four times, with an ever higher goal. */
+const steps = [
+  ["", 10],
+  [" II", 50],
+  [" III", 250],
+  [" IV", 1000],
+] as const;
+const all = categories.flatMap(([category, deed, things, names], kind) =>
+  names.split(", ").flatMap((title, n) =>
+    steps.map(([step, least], m) => {
+      const place = (kind * 10 + n) * steps.length + m;
+      const goal = least * (1 + n);
+      const isMedal = place % 3 === 1;
+      return { id: String(100 + place), category, isMedal, title, name: title + step, goal, deed, things };
     }),
   ),
 );
 type Award = (typeof all)[number];
 
-function progressOf(world: World, player: Player, { id, goal }: Award) {
-  const eagerness = (player.level / 60) * 2 * chance("award", player.id, id) ** 2;
-  const current = Math.min(goal, Math.floor(goal * eagerness));
-  const isDone = current >= goal;
-  const awarded =
-    world.now() - between(1, Math.max(2, daysSince(world, player.signup)), "awarded", player.id, id) * day;
-  return { current, isDone, awarded };
+function progressOf(world: World, player: Player, { title, goal }: Award) {
+  // All steps of an award count the same deeds.
+  const highest = all.findLast((award) => award.title === title)!.goal;
+  const deeds = Math.floor((highest * player.level * chance("award", player.id, title) ** 4) / 30);
+  const daysAfter = Math.round(daysSince(world, player.signup) * (1 - goal / deeds));
+  return { current: Math.min(goal, deeds), isDone: deeds >= goal, awarded: world.now() - daysAfter * day };
 }
 
 const circulationOf = ({ id, goal }: Award) => Math.max(1, Math.round((900_000 * (0.3 + chance("held", id))) / goal));
