@@ -79,12 +79,13 @@ summary { padding: 10px 0; border-bottom: 1px solid var(--edge); cursor: pointer
 [class*=buyPanel___s1] input { width: 90px; }
 [class*=buyPanel___s1], .show-item-info, #travel-home-panel, .add-items, .new-thread, .thread { display: none; }
 .open > [class*=buyPanel___s1], .known > .show-item-info, .open:is(#travel-home-panel, .add-items, .new-thread, .thread) { display: block; }
-.airspaceScene___a1 { height: 160px; overflow: hidden; border-radius: 4px; background: #4a90c2; }
+.airspaceScene___a1 { height: 160px; margin-bottom: 12px; overflow: hidden; border-radius: 4px; background: #4a90c2; }
 .airspaceScene___a1 i { display: block; width: 70px; height: 14px; margin-top: 70px; border-radius: 50%; background: #fff; animation: fly 9s linear infinite; }
 @keyframes fly { from { translate: -80px; } to { translate: 800px; } }
 @media (min-width: 700px) { [class*=buyPanel___s1] { display: block; } .basket { visibility: hidden; } }
 :is(.users-list, .bounties-list) > li > :first-child { flex: 1 0 60%; }
 :is(.users-list, .bounties-list) > li > a:not(:first-child) { padding: 8px 4px; }
+.users-list .name { color: inherit; font-size: inherit; }
 .users-list .time, .bounties-list [class^=user-] { flex: 1 0 auto; }
 @media (min-width: 700px) { :is(.users-list, .bounties-list) > li > :first-child { flex-basis: 40%; } }
 .vault-trans-list > li { flex-wrap: nowrap; }

@@ -64,7 +64,7 @@ function commit(world: World, player: Player, cost: number, most: number): strin
 }
 
 const list = ({ world, player }: View) => html`<p>You have ${barOf(world, player, "nerve").current} nerve.</p>
-  ${form(kinds.map(([name, nerve], n) => html`<p class="choice"><span>${name} (${nerve} nerve)</span> ${button("Go", "crime", n)}</p>`))}`;
+  ${form(kinds.map(([name, nerve], n) => html`<p class="choice"><span>${name} (${nerve}&nbsp;nerve)</span> ${button("Go", "crime", n)}</p>`))}`;
 
 /** What the older pages of this kind send: the crime by its name in the game, and what it costs. */
 function doCrime(view: View, sent: URLSearchParams): string {
