@@ -16,7 +16,7 @@ import { Icon } from "../common/icon.tsx";
 import { IconButton } from "../common/icon_button.tsx";
 import { onEnter } from "../common/on_enter.ts";
 import { useOpenPage } from "../common/open_page.ts";
-import { Loading } from "../common/states.tsx";
+import { CardProblem, Loading } from "../common/states.tsx";
 import { CodeEditor } from "./code_editor.tsx";
 import { ScriptQuestion } from "./script_questions.tsx";
 import { UserScriptsAddDialogState } from "./user_scripts_add_dialog_state.ts";
@@ -90,6 +90,7 @@ const ManualSide = observer(({ state }: Props) => (
         </p>
       )}
     </div>
+    <MissingLibraries state={state} />
     <div className="u-actions" {...layoutPart("uncoveredButtons")}>
       <KeyButton state={state} />
       <Button variant="contained" onClick={() => unawaited(state.save(), "save script")}>
@@ -131,6 +132,7 @@ const RemoteSide = observer(({ state }: Props) => (
     <div className="u-source">
       <RemoteSource state={state} />
     </div>
+    <MissingLibraries state={state} />
     <div className="u-actions" {...layoutPart("uncoveredButtons")}>
       <KeyButton state={state} />
       <Button
@@ -157,6 +159,17 @@ const RemoteSource = observer(({ state: { isFetching, fetched } }: Props) => {
     <CodeEditor label="Remote source" text={fetched.source} />
   ) : (
     <div className="u-blank k-quiet">Remote source</div>
+  );
+});
+
+/** Says why a script that asks for libraries may fail. */
+const MissingLibraries = observer(({ state: { missingLibraries } }: Props) => {
+  if (missingLibraries.length === 0) return null;
+  const names = missingLibraries.join(", ");
+  return (
+    <div className="u-option" style={{ overflowWrap: "anywhere" }}>
+      <CardProblem text={`This script may not work: it needs libraries that the app doesn't load (${names}).`} />
+    </div>
   );
 });
 

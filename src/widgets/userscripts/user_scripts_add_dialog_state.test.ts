@@ -229,3 +229,17 @@ test("what was typed is there again after the app was loaded anew, until it is s
   again.discard();
   expect(new UserScriptsAddDialogState({ close }).name).toBe("");
 });
+
+test("libraries that a script asks for are named, whether it is pasted, opened or loaded from an address", async () => {
+  const rows = "// @require https://cdn.test/jquery.min.js\n// @require https://cdn.test/npm/chart.js/?v=1#a=/b\n";
+  const state = typed("Pasted", text("Pasted", rows));
+  expect(state.missingLibraries).toEqual(["jquery.min.js", "chart.js"]);
+  await state.save();
+  const opened = new UserScriptsAddDialogState({ script: the("UserScriptsProvider").userScriptList[0], close });
+  expect(opened.missingLibraries).toEqual(["jquery.min.js", "chart.js"]);
+  answer(text("Pasted"));
+  opened.turnTo("remote");
+  opened.type("url", "https://a.test/pasted.user.js");
+  await opened.fetch();
+  expect(opened.missingLibraries).toEqual([]);
+});

@@ -28,6 +28,7 @@ export type Question =
 type Draft = Pick<UserScriptsAddDialogState, "name" | "source" | "time" | "url"> & { of: string | null };
 const draft = overReload<Draft>("kuvo_scriptDraft");
 
+const fileNameIn = /([^/?#]+)\/?(?:[?#].*)?$/;
 const noHeader = "No header was found in the script, it will be injected in all pages!";
 const nameTaken = "Script name already taken!";
 /** Nobody has read a warning sooner: another tap on the same button is still the first one's. */
@@ -107,10 +108,17 @@ export class UserScriptsAddDialogState {
     return JSON.stringify([this.name, this.source, this.time, this.url, this.customApiKey]);
   }
 
+  private get _shownSource(): string {
+    return this.side === "remote" && this.fetched ? this.fetched.source : this.source;
+  }
   /** The script on this side wants a game key. */
   get usesApiKey(): boolean {
-    const source = this.side === "remote" && this.fetched ? this.fetched.source : this.source;
-    return source.includes(apiKeyPlaceholder);
+    return this._shownSource.includes(apiKeyPlaceholder);
+  }
+  /** File names of the libraries that the script on this side asks for. The app loads none of them. */
+  get missingLibraries(): string[] {
+    const addresses = tryParseHeader(this._shownSource)?.requires ?? [];
+    return addresses.filter((address) => address !== "").map((address) => fileNameIn.exec(address)?.[1] ?? address);
   }
 
   turnTo(side: Side) {
