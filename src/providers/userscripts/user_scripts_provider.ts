@@ -250,11 +250,10 @@ export class UserScriptsProvider {
 
   private _tellFailedSave(error: unknown) {
     // The settings refuse only what is too large for one message.
-    const reason = isFailure(error, "refused")
-      ? "Together they are larger than 48 MB. Remove some of them."
-      : `${errorText(error)}.`;
-    const text = `${reason} Until then, your latest changes are lost when the app closes.`;
-    const title = "Your scripts couldn't be saved";
+    const text = isFailure(error, "refused")
+      ? "Together they are larger than 48 MB. Remove some, or your latest changes are lost when the app closes."
+      : `${errorText(error)}. Your latest changes are lost when the app closes.`;
+    const title = "Your scripts couldn't be saved\n";
     showToast({ title, text, color: toastColors.red, seconds: 8, about: "saving userscripts" });
   }
 
