@@ -1215,7 +1215,7 @@ describe("on the screen", () => {
     };
     const settled = () => new Promise((done) => setTimeout(done, 400));
 
-    test("is pressed: neither what has moved there since, nor what came with the next page", async () => {
+    test("is pressed, wherever it has moved; nothing when it is gone, nor what came with the next page", async () => {
       const { id, screen, seen, tap, key } = await look(
         "/jail",
         "<div id=list><button>Anna</button><button>Piet</button>",
@@ -1223,9 +1223,13 @@ describe("on the screen", () => {
       await views.evaluate(id, "void list.append(list.firstChild)");
       await settled();
       tap(30, seen);
-      await told(screen, "missed");
+      await until(id, "pressed", ["Anna"]);
       tap(30);
-      await until(id, "pressed", ["Piet"]);
+      await until(id, "pressed", ["Anna", "Piet"]);
+      await views.evaluate(id, "void document.querySelector('button').remove()");
+      await settled();
+      tap(30, { ...seen, picture: seen.picture + 1 });
+      await told(screen, "missed");
 
       site.pages.set("/next", site.pages.get("/jail")!);
       await views.load(id, "http://www.game.test/next");
@@ -1290,6 +1294,49 @@ describe("on the screen", () => {
       await told(screen, "led", ({ yes }) => !yes);
       tap(30);
       await until(id, "pressed", ["Start fight"]);
+    });
+
+    test.each([
+      [
+        "a button that becomes another while the finger is down",
+        "<button>Cancel</button>",
+        "document.querySelector('button').firstChild.data = 'Buy'",
+      ],
+      [
+        "the price beside a button",
+        "<ul><li>Xanax <b>$1,000</b><button>Buy</button></ul>",
+        "document.querySelector('b').firstChild.data = '$2,000'",
+      ],
+      [
+        "a list whose elements get other players, with fields that hide the form's properties",
+        `<style>.row { height: 60px } .hit { cursor: pointer; height: 60px }</style><form>
+         <input type=hidden name=children><input type=hidden name=matches><input type=hidden name=getBoundingClientRect>
+         <div class=row><div class=hit>Attack</div><i>Anna</i></div><div class=row><div class=hit>Attack</div><i>Piet</i></div>`,
+        "for (const i of document.querySelectorAll('i')) i.textContent = i.textContent === 'Anna' ? 'Piet' : 'Anna'",
+      ],
+    ])("drops a tap when this changes under it: %s", async (_, html, change) => {
+      const { id, screen, tap } = await look("/changing", html);
+      tap(30);
+      await until(id, "pressed.length", 1);
+      screen.send({ is: "touch", view: 1, type: "start", points: [{ id: 0, x: 50, y: 30 }] });
+      await settled();
+      await views.callAsync(id, change, {});
+      screen.send({ is: "touch", view: 1, type: "end", points: [] });
+      await told(screen, "missed");
+      await settled();
+      expect(await views.evaluate(id, "pressed.length")).toBe(1);
+    });
+
+    test("keeps taps on a page from the next page, which comes while the finger taps on", async () => {
+      const { id, seen, screen, tap } = await look("/before", "<button>Next</button>");
+      site.pages.set("/after", site.pages.get("/before")!);
+      await views.evaluate(id, "void setTimeout(() => { location.href = '/after' }, 200)");
+      for (const end = Date.now() + 1000; Date.now() < end; ) {
+        tap(30, seen);
+        await new Promise((done) => setTimeout(done, 15));
+      }
+      await told(screen, "document", ({ document }) => document !== seen.document);
+      expect(await views.evaluate(id, "pressed")).toEqual([]);
     });
 
     test("is pressed: a finger on a page that rolls, or rolled in the picture, only stops it", async () => {

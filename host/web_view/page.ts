@@ -253,6 +253,11 @@ export class Page {
     return file && new Uint8Array(Buffer.from(file.content, file.base64Encoded ? "base64" : "utf8"));
   }
 
+  /** Whether the main frame has our functions. Documents that the engine makes itself may lack them. */
+  get hasWorld(): boolean {
+    return this.documents.placeIn(this.target, true) !== undefined;
+  }
+
   /** Calls a function of ours in the page's hidden world; in the main frame unless a place is given. */
   async inWorld<N extends keyof InPage>(
     name: N,

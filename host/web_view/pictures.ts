@@ -7,8 +7,9 @@ import type { Place } from "./documents.ts";
 import type { Engine } from "./engine.ts";
 import { Input, type InputRequest } from "./input.ts";
 import type { Page } from "./page.ts";
-import { Presses, type Verdict } from "./presses.ts";
+import { Presses, unmoved, type Verdict } from "./presses.ts";
 import type { EventOf } from "./protocol.ts";
+import { SentPictures } from "./sent_pictures.ts";
 import type { ShownNews } from "./told_by_page.ts";
 
 /** For that long after the player did something or the page scrolled, pictures come at full speed. */
@@ -33,14 +34,11 @@ const firstPictureMs = 300;
 const mostStarts = 6;
 /** What the player did waits that long for a page that comes back to the screen or changes its size. */
 const mostWaitMs = 5000;
-/** A picture shows what has changed so long before it was made. */
-const packMs = 50;
 /** So long it may take until there is a picture of a change. */
 const drawMs = 100;
-/** A page that is busy for longer hasn't changed meanwhile. */
-const judgeMs = 500;
-/** The line may be that far behind. */
-const mostPictures = 600;
+/** How long a press waits for the page's answer before the page is checked for having left. */
+const patienceMs = 500;
+const maxBusyMs = 5000;
 
 type HoldRequest = Extract<PictureRequest, { is: "hold" }>;
 
@@ -107,8 +105,7 @@ class PictureLine {
   private _early: { request: PictureRequest; at: number }[] = [];
 
   private _picture = 0;
-  /** When the last ones were made and until when they were true, in milliseconds since 1970. Undefined: they still are. */
-  private _made: { picture: number; at: number; until?: number }[] = [];
+  private readonly _sent = new SentPictures();
   private _drawn = 0;
   private _unanswered: number[] = [];
   private _answeredAt = 0;
@@ -171,6 +168,7 @@ class PictureLine {
     }
     if (request.is === "drawn") {
       this._drawn = Math.max(this._drawn, request.picture);
+      this._sent.markDrawn(request.picture);
       this._answer();
       return;
     }
@@ -196,20 +194,21 @@ class PictureLine {
     else cast.input.play(request);
   }
 
-  /** Whether what lies there now is what the player saw there. */
+  /** Finds where the thing is that the player saw at this place. */
   private async _judge(page: Page, x: number, y: number, seen: Seen | undefined): Promise<Verdict> {
-    const shown = this._made.find(({ picture }) => picture === seen?.picture);
+    const span = seen?.picture ? this._sent.spanBehind(seen.picture) : undefined;
     const isSeen = () => !page.isLed && seen?.document === page.document;
-    if (!shown || !isSeen()) return "missed";
-    // On its way elsewhere it answers only once it is there.
-    if (page.isMoving) return "counts";
+    if (!span || !isSeen()) return "missed";
+    // On its way elsewhere the page answers only once it is there. The next document refuses what isn't meant for it.
+    if (page.isMoving || !page.hasWorld) return unmoved;
+    const answer = page.inWorld("findTapped", [x, y, span.from, span.to]);
     const late = new Error("The page is busy");
-    const answer = await inTime(page.inWorld("steadySince", [x, y]), judgeMs, late).catch(() => undefined);
-    if (!isSeen()) return "missed";
-    if (!answer) return "counts";
-    const isShown = answer.since <= Math.max(shown.at - packMs, (shown.until ?? Date.now()) - drawMs);
-    if (isShown) return "counts";
-    return answer.rolls ? "rolls" : "missed";
+    const found = await inTime(answer, patienceMs, late).catch((error) => {
+      if (error !== late) throw error;
+      // A page that left meanwhile answers only from the next document. Any other page takes the press once it is free.
+      return page.isMoving ? unmoved : inTime(answer, maxBusyMs, late);
+    });
+    return isSeen() && found ? found : "missed";
   }
 
   private _tell(news: PictureNews) {
@@ -249,7 +248,7 @@ class PictureLine {
     const old = this._cast;
     if (old && (old.page !== page || old.shown !== shown || page?.isClosed)) {
       this._cast = undefined;
-      this._ends(Date.now());
+      this._sent.endNewest(Date.now());
       old.stop();
     }
     if (!shown || !view || !page || page.isClosed) {
@@ -271,7 +270,7 @@ class PictureLine {
         : new Presses(
             (request) => input.play(request),
             (x, y, seen) => this._judge(page, x, y, seen),
-            () => this._tell({ is: "missed", view: shown.view }),
+            (isScrolling) => this._tell({ is: "missed", view: shown.view, isScrolling }),
           );
     const stopFrames = page.session.on("Page.screencastFrame", (frame) => this._send(frame));
     // A page that has drawn itself before the engine looks at it would leave the former one on screen.
@@ -339,13 +338,8 @@ class PictureLine {
     const { document, paintedAt } = cast.page;
     if (cast.document === document || paintedAt === undefined || this._newest * 1000 < paintedAt - drawMs) return;
     cast.document = document;
+    this._sent.startDocument();
     this._tell({ is: "document", view: cast.shown.view, document, from: this._picture, isLed: cast.page.isLed });
-  }
-
-  /** The newest picture was true until then. */
-  private _ends(until: number) {
-    const newest = this._made.at(-1);
-    if (newest) newest.until ??= until;
   }
 
   /** `since`: what was on its way already may show the former page. */
@@ -424,7 +418,6 @@ class PictureLine {
     this._pace(cast);
     // A page that was only asked whether it has changed looks the same.
     if (hasMoved || data !== this._last) {
-      this._ends(timestamp * 1000);
       const picture = {
         view: cast.shown.view,
         picture: ++this._picture,
@@ -434,17 +427,14 @@ class PictureLine {
         scrollX: scrollOffsetX,
         scrollY: scrollOffsetY,
       };
+      this._sent.add(this._picture, timestamp * 1000);
       this._socket.send(writePicture(picture, jpeg));
-      this._made = [...this._made.slice(1 - mostPictures), { picture: this._picture, at: timestamp * 1000 }];
-    } else if (this._made.length > 0) {
-      // The one on the screen might as well have been made now.
-      this._made[this._made.length - 1] = { picture: this._picture, at: timestamp * 1000 };
-    }
+    } else this._sent.renewNewest(timestamp * 1000);
     this._last = data;
     this._tellDocument(cast);
     this._unanswered.push(sessionId);
     // The engine makes no more of them now, whatever changes.
-    if (this._unanswered.length > 1) this._ends(Date.now());
+    if (this._unanswered.length > 1) this._sent.endNewest(Date.now());
     this._answer();
   }
 
@@ -492,8 +482,9 @@ class PictureLine {
   private async _hold(cast: Cast, { x, y, byMouse }: HoldRequest) {
     const { view } = cast.shown;
     const { page, input } = cast;
-    if ((await cast.presses.verdict) !== "counts") return;
-    const { place, point } = await page.pressedAt(x, y);
+    const verdict = await cast.presses.verdict;
+    if (typeof verdict === "string") return;
+    const { place, point } = await page.pressedAt(x + verdict.dx, y + verdict.dy);
     if (byMouse) {
       const hit = page.isMoving ? page.pressed : await page.inWorld("hitAt", point, place);
       if (hit) this._tell({ is: "held", view, x, y, hit, editable: false, takes: hit.type !== 0 });

@@ -5,7 +5,10 @@ import { Presses, type Verdict } from "./presses.ts";
 function pressed(verdicts: Promise<Verdict>[]) {
   const done: string[] = [];
   const presses = new Presses(
-    (request) => done.push(request.type),
+    (request) => {
+      const [point] = request.is === "touch" ? request.points : [];
+      done.push(point ? `${request.type} ${point.y}` : request.type);
+    },
     () => verdicts.shift()!,
     () => done.push("missed"),
   );
@@ -27,16 +30,17 @@ test("a press waits until it is judged, and what is typed after it waits for it;
     new Promise((next) => (judge = next)),
     new Promise(() => undefined),
     Promise.resolve("missed"),
-    Promise.resolve("rolls"),
+    Promise.resolve("scrolls"),
     Promise.resolve("missed"),
   ]);
   finger(0);
   presses.after(() => done.push("typed"));
   finger(0, 30, 60);
   expect(done.splice(0)).toEqual([]);
-  judge("counts");
+  judge({ dx: 0, dy: 40 });
   await later();
-  expect(done.splice(0)).toEqual(["start", "end", "typed", "start", "move", "move", "end"]);
+  // The first press follows what it was meant for.
+  expect(done.splice(0)).toEqual(["start 40", "end", "typed", "start 0", "move 30", "move 60", "end"]);
 
   finger(0);
   await later();
@@ -44,8 +48,8 @@ test("a press waits until it is judged, and what is typed after it waits for it;
   // It stops the page, and taps nothing.
   finger(0);
   await later();
-  expect(done.splice(0)).toEqual(["start", "cancel", "missed"]);
+  expect(done.splice(0)).toEqual(["start 0", "cancel", "missed"]);
   finger(0, 40);
   await later();
-  expect(done.splice(0)).toEqual(["start", "move", "end"]);
+  expect(done.splice(0)).toEqual(["start 0", "move 40", "end"]);
 });

@@ -8,6 +8,12 @@ export interface Origin {
   scale: number;
 }
 
+/** How far something has moved in the picture. */
+export interface Shift {
+  dx: number;
+  dy: number;
+}
+
 type WithoutView<T> = T extends unknown ? Omit<T, "view"> : never;
 
 /** What goes on to whoever shows the page. */
@@ -51,10 +57,10 @@ export interface InPage {
   /** Somebody new looks at the page: everything counts as unsaid. */
   tellAll(): void;
   /**
-   * Since when, in milliseconds since 1970, the same thing has lain there that can be pressed, or nothing. `rolls`: the
-   * page, or something in it, is scrolling by itself.
+   * Finds what lay at this place between two times, in epoch milliseconds. Answers how far that has moved since;
+   * "missed": it is gone, covered or another; "scrolls": the page is still scrolling it.
    */
-  steadySince(x: number, y: number): { since: number; rolls: boolean };
+  findTapped(x: number, y: number, from: number, to: number): Shift | "scrolls" | "missed";
   /**
    * A long press; selects what it hit, unless that is a link or an image. Tells whether it hit a field. `takes`: a menu
    * opens or a text was selected, and the finger is the page's no more.

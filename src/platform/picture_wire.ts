@@ -179,8 +179,8 @@ export type PictureNews =
   | { is: "document"; view: number; document: number; from: number; isLed: boolean }
   /** The app leads the page elsewhere: until another document is shown, nothing counts but scrolling. False: it stays. */
   | { is: "led"; view: number; yes: boolean }
-  /** A press didn't count: what the player saw there has gone or moved meanwhile. */
-  | { is: "missed"; view: number }
+  /** A press didn't count: what the player saw there is gone, or the press only stopped a page that was scrolling. */
+  | { is: "missed"; view: number; isScrolling?: boolean }
   /** A select list wants to open. */
   | { is: "list"; view: number; list: number; several: boolean; options: ListOption[]; rect: Rect }
   /** A date, time or colour field wants to open. Values in the form that HTML inputs have. */

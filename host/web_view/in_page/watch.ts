@@ -37,6 +37,24 @@ export function watch(longestAddress: number, tools: Tools) {
       titleChanges.disconnect();
       titleChanges.observe(page.head ?? document, { subtree: true, childList: true, characterData: true });
     });
+    let isPainted = false;
+    const tellPainted = (at: number) => {
+      if (!isPainted) tell({ is: "painted", at });
+      isPainted = true;
+    };
+    new PerformanceObserver((seen) => {
+      const [first] = seen.getEntries();
+      if (first) tellPainted(performance.timeOrigin + first.startTime);
+    }).observe({ type: "paint", buffered: true });
+    /** The browser never reports an empty page as painted. */
+    const emptyMs = 400;
+    const tellEmpty = () =>
+      setTimeout(() => {
+        if (page.readyState === "complete" && page.visibilityState === "visible") tellPainted(Date.now());
+      }, emptyMs);
+    listen("load", tellEmpty);
+    listen("visibilitychange", tellEmpty);
+
     listen("fullscreenchange", () => page.fullscreenElement || tell({ is: "leftFullScreen" }));
     new PerformanceObserver((seen) => {
       const asked = ["xmlhttprequest", "fetch"];

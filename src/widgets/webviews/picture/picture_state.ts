@@ -44,11 +44,9 @@ type PrivateFields =
   | "_drawn"
   | "_seen"
   | "_coming"
-  | "_pressedAt"
-  | "_rolledAt"
+  | "_saidMissedAt"
   | "_top"
   | "_movedAt"
-  | "_isHasty"
   | "_copied"
   | "_fingers"
   | "_touch"
@@ -60,8 +58,8 @@ const holdMs = 500;
 const slop = 10;
 /** A page that takes longer to say what is selected gets its text to the clipboard only then. */
 const copyMs = 3000;
-const secondTapMs = 600;
-const rollingMs = 200;
+/** How long the message stays that a press missed. */
+const missedMs = 2000;
 /** So long before the finger comes down the player has aimed. */
 const aimMs = 250;
 /** How far a pull goes before letting go refreshes. */
@@ -93,10 +91,7 @@ export class PictureState {
   private _seen: Seen = { picture: 0, document: 0 };
   /** The document that is shown from a later picture on. */
   private _coming: NewsOf<"document"> | null = null;
-  private _pressedAt = Number.NEGATIVE_INFINITY;
-  /** When the picture last showed another part of the page. */
-  private _rolledAt = Number.NEGATIVE_INFINITY;
-  private _isHasty = false;
+  private _saidMissedAt = Number.NEGATIVE_INFINITY;
   /** Where it begins in the window, and when a tool above it last moved it by itself. */
   private _top: number | undefined;
   private _movedAt = Number.NEGATIVE_INFINITY;
@@ -130,11 +125,9 @@ export class PictureState {
         _drawn: false,
         _seen: false,
         _coming: false,
-        _pressedAt: false,
-        _rolledAt: false,
+        _saidMissedAt: false,
         _top: false,
         _movedAt: false,
-        _isHasty: false,
         _copied: false,
         _fingers: false,
         _touch: false,
@@ -283,7 +276,6 @@ export class PictureState {
   private _wasDrawn(picture: Drawn) {
     // Its height follows from the picture's own shape: that comes to the screen at another moment than this.
     if (this._canvas) this._canvas.style.width = `${picture.width}px`;
-    if (picture.scrollY !== this._drawn?.scrollY) this._rolledAt = performance.now();
     this._drawn = picture;
     this._seen.picture = picture.picture;
     this._meetDocument();
@@ -304,16 +296,13 @@ export class PictureState {
     this._isLed = coming.isLed;
   }
 
-  /** Nobody needs to hear it who taps twice, stops a rolling page, or sees that something comes. */
-  private _missed() {
+  /** Says that a press didn't count, unless the player stopped a scrolling page or already sees that another one comes. */
+  private _onMissed({ isScrolling }: NewsOf<"missed">) {
     this._typing?.missed();
-    if (this._isHasty || this.isLeft || !this.drawnOnce) return;
-    showBrowserToast({ text: "The page has just changed there. Try again", seconds: 2 });
-  }
-  private _presses() {
     const now = performance.now();
-    this._isHasty = now - this._pressedAt < secondTapMs || now - this._rolledAt < rollingMs;
-    this._pressedAt = now;
+    if (isScrolling || this.isLeft || !this.drawnOnce || now - this._saidMissedAt < missedMs) return;
+    this._saidMissedAt = now;
+    showBrowserToast({ text: "The page has just changed there. Try again", seconds: missedMs / 1000 });
   }
 
   private _news(news: PictureNews) {
@@ -321,7 +310,7 @@ export class PictureState {
     else if (news.is === "focus") this._typing?.follow(news.field, news.turn);
     else if (news.is === "list") this.list = news;
     else if (news.is === "picker") this.picker = news;
-    else if (news.is === "missed") this._missed();
+    else if (news.is === "missed") this._onMissed(news);
     else if (news.is === "led") this._isLed = news.yes;
     else if (news.is === "document") {
       this._coming = news;
@@ -394,7 +383,6 @@ export class PictureState {
     }
     window.clearTimeout(this._holdTimer);
     if (isFirst) {
-      this._presses();
       const [first] = this._fingers.values();
       const { x, y } = first ?? { x: 0, y: 0 };
       const nothingYet = { moved: false, rested: false, taken: false, several: false, mayPull: false };
@@ -520,7 +508,6 @@ export class PictureState {
     this._typing?.hurry();
     if (this._typing) this._typing.byTouch = false;
     this._typing?.takeKeys();
-    this._presses();
     this._sendMouse("down", event);
     // What begins on the page also ends there: a drag may leave it.
     this._stopDrag();
