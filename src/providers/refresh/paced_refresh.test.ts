@@ -21,7 +21,7 @@ async function pass(seconds: number) {
   }
 }
 
-test("players are asked about one a second; when the game has had enough, the same one follows after a while", async () => {
+test("refreshes one player a second, and repeats a refused request after a pause", async () => {
   let refusals = 2;
   const asked: string[] = [];
   const start = clock.seconds();
@@ -41,7 +41,7 @@ test("players are asked about one a second; when the game has had enough, the sa
   expect(run).toMatchObject({ updated: 3, failed: 0, isHeldUp: false });
 });
 
-test("several are asked about at once until one fails, who is asked about again at the end", async () => {
+test("refreshes several players at once until one fails, and repeats that one at the end", async () => {
   let running = 0;
   const asked: string[] = [];
   const ask = async (id: number) => {
@@ -57,7 +57,7 @@ test("several are asked about at once until one fails, who is asked about again 
   expect(run).toMatchObject({ updated: 5, failed: 0 });
 });
 
-test("a paused key is refused once, and not once for each player", async () => {
+test("stops after the first request that a paused API key refuses", async () => {
   const ask = vi.fn(async (id: number) => (id === 2 ? new ApiError({ errorId: 18 }) : null));
   const run = new PacedRefresh().all([1, 2, 3, 4], ask, { isThorough: true });
   await run.finished;
@@ -65,7 +65,7 @@ test("a paused key is refused once, and not once for each player", async () => {
   expect(run).toMatchObject({ updated: 1, failed: 3 });
 });
 
-test("a stop also ends a wait, and nobody is asked about after it", async () => {
+test("ends a pause when stopped, and sends no further request", async () => {
   const refresh = vi.fn(async () => new ApiError({ errorId: 5 }));
   const run = new PacedRefresh().all([1, 2], refresh);
   await settle();
@@ -74,7 +74,7 @@ test("a stop also ends a wait, and nobody is asked about after it", async () => 
   expect(refresh).toHaveBeenCalledTimes(1);
 });
 
-test("a card's refresh and the list's share one question, and both learn how it went", async () => {
+test("shares one request between a card's refresh and the list's", async () => {
   const refresh = new PacedRefresh();
   const answer = Promise.withResolvers<ApiError | null>();
   const ask = vi.fn(() => answer.promise);
@@ -88,7 +88,7 @@ test("a card's refresh and the list's share one question, and both learn how it 
   expect([run.failed, run.updated, ask.mock.calls.length, refresh.markOf(7)]).toEqual([1, 1, 1, "failed"]);
 });
 
-test("a long run takes no more of the game's answers than it leaves to what the player looks at meanwhile", async () => {
+test("leaves part of the request limit to the page in front", async () => {
   register("UserController", { apiKey: "" } as never);
   const caller = register("ApiCallerController", new ApiCallerController());
   const calls: number[] = [];
@@ -106,7 +106,7 @@ test("a long run takes no more of the game's answers than it leaves to what the 
   await pass(30);
   expect(run).toMatchObject({ done: 75, isHeldUp: true, isRefused: false });
   expect(caller.secondsFor(75)).toBe(30);
-  // The player looks around.
+  // The user opens other pages, which send requests, too.
   for (let n = 0; n < 20; n++) await ask();
   await pass(300);
   expect(run).toMatchObject({ updated: 150, failed: 0, isHeldUp: false });

@@ -3,7 +3,7 @@ import { find } from "../../config/registry.ts";
 import { clock } from "../../utils/clock.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { ApiError } from "../api/api_error.ts";
-import { Gate } from "./gate.ts";
+import { RequestGate } from "./request_gate.ts";
 
 /** Asks the game about one player and puts the answer where that player's record stands by then. Null: done. */
 export type RefreshOne = (playerId: number) => Promise<ApiError | null>;
@@ -47,11 +47,11 @@ export class RefreshRun {
   failure: ApiError | null = null;
   /** Settles once nobody will be asked about any more; it never fails. */
   finished: Promise<void> = Promise.resolve();
-  private readonly _gate: Gate;
+  private readonly _gate: RequestGate;
   private readonly _pace: Pace;
   private readonly _stop = Promise.withResolvers<void>();
 
-  constructor(total: number, pace: Pace, gate: Gate) {
+  constructor(total: number, pace: Pace, gate: RequestGate) {
     this.total = total;
     this._pace = pace;
     this._gate = gate;
@@ -75,11 +75,11 @@ export class RefreshRun {
   }
   /** The game has had enough for the moment. */
   get isRefused() {
-    return this._gate.isShut && !this.isStopped;
+    return this._gate.isBlocked && !this.isStopped;
   }
   /** That, or it leaves the game's answers to what the player looks at. */
   get isHeldUp() {
-    return (this._gate.isShut || this._gate.isWaiting) && !this.isStopped;
+    return (this._gate.isBlocked || this._gate.isWaiting) && !this.isStopped;
   }
   get isOwn() {
     return this._pace.isOwn === true;
@@ -121,7 +121,7 @@ export class PacedRefresh {
   /** How it goes, by player id. */
   private readonly _marks = observable.map<number, { state: RefreshMark }>([], { deep: false });
   private readonly _asked = new Map<number, Promise<ApiError | null>>();
-  private readonly _gate = new Gate();
+  private readonly _gate = new RequestGate();
 
   markOf(playerId: number): RefreshMark | undefined {
     return this._marks.get(playerId)?.state;
@@ -169,11 +169,11 @@ export class PacedRefresh {
     let error: ApiError | null = null;
     for (let tries = 0; tries < mostTries; tries++) {
       if (run) {
-        await this._gate.pass(
+        await this._gate.waitForTurn(
           () => run.everyMs,
           () => run.asksNobody || (find("ApiCallerController")?.hasRoom ?? true),
         );
-      } else if (this._gate.isShut) await this._gate.opened();
+      } else if (this._gate.isBlocked) await this._gate.waitUntilUnblocked();
       if (run?.isStopped) {
         this._mark([playerId], undefined);
         return null;
@@ -201,8 +201,8 @@ export class PacedRefresh {
       return new ApiError({ errorId: 101, kuvoErrorDetails: errorText(failure) });
     });
     this._asked.delete(playerId);
-    if (error?.errorId === tooManyRequests) this._gate.refused(askedAt);
-    else this._gate.answered();
+    if (error?.errorId === tooManyRequests) this._gate.onRefused(askedAt);
+    else this._gate.onSuccess();
     return error;
   }
 
