@@ -12,7 +12,7 @@ const iconsWhereDrawn: Plugin = {
   },
 };
 
-/** Tells the page which files it will need some day; `fetchAhead` asks for them. */
+/** Tells the page which files it will need some day; `preloadFiles` asks for them. */
 const filesAhead: Plugin = {
   name: "files-ahead",
   apply: "build",

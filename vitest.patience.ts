@@ -1,7 +1,7 @@
 import { configure } from "@testing-library/dom";
 import { inject, vi } from "vitest";
 import { clock, ticker } from "./src/utils/clock.ts";
-import { setToaster } from "./src/utils/toasts.ts";
+import { setToastRenderer } from "./src/utils/toasts.ts";
 
 declare module "vitest" {
   interface ProvidedContext {
@@ -18,5 +18,5 @@ configure({ asyncUtilTimeout: timeout });
 // Test files share their worker's document, its time and who shows toasts.
 globalThis.document?.body.replaceChildren();
 clock.reset();
-ticker.forget();
-setToaster(undefined);
+ticker.clear();
+setToastRenderer(undefined);

@@ -1,4 +1,5 @@
-// Loaded into a host that is measured. At SIGUSR2 it notes how much memory is in use, and how much it has written.
+// Loaded into a host that is being measured. On the signal SIGUSR2, stores how much memory is in use and how many bytes
+// the host has written.
 import fs, { writeFileSync } from "node:fs";
 import { syncBuiltinESMExports } from "node:module";
 import { setFlagsFromString } from "node:v8";
@@ -6,7 +7,7 @@ import { runInNewContext } from "node:vm";
 
 let written = 0;
 
-/** Counts what is handed to this function as content, its argument at that place. */
+/** Counts the bytes that are passed to this function as content. `place` is the index of that argument. */
 function count(holder: object, name: string, place: number) {
   const methods = holder as Record<string, (...args: unknown[]) => unknown>;
   const write = methods[name]!;
@@ -19,7 +20,7 @@ function count(holder: object, name: string, place: number) {
 const file = await fs.promises.open(import.meta.filename);
 count(Object.getPrototypeOf(file), "writeFile", 0);
 await file.close();
-// The small game, which runs in the same process, uses the one function that isn't here.
+// The local game runs in the same process. The function with which it writes files isn't counted.
 count(fs, "appendFileSync", 1);
 count(fs.promises, "appendFile", 1);
 syncBuiltinESMExports();

@@ -1,25 +1,25 @@
 import type { Page } from "playwright-core";
 
 interface Marks {
-  /** When the answer was there. */
+  /** When the response arrived. */
   answeredAt: number;
-  /** When the first cards were on the screen. */
+  /** When the first cards were drawn. */
   shownAt: number;
-  /** From each event to the picture that answers it. */
+  /** Delays in ms from each event to the frame that shows its effect. */
   waits: number[];
 }
 declare const marks: Marks;
 
 interface Options {
-  /** A selector. */
+  /** CSS selector of a card. */
   card: string;
-  /** Other answers have fewer bytes. */
+  /** Minimum size of the measured response. All other responses are smaller. */
   leastBytes: number;
-  /** What the player does. */
+  /** The user input to measure. */
   event: "input" | "click";
 }
 
-/** Notes in the page when things happen there: the way to this program takes its own time. */
+/** Records times inside the web page, as reporting each event to this process would add a delay. */
 export const watch = (page: Page, options: Options) =>
   page.addInitScript(({ card, leastBytes, event }: Options) => {
     const marks: Marks = { answeredAt: 0, shownAt: 0, waits: [] };
@@ -50,11 +50,11 @@ export const watch = (page: Page, options: Options) =>
     });
   }, options);
 
-/** From the answer to the first cards. */
+/** Returns the ms from the response to the first cards. */
 export async function untilCards(page: Page): Promise<number> {
   await page.waitForFunction(() => marks.shownAt > 0);
   return page.evaluate(() => marks.shownAt - marks.answeredAt);
 }
 
-/** All since the last time. */
+/** Returns the delays since the last call. */
 export const takeWaits = (page: Page): Promise<number[]> => page.evaluate(() => marks.waits.splice(0));

@@ -10,7 +10,7 @@ export const name = "Playing in the browser";
 
 const wait = (ms: number) => new Promise((done) => setTimeout(done, ms));
 
-/** Moments at which the app's page had a new picture of a game's page on the screen. */
+/** Returns a list of the times at which the client has drawn a new picture of a web view. The list keeps growing. */
 function watchPictures(page: Page): number[] {
   const drawn: number[] = [];
   page.on("websocket", (line) => {
@@ -21,7 +21,9 @@ function watchPictures(page: Page): number[] {
   return drawn;
 }
 
-/** Sixty moves a second, as a screen tells them: a finger that waits for each one's answer makes half as many. */
+/**
+ * Scrolls with sixty moves a second, as a touch screen reports them. Waiting for each response would halve the rate.
+ */
 async function scroll(fingers: Fingers, from: Point, to: Point) {
   const steps = 30;
   const start = performance.now();
@@ -34,7 +36,7 @@ async function scroll(fingers: Fingers, from: Point, to: Point) {
   await Promise.all([...sent, fingers.touch("touchEnd")]);
 }
 
-/** From a touch to the next picture, with the page at rest before. */
+/** Returns the ms from an action to the next picture. Waits beforehand until the web page is at rest. */
 async function untilNext(drawn: number[], act: () => Promise<unknown>): Promise<number> {
   await wait(700);
   drawn.length = 0;
@@ -44,17 +46,17 @@ async function untilNext(drawn: number[], act: () => Promise<unknown>): Promise<
   return (drawn[0] ?? Number.POSITIVE_INFINITY) - start;
 }
 
-/** Opens and closes a letter in the game's page. */
+/** Opens and closes a message on the game's web page. Returns the median delay until the next picture. */
 async function tap(player: Player, fingers: Fingers, drawn: number[]) {
   const letter = await player.twin.place("summary", "messages.php");
   const times: number[] = [];
-  // A finger doesn't wait for an answer before it leaves the screen.
+  // Releases the finger without waiting for a response.
   const touch = () => Promise.all([fingers.touch("touchStart", letter), fingers.touch("touchEnd")]);
   for (let n = 0; n < 15; n++) times.push(await untilNext(drawn, touch));
   return `${middle(times).toFixed(0)} ms`;
 }
 
-/** The player goes on at a phone, whose line takes its time. */
+/** Measures taps on a phone with a slow connection. */
 async function tapFarAway(player: Player) {
   const line = await slowLine(Number(new URL(player.app.url).port));
   const browser = await chromium.launch({

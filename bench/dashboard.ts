@@ -14,11 +14,11 @@ export const name = "Dashboard";
 const reloads = 7;
 const settleMs = 4000;
 const rounds = 31;
-/** Fewer than lie between two refreshes. */
+/** Number of ticks in one measurement, fewer than between two refreshes. */
 const ticksAtOnce = 15;
 const restMs = 400;
 const refreshSeconds = 20;
-/** What the first minutes take in is no growth: caches fill, code is compiled. */
+/** Time before the first measurement. In the first minutes, memory grows as caches fill and code is compiled. */
 const warmUpSeconds = 1800;
 const daySeconds = 8 * 3600;
 
@@ -29,7 +29,7 @@ async function enterKey(page: Page) {
   await page.getByText("ZENDRA API USER LOADED").waitFor();
 }
 
-/** From the reload to the first picture with the player's bars on it. */
+/** Returns the median ms from a reload to the first frame with the player's bars. */
 async function reloadToBars(page: Page): Promise<string> {
   await page.addInitScript(() => {
     const look = () => {
@@ -39,20 +39,20 @@ async function reloadToBars(page: Page): Promise<string> {
     };
     requestAnimationFrame(look);
   });
-  // An installation's first starts still store what later ones find.
+  // The first starts of an installation store data that later starts find.
   await page.waitForTimeout(settleMs);
   const times: number[] = [];
   for (let i = 0; i < reloads; i++) {
     await page.reload();
     times.push((await (await page.waitForFunction(() => (window as { barsAt?: number }).barsAt)).jsonValue()) ?? 0);
-    // The slower readings end: each reload starts from rest, as the player's does.
+    // Waits for slower requests to end, so that each reload begins at rest.
     await page.waitForTimeout(1000);
   }
   return `${middle(times).toFixed(0)} ms`;
 }
 
 async function onThePhone(): Promise<string> {
-  // The address must be known before the browser starts, so the host starts with a browser that is not measured.
+  // The port must be known before the measured browser starts, so another browser starts the host.
   const first = await launch();
   const app = await startApp({ browser: first, size: phone });
   await enterKey(app.page);
@@ -73,7 +73,10 @@ async function onThePhone(): Promise<string> {
   return time;
 }
 
-/** The page's heartbeat, a worker, beats when the measurement says so, and its clock can be set forward. */
+/**
+ * Replaces the client's heartbeat, which comes from a worker. The measurement triggers each beat and can set the clock
+ * forward.
+ */
 async function takeHeartbeat(page: Page) {
   await page.addInitScript(() => {
     const { now } = Date;
@@ -99,7 +102,7 @@ async function takeHeartbeat(page: Page) {
 declare const beat: () => void;
 declare const tick: (count: number) => Promise<void>;
 
-/** The dashboard as it is when the player has been there before. */
+/** Opens the dashboard as for a user who has been there before. */
 async function openDashboard({ page }: App) {
   await enterKey(page);
   await page.getByRole("link", { name: "Profile" }).click();
@@ -117,8 +120,8 @@ async function refresh(app: App) {
 }
 
 /**
- * By the processor's time of the thread, many in a row, so that other programs disturb it little. What isn't the app's
- * scripts and layout is painting and the browser's own upkeep.
+ * Measures the main thread's processor time. Many measurements reduce the influence of other programs. Time that isn't
+ * spent on the app's scripts and layout goes to painting and to the browser itself.
  */
 async function mainThread(app: App) {
   const { page } = app;
@@ -151,7 +154,7 @@ async function mainThread(app: App) {
       await page.evaluate(() => beat());
       await page.waitForTimeout(restMs);
     },
-    // No player's clock jumps: what the page draws for that is no part of it.
+    // Sets the clock forward and waits until the client has drawn the change, which a real refresh doesn't include.
     async () => {
       await nextRefresh(app);
       await page.waitForTimeout(restMs);
@@ -171,7 +174,10 @@ interface Probe {
   written: number;
 }
 
-/** How page and host grow while the page lies open all day, and what that writes to disk. */
+/**
+ * Measures how much the memory of client and host grows while the dashboard is open all day, and how much is written to
+ * disk.
+ */
 async function longDay() {
   const folder = mkdtempSync(join(tmpdir(), "kuvo-day-"));
   const probed = join(folder, "probe.json");

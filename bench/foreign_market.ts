@@ -14,7 +14,7 @@ const visits = 7;
 const settleMs = 2000;
 const inEach = 20;
 
-/** Ten countries with twenty items each, as players have seen them. */
+/** Reports ten countries with twenty items each, as players do. */
 async function fillMarket(folder: string) {
   const site = `http://127.0.0.1:${await lastGamePort(folder)}/services/ovik/api/v1/travel/import/`;
   const items = Array.from({ length: inEach }, (_, n) => ({ id: n * 8 + 1, quantity: n * 100, cost: 500 + n }));
@@ -39,7 +39,10 @@ async function waitsFor(page: Page, taps: readonly string[], before = async () =
   return all;
 }
 
-/** Pictures a second on the screen while a finger pulls through the list. The page itself need not keep up with each. */
+/**
+ * Returns the frames per second on the screen while a finger scrolls through the list. The browser can scroll without a
+ * new frame from the app.
+ */
 async function scrolling(browser: Browser, page: Page): Promise<number> {
   const session = await page.context().newCDPSession(page);
   await browser.startTracing(page, { categories: ["viz"] });
@@ -65,7 +68,7 @@ export async function run() {
     await session.send("Emulation.setCPUThrottlingRate", { rate: 4 });
     const first: number[] = [];
     for (let visit = 0; visit < visits; visit++) {
-      // The game answers only so many questions a minute.
+      // Sets the clock forward, as the game limits the number of requests per minute.
       await game(app.folder, "clock", { step: 60 });
       await page.reload();
       await page.waitForTimeout(settleMs);

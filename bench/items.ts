@@ -8,13 +8,13 @@ import { middle } from "./start.ts";
 export const name = "Items: 1,500 on a phone";
 
 const visits = 7;
-/** Files that are needed later come meanwhile. */
+/** Time for loading files that are needed later. */
 const settleMs = 2000;
-/** What a phone's keyboard leaves of the page: the app's layout gives way to it. */
+/** Size of the app while a phone's keyboard is open. */
 const besideKeyboard = { ...phone, height: 580 };
 const words = ["plush", "tram", "series 4", "12"];
 
-/** From the game's answer to the picture with the first cards. */
+/** Returns the median ms from the game's response to the first drawn cards. */
 async function firstCards(page: Page): Promise<string> {
   const times: number[] = [];
   for (let visit = 0; visit < visits; visit++) {
@@ -35,7 +35,7 @@ export async function run() {
     await page.getByRole("button", { name: "Use the local game's key" }).click();
     await page.getByText("ZENDRA API USER LOADED").waitFor();
     await game(app.folder, "player", { player: "MaraQuill", catalogue: 1500 });
-    // The catalogue is by far the largest answer.
+    // No other response is as large as the catalogue.
     await watch(page, { card: "article.it-card", leastBytes: 200_000, event: "input" });
     const first = await firstCards(page);
     const session = await page.context().newCDPSession(page);

@@ -15,7 +15,7 @@ const pages = [
   ["travelagency.php", "Travel Agency"],
 ] as const;
 
-/** What the player can switch off of them. */
+/** Settings that switch off the tools in the game's web pages. */
 const allOff = Object.fromEntries(
   [
     "kuvo_browserCenterEditingTextField",
@@ -38,7 +38,7 @@ const allOff = Object.fromEntries(
   ].map((key) => [key, false]),
 );
 
-/** How long the game's pages have been busy so far, in milliseconds: meanwhile they answer nobody. */
+/** Returns the ms of processor time that the game's web pages have used so far. Meanwhile they couldn't respond. */
 function busyOf(folder: string): number {
   let nanoseconds = 0;
   for (const id of readdirSync("/proc").filter((entry) => /^\d+$/.test(entry))) {
@@ -47,7 +47,7 @@ function busyOf(folder: string): number {
       if (!command.includes("type=renderer") || !command.includes(folder)) continue;
       nanoseconds += Number(readFileSync(`/proc/${id}/task/${id}/schedstat`, "utf8").split(" ")[0]);
     } catch {
-      // It has ended meanwhile.
+      // The process has ended meanwhile.
     }
   }
   return nanoseconds / 1e6;
@@ -67,7 +67,9 @@ async function begin(settings: Record<string, boolean> = {}) {
     const { metrics } = await session.send("Performance.getMetrics");
     return metrics.find((one) => one.name === "TaskDuration")!.value * 1000;
   };
-  /** What one page costs from the address to rest, in the app's own page and in the game's. */
+  /**
+   * Opens a web page and returns the ms of processor time until it is at rest, for the app itself and for the web page.
+   */
   const load = async (path: string, title: string) => {
     await player.open("index.php");
     await player.sees("Home");

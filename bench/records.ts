@@ -50,7 +50,7 @@ const items = JSON.stringify({
   })),
 });
 
-/** Middle of many runs, as the app reads these again and again. */
+/** Returns the median duration of many runs, as the app reads such replies again and again. */
 function time(read: () => unknown): string {
   const times = Array.from({ length: 41 }, () => {
     const start = performance.now();

@@ -5,7 +5,7 @@ import { testPlatform } from "../host/testing.ts";
 import type { Hand } from "../src/platform/hand.ts";
 import { PageLink } from "../src/platform/page_link.ts";
 import type { SettingValue } from "../src/platform/stores.ts";
-import { settings } from "../src/services/prefs_table.ts";
+import { defaultSettings } from "../src/services/prefs_table.ts";
 import { onLog } from "../src/utils/log.ts";
 
 export const name = "Settings, through the page's line to the host";
@@ -26,7 +26,7 @@ async function time(work: () => Promise<unknown>): Promise<string> {
 export async function run() {
   const quiet = onLog(() => undefined);
   const platform = await testPlatform();
-  const entries = Object.entries(settings).map(([key, value]) => [key, value ?? ""] as [string, SettingValue]);
+  const entries = Object.entries(defaultSettings).map(([key, value]) => [key, value ?? ""] as [string, SettingValue]);
   await platform.settings.putAll(entries);
   const host = new HostPageLink({
     config: platform.context.config,
@@ -34,7 +34,7 @@ export async function run() {
     onTimeZone: () => undefined,
   });
   const server = new WebSocketServer({ port: 0, host: "127.0.0.1" });
-  server.on("connection", (socket) => host.accept(socket, { id: "bench", isHere: true }));
+  server.on("connection", (socket) => host.accept(socket, { id: "bench", isOnHostComputer: true }));
   await new Promise((done) => server.on("listening", done));
   const url = `ws://127.0.0.1:${(server.address() as AddressInfo).port}/link`;
   const pages: PageLink[] = [];

@@ -11,12 +11,12 @@ export const name = "Start";
 const dist = resolve(import.meta.dirname, "../dist");
 const reloads = 9;
 const idleMs = 10_000;
-/** A first run loads and stores more than any later one. */
+/** Duration of the first run, which loads and stores more than later ones. */
 const firstRunMs = 6000;
 
 export const middle = (values: number[]) => [...values].sort((a, b) => a - b)[Math.floor(values.length / 2)] ?? 0;
 
-/** From the reload to the first picture that shows the frame. */
+/** Returns the median ms from a reload to the first frame with the app's header. */
 async function reloadToFrame(page: Page): Promise<string> {
   await page.waitForTimeout(firstRunMs);
   await page.addInitScript(() => {
@@ -47,7 +47,7 @@ async function atTheDesk() {
 }
 
 async function onThePhone() {
-  // The address must be known before the browser starts, so the host starts with a browser that is not measured.
+  // The port must be known before the measured browser starts, so another browser starts the host.
   const first = await launch();
   const app = await startApp({ browser: first, size: phone });
   const line = await slowLine(Number(new URL(app.url).port));
@@ -66,7 +66,7 @@ async function onThePhone() {
   return time;
 }
 
-/** What the host costs while the frame is open and nobody touches it. */
+/** Measures the host's processor and memory use while the app is open and nobody uses it. */
 async function idleCost({ page, pid }: App) {
   await page.locator("header.k-bar").waitFor();
   await page.waitForTimeout(5000);
@@ -81,9 +81,9 @@ async function idleCost({ page, pid }: App) {
   return { processor: `${(share * 100).toFixed(1)} %`, memory: `${(Number(memory) / 1000).toFixed(0)} MB` };
 }
 
-/** All scripts that the first page asks for by itself, as they cross the line. */
+/** Returns the compressed size of all scripts that the client loads at its start. */
 function firstScripts(): string {
-  // What the page asks for only later stands there too.
+  // The HTML also names scripts that are only loaded later.
   const html = readFileSync(join(dist, "index.html"), "utf8").replaceAll(/<link rel="ahead"[^>]*>/g, "");
   const files = readdirSync(join(dist, "assets")).filter((file) => file.endsWith(".js") && html.includes(file));
   const bytes = files.map((file) => brotliCompressSync(readFileSync(join(dist, "assets", file))).length);

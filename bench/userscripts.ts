@@ -14,7 +14,7 @@ const script = (name: string, time: "start" | "end", source: string, matches = [
   ...{ source, time, matches },
 });
 
-/** As large scripts are: mostly functions that a page never calls. */
+/** Creates a script like most large ones: many functions that a web page never calls. */
 function large(n: number): string {
   let text = `window.ran = (window.ran ?? 0) + 1;\n`;
   for (let i = 0; text.length < bytes; i++) {
@@ -23,13 +23,13 @@ function large(n: number): string {
   return text;
 }
 
-/** The last of them writes into the heading, which the app's bar then shows. */
+/** The last script. It writes into the heading, which the app's title bar then shows, how many scripts have run. */
 const marker = script("zz", "end", `document.querySelector("h4").append(" ran " + (window.ran ?? 0));`, [
   "www.zendra.localhost:*/city.php",
   "www.zendra.localhost:*/gym.php",
 ]);
 
-/** From the tap on a link until the page is loaded and all scripts have run. */
+/** Returns the median ms from a tap on a link until the web page is loaded and all scripts have run. */
 async function load(scripts: number): Promise<number> {
   const browser = await chromium.launch({ executablePath: findChromium() });
   const all = Array.from({ length: scripts }, (_, n) => script(`s${n}`, n % 2 ? "end" : "start", large(n)));

@@ -44,7 +44,7 @@ const attack = (id: number) => ({
   modifiers: { fair_fight: 2 },
 });
 
-/** The median of what takes turns. */
+/** Returns the median duration of several runs. */
 async function measured(times: number, run: (turn: number) => unknown) {
   const taken: number[] = [];
   for (let turn = 0; turn < times; turn++) {
@@ -96,7 +96,7 @@ export async function run() {
       what: "A minute later",
       value: await measured(60, () => {
         clock.step(60_000);
-        ticker.beat();
+        ticker.tick();
       }),
       aim: "under 4 ms",
     },

@@ -65,7 +65,10 @@ async function scrolling(): Promise<string> {
   return `${rate.toFixed(0)} a second`;
 }
 
-/** From the finger to the first picture after the page changed; `delayMs` is the line's, each way. */
+/**
+ * Returns the median ms from a tap to the first picture after the web page has changed. `delayMs`: delay of the
+ * connection in each direction.
+ */
 async function tapping(delayMs: number): Promise<string> {
   const id = await open("/tap");
   const screen = new Screen(platform, delayMs);
@@ -99,8 +102,8 @@ async function opening(): Promise<string> {
 }
 
 /**
- * What the machine has less: shared memory counts in parts, and program files not at all. Those leave the memory when it
- * gets scarce, and any other Chromium on the machine would make them seem smaller.
+ * Returns the engine's memory in MB. Shared memory counts proportionally. Program files don't count: the system can
+ * drop them, and other running Chromiums would distort the figure.
  */
 function memory(): number {
   let kilobytes = 0;
@@ -110,7 +113,7 @@ function memory(): number {
       const parts = readFileSync(`/proc/${id}/smaps_rollup`, "utf8").matchAll(/^Pss_(?:Anon|Shmem):\s+(\d+)/gm);
       for (const [, size] of parts) kilobytes += Number(size);
     } catch {
-      // Gone meanwhile.
+      // The process has ended meanwhile.
     }
   }
   return kilobytes / 1024;
@@ -138,7 +141,7 @@ async function images(place: string): Promise<string> {
   });
   const page = await browser.newPage();
   const id = await open("/light");
-  // Chromium holds back the images of a tab that nobody sees.
+  // Chromium delays images in a tab that isn't visible.
   const screen = new Screen(platform);
   screen.send({ ...box, id });
   await wait(1000);

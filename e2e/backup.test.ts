@@ -7,7 +7,7 @@ import type { HostContext } from "../host/context.ts";
 import { createSettings } from "../host/services/settings_file.ts";
 import { UserScriptModel } from "../src/providers/userscripts/user_script_model.ts";
 import { encodeScripts } from "../src/services/encoded_scripts.ts";
-import { settings } from "../src/services/prefs_table.ts";
+import { defaultSettings } from "../src/services/prefs_table.ts";
 import { writeJson } from "../src/utils/exact_json.ts";
 import { phone, startApp } from "./app.ts";
 
@@ -71,8 +71,8 @@ test("a player saves a backup, loses everything and has it back from the file", 
   await second.page.getByText("ZENDRA API USER LOADED").waitFor();
   await second.kill("SIGTERM");
   const after = await storedIn(second.folder);
-  for (const key of Object.keys(settings).filter((key) => !lives.test(key))) {
-    expect([key, after[key]]).toEqual([key, before[key] ?? settings[key as keyof typeof settings]]);
+  for (const key of Object.keys(defaultSettings).filter((key) => !lives.test(key))) {
+    expect([key, after[key]]).toEqual([key, before[key] ?? defaultSettings[key as keyof typeof defaultSettings]]);
   }
 });
 

@@ -1,5 +1,5 @@
 import { lastGamePort } from "../host/small_game.ts";
-import type { Visit } from "../sandbox/control.ts";
+import type { LoggedRequest } from "../sandbox/control.ts";
 
 const control = async (folder: string, call: string) =>
   `http://127.0.0.1:${await lastGamePort(folder)}/control/${call}`;
@@ -16,7 +16,7 @@ export async function game(folder: string, call: string, body: unknown): Promise
 }
 
 /** What it was asked, by the app and by pages. */
-export async function gameLog(folder: string): Promise<Visit[]> {
+export async function gameLog(folder: string): Promise<LoggedRequest[]> {
   const { visits } = await (await fetch(await control(folder, "log"))).json();
   return visits;
 }

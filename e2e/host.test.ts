@@ -131,7 +131,7 @@ test("the app on a home screen, where no address can be opened, takes one from a
   const letIn = home.getByRole("button", { name: "Let me in" });
   await field.fill(way.slice(0, -1));
   await letIn.click();
-  await home.getByRole("alert").getByText("This lets nobody in").waitFor();
+  await home.getByRole("alert").getByText("This address or code doesn't work").waitFor();
   await field.fill(`Zendra Kuvo is ready: ${way}\n`);
   await letIn.click();
   await elsewhere(home).getByRole("button", { name: "Use it here" }).click();
@@ -145,7 +145,7 @@ test("the app on a home screen, where no address can be opened, takes one from a
   await stranger.goto(app.url);
   await stranger.getByRole("textbox", { name: "Address or code" }).fill(way);
   await stranger.getByRole("button", { name: "Let me in" }).click();
-  await stranger.getByRole("alert").getByText("This lets nobody in").waitFor();
+  await stranger.getByRole("alert").getByText("This address or code doesn't work").waitFor();
   await late.close();
 });
 

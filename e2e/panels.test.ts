@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, inject, test } from "vitest";
-import { chance, pick } from "../sandbox/chance.ts";
+import { seededPick, seededRandom } from "../sandbox/seeded_random.ts";
 import { game } from "./game.ts";
 import { Player } from "./player.ts";
 
@@ -109,7 +109,7 @@ test("on a walk through the game each page has its own tools, however slowly it 
   const go = async (path: string, n: number, act: () => Promise<void>) => {
     const file = `/${path.split("#")[0]}`;
     const before = (await asked(file)).length;
-    await game(app.folder, "fault", { on: `www${file}`, times: 1, seconds: chance("slow", n) });
+    await game(app.folder, "fault", { on: `www${file}`, times: 1, seconds: seededRandom("slow", n) });
     const tried = async () => {
       await act();
       for (let look = 0; look < 20 && (await asked(file)).length === before; look++) await page.waitForTimeout(150);
@@ -118,16 +118,16 @@ test("on a walk through the game each page has its own tools, however slowly it 
     await expect.poll(tried, { message: `step ${n}: ${path} is asked for` }).toBeGreaterThan(before);
   };
   for (let n = 0; n < steps; n++) {
-    const place = pick(places, "walk", n);
+    const place = seededPick(places, "walk", n);
     const { from } = place;
-    if (!from || chance("link", n) < 0.4) await go(place.path, n, () => player.open(place.path));
+    if (!from || seededRandom("link", n) < 0.4) await go(place.path, n, () => player.open(place.path));
     else {
       await go(from, n, () => player.open(from));
       await expect.poll(panels).toEqual(from === "city.php" ? ["City Finder"] : []);
       await go(place.path, n, () => player.tapIn(`main a[href="${place.path}"], nav a[href="${place.path}"]`, from));
     }
     // Sometimes the player is in a hurry.
-    if (chance("hurry", n) < 0.3) continue;
+    if (seededRandom("hurry", n) < 0.3) continue;
     await expect.poll(panels, { message: `step ${n}: ${place.path}` }).toEqual(place.shows);
     await page.waitForTimeout(300);
     expect(await panels(), `step ${n}: ${place.path}, a moment later`).toEqual(place.shows);

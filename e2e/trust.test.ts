@@ -8,7 +8,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { chromium, type Page } from "playwright-core";
 import { afterAll, beforeAll, expect, inject, onTestFinished, test } from "vitest";
-import { type Authority, makeCertificates } from "../host/certificate.ts";
+import { type Authority, createCertificates } from "../host/certificate.ts";
 import { type App, phone, startApp } from "./app.ts";
 import { findChromium } from "./browser.ts";
 
@@ -78,7 +78,7 @@ test.skipIf(!hasTool)(
     await isLetIn(page);
 
     const names = ["example.test", "127.0.0.1"];
-    const forged = await makeCertificates({ computer: "", permitted: [], names, authority });
+    const forged = await createCertificates({ computer: "", permitted: [], names, authority });
     const server = createServer(forged.pair, (_, response) => response.end()).listen(0, "127.0.0.1");
     onTestFinished(() => void server.close());
     await new Promise((done) => server.once("listening", done));

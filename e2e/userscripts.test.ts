@@ -13,7 +13,7 @@ import { UserScriptsProvider } from "../src/providers/userscripts/user_scripts_p
 import { forgetControllers, WebViewController } from "../src/providers/web_view/web_view_controller.ts";
 import { writeJson } from "../src/utils/exact_json.ts";
 import { onLog } from "../src/utils/log.ts";
-import { setToaster } from "../src/utils/toasts.ts";
+import { setToastRenderer } from "../src/utils/toasts.ts";
 import { WebviewHandlers } from "../src/widgets/webviews/handlers/webview_handlers.ts";
 import { handlerScripts } from "../src/widgets/webviews/page_scripts/handler_scripts.ts";
 import { Player } from "./player.ts";
@@ -64,7 +64,7 @@ beforeAll(async () => {
   platform = await testPlatform({ folder, game, config });
   Object.defineProperty(platform, "webViews", { value: createWebViews(platform.context) });
   toasts = [];
-  setToaster(({ text }) => {
+  setToastRenderer(({ text }) => {
     toasts.push(text);
     return () => undefined;
   });
@@ -82,7 +82,7 @@ beforeAll(async () => {
 afterAll(async () => {
   controller.dispose();
   forgetControllers();
-  setToaster(undefined);
+  setToastRenderer(undefined);
   await platform.end();
   await game.close();
   echo.close();

@@ -17,50 +17,50 @@ const restarted = async () => {
   return access;
 };
 
-test("a code lets one browser in, again if the answer was lost, and nobody once that has used its token", async () => {
+test("accepts a one-time code again until its token has been used", async () => {
   const access = await restarted();
   const gone = vi.fn();
-  const code = access.newCode(gone);
-  const token = (await access.letIn(code, ""))!;
-  expect(await access.letIn(code, "")).toBe(token);
+  const code = access.createCode(gone);
+  const token = (await access.signIn(code, ""))!;
+  expect(await access.signIn(code, "")).toBe(token);
   expect(gone).not.toHaveBeenCalled();
-  expect(access.accepts(token)).toBe(true);
+  expect(access.checkToken(token)).toBe(true);
   expect(gone).toHaveBeenCalledOnce();
-  expect(await access.letIn(code, "")).toBe(null);
+  expect(await access.signIn(code, "")).toBe(null);
 
   const later = await restarted();
-  expect(await later.letIn("", token)).toBe(token);
-  const unused = later.newCode();
-  await later.withdraw();
+  expect(await later.signIn("", token)).toBe(token);
+  const unused = later.createCode();
+  await later.signOutAll();
   for (const access of [later, await restarted()]) {
-    expect(access.accepts(token)).toBe(false);
-    expect(await access.letIn(unused, token)).toBe(null);
+    expect(access.checkToken(token)).toBe(false);
+    expect(await access.signIn(unused, token)).toBe(null);
   }
 });
 
-test("the host proves with a new proof each time that it knows a browser's token, also after a restart", async () => {
+test("proves with a new value each time that the host knows a browser's token, also after a restart", async () => {
   const access = await restarted();
-  const token = (await access.letIn(access.newCode(), ""))!;
+  const token = (await access.signIn(access.createCode(), ""))!;
   const later = await restarted();
   const proofs = new Set<string>();
   for (const host of [access, later, later]) {
     const { tokenId, nonce, proof } = await makeHostChallenge(token);
     expect(await host.answerChallenge("", tokenId, nonce)).toBe(proof);
     proofs.add(proof);
-    // What a listener learns lets nobody in.
-    expect([host.accepts(tokenId), host.accepts(proof)]).toEqual([false, false]);
+    // Neither the token's id nor the proof works as a token.
+    expect([host.checkToken(tokenId), host.checkToken(proof)]).toEqual([false, false]);
   }
   expect(proofs.size).toBe(3);
 
   const unknown = await makeHostChallenge("unknown");
   expect(await later.answerChallenge("", unknown.tokenId, unknown.nonce)).toBe(null);
-  const fresh = await later.answerChallenge(later.newCode(), unknown.tokenId, unknown.nonce);
-  expect(later.accepts(fresh!)).toBe(true);
+  const fresh = await later.answerChallenge(later.createCode(), unknown.tokenId, unknown.nonce);
+  expect(later.checkToken(fresh!)).toBe(true);
 });
 
-test("a browser is let in although its token can't be stored", async () => {
+test("signs a browser in even if its token can't be stored", async () => {
   const access = await restarted();
   mkdirSync(join(folder, "host", "sessions.json.being-written"), { recursive: true });
-  const token = await access.letIn(access.newCode(), "");
-  expect(access.accepts(token!)).toBe(true);
+  const token = await access.signIn(access.createCode(), "");
+  expect(access.checkToken(token!)).toBe(true);
 });

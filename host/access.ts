@@ -4,27 +4,30 @@ import { errorText, keepOutOfLogs, log } from "../src/utils/log.ts";
 import { removeFile } from "./files/atomic.ts";
 import { SmallStore } from "./files/small_store.ts";
 
-const codeMs = 10 * 60_000;
+const codeLifetimeMs = 10 * 60_000;
 const hash = (text: string) => createHash("sha256").update(text).digest("base64url");
-/** What stands for a browser where its token must not. */
-export const browserIdOf = hash;
+/** Returns the id of the browser with this token: the token's hash, which may appear where the token must not. */
+export const getBrowserId = hash;
 
-interface Code {
-  /** What a browser got for it. The answer may have been lost on its way until the token is first used. */
+interface OneTimeCode {
+  /**
+   * The token created for this code. The code stays valid until the token is first used, as the response may have been
+   * lost.
+   */
   token?: string;
   timer: NodeJS.Timeout;
-  gone(): void;
+  onExpired(): void;
 }
 
 /**
- * Who may use the host. The address that is opened or printed carries a one-time code behind "#", which no server or
- * proxy ever sees; the page swaps it for a token. Only the tokens' hashes are stored.
+ * Decides which browsers may use the host. Sign-in links carry a one-time code behind "#", which browsers don't send to
+ * servers. The client exchanges the code for a token. Only hashes of tokens are stored.
  */
 export class Access {
-  private readonly _codes = new Map<string, Code>();
+  private readonly _codes = new Map<string, OneTimeCode>();
   private readonly _path: string;
   private readonly _store: SmallStore<number>;
-  private readonly _known = new Set<string>();
+  private readonly _tokenHashes = new Set<string>();
 
   constructor(folder: string) {
     this._path = join(folder, "host", "sessions.json");
@@ -32,36 +35,38 @@ export class Access {
   }
 
   async load() {
-    for (const name of (await this._store.read()).keys()) this._known.add(name);
+    for (const name of (await this._store.read()).keys()) this._tokenHashes.add(name);
   }
 
-  /** `gone` runs as soon as the code lets nobody in any more. */
-  newCode(gone: () => void = () => undefined): string {
+  /** Creates a one-time code. `onExpired` runs when the code is no longer valid. */
+  createCode(gone: () => void = () => undefined): string {
     const code = randomBytes(24).toString("base64url");
     keepOutOfLogs(code);
     const name = hash(code);
-    this._codes.set(name, { gone, timer: setTimeout(() => this._end(name), codeMs).unref() });
+    this._codes.set(name, { onExpired: gone, timer: setTimeout(() => this._cancelCode(name), codeLifetimeMs).unref() });
     return code;
   }
 
   /**
-   * Returns the proof that the host knows the token with this id (see `makeHostChallenge`), else a new token for the
-   * one-time code, or null if that isn't valid.
+   * Returns the proof that the host knows the token with this id (see `makeHostChallenge`). For an unknown token,
+   * returns a new token for the one-time code, or null if the code isn't valid.
    */
   async answerChallenge(code: string, tokenId: string, nonce: string): Promise<string | null> {
-    for (const known of this._known) {
+    for (const known of this._tokenHashes) {
       const tokenHash = Buffer.from(known, "base64url");
       if (createHash("sha256").update(tokenHash).digest("base64") !== tokenId) continue;
-      this._end(hash(code));
+      this._cancelCode(hash(code));
       return createHmac("sha256", tokenHash).update(nonce).digest("base64");
     }
-    return this.letIn(code, "");
+    return this.signIn(code, "");
   }
 
-  /** The token that this browser shows from now on: the one it has, or one for its code. Null: it isn't let in. */
-  async letIn(code: string, known: string): Promise<string | null> {
-    if (this.accepts(known)) {
-      this._end(hash(code));
+  /**
+   * Returns the browser's token if it is valid, otherwise a new token for the one-time code. Null: neither is valid.
+   */
+  async signIn(code: string, known: string): Promise<string | null> {
+    if (this.checkToken(known)) {
+      this._cancelCode(hash(code));
       return known;
     }
     const entry = this._codes.get(hash(code));
@@ -70,8 +75,8 @@ export class Access {
       const token = randomBytes(32).toString("base64url");
       keepOutOfLogs(token);
       entry.token = token;
-      this._known.add(hash(token));
-      // On a broken disk the browser is let in all the same, until the host ends.
+      this._tokenHashes.add(hash(token));
+      // If the token can't be stored, it is valid until the host ends.
       await this._store
         .change((tokens) => void tokens.set(hash(token), Date.now()))
         .catch((error) => log(`A browser's access can't be stored: ${errorText(error)}`, "host"));
@@ -79,35 +84,35 @@ export class Access {
     return entry.token;
   }
 
-  /** Whether the browser with this id is still let in. */
-  knows(browserId: string): boolean {
-    return this._known.has(browserId);
+  isSignedIn(browserId: string): boolean {
+    return this._tokenHashes.has(browserId);
   }
 
-  accepts(token: string): boolean {
-    if (!this.knows(browserIdOf(token))) return false;
-    for (const [name, code] of this._codes) if (code.token === token) this._end(name);
+  checkToken(token: string): boolean {
+    if (!this.isSignedIn(getBrowserId(token))) return false;
+    for (const [name, code] of this._codes) if (code.token === token) this._cancelCode(name);
     return true;
   }
 
-  /** From now on every browser needs a new code. */
-  async withdraw() {
-    this.endCodes();
-    this._known.clear();
-    // The empty list may have to wait for room on the disk; the old one must not outlive the host.
+  /** Signs out all browsers and cancels all one-time codes. */
+  async signOutAll() {
+    this.cancelCodes();
+    this._tokenHashes.clear();
+    // Deletes the file first: on a full disk the emptied list may be written too late, and the old tokens would be
+    // valid again after a restart.
     await removeFile(this._path);
     await this._store.change((tokens) => tokens.clear());
   }
 
-  endCodes() {
-    for (const name of [...this._codes.keys()]) this._end(name);
+  cancelCodes() {
+    for (const name of [...this._codes.keys()]) this._cancelCode(name);
   }
 
-  private _end(name: string) {
+  private _cancelCode(name: string) {
     const code = this._codes.get(name);
     if (!code) return;
     this._codes.delete(name);
     clearTimeout(code.timer);
-    code.gone();
+    code.onExpired();
   }
 }

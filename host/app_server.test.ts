@@ -32,7 +32,7 @@ async function serve(name: string) {
   return { server, access, place, port };
 }
 
-test("a phone isn't told that it isn't let in while the computer only just comes back into its network", async () => {
+test("answers 421 instead of 403 while the host doesn't know its new address", async () => {
   const { server, place, port } = await serve("localhost");
   const host = `192.168.1.5:${port}`;
   const ask = () =>
@@ -49,14 +49,14 @@ test("a phone isn't told that it isn't let in while the computer only just comes
     server.settle();
     told.push(await ask());
   }
-  // Only the last two know the address, and with it whom they let in.
+  // 421: the host doesn't know its address yet. 403: the host knows the address and refuses the browser.
   expect(told).toEqual([421, 403, 403]);
 });
 
-test("a page's new line ends its former one, which may have died unseen", async () => {
+test("closes a client's former socket when the client opens a new one on the same path", async () => {
   const { server, access, port } = await serve("127.0.0.1");
   server.addSocket("/pictures", () => undefined);
-  const token = (await access.letIn(access.newCode(), ""))!;
+  const token = (await access.signIn(access.createCode(), ""))!;
   const open = async () => {
     const headers = { origin: `http://127.0.0.1:${port}` };
     const line = new WebSocket(`ws://127.0.0.1:${port}/pictures`, [token, "page"], { headers });
@@ -69,7 +69,7 @@ test("a page's new line ends its former one, which may have died unseen", async 
   expect(next.readyState).toBe(WebSocket.OPEN);
 });
 
-test("a sound comes in the parts that a phone asks for", async () => {
+test("serves the byte range of a sound that a phone requests", async () => {
   const { port } = await serve("127.0.0.1");
   const ask = async (range: string) => {
     const reply = await fetch(`http://127.0.0.1:${port}/tick.wav`, { headers: { range } });

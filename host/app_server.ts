@@ -7,8 +7,8 @@ import { brotliCompressSync, constants } from "node:zlib";
 import { type WebSocket, WebSocketServer } from "ws";
 import { mostMessageBytes } from "../src/platform/wire.ts";
 import { errorText, log } from "../src/utils/log.ts";
-import { type Access, browserIdOf } from "./access.ts";
-import type { Browser } from "./context.ts";
+import { type Access, getBrowserId } from "./access.ts";
+import type { SignedInBrowser } from "./context.ts";
 import type { Place } from "./place.ts";
 
 const types: Record<string, string> = {
@@ -50,16 +50,13 @@ const safety = {
 interface File {
   type: string;
   content: Buffer;
-  /** Compressed at the first request, for text. */
+  /** Brotli-compressed content, created at the first request that accepts it. */
   small?: Buffer;
-  /** The same page in each theme that was asked for. */
+  /** Copies of an HTML file, by the theme attribute of their `<html>` tag. */
   byTheme?: Map<string, File>;
 }
 
-/**
- * Anybody in the network can connect. Who says nothing, or that slowly, is let go, and there is an end to how many wait;
- * the app itself needs a dozen.
- */
+/** Timeouts for connections that send nothing or send slowly, as anybody in the network can connect. */
 const limits = {
   headersTimeout: 10_000,
   requestTimeout: 10_000,
@@ -74,42 +71,47 @@ const pages = {
   "/widgets/short": "/widgets.html",
   "/widgets/war": "/widgets.html",
 };
-/** Push services bring no more than 4 kB. */
+/** Maximum length of a service worker's request. Push services deliver at most 4 kB. */
 const mostPushed = 10_000;
 
 export interface AppServerOptions {
-  /** The built page. */
+  /** Folder of the built client. */
   folder: string;
   access: Access;
-  /** Takes the sockets of "/link". */
-  onLink(socket: WebSocket, browser: Browser): void;
+  /** Handles a new socket on "/link", the client's main connection. */
+  onLink(socket: WebSocket, browser: SignedInBrowser): void;
   isActivePage(page: string): boolean;
-  /** Takes the sockets of open widgets, which need no page of the app. */
+  /** Handles a new socket of an open home-screen widget, which works without a client. */
   onWidget(socket: WebSocket): void;
-  /** Take what a browser's worker says while no page is open, by path. Null: whoever has that key isn't let in. */
+  /**
+   * Handlers for requests from a browser's service worker, by path. Null: the browser with this key isn't signed in.
+   */
   fromWorker: Record<string, (key: string, text: string) => Promise<object | null>>;
-  /** The attribute of `<html>` that gives the page at this path its theme; null: the device's. */
+  /**
+   * Returns the `<html>` attribute that sets the theme of the page at this path. Null: the page follows the device's
+   * theme.
+   */
   themeOf(path: string): Promise<string | null>;
-  /** Other servers that the page may ask. */
+  /** Origins of other servers that the client may contact. */
   reached: readonly string[];
   place: Place;
 }
 
 /**
- * Serves the built page and takes its sockets. Loading the page gives nothing away; every request must name this host
- * and come from this page.
+ * Serves the built client and accepts its WebSockets. Static files are public. Requests must use a known host name, and
+ * those from other origins are refused.
  *
- * A service that needs a line of its own, so that no call waits behind its pictures, takes it with
- * `context.addSocket("/pictures", (socket, pageId) => ...)`. The page opens it, also from a worker, with
- * `const { url, protocols } = platform().line("/pictures"); new WebSocket(url, protocols)`. Only the page that has the
- * app gets through, and its socket is closed as soon as another page takes over.
+ * A service that needs a socket of its own, so that calls don't wait behind its pictures, adds it with
+ * `context.addSocket("/pictures", (socket, clientId) => ...)`. The client, or a worker of the client, opens it with
+ * `const { url, protocols } = platform().socketParams("/pictures"); new WebSocket(url, protocols)`. Only the active
+ * client can connect; its socket is closed when another client becomes active.
  */
 export class AppServer {
   private readonly _options: AppServerOptions;
   private readonly _server: Server;
   /**
-   * Where this computer's browsers look for "localhost" first: another user's program that listened there would get the
-   * player's way in.
+   * Listens on ::1, where browsers look for "localhost" first. Another account's program on that port would receive the
+   * user's sign-in link.
    */
   private readonly _beside: Server;
   private readonly _sockets = new WebSocketServer({
@@ -150,7 +152,8 @@ export class AppServer {
     this.port = typeof bound === "object" && bound ? bound.port : port;
     if (address === "127.0.0.1" && !this._secure) {
       await listenAt(this._beside, this.port, "::1").catch((error: NodeJS.ErrnoException) => {
-        // Some computers have no such address, and nobody lies in wait at a port that was only just chosen.
+        // Ignored if the computer has no IPv6. A taken port only matters if it was known in advance: another program
+        // may wait there for the sign-in link.
         if (error.code === "EADDRINUSE" && port !== 0) throw error;
       });
     }
@@ -159,12 +162,12 @@ export class AppServer {
   }
 
   /**
-   * The place has looked where it is by now: its names and its certificate count from here on. The former names stay: a
-   * laptop that wakes may be back in its network before the place looks again.
+   * Applies the host's current host names and certificate. Former host names stay valid: a laptop that wakes may be
+   * back in its network before its addresses are updated.
    */
   settle() {
     const { names, secure } = this._options.place;
-    // Browsers leave the scheme's own port out.
+    // Browsers leave the default port out of the Host header.
     const tail = this.port === (secure ? 443 : 80) ? "" : `:${this.port}`;
     for (const name of names) this._hosts.add(`${name.includes(":") ? `[${name}]` : name}${tail}`);
     if (secure && secure !== this._secure) (this._server as SecureServer).setSecureContext(secure);
@@ -175,12 +178,12 @@ export class AppServer {
     this._lines.set(path, accept);
   }
 
-  /** Ends the other pages' sockets: this one has the app now. */
+  /** Closes the sockets of all clients except this one, which has become active. */
   giveTo(pageId: string) {
     for (const [socket, { page }] of this._owners) if (page !== pageId) socket.terminate();
   }
 
-  /** Ends all sockets; pages that are still let in come back by themselves. */
+  /** Closes all sockets. Clients that are still signed in reconnect by themselves. */
   cutLines() {
     for (const socket of this._sockets.clients) socket.terminate();
   }
@@ -200,7 +203,8 @@ export class AppServer {
 
   private async _answer(request: IncomingMessage, response: ServerResponse) {
     if (!this._isOurs(request)) {
-      // This computer may have got that address only just now, and 403 would tell a page that its browser isn't let in.
+      // Unknown host names get 421: the computer may have a new address that the host hasn't noticed yet. 403 would
+      // tell the client that its browser is signed out.
       response.writeHead(this._hosts.has(request.headers.host ?? "") ? 403 : 421, safety).end();
       return;
     }
@@ -220,7 +224,7 @@ export class AppServer {
       ...safety,
       "content-security-policy": policyWith(this._options.reached),
       "content-type": file.type,
-      // Built files carry a hash in their name and never change.
+      // Files in "/assets/" have a hash in their name and never change.
       "cache-control": path.startsWith("/assets/") ? "public, max-age=31536000, immutable" : "no-cache",
     };
     if (/^text|json|svg/.test(file.type) && /\bbr\b/.test(String(request.headers["accept-encoding"]))) {
@@ -237,7 +241,10 @@ export class AppServer {
     response.end(request.method === "HEAD" ? undefined : content);
   }
 
-  /** What phones install to trust this host, where they can. Their systems know it by its type. */
+  /**
+   * Returns the certificate that phones install to trust this host, if there is one. Phones recognise it by its content
+   * type.
+   */
   private _authority(path: string, { headers }: IncomingMessage): File | undefined {
     if (path !== "/trust/zendra-kuvo.crt") return undefined;
     const { hostname } = new URL(`https://${headers.host}`);
@@ -248,9 +255,10 @@ export class AppServer {
   private async _session(request: IncomingMessage, response: ServerResponse) {
     const { access } = this._options;
     const [code = "", known = "", nonce] = (await textOf(request, 200)).split(" ");
-    // A page that was open before an update sends its token here instead of a token id and a nonce.
-    const answer = () => (nonce ? access.answerChallenge(code, known, nonce) : access.letIn(code, known));
-    // Only a page of this origin sends an Origin header that fits; a form of another site would name its own.
+    // A client that was loaded before an update sends its token here instead of a token id and a nonce.
+    const answer = () => (nonce ? access.answerChallenge(code, known, nonce) : access.signIn(code, known));
+    // Refuses requests without an Origin header, which browsers always send with a POST request. Other origins were
+    // refused earlier.
     const text = request.headers.origin ? await answer() : null;
     response.writeHead(text ? 200 : 403, { ...safety, "content-type": "text/plain", "cache-control": "no-store" });
     response.end(text ?? "");
@@ -275,21 +283,24 @@ export class AppServer {
     else socket.end("HTTP/1.1 403 Forbidden\r\nconnection: close\r\n\r\n", () => socket.destroy());
   }
 
-  /** Whoever has no token gets no socket: what comes through one is read whole, however long it is. */
+  /**
+   * Returns a handler for the new socket, or undefined to refuse it. A valid token is required, as messages of any
+   * length are read into memory.
+   */
   private _accepts(request: IncomingMessage): ((socket: WebSocket) => void) | undefined {
     const [token = "", page = ""] = (request.headers["sec-websocket-protocol"] ?? "").split(/, */);
-    if (!this._options.access.accepts(token)) return undefined;
+    if (!this._options.access.checkToken(token)) return undefined;
     const path = pathOf(request);
     if (path === "/link") {
       const { remoteAddress, localAddress } = request.socket;
-      const browser = { id: browserIdOf(token), isHere: remoteAddress === localAddress };
+      const browser = { id: getBrowserId(token), isHere: remoteAddress === localAddress };
       return (socket) => this._options.onLink(socket, browser);
     }
     if (path === "/widgets") return (socket) => this._options.onWidget(socket);
     const accept = this._lines.get(path);
     if (!accept || !this._options.isActivePage(page)) return undefined;
     return (socket) => {
-      // Its former line may have died unseen: that would end minutes later, and what this one shows with it.
+      // Closes this client's former socket on the same path: a broken connection can go unnoticed for minutes.
       for (const [old, owner] of this._owners) if (owner.page === page && owner.path === path) old.terminate();
       socket.on("error", () => socket.terminate());
       socket.on("close", () => this._owners.delete(socket));
@@ -308,7 +319,10 @@ const listenAt = (server: Server, port: number, address: string) =>
     });
   });
 
-/** Sets the theme in the page's first tag. The page's scripts do it too late: the first frames would have another colour. */
+/**
+ * Adds the theme attribute to the `<html>` tag. Scripts set the theme too late: the first frames would have another
+ * colour.
+ */
 function inTheme(page: File, theme: string | null): File {
   if (theme === null) return page;
   page.byTheme ??= new Map();
@@ -320,7 +334,10 @@ function inTheme(page: File, theme: string | null): File {
   return themed;
 }
 
-/** An iPhone asks for a sound in parts, and plays none that comes as a whole. */
+/**
+ * Returns the requested byte range, or undefined to send the whole file. iPhones only play sounds that are sent in
+ * ranges.
+ */
 function partAsked({ headers }: IncomingMessage, length: number): { from: number; to: number } | undefined {
   const [, first, last] = /^bytes=(\d+)-(\d*)$/.exec(headers.range ?? "") ?? [];
   if (first === undefined) return undefined;
@@ -338,7 +355,7 @@ async function textOf(request: IncomingMessage, most: number): Promise<string> {
   return text;
 }
 
-/** Everything is read at the start: a newer build that replaces the files must not break a page that is open. */
+/** Reads all files into memory at start-up, so that a newer build on disk doesn't break open clients. */
 function readFiles(folder: string): Map<string, File> {
   const files = new Map<string, File>();
   if (!existsSync(folder)) return files;

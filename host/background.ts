@@ -13,7 +13,7 @@ const refuse = () => {
   throw new PlatformError("unsupported", "No page is open");
 };
 
-/** What the app's own code finds as its device when it runs in the host. */
+/** Returns the platform for client code that runs in the host. Whatever needs a client throws. */
 function backgroundPlatform({ config, on }: HostContext, services: HostServices): Platform {
   const hand = new Proxy({} as Hand, { get: () => refuse });
   const own = { config: config.page, hand, on, answer: refuse };
@@ -26,22 +26,22 @@ async function askGame() {
 }
 
 /**
- * Starts what runs with or without a page: the schedule, the pushes and the tasks. `openApp` brings the app up in the
- * player's browser. Call it once the clock is set.
+ * Starts the work that doesn't need a client: the schedule, pushes and background tasks. `openApp` opens the app in the
+ * user's browser. Call this function after the clock is set.
  */
 export function startBackground(context: HostContext, services: HostServices, openApp: () => void) {
   setPlatform(backgroundPlatform(context, services));
   const ended = new AbortController();
-  context.atEnd(() => ended.abort());
+  context.onShutdown(() => ended.abort());
   Object.assign(backgroundWork(context), {
     push: messagingBackgroundHandler,
     task: widgetBackgroundTaskDispatcher,
-    // The small game goes by the machine's clock.
+    // The local game uses this computer's clock, which therefore needs no correction.
     askGame: context.config.page.localGame ? undefined : askGame,
     desktop: new Desktop(ended.signal),
     openApp,
   });
-  // A service begins its work when it is first used; these must not wait for a page.
+  // Services start when they are first used. These ones must not wait for a client.
   for (const name of ["notifications", "alarms", "tasks", "push", "webPush", "liveUpdates", "cloud"] as const)
     void services[name];
 }

@@ -5,19 +5,22 @@ import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
-import { type Authority, makeCertificates, OwnCertificate, type Pair } from "./certificate.ts";
+import { type Authority, type CertificateAndKey, createCertificates, HostCertificate } from "./certificate.ts";
 
 let folder: string;
-let certificate: OwnCertificate;
+let certificate: HostCertificate;
 
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), "kuvo-cert-"));
-  certificate = new OwnCertificate(folder);
+  certificate = new HostCertificate(folder);
   return () => rmSync(folder, { recursive: true });
 });
 
-/** What a phone that has installed this authority says to a server with this pair. */
-async function visit(pair: Pair, host: string, authority = certificate.root) {
+/**
+ * Connects to a server with this certificate, as a phone that trusts the authority. Returns the status or the error
+ * message.
+ */
+async function visit(pair: CertificateAndKey, host: string, authority = certificate.rootCertificate) {
   const server = createServer(pair, (_, response) => response.end());
   await new Promise<void>((done) => server.listen(0, done));
   const { port } = server.address() as AddressInfo;
@@ -30,41 +33,41 @@ async function visit(pair: Pair, host: string, authority = certificate.root) {
   return answer;
 }
 
-test("a phone that installed the authority is never asked again, whatever happens to the host's certificate", async () => {
-  const first = await certificate.pairFor(["127.0.0.1", "localhost", "203.0.113.5"]);
-  const { root } = certificate;
+test("keeps the installed authority valid when the host's certificate changes", async () => {
+  const first = await certificate.getCertificate(["127.0.0.1", "localhost", "203.0.113.5"]);
+  const { rootCertificate: root } = certificate;
   expect(await visit(first, "127.0.0.1")).toBe(200);
   expect(await visit(first, "localhost")).toBe(200);
   expect(await visit(first, "127.0.0.2")).toMatch(/not match certificate/);
 
-  // The host starts anew, on the addresses that it had, and then on others.
-  certificate = new OwnCertificate(folder);
-  expect(await certificate.pairFor(["127.0.0.1"])).toEqual(first);
-  const moved = await certificate.pairFor(["127.0.0.2", "fd00::7:0:1"]);
+  // The host restarts, first with the same addresses, then with others.
+  certificate = new HostCertificate(folder);
+  expect(await certificate.getCertificate(["127.0.0.1"])).toEqual(first);
+  const moved = await certificate.getCertificate(["127.0.0.2", "fd00::7:0:1"]);
   expect(await visit(moved, "127.0.0.2", root)).toBe(200);
-  // What a crash or a hand has damaged, or what a former version kept there.
+  // A damaged file, then a certificate that doesn't fit its key.
   for (const text of ["{", JSON.stringify({ ...first, key: moved.key })]) {
     writeFileSync(join(folder, "host", "certificate.json"), text);
-    expect(await visit(await new OwnCertificate(folder).pairFor(["127.0.0.1"]), "127.0.0.1", root)).toBe(200);
+    expect(await visit(await new HostCertificate(folder).getCertificate(["127.0.0.1"]), "127.0.0.1", root)).toBe(200);
   }
-  // It is about to run out while the host runs.
-  const old = await certificate.pairFor(["127.0.0.1"]);
+  // The certificate is about to expire while the host runs.
+  const old = await certificate.getCertificate(["127.0.0.1"]);
   onTestFinished(() => void vi.useRealTimers());
   vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 365 * 86_400_000 });
-  expect(await certificate.pairFor(["127.0.0.1"])).not.toEqual(old);
-  expect(certificate.root).toBe(root);
+  expect(await certificate.getCertificate(["127.0.0.1"])).not.toEqual(old);
+  expect(certificate.rootCertificate).toBe(root);
 });
 
-test("whoever steals the authority can pose as no website, only as a computer at home", async () => {
-  await certificate.pairFor(["127.0.0.1"]);
+test("limits a stolen authority to private addresses, so that it can't impersonate websites", async () => {
+  await certificate.getCertificate(["127.0.0.1"]);
   const authority: Authority = JSON.parse(readFileSync(join(folder, "host", "authority.json"), "utf8"));
   const forge = (name: string) =>
-    makeCertificates({ computer: "", permitted: [], names: [name, "127.0.0.1"], authority });
+    createCertificates({ computer: "", permitted: [], names: [name, "127.0.0.1"], authority });
   expect(await visit((await forge("192.168.7.7")).pair, "127.0.0.1")).toBe(200);
   const others = ["example.test", "local", "203.0.113.5", "172.32.0.1", "2001:db8::1"];
   const answers = await Promise.all(others.map(async (name) => visit((await forge(name)).pair, "127.0.0.1")));
   expect(answers).toEqual(others.map(() => "permitted subtree violation"));
-  // Nor can they sign e-mail, programs or a person's certificate.
+  // The authority can't sign e-mail, programs or personal certificates either.
   const server = "1.3.6.1.5.5.7.3.1";
   for (const one of [authority.root, authority.signer.cert])
     expect(new X509Certificate(one).keyUsage).toEqual([server]);

@@ -8,46 +8,46 @@ import { errorText, log } from "../src/utils/log.ts";
 import { readIfThere, replaceFile } from "./files/atomic.ts";
 
 const dayMs = 86_400_000;
-/** What ends sooner is made anew. */
-const pairDays = 30;
-/** It has to outlive what it signs. */
-const authorityDays = 400;
+/** Certificates that expire sooner are renewed. */
+const minCertificateDays = 30;
+/** An authority that expires sooner is replaced, as it must outlive the certificates that it signs. */
+const minAuthorityDays = 400;
 
-export interface Pair {
+export interface CertificateAndKey {
   cert: string;
   key: string;
 }
 
 export interface Authority {
-  /** The certificate that phones install. */
+  /** The root certificate that phones install. */
   root: string;
-  /** Signs the host's certificates. */
-  signer: Pair;
-  /** The address ranges and names that it can vouch for. */
+  /** The intermediate certificate, with its key, that signs the host's certificates. */
+  signer: CertificateAndKey;
+  /** Address ranges and host names that the authority may certify. */
   permitted: string[];
 }
 
-/** What the maker is asked for. */
-export interface Wanted {
+/** Input of `certificate_maker.ts`. */
+export interface CertificateRequest {
   computer: string;
   permitted: string[];
   names: string[];
   authority: Authority | undefined;
 }
-export interface Made {
+export interface CreatedCertificates {
   authority: Authority;
-  pair: Pair;
+  pair: CertificateAndKey;
 }
 
-/** Private networks, link-local addresses and this machine itself, by version of the protocol. */
-const ranges = {
+/** Address ranges of private networks, link-local addresses and this machine, by IP version. */
+const privateRanges = {
   4: ["10.0.0.0/8", "172.16.0.0/12", "192.168.0.0/16", "169.254.0.0/16", "127.0.0.0/8"],
   6: ["fc00::/7", "fe80::/10", "::1/128"],
 };
 
 function isPrivate(address: string, version: 4 | 6): boolean {
   const list = new BlockList();
-  for (const range of ranges[version]) {
+  for (const range of privateRanges[version]) {
     const [start = "", bits] = range.split("/");
     list.addSubnet(start, Number(bits), `ipv${version}`);
   }
@@ -55,27 +55,29 @@ function isPrivate(address: string, version: 4 | 6): boolean {
 }
 
 /**
- * The names of this computer that are nobody else's. Without ".local" its name could be a whole top-level domain, such as
- * "dev".
+ * Returns "localhost" and this computer's ".local" name. Without ".local", a computer's name could equal a top-level
+ * domain such as "dev".
  */
-function ownNames(): string[] {
+function getLocalNames(): string[] {
   const [name = ""] = hostname().toLowerCase().split(".");
   return /^[a-z\d-]+$/.test(name) ? ["localhost", `${name}.local`] : ["localhost"];
 }
 
-/** Whether phones can be made to trust this host name or address. */
-export function canVouchFor(name: string): boolean {
+/** Returns whether the host's authority can certify this host name or address. */
+export function canCertify(name: string): boolean {
   const version = isIP(name);
-  return version === 4 || version === 6 ? isPrivate(name, version) : ownNames().includes(name);
+  return version === 4 || version === 6 ? isPrivate(name, version) : getLocalNames().includes(name);
 }
 
-const isWhole = ({ cert, key }: Pair) =>
+const doesKeyMatch = ({ cert, key }: CertificateAndKey) =>
   new X509Certificate(cert).publicKey.equals(createPublicKey(createPrivateKey(key)));
-const lasts = (certificate: X509Certificate, days: number) =>
+const isValidForDays = (certificate: X509Certificate, days: number) =>
   Date.parse(certificate.validTo) > Date.now() + days * dayMs;
 
-/** What a crash or a hand has damaged is good for nothing. The error could quote a key. */
-function holds(isGood: () => boolean): boolean {
+/**
+ * Returns false if a stored certificate is invalid or damaged. The error isn't logged, as it could quote a private key.
+ */
+function checkStoredData(isGood: () => boolean): boolean {
   try {
     return isGood();
   } catch {
@@ -84,61 +86,63 @@ function holds(isGood: () => boolean): boolean {
   }
 }
 
-const isGoodAuthority = ({ root, signer, permitted }: Authority, names: string[]) =>
-  holds(() => {
+const isValidAuthority = ({ root, signer, permitted }: Authority, names: string[]) =>
+  checkStoredData(() => {
     const known = new X509Certificate(signer.cert);
-    const isOurs = isWhole(signer) && known.verify(new X509Certificate(root).publicKey);
-    return isOurs && lasts(known, authorityDays) && names.every((name) => isIP(name) || permitted.includes(name));
+    const isOurs = doesKeyMatch(signer) && known.verify(new X509Certificate(root).publicKey);
+    return (
+      isOurs && isValidForDays(known, minAuthorityDays) && names.every((name) => isIP(name) || permitted.includes(name))
+    );
   });
 
-const isGoodPair = (pair: Pair, { signer }: Authority, names: string[]) =>
-  holds(() => {
+const isValidCertificate = (pair: CertificateAndKey, { signer }: Authority, names: string[]) =>
+  checkStoredData(() => {
     const known = new X509Certificate(pair.cert);
-    const isOurs = isWhole(pair) && known.verify(new X509Certificate(signer.cert).publicKey);
+    const isOurs = doesKeyMatch(pair) && known.verify(new X509Certificate(signer.cert).publicKey);
     const fits = names.every((name) => (isIP(name) ? known.checkIP(name) : known.checkHost(name)));
-    return isOurs && lasts(known, pairDays) && fits;
+    return isOurs && isValidForDays(known, minCertificateDays) && fits;
   });
 
-export async function makeCertificates(wanted: Wanted): Promise<Made> {
+export async function createCertificates(wanted: CertificateRequest): Promise<CreatedCertificates> {
   const maker = promisify(execFile)(process.execPath, [join(import.meta.dirname, "certificate_maker.ts")]);
   maker.child.stdin?.end(JSON.stringify(wanted));
   return JSON.parse((await maker).stdout);
 }
 
 /**
- * The host's own certificate, signed by a small authority of its own. Phones install that authority once, and then trust
- * every certificate that the host's addresses come to need.
+ * The host's TLS certificate, signed by an authority of its own. Phones install that authority once and then trust
+ * every certificate that it signs for new addresses.
  */
-export class OwnCertificate {
+export class HostCertificate {
   private readonly _folder: string;
-  private _known: Partial<Made> | undefined;
+  private _current: Partial<CreatedCertificates> | undefined;
 
   constructor(folder: string) {
     this._folder = join(folder, "host");
   }
 
-  /** Proves that this host has those of the names that the authority can vouch for. */
-  async pairFor(names: string[]): Promise<Pair> {
-    const wanted = [...new Set(names)].filter(canVouchFor);
-    this._known ??= { authority: await this._read("authority"), pair: await this._read("certificate") };
-    const { authority, pair } = this._known;
-    const isKnown = authority !== undefined && isGoodAuthority(authority, wanted);
-    if (isKnown && pair && isGoodPair(pair, authority, wanted)) return pair;
-    const made = await makeCertificates({
+  /** Returns a certificate for those host names that the authority can certify, and creates a new one if needed. */
+  async getCertificate(names: string[]): Promise<CertificateAndKey> {
+    const wanted = [...new Set(names)].filter(canCertify);
+    this._current ??= { authority: await this._read("authority"), pair: await this._read("certificate") };
+    const { authority, pair } = this._current;
+    const isKnown = authority !== undefined && isValidAuthority(authority, wanted);
+    if (isKnown && pair && isValidCertificate(pair, authority, wanted)) return pair;
+    const made = await createCertificates({
       computer: hostname(),
-      permitted: [...ranges[4], ...ranges[6], ...ownNames()],
+      permitted: [...privateRanges[4], ...privateRanges[6], ...getLocalNames()],
       names: wanted,
       authority: isKnown ? authority : undefined,
     });
-    this._known = made;
+    this._current = made;
     if (!isKnown) await this._store("authority", made.authority);
     await this._store("certificate", made.pair);
     return made.pair;
   }
 
-  /** What phones install. */
-  get root(): string | undefined {
-    return this._known?.authority?.root;
+  /** The root certificate that phones install. */
+  get rootCertificate(): string | undefined {
+    return this._current?.authority?.root;
   }
 
   private async _read(name: string) {
@@ -146,13 +150,13 @@ export class OwnCertificate {
       const stored = await readIfThere(join(this._folder, `${name}.json`));
       return stored ? JSON.parse(Buffer.from(stored).toString()) : undefined;
     } catch {
-      // Whoever looks at it finds it damaged.
+      // An empty object counts as a damaged certificate, which gets replaced.
       return {};
     }
   }
 
-  /** What can't be kept serves until the host ends. */
-  private _store = (name: string, content: Authority | Pair) =>
+  /** Stores a certificate. If that fails, the certificate is used until the host ends. */
+  private _store = (name: string, content: Authority | CertificateAndKey) =>
     replaceFile(join(this._folder, `${name}.json`), JSON.stringify(content)).catch((error) =>
       log(`${name}: ${errorText(error)}`, "host"),
     );

@@ -1,6 +1,6 @@
 /**
- * Makes certificates. It is a program of its own, run when one is needed: its library would keep 24 MB of the host's
- * memory. What is wanted comes in as JSON, what was made goes out as JSON.
+ * Creates certificates in a process of its own, as the library would occupy 24 MB of the host's memory. Reads a
+ * `CertificateRequest` as JSON from standard input and writes the new certificates as JSON to standard output.
  */
 import "reflect-metadata";
 import { isIP } from "node:net";
@@ -29,21 +29,23 @@ import {
   X509Certificate,
   X509CertificateGenerator,
 } from "@peculiar/x509";
-import type { Authority, Made, Pair, Wanted } from "./certificate.ts";
+import type { Authority, CertificateAndKey, CertificateRequest, CreatedCertificates } from "./certificate.ts";
 
 const dayMs = 86_400_000;
-const authorityDays = 3650;
-/** iPhones take no server for longer than 825 days, and others may come to want 398. */
-const serverDays = 390;
+const authorityLifetimeDays = 3650;
+/**
+ * iPhones reject server certificates that are valid for more than 825 days. Other systems may limit them to 398 days.
+ */
+const certificateLifetimeDays = 390;
 
-const kind = { name: "ECDSA", namedCurve: "P-256" };
+const keyAlgorithm = { name: "ECDSA", namedCurve: "P-256" };
 const keyTag = PemConverter.PrivateKeyTag;
-const newKeys = () => crypto.subtle.generateKey(kind, true, ["sign", "verify"]);
-const keyText = async (key: CryptoKey) => PemConverter.encode(await crypto.subtle.exportKey("pkcs8", key), keyTag);
-const certificateText = (certificate: X509Certificate) => `${certificate.toString("pem")}\n`;
+const createKeys = () => crypto.subtle.generateKey(keyAlgorithm, true, ["sign", "verify"]);
+const encodeKey = async (key: CryptoKey) => PemConverter.encode(await crypto.subtle.exportKey("pkcs8", key), keyTag);
+const encodeCertificate = (certificate: X509Certificate) => `${certificate.toString("pem")}\n`;
 
-/** The name is at most 64 letters long by the standard. */
-const named = (text: string) => new Name([{ CN: [text.slice(0, 64)] }]);
+/** Creates a certificate name, cut to the 64 characters that the standard allows. */
+const createName = (text: string) => new Name([{ CN: [text.slice(0, 64)] }]);
 
 interface Signer {
   subjectName: Name;
@@ -51,13 +53,19 @@ interface Signer {
   privateKey: CryptoKey;
 }
 
-const sign = async (by: Signer, subject: Name, publicKey: CryptoKey, days: number, extensions: Extension[]) =>
+const signCertificate = async (
+  by: Signer,
+  subject: Name,
+  publicKey: CryptoKey,
+  days: number,
+  extensions: Extension[],
+) =>
   X509CertificateGenerator.create({
     subject,
     issuer: by.subjectName,
     publicKey,
     signingKey: by.privateKey,
-    // A phone's clock may be behind.
+    // Valid since yesterday, in case a phone's clock is slow.
     notBefore: new Date(Date.now() - dayMs),
     notAfter: new Date(Date.now() + days * dayMs),
     extensions: [
@@ -67,59 +75,68 @@ const sign = async (by: Signer, subject: Name, publicKey: CryptoKey, days: numbe
     ],
   });
 
-/** On an authority it also keeps whatever that signs from being good for e-mail, programs or people. */
-const onlyForServers = new ExtendedKeyUsageExtension([ExtendedKeyUsage.serverAuth]);
+/**
+ * Limits a certificate to TLS servers. An authority with this extension can't sign e-mail, programs or personal
+ * certificates.
+ */
+const serverUsageExtension = new ExtendedKeyUsageExtension([ExtendedKeyUsage.serverAuth]);
 
-/** Nothing signed below is good for other names and addresses than these. */
-function onlyFor(permitted: string[]): Extension {
+/** Limits an authority to these host names and address ranges. */
+function createNameConstraints(permitted: string[]): Extension {
   const bases = permitted.map((one) => new GeneralName(/\/\d+$/.test(one) ? { iPAddress: one } : { dNSName: one }));
   const permittedSubtrees = new GeneralSubtrees(bases.map((base) => new GeneralSubtree({ base })));
   return new Extension(id_ce_nameConstraints, true, AsnConvert.serialize(new NameConstraints({ permittedSubtrees })));
 }
 
 /**
- * Some phones overlook the limits written into what they were told to trust, but mind those one step below. So the
- * installed certificate signs once, for the one that signs from then on, and its own key is forgotten: whoever steals
- * the data folder can't pose as any website.
+ * Creates a root certificate, which phones install, and an intermediate one, which signs the host's certificates. Some
+ * phones ignore name limits on the root but respect those on the intermediate. The root's key is discarded, so that
+ * nobody who steals the data folder can impersonate websites.
  */
-async function newAuthority(computer: string, permitted: string[]): Promise<Authority> {
+async function createAuthority(computer: string, permitted: string[]): Promise<Authority> {
   const mayHave = (length?: number) => [
     new BasicConstraintsExtension(true, length, true),
     new KeyUsagesExtension(KeyUsageFlags.keyCertSign, true),
-    onlyForServers,
-    onlyFor(permitted),
+    serverUsageExtension,
+    createNameConstraints(permitted),
   ];
-  const rootKeys = await newKeys();
-  const root = { ...rootKeys, subjectName: named(`Zendra Kuvo on ${computer}`) };
-  const { publicKey, privateKey } = await newKeys();
-  const signer = named(`Zendra Kuvo at home on ${computer}`);
+  const rootKeys = await createKeys();
+  const root = { ...rootKeys, subjectName: createName(`Zendra Kuvo on ${computer}`) };
+  const { publicKey, privateKey } = await createKeys();
+  const signer = createName(`Zendra Kuvo at home on ${computer}`);
   return {
-    root: certificateText(await sign(root, root.subjectName, root.publicKey, authorityDays, mayHave(1))),
+    root: encodeCertificate(
+      await signCertificate(root, root.subjectName, root.publicKey, authorityLifetimeDays, mayHave(1)),
+    ),
     signer: {
-      cert: certificateText(await sign(root, signer, publicKey, authorityDays, mayHave(0))),
-      key: await keyText(privateKey),
+      cert: encodeCertificate(await signCertificate(root, signer, publicKey, authorityLifetimeDays, mayHave(0))),
+      key: await encodeKey(privateKey),
     },
     permitted,
   };
 }
 
-async function newPair({ signer }: Authority, names: string[]): Promise<Pair> {
+async function createCertificate({ signer }: Authority, names: string[]): Promise<CertificateAndKey> {
   const { subjectName, publicKey } = new X509Certificate(signer.cert);
   const key = PemConverter.decodeFirst(signer.key);
-  const by = { subjectName, publicKey, privateKey: await crypto.subtle.importKey("pkcs8", key, kind, false, ["sign"]) };
-  const keys = await newKeys();
-  const made = await sign(by, named("Zendra Kuvo"), keys.publicKey, serverDays, [
+  const by = {
+    subjectName,
+    publicKey,
+    privateKey: await crypto.subtle.importKey("pkcs8", key, keyAlgorithm, false, ["sign"]),
+  };
+  const keys = await createKeys();
+  const made = await signCertificate(by, createName("Zendra Kuvo"), keys.publicKey, certificateLifetimeDays, [
     new BasicConstraintsExtension(false, undefined, true),
     new KeyUsagesExtension(KeyUsageFlags.digitalSignature, true),
-    onlyForServers,
+    serverUsageExtension,
     new SubjectAlternativeNameExtension(
       names.map((value): JsonGeneralName => ({ type: isIP(value) ? "ip" : "dns", value })),
     ),
   ]);
-  return { cert: certificateText(made) + signer.cert, key: await keyText(keys.privateKey) };
+  return { cert: encodeCertificate(made) + signer.cert, key: await encodeKey(keys.privateKey) };
 }
 
-const { computer, permitted, names, authority } = (await json(process.stdin)) as Wanted;
-const by = authority ?? (await newAuthority(computer, permitted));
-const made: Made = { authority: by, pair: await newPair(by, names) };
+const { computer, permitted, names, authority } = (await json(process.stdin)) as CertificateRequest;
+const by = authority ?? (await createAuthority(computer, permitted));
+const made: CreatedCertificates = { authority: by, pair: await createCertificate(by, names) };
 process.stdout.write(JSON.stringify(made));

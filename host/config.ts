@@ -1,14 +1,16 @@
 import type { PublicConfig } from "../src/platform/device.ts";
 
-/** The configuration file merged over the defaults. Secrets stay in the host: the page gets only `page`. */
+/**
+ * The configuration file merged with the defaults. Only `client` is sent to the client, so secrets stay in the host.
+ */
 export interface HostConfig {
   page: PublicConfig;
   device: { brand: string; model: string; buildId: string; apiLevel: number };
-  /** The game as the host calls it. With the local game these are addresses on 127.0.0.1. */
+  /** Base URLs of the game's API and website, for requests from the host. */
   game: { api: string; site: string };
-  /** Stand-ins have names under "localhost" that Node can't resolve: host name → "127.0.0.1:PORT". */
+  /** IP address and port for each host name under "localhost", which Node.js can't resolve. */
   localNames: Record<string, string>;
-  /** Null: off. Each `local` is served by the small game's server. */
+  /** Null: the cloud is off. `local`: the local game's server stands in for the cloud. */
   cloud: {
     local: boolean;
     projectId: string;
@@ -16,14 +18,14 @@ export interface HostConfig {
     appId: string;
     region: string;
     databaseUrl: string;
-    /** Set for the stand-in only: the base that takes the place of all the vendor's. */
+    /** Base URL of the local cloud, which replaces all addresses of the real one. Empty for a real project. */
     base: string;
     analyticsSecret: string;
-    /** Where usage figures belong; without it none are sent. */
+    /** Id under which usage statistics are sent. Without it, none are sent. */
     measurementId?: string;
   } | null;
   chat: { appId: string; token: string; base: string } | null;
-  /** Whom a push service turns to when this host's pushes make trouble: "mailto:..." or an https address. */
+  /** Contact for push services that have trouble with this host's pushes: "mailto:..." or an https address. */
   contact: string;
   awards: { user: string; password: string } | null;
   chromium: string;

@@ -13,7 +13,7 @@ function file(content: object) {
   return path;
 }
 
-test("beside the real game, what has no address is off", () => {
+test("disables services without an address when a real game is configured", () => {
   const path = file({
     game: { api: "https://api.zendra.test/", site: "https://www.zendra.test" },
     services: { ovik: "https://ovik.test/api/" },
@@ -27,13 +27,13 @@ test("beside the real game, what has no address is off", () => {
   expect(config.page.makers).toEqual([5, 8]);
 });
 
-test("the game's website is known by its name alone, however its address was written or copied", () => {
+test("reduces the game's addresses to the form in which the app compares them", () => {
   const game = { api: "https://API.zendra.test/", site: "Https://www.Zendra.test:443/index.php?page=people" };
   const config = makeConfig(file({ game }), null);
   expect(config.page).toMatchObject({ gameApi: "https://api.zendra.test", gameSite: "https://www.zendra.test" });
 });
 
-test("without a game everything is local, but for what the file gives or switches off; secrets stay in the host", () => {
+test("uses the local game for services that aren't configured, and keeps secrets out of the client's configuration", () => {
   const local = { port: 4000, key: "localKey", names: { "api.zendra.localhost": "127.0.0.1:4000" } };
   const path = file({
     services: { ovik: "https://ovik.test", loot: "off" },

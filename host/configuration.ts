@@ -5,10 +5,10 @@ import type { HostConfig } from "./config.ts";
 export const buildNumber = "665";
 export const version = "1.0.0";
 
-/** What the configuration file may hold; all of it is optional. README has the whole list. */
+/** Content of the configuration file. README describes all fields. */
 interface ConfigFile {
   game?: { api: string; site: string };
-  /** Base addresses by name; "off" for what the small game would play. */
+  /** Base URLs of outside services by name. "off" disables a service that the local game would provide. */
   services?: Record<string, string>;
   cloud?: "off" | Partial<Omit<NonNullable<HostConfig["cloud"]>, "local" | "base">>;
   chat?: { appId: string; token: string; base?: string };
@@ -51,7 +51,7 @@ const shape: Shape = {
   author: { "name!": "text", "id!": "number" },
 };
 
-/** What is wrong with the value, or nothing. */
+/** Returns a message about the first invalid value, or undefined if there is none. */
 function faultIn(value: unknown, wanted: Shape, name: string): string | undefined {
   const at = name || "the file";
   if (Array.isArray(wanted)) {
@@ -84,7 +84,9 @@ function faultIn(value: unknown, wanted: Shape, name: string): string | undefine
   return undefined;
 }
 
-/** A mistake of the person who starts the host: one clear line, no stack. */
+/**
+ * An error that the user can mend by starting the host differently. Only its message is shown, without a stack trace.
+ */
 export class StartError extends Error {
   override readonly name = "StartError";
 }
@@ -108,7 +110,7 @@ function read(path: string | undefined): ConfigFile {
   return file as ConfigFile;
 }
 
-/** Its app's id names whom it sends as. */
+/** Returns what browsers need to receive the cloud project's pushes. The sender id is part of the app id. */
 function cloudPushOf(cloud: HostConfig["cloud"]): HostConfig["page"]["cloudPush"] {
   if (!cloud || cloud.local) return null;
   const { projectId, apiKey, appId } = cloud;
@@ -118,15 +120,15 @@ function cloudPushOf(cloud: HostConfig["cloud"]): HostConfig["page"]["cloudPush"
 
 const withoutSlash = (address: string) => address.replace(/\/+$/, "");
 
-/** What the small game's server offers: everything that isn't configured is played by it. */
+/** The running server of the local game, which provides every service that isn't configured. */
 export interface LocalGame {
   port: number;
-  /** Key of its first player. */
+  /** API key of the local game's first player. */
   key: string;
-  /** Its host names, with the address that Node reaches them by. */
+  /** Host names of the local game, with the addresses at which Node.js reaches them. */
   names?: Record<string, string>;
   makers?: readonly number[];
-  /** What its chat service lets in. */
+  /** Token that the local chat service accepts. */
   chatToken?: string;
 }
 
@@ -146,13 +148,17 @@ function chatOf(file: ConfigFile["chat"], localBase: string | undefined, token =
   return localBase && token ? { appId: "local", token, base: localBase } : null;
 }
 
-/** The file over the defaults. Without a real game everything is local; beside one, what has no address is off. */
+/**
+ * Merges the configuration file with the defaults. Without a configured game, the local game provides all services.
+ * With one, services without a configured address are off.
+ */
 export function makeConfig(path: string | undefined, local: LocalGame | null): HostConfig {
   const file = read(path);
   const at = (name: string) => `http://${name}.zendra.localhost:${local?.port}`;
   const game = local ? { api: at("api"), site: at("www") } : file.game;
   if (!game) throw new StartError("No game is configured");
-  // By it the app knows the game's pages: a capital or the page that was copied along would keep it from that.
+  // Reduces the address to its origin, by which the app recognises the game's web pages. Capital letters or a path
+  // would break that comparison.
   const site = new URL(game.site).origin;
   const api = withoutSlash(new URL(game.api).href);
   const services = new Map<string, string>();

@@ -2,48 +2,54 @@ import type { WebSocket } from "ws";
 import type { PageQuestions, PlatformEvents } from "../src/platform/platform.ts";
 import type { HostConfig } from "./config.ts";
 
-/** A browser that was let in. */
-export interface Browser {
+/** A signed-in browser. */
+export interface SignedInBrowser {
   id: string;
-  /** It runs on the host's own computer. */
-  isHere: boolean;
+  /** Whether the browser runs on the host's computer. */
+  isOnHostComputer: boolean;
 }
 
-/** What every service of the host is made from. */
+/** Passed to each host service when it is created. */
 export interface HostContext {
-  /** The folder that holds everything: "documents", "temporary", "host" (stores, secrets), "browser" (Chromium). */
+  /**
+   * The data folder. It has the subfolders "documents", "temporary", "host" (stores, secrets) and "browser" (Chromium).
+   */
   folder: string;
   config: HostConfig;
-  /** Tells the page, when one is there, and whoever listens in the host. */
+  /** Emits an event to listeners in the host and to the connected client. */
   emit<T extends keyof PlatformEvents>(topic: T, event: PlatformEvents[T]): void;
-  /** Listens to what any service emits. */
+  /** Adds a listener for an event of any host service. Returns a function that removes the listener. */
   on<T extends keyof PlatformEvents>(topic: T, listener: (event: PlatformEvents[T]) => void): () => void;
-  /** Asks the page. Without one, or when it doesn't answer in time, the fallback is the answer. */
-  ask<Q extends keyof PageQuestions>(
+  /**
+   * Sends a request to the client. Resolves with `fallback` if no client is connected or the client doesn't answer
+   * within `limitMs`.
+   */
+  requestFromClient<Q extends keyof PageQuestions>(
     question: Q,
     args: Parameters<PageQuestions[Q]>,
     limitMs: number,
     fallback: Awaited<ReturnType<PageQuestions[Q]>>,
   ): Promise<Awaited<ReturnType<PageQuestions[Q]>>>;
-  /** True while a page holds the lease and is connected. */
-  pageIsOpen(): boolean;
-  /** Where that page is open. */
-  browserInUse(): Browser | undefined;
-  /** An address that lets one more browser in. */
-  newWayIn(): string;
-  /** False once the player has signed it out. */
-  isLetIn(browserId: string): boolean;
+  /** Whether a client is active and connected. */
+  isClientConnected(): boolean;
+  /** The browser of the connected client. */
+  getClientBrowser(): SignedInBrowser | undefined;
+  /** Creates a URL with a one-time code that signs in one more browser. */
+  createSignInUrl(): string;
+  /** Whether the browser is still signed in. */
+  isSignedIn(browserId: string): boolean;
   /**
-   * Takes the page's sockets on a path of their own, such as "/pictures", for what must not wait behind calls. Only the
-   * page that has the app gets through, by `platform().line(path)`; its socket is closed when another page takes over.
+   * Accepts WebSockets on an additional path, such as "/pictures", for data that must not wait behind calls. Only the
+   * active client can connect, with `platform().socketParams(path)`. Its socket is closed when another client becomes
+   * active.
    */
-  addSocket(path: string, accept: (socket: WebSocket, pageId: string) => void): void;
-  /** Runs at the host's end, last made first ended; the host waits for them, at most 3 s. */
-  atEnd(end: () => unknown): void;
+  addSocketHandler(path: string, accept: (socket: WebSocket, pageId: string) => void): void;
+  /** Adds a step to the host's shutdown. Steps run in reverse order, with at most 3 s for all of them. */
+  onShutdown(end: () => unknown): void;
 }
 
-/** What there is one of in each host, whoever asks for it. It is made for the first one. */
-export function oneForEach<T>(make: (context: HostContext) => T): (context: HostContext) => T {
+/** Returns a function that creates one shared instance for each host, on first use. */
+export function oncePerHost<T>(make: (context: HostContext) => T): (context: HostContext) => T {
   const made = new WeakMap<HostContext, T>();
   return (context) => {
     const known = made.get(context) ?? make(context);

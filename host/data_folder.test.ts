@@ -6,7 +6,7 @@ import { DatabaseSync } from "node:sqlite";
 import { expect, onTestFinished, test } from "vitest";
 import { lockFolder, prepareFolder, wayIntoRunning } from "./data_folder.ts";
 
-test("a start that comes while the former host still ends waits for it and takes its place", async () => {
+test("takes over the data folder when the former host ends during the start", async () => {
   const folder = mkdtempSync(join(tmpdir(), "kuvo-folder-"));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   prepareFolder(folder);
@@ -17,17 +17,17 @@ test("a start that comes while the former host still ends waits for it and takes
   expect(await wayIntoRunning(folder, { open: false, signOut: false })).toBe(null);
 });
 
-test.skipIf(process.platform === "win32")("a start stops at data that only another account can read", () => {
+test.skipIf(process.platform === "win32")("refuses to start if another account owns files in the data folder", () => {
   const folder = mkdtempSync(join(tmpdir(), "kuvo-folder-"));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   prepareFolder(folder);
   const secrets = join(folder, "host", "secrets.json");
   writeFileSync(secrets, "{}");
-  // Root may read everything, so there the start is somebody else's.
+  // Root can read every file, so the start runs as another user.
   const isRoot = process.getuid?.() === 0;
   if (isRoot) for (const part of ["", "documents", "temporary", "host"]) chownSync(join(folder, part), 65_534, 65_534);
   const start = () => {
-    // From inside: what lies around the folder may be closed to somebody else, as a whole run's own place is.
+    // Starts inside the data folder, as another user may have no access to its parent folders.
     const script = `import { prepareFolder } from ${JSON.stringify(join(import.meta.dirname, "data_folder.ts"))};
       process.chdir(process.argv[1]);
       if (${isRoot}) process.setuid(65_534);

@@ -7,12 +7,12 @@ import { DatabaseSync } from "node:sqlite";
 import { errorText, log } from "../src/utils/log.ts";
 import { StartError } from "./configuration.ts";
 import { makePrivateFolder, removeFile, replaceFile } from "./files/atomic.ts";
-import type { WayIn } from "./ways_in.ts";
+import type { SignInLink } from "./sign_in_links.ts";
 
 const mostPathBytes = 100;
 const patienceMs = 10_000;
 
-/** True for folders like /tmp, which have the sticky bit. */
+/** Returns whether all accounts share the folder, as with /tmp, which has the sticky bit. */
 function isShared(folder: string): boolean {
   try {
     return (statSync(folder).mode & 0o1000) !== 0;
@@ -31,8 +31,8 @@ function isShut(path: string): boolean {
 }
 
 /**
- * What this account may not read there, such as all that a start with sudo has written. What else lies in the folder
- * itself is none of ours: it may be a whole disk.
+ * Returns a file or folder of the app that this account can't read, e.g. after a start with sudo. Foreign files in the
+ * data folder are ignored: it may be a whole disk.
  */
 function findShut(folder: string): string | undefined {
   if (isShut(folder)) return folder;
@@ -45,15 +45,15 @@ function findShut(folder: string): string | undefined {
   return undefined;
 }
 
-/** Makes the folder and its parts; only the player's own account may look into them. */
+/** Creates the data folder, readable only by the user's own account. */
 export function prepareFolder(folder: string) {
-  // To make it private would lock everybody else out.
+  // Making a shared folder private would lock other accounts out.
   if (isShared(folder)) throw new StartError(`The data folder can't be used: ${folder} (everybody else uses it too)`);
-  // There a folder can't be made, and Node.js goes on trying for good.
+  // Under /proc, Node.js would try to create the folder for ever.
   if (/^\/proc(\/|$)/.test(folder))
     throw new StartError(`The data folder can't be used: ${folder} (nothing lasts there)`);
   const shut = findShut(folder);
-  // The app would come up as if it were new, and keep nothing of what the player enters.
+  // Without this check the app would start as if it were new, and store nothing.
   if (shut)
     throw new StartError(
       `The data folder can't be used: you may not read ${shut}, perhaps since a start with sudo. This gives all of it back to you: sudo chown -R "$(whoami)" "${folder}"`,
@@ -66,13 +66,13 @@ export function prepareFolder(folder: string) {
 }
 
 /**
- * The right to write into the folder, for one host at a time. The operating system takes the lock back however the
- * process ends. False: another host has it.
+ * Locks the data folder for this host. Returns false if another host holds the lock. The operating system releases the
+ * lock when the process ends.
  */
 export function lockFolder(folder: string): boolean {
   try {
     const lock = new DatabaseSync(join(folder, "host", "lock"));
-    // Without a journal on disk it needs no room there.
+    // Keeps the journal in memory, so that locking also works on a full disk.
     lock.exec("PRAGMA journal_mode = MEMORY; PRAGMA locking_mode = EXCLUSIVE; BEGIN EXCLUSIVE");
     locks.push(lock);
     return true;
@@ -81,14 +81,14 @@ export function lockFolder(folder: string): boolean {
     throw new StartError(`The data folder can't be used: ${folder} (it isn't writable)`);
   }
 }
-// A lock that nobody holds would be collected and so given back.
+// References to the locks. Garbage collection would release them.
 const locks: DatabaseSync[] = [];
 
-/** What a second start asks the running host for. */
+/** What a second start requests from the host that is already running. */
 export interface Visit {
-  /** The way in comes with a page for the browser. */
+  /** Whether to open the app in the browser. */
   open: boolean;
-  /** No browser that was let in before is let in any more. */
+  /** Whether to sign out all browsers first. */
   signOut: boolean;
 }
 
@@ -96,18 +96,21 @@ const doorFile = (folder: string) => join(folder, "host", "door.json");
 const isWindows = process.platform === "win32";
 const usualDoor = (folder: string) => join(folder, "host", "door");
 
-/** Through the door a second start gets a fresh way in to the running app. Only this account can open it. */
+/**
+ * Opens a local socket on which a second start requests a sign-in link from this host. Only this account can use it.
+ * Returns a function that closes the socket.
+ */
 export async function openDoor(
   folder: string,
-  welcome: (visit: Visit) => Promise<WayIn>,
+  welcome: (visit: Visit) => Promise<SignInLink>,
 ): Promise<() => Promise<void>> {
   let path = isWindows ? `\\\\.\\pipe\\kuvo-${process.pid}` : usualDoor(folder);
-  // Systems limit the length of a socket's path.
+  // Operating systems limit the length of a socket's path.
   if (!isWindows && Buffer.byteLength(path) > mostPathBytes) path = join(mkdtempSync(join(tmpdir(), "kuvo-")), "door");
   await rm(path, { force: true });
   const server = createServer((socket) => {
     socket.on("error", () => socket.destroy());
-    // Whoever can only listen is told nothing: on Windows that is everybody.
+    // Sends nothing before a complete request has arrived: on Windows, every account can connect and listen.
     let text = "";
     socket.on("data", (part) => {
       text += part;
@@ -119,7 +122,7 @@ export async function openDoor(
     });
   });
   await new Promise<void>((done, fail) => server.once("error", fail).listen(path, done));
-  // On a full disk the door is still found at its usual place.
+  // If this file can't be written, a second start uses the default path.
   await replaceFile(doorFile(folder), JSON.stringify(path)).catch((error) => log(`door: ${errorText(error)}`, "host"));
   return async () => {
     server.close();
@@ -128,10 +131,10 @@ export async function openDoor(
 }
 
 /**
- * The way into the host that has the folder; it may only just be starting. Null: it was ending, and the folder is ours
- * now.
+ * Requests a sign-in link from the host that holds the lock on the data folder, and retries while that host is
+ * starting. Returns null if the other host has ended and this process holds the lock now.
  */
-export async function wayIntoRunning(folder: string, visit: Visit): Promise<WayIn | null> {
+export async function wayIntoRunning(folder: string, visit: Visit): Promise<SignInLink | null> {
   for (const until = Date.now() + patienceMs; Date.now() < until; ) {
     const way = await knock(folder, visit);
     if (way) return way;
@@ -149,7 +152,7 @@ function doorOf(folder: string): string {
   }
 }
 
-function knock(folder: string, visit: Visit): Promise<WayIn | undefined> {
+function knock(folder: string, visit: Visit): Promise<SignInLink | undefined> {
   return new Promise((done) => {
     const socket = connect(doorOf(folder), () => socket.write(`${JSON.stringify(visit)}\n`));
     let text = "";

@@ -1,7 +1,7 @@
 import type { PlatformEvents } from "../src/platform/platform.ts";
 import { errorText, log } from "../src/utils/log.ts";
 
-/** What the host's services tell each other and, through the link, the page. */
+/** Passes events between the host's services. */
 export class HostEvents {
   private readonly _listeners = new Map<string, Set<(event: never) => void>>();
 

@@ -5,12 +5,15 @@ import { unawaited } from "../src/utils/unawaited.ts";
 import type { HostContext } from "./context.ts";
 import { replaceFile } from "./files/atomic.ts";
 
-/** The game may hand out an answer that it made half a minute ago. */
+/** Maximum age of a cached reply from the game. */
 const keptMs = 35_000;
-/** The game tells whole seconds. */
+/** The game reports its time in whole seconds. */
 const secondMs = 1000;
 
-/** Until the game has answered, alerts go by what it told the last run: with no page open nobody asks it. */
+/**
+ * Restores the clock offset of the last run and stores each later change. Notifications rely on the stored offset until
+ * the game has been asked for its time.
+ */
 export async function keepGameClock({ folder, on }: HostContext) {
   const path = join(folder, "host", "clock");
   const offset = Number(await readFile(path, "utf8").catch(() => "0"));
@@ -24,8 +27,8 @@ export function setClock({ emit }: HostContext, offset: number) {
 }
 
 /**
- * Keeps the clock with the game's, however wrong this machine's is: what the game plans happens by its own. `reply` has
- * just come from the game, `tookMs` after it was asked for. The small game runs on this clock already.
+ * Corrects the clock by the server time in a reply from the game, as this computer's clock may be wrong. `tookMs`: how
+ * long the request took. The local game already uses this clock.
  */
 export function followGame(context: HostContext, reply: Uint8Array, tookMs: number) {
   if (context.config.page.localGame) return;

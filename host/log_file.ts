@@ -5,7 +5,9 @@ import { privateFile } from "./files/atomic.ts";
 
 const mostBytes = 2_000_000;
 
-/** From now on the log goes to a file in the folder. A full one becomes "host.log.old" and takes the place of the last. */
+/**
+ * Appends all further log lines to "host.log". A full file is renamed to "host.log.old" and replaces the previous one.
+ */
 export function keepLog(folder: string) {
   const path = join(folder, "host.log");
   let size = sizeOf(path);
@@ -19,7 +21,7 @@ export function keepLog(folder: string) {
       appendFileSync(path, line, { mode: privateFile });
       size += Buffer.byteLength(line);
     } catch {
-      // A full disk must not end the host.
+      // Ignored: a full disk must not stop the host.
     }
   });
 }

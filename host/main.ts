@@ -25,15 +25,17 @@ import { restoreTimeZone } from "./services/device.ts";
 import { webPushOf } from "./services/web_push.ts";
 import { homeScreenOf } from "./services/widgets.ts";
 import { createServices } from "./services.ts";
+import { type PhoneSignInLink, type SignInLink, SignInLinks } from "./sign_in_links.ts";
 import { startSmallGame } from "./small_game.ts";
-import { type PhoneWay, type WayIn, WaysIn } from "./ways_in.ts";
 import { findChromium } from "./web_view/executable.ts";
 
 const longestEndMs = 3000;
-/** How soon the app is found again after the computer has come into another network. */
+/** How often the computer's addresses are checked, as it may move to another network. */
 const lookMs = 10_000;
 
-/** For what the start can do without: it fails on a full or broken disk, and the app comes up all the same. */
+/**
+ * Logs a failure instead of throwing. Used for steps that may fail on a full or broken disk without stopping the start.
+ */
 const tried = <T>(what: string, work: Promise<T>) =>
   work.catch((error) => void log(`${what}: ${errorText(error)}`, "host"));
 
@@ -49,7 +51,7 @@ async function main() {
   const running = lockFolder(folder) ? null : await wayIntoRunning(folder, visit);
   if (running) {
     show("Zendra Kuvo is running already", running, visit);
-    // Whoever asks for their phone's way in would look for the code in vain.
+    // With --listen, the user expects a link for other devices, which the running host can't offer.
     if (options.listen !== undefined && running.address.startsWith("http:"))
       say("It lets no other device in. Stop it first (Ctrl+C where it runs), then start it with --listen.");
     return;
@@ -74,8 +76,8 @@ async function main() {
 
   const events = new HostEvents();
   const access = new Access(folder);
-  if (visit.signOut) await access.withdraw();
-  // Without what is stored, each browser needs a new address.
+  if (visit.signOut) await access.signOutAll();
+  // If loading fails, every browser needs a new sign-in link.
   else await tried("known browsers", access.load());
   const context: HostContext = {
     folder,
@@ -85,13 +87,13 @@ async function main() {
       link.emit(topic, event);
     },
     on: (topic, listener) => events.on(topic, listener),
-    ask: (question, args, limitMs, fallback) => link.ask(question, args, limitMs, fallback),
-    pageIsOpen: () => link.isOpen,
-    browserInUse: () => link.browser,
-    newWayIn: () => ways.make().address,
-    isLetIn: (browserId) => access.knows(browserId),
-    addSocket: (path, accept) => server.addSocket(path, accept),
-    atEnd: (end) => void ends.unshift(end),
+    requestFromClient: (question, args, limitMs, fallback) => link.ask(question, args, limitMs, fallback),
+    isClientConnected: () => link.isOpen,
+    getClientBrowser: () => link.browser,
+    createSignInUrl: () => ways.create().address,
+    isSignedIn: (browserId) => access.isSignedIn(browserId),
+    addSocketHandler: (path, accept) => server.addSocket(path, accept),
+    onShutdown: (end) => void ends.unshift(end),
   };
   const services = createServices(context);
   const link = new HostPageLink({
@@ -116,7 +118,7 @@ async function main() {
       "/push/renewed/cloud": (key, text) => browserPushesOf(context).renew(key, text),
     },
     themeOf: (path) => themeOfPage(path, services.settings, homeScreenOf(context)),
-    // The cloud project's own client gets this browser an address for pushes there.
+    // Servers that the cloud project's own library contacts to register the browser for pushes.
     reached: config.page.cloudPush
       ? ["https://firebaseinstallations.googleapis.com", "https://fcmregistrations.googleapis.com"]
       : [],
@@ -135,25 +137,25 @@ async function main() {
   } else {
     await tried("game's clock", keepGameClock(context));
   }
-  const heart = setInterval(() => ticker.beat(), 1000);
-  const ways = new WaysIn(folder, access, () => place.urlWith(port));
-  ends.unshift(() => access.endCodes());
-  const wayIn = async ({ open }: Visit): Promise<WayIn> => {
-    const way = open ? await ways.makeWithPage() : ways.make();
-    // Without a network there is no phone to reach.
+  const heart = setInterval(() => ticker.tick(), 1000);
+  const ways = new SignInLinks(folder, access, () => place.urlWith(port));
+  ends.unshift(() => access.cancelCodes());
+  const wayIn = async ({ open }: Visit): Promise<SignInLink> => {
+    const way = open ? await ways.createWithRedirectFile() : ways.create();
+    // Without a network, no phone can reach the host.
     if (!place.secure || place.shown === "localhost") return way;
     const advice = place.adviceForPhones();
-    return { ...way, phone: { ...advice, address: ways.make(advice.fingerprint ? "/trust" : "/").address } };
+    return { ...way, phone: { ...advice, address: ways.create(advice.fingerprint ? "/trust" : "/").address } };
   };
   const look = async () => {
     await place.look();
     server.settle();
   };
   const looking = setInterval(() => void tried("address", look()), lookMs);
-  startBackground(context, services, async () => openInBrowser(await ways.makeWithPage()));
+  startBackground(context, services, async () => openInBrowser(await ways.createWithRedirectFile()));
   const door = openDoor(folder, async (visit) => {
     if (visit.signOut) {
-      await access.withdraw();
+      await access.signOutAll();
       link.signOut();
       server.cutLines();
       await tried("pushes", webPushOf(context).forgetSignedOut());
@@ -186,13 +188,13 @@ async function main() {
   if (!config.chromium && !findChromium("")) bringChromium();
 }
 
-/** The browser inside the app needs a Chromium; the rest doesn't wait for it. */
+/** Installs Chromium for the in-app browser while the rest of the app already runs. */
 function bringChromium() {
   const script = resolve(import.meta.dirname, "../scripts/chromium.mjs");
   spawn(process.execPath, [script], { stdio: "inherit" }).on("error", (error) => log(errorText(error), "host"));
 }
 
-function show(state: string, way: WayIn, { open }: Visit) {
+function show(state: string, way: SignInLink, { open }: Visit) {
   say(`${state}: ${way.address}`);
   if (open) {
     openInBrowser(way);
@@ -201,9 +203,9 @@ function show(state: string, way: WayIn, { open }: Visit) {
   if (way.phone) showToPhone(way.phone);
 }
 
-function showToPhone({ text, address, fingerprint }: PhoneWay) {
+function showToPhone({ text, address, fingerprint }: PhoneSignInLink) {
   say(`\n${text}`);
-  // Eight pairs a line, as they fit beside the code.
+  // Eight byte pairs a line fit beside the QR code.
   const pairs = fingerprint?.match(/(.. ?){8}/g) ?? [];
   printQrCode(address, fingerprint ? ["Fingerprint, to compare on the phone:", ...pairs] : []);
 }

@@ -1,9 +1,9 @@
 import { networkInterfaces } from "node:os";
 
-/** Bridges and tunnels of virtual machines and containers, which no phone is on. */
+/** Whether a network interface belongs to a virtual machine, container or tunnel, where no phone is connected. */
 const isVirtual = (name: string) => /^(docker|br-|veth|virbr|vmnet|vboxnet|utun|tun|tap|wg|tailscale)/.test(name);
 
-/** This machine's addresses in its networks, the likeliest for a phone first. */
+/** Returns this computer's IPv4 addresses, beginning with those that phones most likely reach. */
 export function networkAddresses(): string[] {
   const all = Object.entries(networkInterfaces())
     .sort(([a], [b]) => Number(isVirtual(a)) - Number(isVirtual(b)))

@@ -1,9 +1,9 @@
 import { spawn } from "node:child_process";
 import { pathToFileURL } from "node:url";
-import type { WayIn } from "./ways_in.ts";
+import type { SignInLink } from "./sign_in_links.ts";
 
-/** Has the desktop's own opener show the way's page in the player's browser. */
-export function openInBrowser({ page }: WayIn) {
+/** Opens the sign-in link's redirect file in the default browser. */
+export function openInBrowser({ page }: SignInLink) {
   if (!page) return;
   const url = pathToFileURL(page).href;
   const [command, ...args] =
@@ -13,7 +13,7 @@ export function openInBrowser({ page }: WayIn) {
         ? ["rundll32", "url.dll,FileProtocolHandler", url]
         : ["xdg-open", url];
   const opener = spawn(command!, args, { stdio: "ignore", detached: true });
-  // Without a desktop the address is on the terminal.
+  // Ignored: without a desktop, the user opens the address that the terminal shows.
   opener.on("error", () => undefined);
   opener.unref();
 }

@@ -32,7 +32,7 @@ function startHost(services: Partial<HostServices> = {}, beforePage?: () => Prom
   isUp = true;
 }
 
-/** The port stays ours: another test could take it before the next host starts. */
+/** Keeps the port open, as another test could take it before the next host starts. */
 function stopHost() {
   host.end();
   isUp = false;
@@ -54,7 +54,7 @@ function newPage(tab = "tab", options: Partial<LinkOptions> = {}) {
 
 const reaches = (page: PageLink, state: LinkState) => expect.poll(() => page.state.value).toBe(state);
 
-/** The line looks well to both ends, but nothing that the host says arrives any more. */
+/** Simulates a broken connection: both ends look connected, but messages from the host don't arrive. */
 const swallow = (line: HostSocket) => {
   line.send = () => undefined;
 };
@@ -66,7 +66,7 @@ beforeEach(async () => {
   server.on("connection", (line) => {
     if (!isUp) return line.terminate();
     lines.push(line);
-    host.accept(line, { id: "browser", isHere: true });
+    host.accept(line, { id: "browser", isOnHostComputer: true });
   });
   await new Promise((done) => server.on("listening", done));
   url = `ws://127.0.0.1:${(server.address() as AddressInfo).port}/link`;
@@ -78,7 +78,7 @@ afterEach(async () => {
   await platform.end();
 });
 
-test("a call whose reply is lost on the way is answered after the reconnect, and done once", async () => {
+test("runs a call once and delivers its lost result after a reconnect", async () => {
   let paid = 0;
   const call = async () => ++paid;
   startHost({ cloud: { call } as never });
@@ -93,7 +93,7 @@ test("a call whose reply is lost on the way is answered after the reconnect, and
   expect(paid).toBe(2);
 });
 
-test("what is too much for one message is refused at once, and the line stays", async () => {
+test("refuses a message that is too large and keeps the connection", async () => {
   startHost();
   const port = await newPage().connect();
   const large = new Uint8Array(mostMessageBytes);
@@ -104,7 +104,7 @@ test("what is too much for one message is refused at once, and the line stays", 
   expect(lines).toHaveLength(1);
 });
 
-test("a long answer on a slow line is waited for, instead of being begun anew again and again", async () => {
+test("waits for a large response on a slow connection instead of reconnecting", async () => {
   await platform.settings.put("long", "x".repeat(8_000_000));
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "setInterval", "clearInterval", "Date"] });
   onTestFinished(() => void vi.useRealTimers());
@@ -116,7 +116,7 @@ test("a long answer on a slow line is waited for, instead of being begun anew ag
   const heard = new Set<ToHost[0]>();
   line.on("message", (data) => heard.add((unpack(data as Uint8Array) as ToHost)[0]));
   const send = line.send.bind(line);
-  // Whatever follows the long one waits behind it.
+  // All messages after the large one wait behind it.
   const late: Uint8Array[] = [];
   line.send = ((bytes: Uint8Array) => {
     if (late.length > 0 || bytes.length > 8_000_000) late.push(bytes);
@@ -131,7 +131,7 @@ test("a long answer on a slow line is waited for, instead of being begun anew ag
   expect(lines).toHaveLength(1);
 });
 
-test("who does something on a line that stalls is told within seconds, until something arrives", async () => {
+test("reports a stalled connection within seconds of user input, until a message arrives", async () => {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "setInterval", "clearInterval", "Date"] });
   onTestFinished(() => void vi.useRealTimers());
   startHost();
@@ -151,7 +151,7 @@ test("who does something on a line that stalls is told within seconds, until som
   await vi.waitFor(() => expect(page.stalls.value).toBe(false));
 });
 
-test("what the host tells or asks on a dead line arrives after the reconnect, once and in order", async () => {
+test("delivers lost events and requests once and in order after a reconnect", async () => {
   startHost();
   const page = newPage();
   const port = await page.connect();
@@ -165,14 +165,14 @@ test("what the host tells or asks on a dead line arrives after the reconnect, on
   await expect.poll(() => heard.length).toBe(1);
   swallow(lines[0]!);
   host.emit("reachability", false);
-  // A page's own words, nested too deep to be sent, are refused once and hold nobody up.
+  // A value that is nested too deep to be sent is refused once and doesn't block later messages.
   const deep = JSON.parse("[".repeat(20_000) + "]".repeat(20_000));
   await expect(host.ask("webView.handler", [deep], 5000, null)).rejects.toThrow();
   const answer = host.ask("webView.navigate", ["1", { url: "a", isMainFrame: true, method: "GET" }], 5000, true);
   lines[0]!.terminate();
   expect(await answer).toBe(false);
   expect(heard).toEqual([true, false, "a"]);
-  // Nobody answers this one, and after the page has gone nobody is asked.
+  // Without a handler or a client, the fallback is returned.
   expect(await host.ask("webView.login", ["1", { host: "h", realm: "r" }], 5000, null)).toBe(null);
   page.close();
   await expect.poll(() => host.isOpen).toBe(false);
@@ -181,7 +181,7 @@ test("what the host tells or asks on a dead line arrives after the reconnect, on
   );
 });
 
-test("a page that slept goes by the clock of now, not by what it was told of it meanwhile", async () => {
+test("ignores clock events that were delayed by a reconnect", async () => {
   startHost();
   const port = await newPage().connect();
   const heard: unknown[] = [];
@@ -197,7 +197,7 @@ test("a page that slept goes by the clock of now, not by what it was told of it 
   clock.reset();
 });
 
-test("a page that was away for too long loads anew, and keeps what the player entered", async () => {
+test("reloads a client that missed events, and keeps the user's changes", async () => {
   startHost();
   const page = newPage();
   const { settings } = await page.connect();
@@ -210,7 +210,7 @@ test("a page that was away for too long loads anew, and keeps what the player en
   expect(await platform.settings.get("theme")).toBe("dark");
 });
 
-test("what a script writes into its console meanwhile makes no page load anew, nor crowds out what else happened", async () => {
+test("drops old console lines before other events, without reloading the client", async () => {
   startHost();
   const page = newPage();
   const port = await page.connect();
@@ -226,7 +226,7 @@ test("what a script writes into its console meanwhile makes no page load anew, n
   expect([heard[0], heard.at(-1), page.state.value]).toEqual([true, said, "open"]);
 });
 
-test("what the player did right before their page loads again is there, although it arrives after the new page", async () => {
+test("applies late changes of a client's former load before the reloaded client reads", async () => {
   startHost();
   const page = newPage();
   const { settings } = await page.connect();
@@ -240,7 +240,7 @@ test("what the player did right before their page loads again is there, although
   expect(await seen).toBe(110);
 });
 
-test("one page has the app: a second one may take over, the first must then load anew", async () => {
+test("lets a second client take over, after which the first one has to reload", async () => {
   startHost();
   const first = newPage("desk");
   const { settings } = await first.connect();
@@ -255,17 +255,17 @@ test("one page has the app: a second one may take over, the first must then load
   await expect(settings.put("theme", "dark")).rejects.toMatchObject({ kind: "gone" });
   expect(await platform.settings.get("theme")).toBe(undefined);
 
-  // While the host is away, the wish waits for it.
+  // A takeover that is requested while the host is offline waits for the host.
   stopHost();
   first.takeOver();
   await reaches(first, "taking");
   startHost();
   await reaches(first, "overtaken");
-  // What that leads to: the same tab loads again and isn't asked.
+  // After the reload, the client in the same browser tab takes over without asking.
   await newPage("desk").connect();
 });
 
-test("the app opens where the player is, and leaves a page that they use only when they say so", async () => {
+test("opens the app where the user is, but asks before replacing a client in use", async () => {
   vi.useFakeTimers({ toFake: ["Date"] });
   onTestFinished(() => void vi.useRealTimers());
   const minute = 60_000;
@@ -273,7 +273,7 @@ test("the app opens where the player is, and leaves a page that they use only wh
   startHost();
   const desk = newPage("desk");
   const { settings } = await desk.connect();
-  /** Whatever the page has told until now has arrived. */
+  /** Resolves when all earlier messages from the client have arrived. */
   const isTold = () => settings.put("a", 1);
   const phone = newPage("phone");
   const opened = phone.connect();
@@ -290,7 +290,7 @@ test("the app opens where the player is, and leaves a page that they use only wh
   const onPhone = await opened;
   await reaches(desk, "elsewhere");
 
-  // No page gets it by itself, however long the phone lies there, even while its line is broken.
+  // No client becomes active by itself, even while the active one is disconnected.
   later(minute);
   lines.at(-1)!.terminate();
   await expect.poll(() => host.isOpen).toBe(false);
@@ -306,12 +306,12 @@ test("the app opens where the player is, and leaves a page that they use only wh
   await reloaded;
   await reaches(phone, "elsewhere");
 
-  // Closed, it needs nobody's leave.
+  // A closed client is replaced without asking.
   lines.at(-1)!.emit("close", 1001);
   await newPage("phone", { opened: false }).connect();
 });
 
-test("a page that was signed out loads anew once it is let in again: the host knows its browser by another id", async () => {
+test("reloads a client whose browser was signed out and then signed in again", async () => {
   startHost();
   const page = newPage();
   await page.connect();
@@ -320,7 +320,7 @@ test("a page that was signed out loads anew once it is let in again: the host kn
   await reaches(page, "overtaken");
 });
 
-test("a page of an older build doesn't tell whether it is used, so nobody gets the app from it unasked", async () => {
+test("asks before replacing a client of an older build, which doesn't report its use", async () => {
   startHost();
   const old = new WebSocket(url);
   onTestFinished(() => old.close());
@@ -335,7 +335,7 @@ test("a page of an older build doesn't tell whether it is used, so nobody gets t
   await reaches(page, "elsewhere");
 });
 
-test("a page without a way in, or without a line, says so; lost answers are asked for again", async () => {
+test("reports a signed-out browser and a blocked connection, and repeats failed token requests", async () => {
   startHost();
   const answers = [Promise.reject(new Error("lost")), Promise.resolve("token")];
   const askForToken = vi.fn(() => answers.shift()!);
@@ -351,7 +351,7 @@ test("a page without a way in, or without a line, says so; lost answers are aske
   await reaches(barred, "barred");
 });
 
-test("settings that a stopped host never confirmed reach the next one before the page loads anew", async () => {
+test("sends unconfirmed settings to the restarted host before the client reloads", async () => {
   const never = new Promise<never>(() => undefined);
   startHost({
     settings: { all: async () => [], put: () => never } as never,
@@ -373,7 +373,7 @@ test("settings that a stopped host never confirmed reach the next one before the
   ]);
 });
 
-test("what the player did while the host was away reaches the next one; what may cost something twice isn't repeated", async () => {
+test("repeats changes after a restart of the host, but no calls that could cost something twice", async () => {
   const done: string[] = [];
   const services = {
     alarms: { cancel: async (id: string) => void done.push(id) },
@@ -390,7 +390,7 @@ test("what the player did while the host was away reaches the next one; what may
   const paid = cloud.call("pay", {});
   unawaited(settings.put("first", 1), "first");
   const { put } = platform.settings;
-  // While the page hands over what it holds, the player goes on.
+  // The user makes another change while the earlier ones are being sent again.
   vi.spyOn(platform.settings, "put").mockImplementationOnce((key, value) => {
     unawaited(settings.put("second", 2), "second");
     return put(key, value);
@@ -402,8 +402,8 @@ test("what the player did while the host was away reaches the next one; what may
   await expect.poll(() => platform.settings.get("second")).toBe(2);
 });
 
-test("what the player was writing when the host was started anew is still stored, also after one more restart", async () => {
-  // Would change the settings under a page that has read them.
+test("stores what the user is writing across two restarts of the host", async () => {
+  // Would change settings that the client has already read.
   const beforePage = vi.fn(async () => undefined);
   startHost({}, beforePage);
   const page = newPage();
@@ -423,11 +423,11 @@ test("what the player was writing when the host was started anew is still stored
   expect(beforePage).toHaveBeenCalledOnce();
   host.emit("reachability", false);
   await expect.poll(() => heard.at(-1)).toBe(false);
-  // Those it knows ended with the first host.
+  // The client's web views ended with the first host.
   await expect(webViews.version()).rejects.toMatchObject({ kind: "gone" });
 });
 
-test("only what a service declares can be called; failures keep their kind and values their type", async () => {
+test("calls declared methods only, and preserves the kinds of errors and the types of values", async () => {
   class Service {
     _secret = async () => "secret";
     async fail() {
@@ -451,12 +451,12 @@ test("only what a service declares can be called; failures keep their kind and v
   clock.reset();
 });
 
-test("services that repeat in their refusals what they were sent tell the page no secret", async () => {
+test("removes secrets from error replies of outside services", async () => {
   const outsider = createServer(async (request, response) => {
     const told = JSON.stringify(request.headers) + (await text(request));
     const user = { localId: "1", refreshToken: "RefreshToken1", idToken: "IdToken1", expiresIn: "3600" };
     const signsUp = /accounts:signUp|api\/v1\/auth/.test(request.url!);
-    // The cloud and the chat say by the status that they refuse, others only by what they answer.
+    // The cloud and the chat report errors by status, other services in the body.
     response.writeHead(/^(cloud|chat)/.test(request.headers.host!) && !signsUp ? 400 : 200, {
       "set-cookie": "sid=Cookie1",
     });

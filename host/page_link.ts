@@ -21,33 +21,33 @@ import {
 import { clock } from "../src/utils/clock.ts";
 import { errorText, log } from "../src/utils/log.ts";
 import type { HostConfig } from "./config.ts";
-import type { Browser } from "./context.ts";
+import type { SignedInBrowser } from "./context.ts";
 import { answerForPage, errorForPage } from "./refusals.ts";
 
-/** One load of the page. It outlives its sockets, and has the lease as long as it is the active one. */
+/** One load of the client. A session continues when the client reconnects. */
 interface Session {
   page: string;
   tab: string;
-  browser: Browser;
+  browser: SignedInBrowser;
   socket: WebSocket | undefined;
-  /** When the page last said anything. */
+  /** When the last message from the client arrived. */
   heardAt: number;
-  /** Until then a large message may be on its way, in whichever direction, and the page can say nothing. */
+  /** Until then a large message may occupy the connection, so that silence doesn't mean a broken one. */
   busyUntil: number;
-  /** When the player last did something on it: never while it isn't in front, for ever until it tells. */
+  /** When the user last used the client. 0: the client isn't in front. Infinite: the client hasn't reported it yet. */
   usedAt: number;
-  /** It was closed, or is just loading again. */
+  /** Whether the browser has closed the client, which also happens at a reload. */
   isClosed: boolean;
-  /** Its calls wait for that. */
+  /** Calls wait until this promise resolves. */
   ready: Promise<unknown>;
-  /** What each numbered call came to, until the page confirms that it knows. */
+  /** Results of calls by number, kept until the client confirms them. */
   results: Map<number, Promise<Uint8Array>>;
-  /** What it was told and hasn't confirmed yet, by number. */
+  /** Messages to the client by number, kept until the client confirms them. */
   told: Map<number, Uint8Array>;
   toldCount: number;
-  /** Those of them that are lines of a console. */
+  /** Numbers of the unconfirmed messages that are console lines. */
   lines: Set<number>;
-  /** The last one that there was no room for, lines aside. */
+  /** Number of the last message that was dropped for lack of room, not counting console lines. */
   lost: number;
 }
 
@@ -60,32 +60,34 @@ export interface PageLinkOptions {
   config: HostConfig;
   services: HostServices;
   onTimeZone(zone: string): void;
-  /** Another page has the app from now on. */
+  /** Called when another client becomes active. */
   onPage?(page: string): void;
-  /** What has to be done before a page that is new gets its first answer. */
+  /** Runs before a newly loaded client gets its first result. */
   beforePage?(): Promise<unknown>;
 }
 
-/** A page that is away must not fill the memory. When it comes back after more than this, it has to load anew. */
+/** Maximum number of messages kept for a disconnected client. If more are missed, the client has to reload. */
 const mostTold = 1000;
 const patienceMs = 5000;
-/** So long a page that loads again waits for what it said last before. A line that died unseen never ends. */
+/**
+ * When a client reloads, maximum wait for the last messages of its former load. Some broken connections never close.
+ */
 const lastWordsMs = 2000;
-/** A page that was used more recently isn't left without asking. */
+/** A client that was used more recently is only replaced after the user confirms. */
 const inUseMs = 60_000;
-/** What browsers close a socket with when its page ends. */
+/** WebSocket close code that browsers send when a page is closed. */
 const goingAway = 1001;
 
 /**
- * The host's end of the line. One page has the app at a time: the one that the player opened or came back to last. Where
- * they may still need the other one, they are asked. A call is done once, however often a page with a bad connection
- * repeats it, and what the host tells arrives once.
+ * The host's side of the connections to clients. One client is active at a time: the one that the user opened or
+ * returned to last. If the other one may still be in use, the user is asked first. Each call runs once and each message
+ * arrives once, even if they are sent again after a reconnect.
  */
 export class HostPageLink {
   readonly run = randomUUID();
   private readonly _options: PageLinkOptions;
   private _active: Session | undefined;
-  /** The same tab as it was before it loaded again. What the player did there last may still be on its way. */
+  /** The former load of the client in the same browser tab. Its last messages may still arrive. */
   private _leaving: Session | undefined;
   private readonly _questions = new Map<number, Question>();
   private readonly _beat: NodeJS.Timeout;
@@ -100,12 +102,11 @@ export class HostPageLink {
     return this._active?.socket !== undefined;
   }
 
-  /** Where the connected page is open. */
+  /** The browser of the active client, while connected. */
   get browser() {
     return this.isOpen ? this._active?.browser : undefined;
   }
 
-  /** The page that has the app now. */
   isActivePage(page: string) {
     return this._active?.page === page;
   }
@@ -128,7 +129,8 @@ export class HostPageLink {
       this._questions.set(number, {
         done: finish,
         fail: (error) => {
-          // A handler that a page script calls must hear why it failed; every other question has its default answer.
+          // Errors of a handler that a web page has called are returned to that web page. All other requests use their
+          // fallback.
           if (question === "webView.handler") finish(Promise.reject(error));
           else {
             log(`${question}: ${errorText(error)}`, "host");
@@ -139,10 +141,10 @@ export class HostPageLink {
     });
   }
 
-  /** Takes the socket of a page that has shown its browser's token. */
-  accept(socket: WebSocket, browser: Browser) {
+  /** Handles a new socket from a signed-in browser. */
+  accept(socket: WebSocket, browser: SignedInBrowser) {
     let session: Session | undefined;
-    // Whoever doesn't say within some seconds which page they are is none of ours.
+    // Closes sockets that don't say within some seconds which client they belong to.
     const patience = setTimeout(() => socket.terminate(), patienceMs);
     socket.on("message", (data) => {
       let frame: ToHost;
@@ -153,7 +155,7 @@ export class HostPageLink {
         return;
       }
       if (session) {
-        // What an overtaken page or a socket that was replaced still sends counts for nothing.
+        // Ignores messages from clients that are no longer active and from replaced sockets.
         const counts = session === this._active || session === this._leaving;
         if (counts && session.socket === socket) this._receive(session, frame);
         return;
@@ -171,7 +173,9 @@ export class HostPageLink {
     socket.on("error", () => socket.terminate());
   }
 
-  /** Whoever had the app is let in no more. Let in again, they come as another browser, whose page has to load anew. */
+  /**
+   * Ends the active session, as all browsers are signed out. A browser that signs in again has to reload the client.
+   */
   signOut() {
     this._active = undefined;
     this._leaving = undefined;
@@ -206,7 +210,8 @@ export class HostPageLink {
   private _tell(session: Session, is: Told[0], topic: string, value: unknown): number {
     const { told } = session;
     const number = session.toldCount + 1;
-    // What a page says may be nested too deep to be sent: that fails here, once, and not at each reconnect.
+    // Encodes the message only once. A value that is nested too deep to be sent fails here instead of at each
+    // reconnect.
     const bytes = pack([is, number, topic, value] as Told);
     session.toldCount = number;
     told.set(number, bytes);
@@ -216,7 +221,7 @@ export class HostPageLink {
     return number;
   }
 
-  private _enter(hello: Hello, socket: WebSocket, browser: Browser): Session | undefined {
+  private _enter(hello: Hello, socket: WebSocket, browser: SignedInBrowser): Session | undefined {
     const old = this._active;
     const resumed = old?.page === hello.page;
     const isTaken = old && !resumed && old.tab !== hello.tab && !old.isClosed;
@@ -242,7 +247,8 @@ export class HostPageLink {
         busyUntil: 0,
         usedAt: Number.POSITIVE_INFINITY,
         isClosed: false,
-        // One that lived through the host's restart would store its old settings over those of a backup. It loads anew.
+        // Preparations may restore a backup. They only run for a newly loaded client: one that survived the host's
+        // restart would overwrite the restored settings.
         ready: hello.begins ? this._prepare() : Promise.resolve(),
         results: new Map(),
         told: new Map(),
@@ -320,12 +326,12 @@ export class HostPageLink {
       }
       case "got":
         for (const number of frame.slice(1) as number[]) session.results.delete(number);
-        // All that was on its way has arrived: from now on silence means again that the line is dead.
+        // No results are pending any more, so silence means a broken connection again.
         if (session.results.size === 0) session.busyUntil = 0;
         return;
       case "alive":
         this._confirm(session, frame[1]);
-        // A page of an older build doesn't tell: it counts as in use.
+        // Clients of an older build don't report when they were used. They always count as in use.
         if (frame[2] !== undefined) session.usedAt = frame[2] === null ? 0 : Date.now() - frame[2];
         return;
       case "ping":
@@ -360,7 +366,7 @@ const isInUse = ({ socket, usedAt }: Session) => socket !== undefined && Date.no
 const isConsole = (topic: string, value: unknown) =>
   topic === "webView" && (value as PlatformEvents["webView"]).is === "console";
 
-/** A script may write thousands of lines while the page is away. It needn't load anew for them. */
+/** Drops the oldest unconfirmed message, preferably a console line. Only other lost messages make the client reload. */
 function makeRoom(session: Session) {
   const { told, lines } = session;
   const [line] = lines;
@@ -370,7 +376,7 @@ function makeRoom(session: Session) {
   told.delete(line ?? oldest);
 }
 
-/** Only what the service itself declares: neither inherited from Object nor private. */
+/** Returns the service's method with this name. Private members and those inherited from Object can't be called. */
 function methodOf(target: object, name: string): ((...args: unknown[]) => unknown) | undefined {
   if (typeof name !== "string" || name.startsWith("_") || name === "constructor") return undefined;
   for (let at: object | null = target; at && at !== Object.prototype; at = Object.getPrototypeOf(at)) {

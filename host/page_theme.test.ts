@@ -3,7 +3,7 @@ import { themeOfPage } from "./page_theme.ts";
 import { homeScreenOf } from "./services/widgets.ts";
 import { testPlatform } from "./testing.ts";
 
-test("a page gets the stored theme, and none where the device decides or the value is something else", async () => {
+test("returns the stored theme, or null if the theme follows the device or is unknown", async () => {
   const { settings, context, end } = await testPlatform();
   onTestFinished(end);
   const widgets = homeScreenOf(context);

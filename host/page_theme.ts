@@ -1,15 +1,15 @@
 import type { SettingsStore } from "../src/platform/stores.ts";
-import { inTime } from "../src/utils/in_time.ts";
 import { errorText, log } from "../src/utils/log.ts";
+import { withTimeout } from "../src/utils/with_timeout.ts";
 import type { HomeScreen } from "./services/widgets.ts";
 
 const themes: unknown[] = ["light", "dark", "extraDark"];
-/** A disk that hangs must not keep the page from loading. */
+/** Maximum time for reading the theme, so that a hanging disk doesn't keep the page from loading. */
 const maxWaitMs = 1000;
 
 /**
- * Returns the attribute of `<html>` that gives the page at this path its stored theme, or null where the device decides.
- * Also browsers that aren't let in get it, so it must not tell anything else.
+ * Returns the `<html>` attribute for the stored theme of the page at this path. Null: the page follows the device's
+ * theme. Signed-out browsers get the attribute too, so it must not reveal anything else.
  */
 export async function themeOfPage(path: string, settings: SettingsStore, widgets: HomeScreen): Promise<string | null> {
   const read = async () => {
@@ -19,7 +19,7 @@ export async function themeOfPage(path: string, settings: SettingsStore, widgets
     return themes.includes(theme) ? `data-theme="${theme}"` : null;
   };
   try {
-    return await inTime(read(), maxWaitMs, new Error("took too long"));
+    return await withTimeout(read(), maxWaitMs, new Error("took too long"));
   } catch (error) {
     log(`theme of the page: ${errorText(error)}`, "host");
     return null;

@@ -2,13 +2,13 @@ import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
-import { makeCertificates } from "./certificate.ts";
+import { createCertificates } from "./certificate.ts";
 import type { Options } from "./options.ts";
 import { Place } from "./place.ts";
 
-/** The player's own certificate for these names, in the files that they gave. */
+/** Creates a certificate for these names and writes it to files, as a user would provide it. */
 async function write(folder: string, names: string[]) {
-  const { pair } = await makeCertificates({ computer: "", permitted: ["localhost"], names, authority: undefined });
+  const { pair } = await createCertificates({ computer: "", permitted: ["localhost"], names, authority: undefined });
   const files = { cert: join(folder, "cert.pem"), key: join(folder, "key.pem") };
   writeFileSync(files.cert, pair.cert);
   writeFileSync(files.key, pair.key);
@@ -24,17 +24,17 @@ function makeFolder() {
 test.each([
   [["localhost", "kuvo.example.test"], "https://kuvo.example.test:8377"],
   [["127.0.0.1", "kuvo.example.test"], "https://127.0.0.1:8377"],
-])("with the player's own certificate for %j the app is at %s", async (names, url) => {
+])("links to a name from the user's certificate for %j: %s", async (names, url) => {
   const folder = makeFolder();
   const { files } = await write(folder, names);
   const place = new Place({ listen: "127.0.0.1", ...files } as Options, folder);
   await place.look();
   expect(place.urlWith(8377)).toBe(url);
-  // Under any other name nobody gets in.
+  // All names in the certificate are accepted as host names.
   expect(place.names).toEqual(expect.arrayContaining(names));
 });
 
-test("a certificate that was renewed while the app runs takes the old one's place once both files are there", async () => {
+test("uses a renewed certificate once both of its files are written", async () => {
   const folder = makeFolder();
   const { files, pair: old } = await write(folder, ["localhost"]);
   const place = new Place({ listen: "127.0.0.1", ...files } as Options, folder);

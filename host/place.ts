@@ -3,14 +3,14 @@ import { readFileSync } from "node:fs";
 import { isIP } from "node:net";
 import { createSecureContext } from "node:tls";
 import { errorText } from "../src/utils/log.ts";
-import { canVouchFor, OwnCertificate, type Pair } from "./certificate.ts";
+import { type CertificateAndKey, canCertify, HostCertificate } from "./certificate.ts";
 import { StartError } from "./configuration.ts";
 import { networkAddresses } from "./network_names.ts";
 import type { Options } from "./options.ts";
 
 const own = ["localhost", "127.0.0.1"];
 
-function readGiven(cert: string, key: string): Pair {
+function readGiven(cert: string, key: string): CertificateAndKey {
   try {
     const given = { cert: readFileSync(cert, "utf8"), key: readFileSync(key, "utf8") };
     createSecureContext(given);
@@ -20,29 +20,32 @@ function readGiven(cert: string, key: string): Pair {
   }
 }
 
-/** The names that it proves; one with a "*" stands for none. */
+/** Returns the host names in a certificate, without wildcard names. */
 const namesIn = ({ subjectAltName = "" }: X509Certificate) =>
   Array.from(subjectAltName.matchAll(/\bDNS:([^\s,*]+)/g), ([, name = ""]) => name.toLowerCase());
 
-/** What a phone's player should know before they open the app. */
+/** Instructions for opening the app on a phone. */
 export interface PhoneAdvice {
   text: string;
-  /** Of what the phone installs, to compare there. */
+  /** Fingerprint of the certificate that the phone installs, for comparison on the phone. */
   fingerprint?: string;
 }
 
-/** Where the app can be opened, and how it proves who it is. On this machine alone that needs no certificate. */
+/**
+ * The host's addresses, host names and TLS certificate. Without --listen, the app is only available on this computer,
+ * over plain HTTP.
+ */
 export class Place {
-  /** What the server listens on. */
+  /** IP address that the server listens on. */
   readonly address: string;
-  /** The host names that the page may be opened under. */
+  /** Host names and IP addresses under which browsers may open the app. */
   names = own;
-  /** The one for the player. */
+  /** Host name or IP address in links for the user. */
   shown = "localhost";
-  secure: Pair | undefined;
-  private _given: Pair | undefined;
+  secure: CertificateAndKey | undefined;
+  private _given: CertificateAndKey | undefined;
   private readonly _files: { cert: string; key: string } | undefined;
-  private readonly _certificate: OwnCertificate | undefined;
+  private readonly _certificate: HostCertificate | undefined;
 
   constructor({ listen, cert, key }: Options, folder: string) {
     if (!cert !== !key) throw new StartError("--cert and --key go together");
@@ -52,10 +55,10 @@ export class Place {
     if (cert && key) {
       this._files = { cert, key };
       this._given = readGiven(cert, key);
-    } else this._certificate = new OwnCertificate(folder);
+    } else this._certificate = new HostCertificate(folder);
   }
 
-  /** Looks which addresses the computer has by now: a laptop moves from one network to another. */
+  /** Updates the host names and the certificate, as a laptop may have moved to another network. */
   async look() {
     if (!this._given && !this._certificate) return;
     this._readRenewed();
@@ -65,20 +68,22 @@ export class Place {
     const proven = given ? namesIn(given) : [];
     this.names = [...new Set([...reached, ...proven, ...own])];
     this.shown = reached[0] ?? "localhost";
-    // Browsers that know the certificate would refuse it at an address that it doesn't name.
+    // Browsers reject a certificate that doesn't name the address, so links use a name from the certificate.
     if (given && !(isIP(this.shown) ? given.checkIP(this.shown) : given.checkHost(this.shown)))
       this.shown = proven.find((name) => !own.includes(name)) ?? this.shown;
-    this.secure = this._given ?? (await this._certificate?.pairFor(this.names));
+    this.secure = this._given ?? (await this._certificate?.getCertificate(this.names));
   }
 
-  /** Such certificates last for weeks only, and the host runs for longer. */
+  /**
+   * Reloads the user's certificate files. Such certificates are renewed every few weeks, while the host keeps running.
+   */
   private _readRenewed() {
     if (!this._files) return;
     try {
       const { cert, key } = readGiven(this._files.cert, this._files.key);
       if (cert !== this._given?.cert || key !== this._given.key) this._given = { cert, key };
     } catch {
-      // Perhaps one of the two is only just being written.
+      // Ignored: one of the two files may still be being written.
     }
   }
 
@@ -87,9 +92,11 @@ export class Place {
     return `${this.secure ? "https" : "http"}://${host}:${port}`;
   }
 
-  /** What a phone installs to trust the app under this name, if that is possible. */
+  /**
+   * Returns the certificate that phones install to trust the app under this host name. Undefined: that isn't possible.
+   */
   authorityFor(name: string): string | undefined {
-    return canVouchFor(name) ? this._certificate?.root : undefined;
+    return canCertify(name) ? this._certificate?.rootCertificate : undefined;
   }
 
   adviceForPhones(): PhoneAdvice {

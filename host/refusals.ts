@@ -1,26 +1,30 @@
 import type { HostServices } from "../src/platform/platform.ts";
 import { type SentError, toSent } from "../src/platform/wire.ts";
-import { isMap } from "../src/utils/is_map.ts";
-import { withoutSecrets } from "../src/utils/log.ts";
+import { isPlainObject } from "../src/utils/is_plain_object.ts";
+import { redactSecrets } from "../src/utils/log.ts";
 
-// An outside service may repeat in its refusal what it was sent, and the host sends secrets that no page knows.
+// Outside services may repeat a request in their error replies. That request can hold secrets that the client must not
+// see.
 
-/** They pass answers on as they come: a refusal among them is no error here. */
+/** Services that return replies of outside services unchanged. An error reply is a normal result for them. */
 const passOn: readonly string[] = ["awards", "cloud", "gameLogin"] satisfies (keyof HostServices)[];
 
-/** The error as the page hears of it. */
+/** Converts an error for the client and removes secrets from its message. */
 export function errorForPage(error: unknown): SentError {
   const [kind, message, code] = toSent(error);
-  return [kind, withoutSecrets(message), typeof code === "string" ? withoutSecrets(code) : code];
+  return [kind, redactSecrets(message), typeof code === "string" ? redactSecrets(code) : code];
 }
 
 const isRefusal = (answer: unknown) =>
-  isMap(answer) && (answer.success === false || Boolean(answer.error) || "refusal" in answer);
+  isPlainObject(answer) && (answer.success === false || Boolean(answer.error) || "refusal" in answer);
 
 const clean = (json: string): unknown =>
-  JSON.parse(json, (_, value) => (typeof value === "string" ? withoutSecrets(value) : value));
+  JSON.parse(json, (_, value) => (typeof value === "string" ? redactSecrets(value) : value));
 
-/** The answer as the page gets it: whole, as it may rightly hold a key of the player's, unless it refuses. */
+/**
+ * Removes secrets from the result if it is an error reply. Other results may rightly hold a key of the user and stay
+ * unchanged.
+ */
 export function answerForPage(service: string, answer: unknown): unknown {
   if (!passOn.includes(service)) return answer;
   if (typeof answer !== "string") return isRefusal(answer) ? clean(JSON.stringify(answer)) : answer;

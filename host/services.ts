@@ -46,7 +46,7 @@ const makers: { [S in keyof HostServices]: (context: HostContext) => HostService
   liveUpdates: createLiveUpdates,
 };
 
-/** The host's services, each made when it is first used. */
+/** Creates the host's services, each when it is first used. */
 export function createServices(context: HostContext): HostServices {
   const services = {} as HostServices;
   for (const [name, make] of Object.entries(makers)) {

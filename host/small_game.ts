@@ -6,11 +6,11 @@ import { makePrivateFolder, replaceFile } from "./files/atomic.ts";
 
 const portFileIn = (folder: string) => join(folder, "host", "game_port");
 
-/** Where the small game of this folder's host listens, or did last; 0: it never ran. */
+/** Returns the port that this data folder's local game uses or last used. 0: it has never run. */
 export const lastGamePort = async (folder: string) =>
   Number(await readFile(portFileIn(folder), "utf8").catch(() => "0"));
 
-/** The small game on the port that it had last time, if that is free: addresses that the player stored go on working. */
+/** Starts the local game, on its former port if that is free, so that stored addresses stay valid. */
 export async function startSmallGame(folder: string): Promise<SandboxInfo> {
   const stateFolder = join(folder, "sandbox");
   makePrivateFolder(stateFolder);

@@ -10,12 +10,12 @@ import { type Platform, setPlatform } from "../src/platform/platform.ts";
 import { clock, ticker } from "../src/utils/clock.ts";
 import type { HostConfig } from "./config.ts";
 import { type LocalGame, makeConfig } from "./configuration.ts";
-import type { Browser, HostContext } from "./context.ts";
+import type { HostContext, SignedInBrowser } from "./context.ts";
 import { HostEvents } from "./events.ts";
 import { allWritten } from "./files/atomic.ts";
 import { createServices } from "./services.ts";
 
-/** What the device in the player's hand was asked to do. */
+/** Calls that the tested code made to the simulated client device. */
 export interface HandRecord {
   copied: string[];
   played: string[];
@@ -29,32 +29,35 @@ export interface TestPlatform extends Platform {
   folder: string;
   context: HostContext;
   did: HandRecord;
-  /** Who takes the page's own sockets, by path. */
-  lines: Map<string, Parameters<HostContext["addSocket"]>[1]>;
-  /** The browser whose page is open, once one answers questions. Others may be let in. */
-  browser: Browser;
+  /** Handlers of additional client sockets, by path. */
+  lines: Map<string, Parameters<HostContext["addSocketHandler"]>[1]>;
+  /** The browser of the connected client. A client counts as connected once it handles a request. */
+  browser: SignedInBrowser;
   letIn: Set<string>;
-  /** Answers a question as the page would; without one the fallback counts. */
-  ask: HostContext["ask"];
+  /** Calls the client's handler for this request, or returns the fallback if there is none. */
+  ask: HostContext["requestFromClient"];
   end(): Promise<void>;
 }
 
 export interface TestOptions {
-  /** Goes on with an older test's folder: a restart. */
+  /** Data folder of an earlier test platform, to simulate a restart. */
   folder?: string;
-  /** The small game's server, when the test started one. */
+  /** The local game's server, if the test has started one. */
   game?: LocalGame;
   config?: (config: HostConfig) => HostConfig;
   brightness?: "light" | "dark";
 }
 
-/** The real host services in-process on a folder of their own, set as the platform; registry, clock and ticker start anew. */
+/**
+ * Creates the real host services in this process, with a data folder of their own, and sets them as the platform.
+ * Resets the registry, the clock and the ticker.
+ */
 export async function testPlatform(options: TestOptions = {}): Promise<TestPlatform> {
   clearRegistry();
   clearPages();
   addFeatures([]);
   clock.reset();
-  ticker.forget();
+  ticker.clear();
   const folder = options.folder ?? mkdtempSync(join(tmpdir(), "kuvo-test-"));
   const made = makeConfig(undefined, options.game ?? { port: 9, key: "KuvoLocalPlayer1" });
   const config = options.config?.(made) ?? made;
@@ -71,16 +74,16 @@ export async function testPlatform(options: TestOptions = {}): Promise<TestPlatf
     config,
     emit: (topic, event) => events.emit(topic, event),
     on: (topic, listener) => events.on(topic, listener),
-    ask: async (question, args, _limitMs, fallback) => {
+    requestFromClient: async (question, args, _limitMs, fallback) => {
       const handler = answers.get(question);
       return (handler ? await handler(...(args as unknown as never[])) : fallback) as never;
     },
-    pageIsOpen: () => answers.size > 0,
-    browserInUse: () => (answers.size > 0 ? browser : undefined),
-    newWayIn: () => "http://localhost:9/#code=onceonceonceonceonceonceonceonce",
-    isLetIn: (browserId) => letIn.has(browserId),
-    addSocket: (path, accept) => void lines.set(path, accept),
-    atEnd: (end) => void ends.unshift(end),
+    isClientConnected: () => answers.size > 0,
+    getClientBrowser: () => (answers.size > 0 ? browser : undefined),
+    createSignInUrl: () => "http://localhost:9/#code=onceonceonceonceonceonceonceonce",
+    isSignedIn: (browserId) => letIn.has(browserId),
+    addSocketHandler: (path, accept) => void lines.set(path, accept),
+    onShutdown: (end) => void ends.unshift(end),
   };
   const hand: Hand = {
     copy: async (text) => void did.copied.push(await text),
@@ -121,7 +124,7 @@ export async function testPlatform(options: TestOptions = {}): Promise<TestPlatf
     line: (path: string) => ({ url: `ws://localhost:9${path}`, protocols: [] }),
     config: config.page,
     on: context.on,
-    ask: context.ask,
+    ask: context.requestFromClient,
     answer: (question: string, handler: (...args: never[]) => unknown) => {
       answers.set(question, handler);
       return () => void answers.delete(question);

@@ -6,17 +6,17 @@ import type { AddressInfo } from "node:net";
 import { buffer } from "node:stream/consumers";
 import type { BrowserNotice } from "../src/platform/browser_notice.ts";
 import type { BrowserSubscription } from "../src/platform/web_push.ts";
-import { OwnCertificate } from "./certificate.ts";
+import { HostCertificate } from "./certificate.ts";
 
 export interface Pushed {
   path: string;
   headers: IncomingHttpHeaders;
-  /** As it came, for the browser alone. */
+  /** The encrypted body, which only the subscribed browser can decrypt. */
   body: Buffer;
 }
 
 export interface PushServer {
-  /** Whom to trust for it. */
+  /** Certificate that senders must trust to reach this server. */
   certificate: string;
   url: string;
   end(): Promise<void>;
@@ -24,20 +24,20 @@ export interface PushServer {
 
 export type Answer = [status: number, headers?: Record<string, string>];
 
-/** Where browsers let hosts push to. `answer` says with which status, and may add headers. */
+/** Starts a local push service. `respond` returns the status and headers for each received push. */
 export async function startPushServer(
   folder: string,
   answer: (pushed: Pushed) => Answer | Promise<Answer>,
 ): Promise<PushServer> {
-  const certificate = new OwnCertificate(folder);
-  const server = createServer(await certificate.pairFor(["127.0.0.1"]), async (request, response) => {
+  const certificate = new HostCertificate(folder);
+  const server = createServer(await certificate.getCertificate(["127.0.0.1"]), async (request, response) => {
     const body = await buffer(request);
     const [status, headers] = await answer({ path: request.url ?? "", headers: request.headers, body });
     response.writeHead(status, headers).end();
   });
   await once(server.listen(0, "127.0.0.1"), "listening");
   return {
-    certificate: certificate.root!,
+    certificate: certificate.rootCertificate!,
     url: `https://127.0.0.1:${(server.address() as AddressInfo).port}`,
     async end() {
       server.closeAllConnections();
@@ -46,7 +46,7 @@ export async function startPushServer(
   };
 }
 
-/** A browser that subscribed there, and can read what comes. */
+/** A simulated browser that is subscribed to pushes and can decrypt them. */
 export class Subscribed {
   readonly subscription: BrowserSubscription;
   private readonly _keys = createECDH("prime256v1");

@@ -1,4 +1,4 @@
-/** Does what concerns one thing in call order; different things don't wait for each other. */
+/** Runs tasks with the same key one after the other, and tasks with different keys in parallel. */
 export class Turns {
   private readonly _last = new Map<string, Promise<unknown>>();
 
@@ -16,7 +16,7 @@ export class Turns {
     return this._last.size > 0;
   }
 
-  /** Resolves when all that was asked for until now is done, or has failed. */
+  /** Resolves when all tasks that were added until now have finished or failed. */
   async taken() {
     await Promise.allSettled(this._last.values());
   }

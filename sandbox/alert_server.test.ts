@@ -2,11 +2,11 @@ import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { clock } from "../src/utils/clock.ts";
 import { AlertServer } from "./alert_server.ts";
-import { castOf } from "./cast.ts";
 import { startCloud, type TestCloud } from "./cloud/testing.ts";
+import { getMainPlayers } from "./population.ts";
 import type { Player } from "./state.ts";
 import { setBar } from "./subjects/bars.ts";
-import { tell } from "./subjects/events.ts";
+import { addEvent } from "./subjects/events.ts";
 import { World } from "./world.ts";
 
 let cloud: TestCloud;
@@ -18,7 +18,7 @@ beforeEach(async () => {
   clock.stopAt(Date.UTC(2026, 4, 4, 12, 0, 0));
   cloud = await startCloud();
   world = new World({ clock, file: join(cloud.folder, "world.json") });
-  ({ mara } = castOf(world));
+  ({ mara } = getMainPlayers(world));
   server = new AlertServer(world, cloud.state);
   told = [];
   cloud.state.push = async (_, { notification }) => told.push(`${notification?.title}: ${notification?.body}`) > 0;
@@ -38,11 +38,11 @@ const wants = (fields: object) =>
 async function later(seconds: number) {
   clock.step(seconds * 1000);
   told = [];
-  await server.look();
+  await server.sendDueAlerts();
   return told;
 }
 
-test("a player hears once of what they switched on, in few letters if they like", async () => {
+test("sends each enabled alert once, with a short text for users who want discreet ones", async () => {
   setBar(world, mara, "energy", 0);
   const now = world.now();
   mara.plight = { flight: { from: "Zendra", to: "Japan", departed: now, arrives: now + 3600 } };
@@ -59,12 +59,12 @@ test("a player hears once of what they switched on, in few letters if they like"
   expect(await later(600)).toEqual([]);
 });
 
-test("events are told but for the kinds that the player leaves out, foreign stocks but for those they don't watch", async () => {
+test("leaves out excluded kinds of events and foreign stocks that the player doesn't watch", async () => {
   const eventsFilter = { arrayValue: { values: [{ stringValue: "trades" }] } };
   await wants({ eventsNotification: on, eventsFilter });
   await later(1);
-  tell(world, mara, "<b>Piet</b> waves");
-  tell(world, mara, "A trade is over");
+  addEvent(world, mara, "<b>Piet</b> waves");
+  addEvent(world, mara, "A trade is over");
   expect(await later(0)).toEqual([]);
   expect(await later(1)).toEqual(["Event: Piet waves"]);
   expect(await later(1)).toEqual([]);

@@ -2,31 +2,34 @@ import { CountryHelper } from "../src/models/travel/country_name.ts";
 import type { ChannelSubject } from "../src/services/notification_channels.ts";
 import { unawaited } from "../src/utils/unawaited.ts";
 import type { CloudState } from "./cloud/cloud_state.ts";
-import { playerDocuments, sendAlert } from "./cloud/functions.ts";
+import { getPlayerDocuments, sendAlert } from "./cloud/functions.ts";
 import type { Player } from "./state.ts";
-import { type BarName, barOf, type CooldownName, cooldownOf } from "./subjects/bars.ts";
-import { restocks } from "./subjects/foreign_stocks.ts";
-import { placeOf, plightOf, statusOf } from "./subjects/status.ts";
+import { type BarName, type CooldownName, getBar, getCooldown } from "./subjects/bars.ts";
+import { getCloudStocks } from "./subjects/foreign_stocks.ts";
+import { getLocation, getPlight, getStatus } from "./subjects/status.ts";
 import { minute } from "./times.ts";
 import type { World } from "./world.ts";
 
-const lookMs = 5000;
+const checkIntervalMs = 5000;
 
-/** What it compares with its last look. */
-function factsOf(world: World, player: Player) {
+/** Returns the player's state as far as alerts depend on it, for comparison with the previous check. */
+function getAlertState(world: World, player: Player) {
   const now = world.now();
-  const isFull = (name: BarName) => barOf(world, player, name).fulltime === 0;
-  const cools = (name: CooldownName) => cooldownOf(world, player, name) > 0;
-  const { flight } = plightOf(world, player);
+  const isFull = (name: BarName) => getBar(world, player, name).fulltime === 0;
+  const cools = (name: CooldownName) => getCooldown(world, player, name) > 0;
+  const { flight } = getPlight(world, player);
   return {
-    /** Messages and events are told until then: more may come within this second. */
+    /**
+     * Messages and events up to this time are reported now. Later ones wait for the next check, because more may arrive
+     * within the same second.
+     */
     until: now - 1,
     energy: isFull("energy"),
     nerve: isFull("nerve"),
     life: isFull("life"),
-    /** It is a minute away, or has landed. */
+    /** The current flight, once it is a minute or less before the landing. */
     landing: flight && flight.arrives - now <= minute ? flight : undefined,
-    hospital: statusOf(world, player).state === "Hospital",
+    hospital: getStatus(world, player).state === "Hospital",
     drug: cools("drug"),
     medical: cools("medical"),
     booster: cools("booster"),
@@ -34,17 +37,23 @@ function factsOf(world: World, player: Player) {
   };
 }
 
-/** How many there are of each foreign stock, by the name under which it is watched: "jap-Plush Crane". */
-const stocksOf = (world: World) =>
+/** Returns the quantity of each foreign stock by its alert name, such as "jap-Plush Crane". */
+const getStockQuantities = (world: World) =>
   new Map(
-    Object.entries(restocks(world)).map(([key, { name, quantity }]) => [`${key.split("-")[0]}-${name}`, quantity]),
+    Object.entries(getCloudStocks(world)).map(([key, { name, quantity }]) => [
+      `${key.split("-")[0]}-${name}`,
+      quantity,
+    ]),
   );
 
-type Facts = ReturnType<typeof factsOf>;
-type State = "energy" | "nerve" | "life" | "hospital" | "drug" | "medical" | "booster" | "races";
+type AlertState = ReturnType<typeof getAlertState>;
+type AlertStateName = "energy" | "nerve" | "life" | "hospital" | "drug" | "medical" | "booster" | "races";
 
-/** The switch, what begins or ends, and the texts: the usual ones, then the discreet ones. */
-const changes: readonly (readonly [string, ChannelSubject, State, boolean, ...texts: string[]])[] = [
+/**
+ * For each alert: the player's setting, the channel, the state, whether the state begins (true) or ends, the normal
+ * title and text, and the discreet ones.
+ */
+const stateAlerts: readonly (readonly [string, ChannelSubject, AlertStateName, boolean, ...texts: string[]])[] = [
   ["energyNotification", "Alerts energy", "energy", true, "Energy", "Your energy is full!", "E", "Full"],
   ["nerveNotification", "Alerts nerve", "nerve", true, "Nerve", "Your nerve is full!", "N", "Full"],
   ["lifeNotification", "Alerts life", "life", true, "Life", "Your life is full!", "Lf", "Full"],
@@ -65,8 +74,8 @@ const changes: readonly (readonly [string, ChannelSubject, State, boolean, ...te
   ["racingNotification", "Alerts racing", "races", false, "Racing", "You have crossed the finish line!", "R", "End"],
 ];
 
-/** Words of the events that a player can leave out. */
-const eventKinds: Record<string, RegExp> = {
+/** Patterns for the kinds of events that a player can exclude. */
+const eventKindPatterns: Record<string, RegExp> = {
   crimes: /\bcrime/,
   trains: /\btrain/,
   racing: /\brace\b/,
@@ -81,50 +90,52 @@ const eventKinds: Record<string, RegExp> = {
   rental: /\brent/,
 };
 
-/** The part of the alert server that the small game plays: what changes in the world reaches those who want to hear of it. */
+/** The local game's alert server: sends alerts to players when their state changes. */
 export class AlertServer {
   private readonly _world: World;
   private readonly _cloud: CloudState;
-  private readonly _seen = new Map<string, Facts>();
-  private _stocks = new Map<string, number>();
+  private readonly _lastStates = new Map<string, AlertState>();
+  private _lastStocks = new Map<string, number>();
   private readonly _timer: NodeJS.Timeout;
 
   constructor(world: World, cloud: CloudState) {
     this._world = world;
     this._cloud = cloud;
-    this._timer = setInterval(() => unawaited(this.look(), "alert server"), lookMs).unref();
+    this._timer = setInterval(() => unawaited(this.sendDueAlerts(), "alert server"), checkIntervalMs).unref();
   }
 
   stop() {
     clearInterval(this._timer);
   }
 
-  /** Tells everybody what has happened since the last time. */
-  async look() {
-    const stocks = stocksOf(this._world);
-    const come = new Set([...stocks].filter(([name, n]) => n > (this._stocks.get(name) ?? n)).map(([name]) => name));
-    this._stocks = stocks;
-    for (const { uid, wire, wants } of await playerDocuments(this._cloud)) {
+  /** Compares the world with the previous check, and sends all alerts that are due. */
+  async sendDueAlerts() {
+    const stocks = getStockQuantities(this._world);
+    const come = new Set(
+      [...stocks].filter(([name, n]) => n > (this._lastStocks.get(name) ?? n)).map(([name]) => name),
+    );
+    this._lastStocks = stocks;
+    for (const { uid, wire, wants } of await getPlayerDocuments(this._cloud)) {
       const player = this._world.playerWithKey(String(wants.apiKey ?? ""));
       if (!player) continue;
-      const now = factsOf(this._world, player);
-      const before = this._seen.get(uid);
-      this._seen.set(uid, now);
+      const now = getAlertState(this._world, player);
+      const before = this._lastStates.get(uid);
+      this._lastStates.set(uid, now);
       if (!before) continue;
       const tell = (subject: ChannelSubject, texts: readonly string[], data?: Record<string, string>) => {
         const [title = "", body = ""] = texts.slice(wants.discrete === true ? 2 : 0);
         return sendAlert(this._cloud, wire, subject, title, body, data);
       };
-      for (const [field, subject, state, begins, ...texts] of changes) {
+      for (const [field, subject, state, begins, ...texts] of stateAlerts) {
         if (wants[field] === true && before[state] !== now[state] && now[state] === begins) await tell(subject, texts);
       }
       if (wants.travelNotification === true && now.landing && before.landing?.arrives !== now.landing.arrives) {
-        // The clock may have been stepped over the landing, or the machine have slept through it.
+        // The game's clock may have been moved past the landing, or the computer may have slept.
         const event = now.landing.arrives > this._world.now() ? "are about to land" : "have landed";
         await tell("Alerts travel", ["Travel", `You ${event} in ${now.landing.to}!`, "T"]);
       }
       const watched = wants.foreignRestockNotification === true ? Object.keys(wants.restockActiveAlerts ?? {}) : [];
-      const here = CountryHelper.getCodeFromName(placeOf(this._world, player));
+      const here = CountryHelper.getCodeFromName(getLocation(this._world, player));
       const isFar = (name: string) =>
         wants.foreignRestockNotificationOnlyCurrentCountry === true && !name.startsWith(`${here}-`);
       for (const name of watched.filter((one) => come.has(one) && !isFar(one))) {
@@ -138,7 +149,7 @@ export class AlertServer {
         const data = { zendraMessageId: String(id) };
         await tell("Alerts messages", [`Message from ${sender}`, String(title), "M", sender], data);
       }
-      const left = [wants.eventsFilter ?? []].flat().map((kind) => eventKinds[String(kind)]);
+      const left = [wants.eventsFilter ?? []].flat().map((kind) => eventKindPatterns[String(kind)]);
       for (const { html } of wants.eventsNotification === true ? events.filter(isNew) : []) {
         const text = html.replace(/<[^>]*>/g, "");
         if (!left.some((kind) => kind?.test(text))) await tell("Alerts events", ["Event", text, "Event"]);

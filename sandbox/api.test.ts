@@ -2,14 +2,14 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { MarketItemMarketResponse, UserItemMarketResponse } from "../src/models/api_v2/market_replies.ts";
+import { MarketItemMarketResponse, UserItemMarketResponse } from "../src/models/api_v2/market_responses.ts";
 import {
   UserCalendarResponse,
   UserListResponse,
   UserOrganizedCrimeResponse,
   UserVirus,
   ZendraCalendarResponse,
-} from "../src/models/api_v2/user_replies.ts";
+} from "../src/models/api_v2/user_responses.ts";
 import { AppWidgetApiModel } from "../src/models/appwidget/appwidget_api_model.ts";
 import { AttackModel } from "../src/models/chaining/attack_model.ts";
 import { BarsStatusCooldownsModel } from "../src/models/chaining/bars_status_cooldowns_model.ts";
@@ -39,7 +39,7 @@ import { type JsonObject, readJsonObject } from "../src/utils/exact_json.ts";
 import { HtmlParser } from "../src/utils/html_parser.ts";
 import { onLog } from "../src/utils/log.ts";
 import { Api } from "./api.ts";
-import { totalOf } from "./subjects/gym.ts";
+import { getTotalStats } from "./subjects/gym.ts";
 import { World } from "./world.ts";
 
 const start = Date.UTC(2026, 4, 4, 12, 0, 0);
@@ -57,13 +57,15 @@ afterAll(() => {
   rmSync(folder, { recursive: true, force: true });
 });
 
-/** Each question on a fresh minute: nothing here is about the rate limit, except its own test. */
+/** Sends a request. Each uses a new `Api`, so that the rate limit doesn't apply. */
 function ask(address: string, player = 1): JsonObject {
   const url = new URL(address, "http://api");
   const key = `KuvoLocalPlayer${player}`;
   if (!url.pathname.startsWith("/v2/")) url.searchParams.set("key", key);
   api = new Api(world);
-  return readJsonObject(api.answer(url.pathname, url.searchParams, `ApiKey ${key}`, "http://www.zendra.localhost:1"));
+  return readJsonObject(
+    api.handleRequest(url.pathname, url.searchParams, `ApiKey ${key}`, "http://www.zendra.localhost:1"),
+  );
 }
 
 const profileSelections =
@@ -71,7 +73,7 @@ const profileSelections =
 const miscSelections =
   "/v2/user?selections=money,education,workstats,battlestats,jobpoints,properties,skills,bazaar,itemmarket&legacy=";
 
-test("the app's own records read every reply, for each player and at any time of the day", () => {
+test("returns responses that the app's records can read, for each player at any time", () => {
   const [, tobias] = world.state.players;
   const other = `/user/${tobias!.id}?selections=profile`;
   const readers: [string, (reply: JsonObject) => unknown][] = [
@@ -108,7 +110,7 @@ test("the app's own records read every reply, for each player and at any time of
     ["/v2/zendra/calendar", ZendraCalendarResponse.fromJson],
     ["/v2/market/12/itemmarket", MarketItemMarketResponse.fromJson],
   ];
-  // Some readers don't throw but log, and give an empty record.
+  // Some records log errors instead of throwing them.
   const complaints: string[] = [];
   const stop = onLog(({ text }) => complaints.push(text));
   for (const hours of [0, 1, 9, 26, 50, 400]) {
@@ -135,7 +137,7 @@ test("the app's own records read every reply, for each player and at any time of
   expect(UserVirus.fromJson(ask("/v2/user/virus").object("virus")).until).toBeGreaterThan(clock.seconds());
 });
 
-test("both forms of a reply say the same", () => {
+test("returns the same data in the old and the new format", () => {
   const now = OwnProfileMisc.fromJson(ask(miscSelections));
   const old = OwnProfileMisc.fromJson(ask(`${miscSelections}*`));
   expect(old.money?.wallet).toBe(now.money?.wallet);
@@ -145,9 +147,9 @@ test("both forms of a reply say the same", () => {
   expect(levels(old)).toHaveLength(16);
   expect(levels(old)).toEqual(levels(now));
   expect(old.battlestats.effectiveTotal).toBeCloseTo(now.battlestats.effectiveTotal);
-  world.legacy = "money";
+  world.legacySelections = "money";
   expect([...ask(miscSelections).entries.keys()]).toEqual(expect.arrayContaining(["money_onhand", "workstats"]));
-  world.legacy = "";
+  world.legacySelections = "";
 
   const [, tobias] = world.state.players;
   const about = `/v2/user?selections=profile,personalstats,bazaar,faction,job,icons&id=${tobias!.id}&legacy=`;
@@ -162,13 +164,13 @@ test("both forms of a reply say the same", () => {
   }
 });
 
-test("what one reply says of a player, every other says too", () => {
+test("returns the same data about a player in different responses", () => {
   for (const player of world.state.players.slice(0, 40)) {
     const profile = OtherProfileAdapter.fromJson(ask(`/v2/user?selections=profile,personalstats&id=${player.id}`));
     const stats = profile.personalStats!;
     const steps = [2_000, 25_000, 250_000, 2_500_000, 25_000_000, 250_000_000];
     const band = ["< 2k", "2k - 25k", "20k - 250k", "200k - 2.5M", "2M - 25M", "20M - 250M", "> 200M"];
-    const total = totalOf(player);
+    const total = getTotalStats(player);
     expect(StatsCalculator.calculateStats(stats.criminalOffenses, profile.level, stats.networth, profile.rank)).toBe(
       band[steps.filter((step) => total >= step).length],
     );
@@ -177,10 +179,10 @@ test("what one reply says of a player, every other says too", () => {
     expect(member?.status?.description).toBe(profile.statusDescription);
   }
   const basic = OwnProfileBasic.fromJson(ask("/user/?selections=profile,battlestats,bars"));
-  expect(basic).toMatchObject({ name: "MaraQuill", total: totalOf(world.state.players[0]!) });
+  expect(basic).toMatchObject({ name: "MaraQuill", total: getTotalStats(world.state.players[0]!) });
 });
 
-test("ids, keys and limits that the game refuses", () => {
+test("refuses unknown ids and keys, missing permissions and too many requests", () => {
   const code = (reply: JsonObject) => reply.object("error", null)?.int("code");
   expect(code(ask("/user/?selections=profile", 9))).toBe(2);
   expect(code(ask("/user/1?selections=profile"))).toBe(6);
@@ -190,7 +192,8 @@ test("ids, keys and limits that the game refuses", () => {
   expect(code(ask("/v2/user/nothing"))).toBe(3);
 
   api = new Api(world);
-  const call = () => api.answer("/user/", new URLSearchParams("selections=travel&key=KuvoLocalPlayer1"), undefined, "");
+  const call = () =>
+    api.handleRequest("/user/", new URLSearchParams("selections=travel&key=KuvoLocalPlayer1"), undefined, "");
   for (let n = 0; n < 100; n++) expect(call()).not.toContain("error");
   expect(call()).toBe('{"error":{"code":5,"error":"Too many requests"}}');
   clock.step(61_000);
@@ -198,7 +201,7 @@ test("ids, keys and limits that the game refuses", () => {
   clock.stopAt(start);
 });
 
-test("lists come in pages whose links lead on", () => {
+test("splits lists into pages that are linked", () => {
   const first = ask("/v2/user/list?cat=Targets&limit=50&offset=0&sort=ASC");
   const next = first.object("_metadata").object("links").text("next");
   const second = ask(`${next.replace(/^.*(?=\/v2)/, "")}&cat=Targets&limit=50`);

@@ -1,4 +1,4 @@
-import { between, chance } from "./chance.ts";
+import { seededInteger, seededRandom } from "./seeded_random.ts";
 
 export interface Item {
   id: number;
@@ -16,8 +16,11 @@ export interface Item {
   tradeable: boolean;
 }
 
-/** What using an item of a type does: which bar it fills by how much, which cooldown it starts, for how many minutes. */
-export const uses: Record<
+/**
+ * What using an item does, by its type: the bar and the amount that it adds, the cooldown that it starts, and its
+ * minutes.
+ */
+export const itemEffects: Record<
   string,
   {
     bar: "energy" | "nerve" | "happy" | "life";
@@ -34,8 +37,8 @@ export const uses: Record<
   Booster: { bar: "nerve", amount: 10, cooldown: "booster", minutes: 360 },
 };
 
-/** Type, typical price, names. */
-const kinds: [string, number, string[]][] = [
+/** Item types with their typical price and names. */
+const itemKinds: [string, number, string[]][] = [
   [
     "Alcohol",
     900,
@@ -156,26 +159,29 @@ const kinds: [string, number, string[]][] = [
     ["Lockpicks", "Stethoscope", "Crowbar", "Glass Cutter", "Label Printer", "Cracked Laptop", "Glowworm Program"],
   ],
   ["Unused", 10, ["Bent Coin", "Yesterday's Newspaper", "Expired Voucher"]],
-  // The game has added it since the app was made.
+  // A type that the app doesn't know, as if the game had added it later.
   ["Heirloom", 700_000, ["Grandmother's Hatbox"]],
 ];
-const names = kinds.flatMap(([type, price, list]) => list.map((name) => ({ type, price, name })));
+const itemNames = itemKinds.flatMap(([type, price, list]) => list.map((name) => ({ type, price, name })));
 
-const weapons: Record<string, string[]> = {
+const weaponTypes: Record<string, string[]> = {
   Melee: ["Clubbing", "Slashing"],
   Primary: ["Rifle", "Heavy artillery"],
   Secondary: ["Pistol"],
 };
-const places = ["Full Body", "Heart", "Stomach", "Chest", "Arm", "Leg", "Groin", "Hand", "Foot", "Head", "Throat"];
+const bodyParts = ["Full Body", "Heart", "Stomach", "Chest", "Arm", "Leg", "Groin", "Hand", "Foot", "Head", "Throat"];
 
-/** The catalogue, numbered from 1. Beyond the hand-made items come further editions of them. */
-export function makeItems(count = names.length): Item[] {
+/**
+ * Creates the item catalogue with ids from 1. If `count` exceeds the number of names, further series of the same items
+ * follow.
+ */
+export function createItems(count = itemNames.length): Item[] {
   return Array.from({ length: count }, (_, n) => {
-    const { type, price, name } = names[n % names.length]!;
-    const edition = Math.floor(n / names.length);
+    const { type, price, name } = itemNames[n % itemNames.length]!;
+    const edition = Math.floor(n / itemNames.length);
     const id = n + 1;
-    const value = Math.max(1, Math.round((price * between(60, 140, "value", id)) / 100));
-    const use = uses[type];
+    const value = Math.max(1, Math.round((price * seededInteger(60, 140, "value", id)) / 100));
+    const use = itemEffects[type];
     return {
       id,
       name: edition ? `${name}, series ${edition + 1}` : name,
@@ -183,15 +189,17 @@ export function makeItems(count = names.length): Item[] {
       effect: use ? `Increases ${use.bar} by ${use.amount}. Increases ${use.cooldown} cooldown.` : "",
       requirement: type === "Car" ? "Driving licence" : "",
       type,
-      weaponType: weapons[type]?.[id % weapons[type].length] ?? null,
+      weaponType: weaponTypes[type]?.[id % weaponTypes[type].length] ?? null,
       buyPrice: type === "Artifact" || type === "Special" ? 0 : Math.round(value * 1.1),
       sellPrice: Math.round(value * 0.7),
       marketValue: value,
-      // From one of a kind to millions; of what has no use there is none left.
-      circulation: type === "Unused" ? 0 : Math.floor(10 ** (chance("circulation", id) * 7)),
+      // Between one and ten million, and none for unused items.
+      circulation: type === "Unused" ? 0 : Math.floor(10 ** (seededRandom("circulation", id) * 7)),
       coverage:
         type === "Defensive"
-          ? Object.fromEntries(places.map((place, i) => [`${place} Coverage`, between(0, 4, id, i) * 25 * 0.97]))
+          ? Object.fromEntries(
+              bodyParts.map((place, i) => [`${place} Coverage`, seededInteger(0, 4, id, i) * 25 * 0.97]),
+            )
           : null,
       tradeable: type !== "Special",
     };

@@ -1,19 +1,19 @@
 import { unawaited } from "../src/utils/unawaited.ts";
 import type { CloudState } from "./cloud/cloud_state.ts";
 import type { Player } from "./state.ts";
-import { type ChatLine, type ChatUser, chatsOf, chatUserOf, say } from "./subjects/chat.ts";
+import { type ChatMessage, type ChatUser, getChannels, getChatUser, sendChatMessage } from "./subjects/chat.ts";
 import type { World } from "./world.ts";
 
-const thinkMs = 4000;
+const replyDelayMs = 4000;
 
-interface Call {
+interface ChatCall {
   world: World;
-  /** What the address's groups caught. */
+  /** The groups that the address's pattern has matched. */
   parts: string[];
   sent: Record<string, unknown>;
 }
 
-class Refusal extends Error {
+class ChatError extends Error {
   readonly code: number;
   constructor(code: number, message: string) {
     super(message);
@@ -21,20 +21,20 @@ class Refusal extends Error {
   }
 }
 
-function userOf({ world, parts: [id] }: Call): Player {
+function requirePlayer({ world, parts: [id] }: ChatCall): Player {
   const player = world.player(Number(id));
-  if (!player) throw new Refusal(400201, `"User" not found.`);
+  if (!player) throw new ChatError(400201, `"User" not found.`);
   return player;
 }
 
-function mustBeIn(player: Player, channel: string) {
-  if (!chatsOf(player).includes(channel)) throw new Refusal(400108, "The user is not a member of the channel.");
+function requireMember(player: Player, channel: string) {
+  if (!getChannels(player).includes(channel)) throw new ChatError(400108, "The user is not a member of the channel.");
 }
 
-const quietFields = ["do_not_disturb", "start_hour", "start_min", "end_hour", "end_min", "timezone"];
+const mutedHoursFields = ["do_not_disturb", "start_hour", "start_min", "end_hour", "end_min", "timezone"];
 
-/** Whether it is now one of the hours in which they want to hear nothing. */
-function isQuiet(world: World, { quiet }: ChatUser): boolean {
+/** Whether it is within the hours for which the user has muted notifications. */
+function isMuted(world: World, { quiet }: ChatUser): boolean {
   if (quiet.do_not_disturb !== true) return false;
   const zone = String(quiet.timezone || "UTC");
   const time = new Intl.DateTimeFormat("en-GB", { timeZone: zone, hour: "2-digit", minute: "2-digit" });
@@ -46,7 +46,7 @@ function isQuiet(world: World, { quiet }: ChatUser): boolean {
   return start <= end ? now >= start && now < end : now >= start || now < end;
 }
 
-/** The game's chat as its service offers it to apps, with players who answer. */
+/** The local game's chat service, with other players who reply to messages. */
 export class ChatServer {
   private readonly _world: World;
   private readonly _cloud: CloudState;
@@ -56,12 +56,12 @@ export class ChatServer {
     this._world = world;
     this._cloud = cloud;
     this._token = token;
-    world.onSaid = (line) => unawaited(this._tell(line), "chat");
+    world.onChatMessage = (line) => unawaited(this._pushMessage(line), "chat");
   }
 
-  answer(method: string, path: string, token: unknown, body: string): { status: number; body: object } {
+  handleRequest(method: string, path: string, token: unknown, body: string): { status: number; body: object } {
     try {
-      if (token !== this._token) throw new Refusal(400401, "Invalid Api-Token.");
+      if (token !== this._token) throw new ChatError(400401, "Invalid Api-Token.");
       for (const [name, pattern, answer] of this._routes) {
         const match = name === method ? pattern.exec(path) : null;
         if (!match) continue;
@@ -70,65 +70,67 @@ export class ChatServer {
         this._world.save();
         return { status: 200, body: reply };
       }
-      throw new Refusal(400404, "There is no such address.");
+      throw new ChatError(400404, "There is no such address.");
     } catch (error) {
-      if (!(error instanceof Refusal)) throw error;
+      if (!(error instanceof ChatError)) throw error;
       return { status: 400, body: { error: true, code: error.code, message: error.message } };
     }
   }
 
-  private readonly _routes: [method: string, path: RegExp, answer: (call: Call) => object][] = [
+  private readonly _routes: [method: string, path: RegExp, answer: (call: ChatCall) => object][] = [
     [
       "POST",
       /^\/v3\/users\/([^/]+)\/token$/,
       (call) => ({
-        token: `session-of-${userOf(call).id}-${crypto.randomUUID()}`,
+        token: `session-of-${requirePlayer(call).id}-${crypto.randomUUID()}`,
         expires_at: Date.now() + 604_800_000,
       }),
     ],
     [
       "GET",
       /^\/v3\/users\/([^/]+)\/my_group_channels$/,
-      (call) => ({ channels: chatsOf(userOf(call)).map((channel_url) => ({ channel_url })), next: "" }),
+      (call) => ({ channels: getChannels(requirePlayer(call)).map((channel_url) => ({ channel_url })), next: "" }),
     ],
     [
       "POST",
       /^\/v3\/group_channels\/([^/]+)\/messages$/,
       ({ world, parts: [channel = ""], sent }) => {
-        const player = userOf({ world, parts: [String(sent.user_id)], sent });
-        mustBeIn(player, channel);
-        const { id, text } = say(world, player, channel, String(sent.message));
-        this._answerLater(player, channel, "Got it.");
+        const player = requirePlayer({ world, parts: [String(sent.user_id)], sent });
+        requireMember(player, channel);
+        const { id, text } = sendChatMessage(world, player, channel, String(sent.message));
+        this._replyLater(player, channel, "Got it.");
         return { type: "MESG", message_id: id, message: text };
       },
     ],
     [
       "GET",
       /^\/v3\/users\/([^/]+)\/push_preference\/([^/]+)$/,
-      (call) => ({ push_trigger_option: chatUserOf(call.world, userOf(call)).push[call.parts[1]!] ?? "default" }),
+      (call) => ({
+        push_trigger_option: getChatUser(call.world, requirePlayer(call)).push[call.parts[1]!] ?? "default",
+      }),
     ],
     [
       "PUT",
       /^\/v3\/users\/([^/]+)\/push_preference\/([^/]+)$/,
       (call) => {
-        const player = userOf(call);
+        const player = requirePlayer(call);
         const [, channel = ""] = call.parts;
-        mustBeIn(player, channel);
-        chatUserOf(call.world, player).push[channel] = String(call.sent.push_trigger_option);
+        requireMember(player, channel);
+        getChatUser(call.world, player).push[channel] = String(call.sent.push_trigger_option);
         return { push_trigger_option: call.sent.push_trigger_option };
       },
     ],
     [
       "GET",
       /^\/v3\/users\/([^/]+)\/push_preference$/,
-      (call) => ({ do_not_disturb: false, ...chatUserOf(call.world, userOf(call)).quiet }),
+      (call) => ({ do_not_disturb: false, ...getChatUser(call.world, requirePlayer(call)).quiet }),
     ],
     [
       "PUT",
       /^\/v3\/users\/([^/]+)\/push_preference$/,
       (call) => {
-        const user = chatUserOf(call.world, userOf(call));
-        for (const name of quietFields) if (name in call.sent) user.quiet[name] = call.sent[name] as string;
+        const user = getChatUser(call.world, requirePlayer(call));
+        for (const name of mutedHoursFields) if (name in call.sent) user.quiet[name] = call.sent[name] as string;
         if (call.sent.push_trigger_option) user.push[""] = String(call.sent.push_trigger_option);
         return { ...user.quiet };
       },
@@ -137,11 +139,11 @@ export class ChatServer {
       "POST",
       /^\/v3\/users\/([^/]+)\/push\/gcm$/,
       (call) => {
-        const player = userOf(call);
-        const user = chatUserOf(call.world, player);
+        const player = requirePlayer(call);
+        const user = getChatUser(call.world, player);
         const token = String(call.sent.gcm_reg_token);
-        const [channel] = chatsOf(player);
-        if (user.tokens.length === 0 && channel) this._answerLater(player, channel, `${player.name}, are you there?`);
+        const [channel] = getChannels(player);
+        if (user.tokens.length === 0 && channel) this._replyLater(player, channel, `${player.name}, are you there?`);
         user.tokens = [...user.tokens.filter((one) => one !== token), token].slice(-20);
         return { token, type: "gcm" };
       },
@@ -150,28 +152,28 @@ export class ChatServer {
       "DELETE",
       /^\/v3\/users\/([^/]+)\/push\/gcm\/([^/]+)$/,
       (call) => {
-        const player = userOf(call);
-        const user = chatUserOf(call.world, player);
+        const player = requirePlayer(call);
+        const user = getChatUser(call.world, player);
         const [, token] = call.parts;
-        if (!user.tokens.includes(token!)) throw new Refusal(400201, `"Token" not found.`);
+        if (!user.tokens.includes(token!)) throw new ChatError(400201, `"Token" not found.`);
         user.tokens = user.tokens.filter((one) => one !== token);
         return { token: [token], user: { user_id: String(player.id) } };
       },
     ],
   ];
 
-  /** Somebody else in that chat has something to say, too. */
-  private _answerLater(player: Player, channel: string, text: string) {
-    const others = this._world.state.players.filter((one) => one !== player && chatsOf(one).includes(channel));
+  /** Sends a message from another member of the channel after a few seconds. */
+  private _replyLater(player: Player, channel: string, text: string) {
+    const others = this._world.state.players.filter((one) => one !== player && getChannels(one).includes(channel));
     const friend = others.find(({ key }) => key) ?? others[0];
     if (!friend) return;
     setTimeout(() => {
-      say(this._world, friend, channel, text);
+      sendChatMessage(this._world, friend, channel, text);
       this._world.save();
-    }, thinkMs).unref();
+    }, replyDelayMs).unref();
   }
 
-  private async _tell({ channel, from, text }: ChatLine) {
+  private async _pushMessage({ channel, from, text }: ChatMessage) {
     const sender = this._world.player(from)!;
     const data = {
       message: `${sender.name}: ${text}`,
@@ -185,7 +187,7 @@ export class ChatServer {
     for (const [id, user] of Object.entries(this._world.state.chat.users)) {
       const player = this._world.player(Number(id));
       const isOff = [user.push[channel], user.push[""]].includes("off");
-      if (!player || player === sender || !chatsOf(player).includes(channel) || isOff || isQuiet(this._world, user))
+      if (!player || player === sender || !getChannels(player).includes(channel) || isOff || isMuted(this._world, user))
         continue;
       for (const token of user.tokens) await this._cloud.push(token, { data });
     }

@@ -1,24 +1,24 @@
-import { type Writable, writeJson } from "../src/utils/exact_json.ts";
-import { errorTexts } from "./call.ts";
-import { ControlError, type Fields, fields, found, number } from "./control_fields.ts";
+import { type JsonWritable, writeJson } from "../src/utils/exact_json.ts";
+import { errorTexts } from "./api_call.ts";
+import { ControlError, type Fields, findPlayer, requireNumber, toFields } from "./control_fields.ts";
 import { controlPage, controlScript } from "./control_page.ts";
 import type { Player } from "./state.ts";
 import type { Subject } from "./subject.ts";
-import { barOf } from "./subjects/bars.ts";
-import { statusOf } from "./subjects/status.ts";
+import { getBar } from "./subjects/bars.ts";
+import { getStatus } from "./subjects/status.ts";
 import { subjects } from "./subjects/subjects.ts";
 import type { World } from "./world.ts";
 
-/** A request that the game got. Keys never stand in it. */
-export interface Visit {
-  /** By the machine's clock, in milliseconds. */
+/** A logged request to the local game. API keys are removed. */
+export interface LoggedRequest {
+  /** Time of the request by the machine's clock, in epoch milliseconds. */
   at: number;
-  /** How long the answer took. */
+  /** How long the response took. */
   ms: number;
   name: string;
   method: string;
   path: string;
-  /** What a page of the website sent. */
+  /** The form that a web page has sent. */
   form: string;
   player: string | null;
   status: number;
@@ -34,78 +34,86 @@ interface Fault {
   status: number;
 }
 
-export interface Reply {
+export interface ControlResponse {
   status: number;
   type: string;
   body: string;
 }
 
-const json = (status: number, body: Writable): Reply => ({ status, type: "application/json", body: writeJson(body) });
-const maintenance = "<!DOCTYPE html><title>Zendra</title><h1>The city sleeps</h1><p>Back in a moment.</p>";
+const jsonResponse = (status: number, body: JsonWritable): ControlResponse => ({
+  status,
+  type: "application/json",
+  body: writeJson(body),
+});
+const maintenancePage = "<!DOCTYPE html><title>Zendra</title><h1>The city sleeps</h1><p>Back in a moment.</p>";
 
-/** Wrong answers by name. "refuse" has none: the connection just ends. */
-const faultyAnswers: Record<string, (fault: Fault) => Reply | null> = {
+/** Faulty responses by name. "refuse" closes the connection without a response. */
+const faultyResponses: Record<string, (fault: Fault) => ControlResponse | null> = {
   refuse: () => null,
   nonsense: () => ({ status: 200, type: "application/json", body: '{"bars": [1, 2, ' }),
-  html: ({ status }) => ({ status: status || 200, type: "text/html; charset=utf-8", body: maintenance }),
+  html: ({ status }) => ({ status: status || 200, type: "text/html; charset=utf-8", body: maintenancePage }),
   "502": () => ({ status: 502, type: "text/html", body: "<html><h1>502 Bad Gateway</h1></html>" }),
-  empty: ({ status }) => json(status || 200, {}),
-  error: ({ code, status }) => json(status || 200, { error: { code, error: errorTexts[code] ?? "Unknown error" } }),
+  empty: ({ status }) => jsonResponse(status || 200, {}),
+  error: ({ code, status }) =>
+    jsonResponse(status || 200, { error: { code, error: errorTexts[code] ?? "Unknown error" } }),
 };
 
-const changes: NonNullable<Subject["changes"]> = Object.assign({}, ...subjects.map((subject) => subject.changes));
+const playerChanges: NonNullable<Subject["playerChanges"]> = Object.assign({}, ...subjects.map((subject) => subject.playerChanges));
 
-const overview = (world: World, player: Player) => ({
+const summarizePlayer = (world: World, player: Player) => ({
   id: player.id,
   name: player.name,
   key: player.key || undefined,
-  status: statusOf(world, player),
+  status: getStatus(world, player),
   wallet: player.money.wallet,
-  energy: barOf(world, player, "energy"),
-  nerve: barOf(world, player, "nerve"),
-  happy: barOf(world, player, "happy"),
-  life: barOf(world, player, "life"),
+  energy: getBar(world, player, "energy"),
+  nerve: getBar(world, player, "nerve"),
+  happy: getBar(world, player, "happy"),
+  life: getBar(world, player, "life"),
   cooldowns: player.cooldowns,
 });
 
-/** How tests and curious players steer the game: JSON over HTTP, and a small page. */
+/** Lets tests and developers control the local game, by JSON over HTTP or on a small web page. */
 export class Control {
   private readonly _world: World;
-  private _visits: Visit[] = [];
+  private _requests: LoggedRequest[] = [];
   private _faults: Fault[] = [];
 
   constructor(world: World) {
     this._world = world;
   }
 
-  note(visit: Visit) {
-    this._visits.push(visit);
-    if (this._visits.length > 5_000) this._visits.shift();
+  logRequest(visit: LoggedRequest) {
+    this._requests.push(visit);
+    if (this._requests.length > 5_000) this._requests.shift();
   }
 
-  /** The next fault for this address. Each request uses one up. */
-  faultFor(address: string): { seconds: number; reply: Reply | null | undefined } | undefined {
+  /** Returns the fault for this request, or undefined. Each request uses up one fault. */
+  takeFault(address: string): { seconds: number; reply: ControlResponse | null | undefined } | undefined {
     const fault = this._faults.find(({ on, times }) => times > 0 && address.includes(on));
     if (!fault || fault.after-- > 0) return undefined;
     fault.times--;
-    return { seconds: fault.seconds, reply: fault.answer ? faultyAnswers[fault.answer]!(fault) : undefined };
+    return { seconds: fault.seconds, reply: fault.answer ? faultyResponses[fault.answer]!(fault) : undefined };
   }
 
-  answer(method: string, path: string, body: string, type: string): Reply {
+  handleRequest(method: string, path: string, body: string, type: string): ControlResponse {
     const name = `${method} ${path}`;
     if (method === "GET" && path === "/") return { status: 200, type: "text/html; charset=utf-8", body: controlPage };
     if (method === "GET" && path === "/control.js")
       return { status: 200, type: "text/javascript", body: controlScript };
     if (!Object.hasOwn(this._calls, name))
-      return json(404, { error: "There is no such call", calls: Object.keys(this._calls) });
-    // Only a page of our own can send this type without being asked first, so no foreign site steers the game.
-    if (method === "POST" && !type.startsWith("application/json")) return json(415, { error: "Send application/json" });
+      return jsonResponse(404, { error: "There is no such call", calls: Object.keys(this._calls) });
+    // Browsers don't send this content type to another site without asking it first, so other sites can't control the
+    // game.
+    if (method === "POST" && !type.startsWith("application/json"))
+      return jsonResponse(415, { error: "Send application/json" });
     try {
-      const reply = this._calls[name]!(fields(body ? JSON.parse(body) : {}));
+      const reply = this._calls[name]!(toFields(body ? JSON.parse(body) : {}));
       if (method === "POST") this._world.save();
-      return json(200, reply);
+      return jsonResponse(200, reply);
     } catch (error) {
-      if (error instanceof ControlError || error instanceof SyntaxError) return json(400, { error: error.message });
+      if (error instanceof ControlError || error instanceof SyntaxError)
+        return jsonResponse(400, { error: error.message });
       throw error;
     }
   }
@@ -115,67 +123,70 @@ export class Control {
     return { now: clock.date().toISOString(), seconds: clock.seconds(), offset: clock.offset };
   }
 
-  private readonly _calls: Record<string, (sent: Fields) => { [key: string]: Writable }> = {
+  private readonly _calls: Record<string, (sent: Fields) => { [key: string]: JsonWritable }> = {
     "GET /clock": () => this._time(),
-    /** `set`: a moment (ISO text or seconds since the epoch); `step`: seconds; `offset`: milliseconds before the machine's. */
+    /**
+     * Changes the clock. `set`: a time as ISO text or in epoch seconds; `step`: seconds to add; `offset`: milliseconds
+     * ahead of the machine's clock.
+     */
     "POST /clock": ({ set, step, offset }) => {
       const { clock } = this._world;
       if (set !== undefined) {
-        const moment = typeof set === "string" ? Date.parse(set) : number(set, "set") * 1000;
+        const moment = typeof set === "string" ? Date.parse(set) : requireNumber(set, "set") * 1000;
         if (Number.isNaN(moment)) throw new ControlError('"set" is no moment');
         clock.step(moment - clock.now());
       }
-      if (step !== undefined) clock.step(number(step, "step") * 1000);
-      if (offset !== undefined) clock.setOffset(number(offset, "offset"));
+      if (step !== undefined) clock.step(requireNumber(step, "step") * 1000);
+      if (offset !== undefined) clock.setOffset(requireNumber(offset, "offset"));
       return this._time();
     },
     "GET /players": () => {
       const played = this._world.state.players.filter(({ key }) => key);
-      return { players: played.map((player) => overview(this._world, player)) };
+      return { players: played.map((player) => summarizePlayer(this._world, player)) };
     },
     "POST /player": ({ player: who, ...sent }) => {
-      const player = found(this._world, who);
+      const player = findPlayer(this._world, who);
       for (const [name, value] of Object.entries(sent)) {
-        if (!Object.hasOwn(changes, name))
-          throw new ControlError(`A player has no "${name}"; there are: ${Object.keys(changes).join(", ")}`);
-        changes[name]!(this._world, player, value);
+        if (!Object.hasOwn(playerChanges, name))
+          throw new ControlError(`A player has no "${name}"; there are: ${Object.keys(playerChanges).join(", ")}`);
+        playerChanges[name]!(this._world, player, value);
       }
-      return overview(this._world, player);
+      return summarizePlayer(this._world, player);
     },
     /**
-     * The next `times` requests whose address contains `on`, or as many `after` so many others, wait `seconds`, then get
-     * that answer (none: the right one).
-     * It takes the place of an earlier fault for the same `on`; 0 times just ends that.
+     * Makes requests fail whose address contains `on`: first `after` requests pass, then `times` requests wait
+     * `seconds` and get the faulty response `handleRequest`, or the correct one if `handleRequest` is empty. Replaces an earlier
+     * fault with the same `on`; `times` 0 only removes that one.
      */
     "POST /fault": (sent) => {
       const { on = "api/", after = 0, times = 1, seconds: wait = 0, answer = "", code = 0, status = 0 } = sent;
-      const known = Object.keys(faultyAnswers);
+      const known = Object.keys(faultyResponses);
       if (answer !== "" && !known.includes(String(answer)))
         throw new ControlError(`"answer" must be one of: ${known.join(", ")}`);
       this._faults = this._faults.filter((fault) => fault.on !== on && fault.times > 0);
       this._faults.push({
         on: String(on),
-        after: number(after, "after"),
-        times: number(times, "times"),
-        seconds: number(wait, "seconds"),
+        after: requireNumber(after, "after"),
+        times: requireNumber(times, "times"),
+        seconds: requireNumber(wait, "seconds"),
         answer: String(answer),
-        code: number(code, "code"),
-        status: number(status, "status"),
+        code: requireNumber(code, "code"),
+        status: requireNumber(status, "status"),
       });
       return { faults: this._faults.map((fault) => ({ ...fault })) };
     },
     "POST /legacy": ({ selections = "" }) => {
-      this._world.legacy = String(selections);
-      return { selections: this._world.legacy };
+      this._world.legacySelections = String(selections);
+      return { selections: this._world.legacySelections };
     },
-    "GET /log": () => ({ visits: this._visits.map((visit) => ({ ...visit })) }),
-    /** A new world, at the machine's time. */
+    "GET /log": () => ({ visits: this._requests.map((visit) => ({ ...visit })) }),
+    /** Creates a new world, with the machine's time. */
     "POST /reset": () => {
-      this._visits = [];
+      this._requests = [];
       this._faults = [];
-      this._world.legacy = "";
+      this._world.legacySelections = "";
       this._world.clock.setOffset(0);
-      this._world.startAgain();
+      this._world.reset();
       return this._time();
     },
   };

@@ -1,20 +1,20 @@
 import type { Player } from "./state.ts";
 import type { World } from "./world.ts";
 
-/** A mistake of whoever uses the control interface. */
+/** An error in a request to the control interface. */
 export class ControlError extends Error {}
 
 export type Fields = Record<string, unknown>;
-export const fields = (value: unknown): Fields =>
+export const toFields = (value: unknown): Fields =>
   typeof value === "object" && value !== null ? (value as Fields) : {};
 
-export function number(value: unknown, name: string): number {
+export function requireNumber(value: unknown, name: string): number {
   if (typeof value === "number" && Number.isFinite(value)) return value;
   throw new ControlError(`"${name}" must be a number`);
 }
 
-/** By id or name. */
-export function found(world: World, who: unknown): Player {
+/** Returns the player with this id or name. */
+export function findPlayer(world: World, who: unknown): Player {
   const player = [...world.state.players, ...world.state.bosses].find(({ id, name }) => id === who || name === who);
   if (!player) throw new ControlError("There is no such player");
   return player;

@@ -26,7 +26,7 @@ afterEach(async () => {
 async function restart(between = () => {}) {
   await game.close();
   between();
-  // The client must notice that its kept connections have ended.
+  // Gives the HTTP client time to notice that its open connections have ended.
   await setTimeout(10);
   game = await startSandbox({ stateFolder });
 }
@@ -42,7 +42,7 @@ const steer = async (call: string, sent: object) => {
 const me = async (selections: string, asking = key) =>
   (await fetch(at(`api/user/?selections=${selections}&key=${asking}`))).json();
 
-test("each name leads to its own part, any other is refused", async () => {
+test("routes requests by host name and refuses unknown hosts and foreign sites", async () => {
   const ask = (host: string, path: string, more = {}) =>
     new Promise<[number | undefined, string]>((done, fail) => {
       const sent = request({ port: game.port, host: "127.0.0.1", path, headers: { host, ...more } }, (reply) => {
@@ -63,17 +63,17 @@ test("each name leads to its own part, any other is refused", async () => {
   for (const origin of ["http://elsewhere.example", "null", `http://localhost:${game.port}`]) {
     expect(await ask(control, "/players", { origin }), origin).toEqual([403, ""]);
   }
-  // Nor may a page of theirs show the controls in a frame, for the player to press unseen.
+  // Other sites must not show the controls in a frame, where a player could be tricked into clicking them.
   expect((await fetch(at("control/"))).headers.get("x-frame-options")).toBe("DENY");
 });
 
-test("a chain goes on while its faction hits, then runs out and cools down", async () => {
+test("continues a chain while the faction hits, and then lets it run out and cool down", async () => {
   const now = vi.spyOn(Date, "now").mockReturnValue(Date.now());
   onTestFinished(() => now.mockRestore());
   const chain = async () => (await (await fetch(at(`api/faction/?selections=chain&key=${key}`))).json()).chain;
   const first = await chain();
   expect(first).toMatchObject({ current: 27, max: 50, cooldown: 0 });
-  // It has run since the world was made.
+  // The chain continues from the moment when the world was created.
   expect(first.timeout).toBeGreaterThan(200);
   await steer("clock", { step: 3 * 3600 + 100 });
   const last = await chain();
@@ -92,7 +92,7 @@ test("a chain goes on while its faction hits, then runs out and cools down", asy
   expect(await chain()).toMatchObject({ current: 50, timeout: 0, cooldown: 200 });
 });
 
-test("the world goes by the clock: bars fill, flights land, stays end, a war begins", async () => {
+test("changes the world with the clock: bars fill, flights land, hospital stays end, and a war begins", async () => {
   await steer("player", {
     player: "MaraQuill",
     energy: 10,
@@ -136,7 +136,7 @@ test("the world goes by the clock: bars fill, flights land, stays end, a war beg
   expect((await war()).factions["41207"]!.score).toBeGreaterThan(100);
 });
 
-test("at war the members of both factions come and go by the clock, and somebody can be hit", async () => {
+test("changes the status of members of both factions at war, and can put a player into hospital", async () => {
   const rivals = async () => {
     const reply = await (await fetch(at(`api/faction/9533?selections=&key=${key}`))).json();
     return reply.members as Record<string, { name: string; status: { state: string; until: number } }>;
@@ -159,7 +159,7 @@ test("at war the members of both factions come and go by the clock, and somebody
   });
 });
 
-test("a boss who is beaten goes to hospital, comes out and carries more by the hour; attacks on all of them are planned", async () => {
+test("sends a beaten boss to hospital, raises the loot level afterwards, and schedules joint attacks", async () => {
   const boss = async () => (await (await fetch(at(`api/user/15?selections=profile&key=${key}`))).json()).status;
   const told = async () => (await fetch(at("services/loot/loot"))).json();
   await steer("player", { player: "Nanny Thistle", hit: { by: "MaraQuill", seconds: 20_000 } });
@@ -181,7 +181,7 @@ test("a boss who is beaten goes to hospital, comes out and carries more by the h
   expect((await boss()).state).toBe("Hospital");
 });
 
-test("a restart finds the same world and the same time, a reset begins anew", async () => {
+test("restores the same world and time after a restart, and creates a new world after a reset", async () => {
   clock.reset();
   const told: number[] = [];
   game.onClock((offset) => told.push(offset));
@@ -191,7 +191,7 @@ test("a restart finds the same world and the same time, a reset begins anew", as
   const before = await me("events");
   const { port } = game;
   await restart(() => clock.reset());
-  // Saved addresses and open tabs must still lead here.
+  // Saved addresses and open tabs must stay valid.
   expect(game.port).toBe(port);
   expect(game.clockOffset()).toBe(7_200_000);
   expect((await me("money")).money_onhand).toBe(77);
@@ -200,7 +200,7 @@ test("a restart finds the same world and the same time, a reset begins anew", as
   expect([game.clockOffset(), (await me("money")).money_onhand]).toEqual([0, 184_250]);
 });
 
-test("a world saved before the game knew some part of it goes on, with that part made", async () => {
+test("adds missing data to a world that an earlier version saved", async () => {
   await steer("player", { player: "MaraQuill", wallet: 77 });
   const [before, attacks] = [await me("money,stocks"), await me("attacks")];
   await restart(() => {
@@ -213,7 +213,7 @@ test("a world saved before the game knew some part of it goes on, with that part
   expect(Object.keys((await me("attacks")).attacks)).toHaveLength(Object.keys(attacks.attacks).length);
 });
 
-test("every fault comes as often as asked, and only where asked", async () => {
+test("applies each fault as often as requested, and only to matching requests", async () => {
   const texts: [object, number, string][] = [
     [{ answer: "html" }, 200, "<!DOCTYPE html>"],
     [{ answer: "502" }, 502, "Bad Gateway"],
@@ -242,7 +242,7 @@ test("every fault comes as often as asked, and only where asked", async () => {
   expect(performance.now() - started).toBeGreaterThan(190);
 });
 
-test("the log names players, never keys", async () => {
+test("logs players' names instead of their keys", async () => {
   await me("travel");
   await me("travel", "aRealKeyByHabit1");
   await fetch(at(`services/zendrastats/api/v1/${key}/faction/spies`));
@@ -262,7 +262,7 @@ test("the log names players, never keys", async () => {
   expect(visits[0].path).toContain("selections=travel");
 });
 
-test("the website: a login that lasts, and every page", async () => {
+test("keeps a website login over a restart and shows every page", async () => {
   const { players } = await (await fetch(at("control/players"))).json();
   const [mara, tobias] = players;
   const post = (path: string, form: Record<string, string>, headers = {}) =>

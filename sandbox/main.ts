@@ -8,73 +8,76 @@ import { errorText, log } from "../src/utils/log.ts";
 import { unawaited } from "../src/utils/unawaited.ts";
 import { AlertServer } from "./alert_server.ts";
 import { Api } from "./api.ts";
-import { castOf } from "./cast.ts";
 import { ChatServer } from "./chat_server.ts";
 import { CloudState } from "./cloud/cloud_state.ts";
-import { handleCloud } from "./cloud/stand_in.ts";
+import { handleCloud } from "./cloud/local_cloud.ts";
 import { Control } from "./control.ts";
-import { answerService } from "./services.ts";
-import { answerSite, loggedIn } from "./site/site.ts";
+import { getMainPlayers } from "./population.ts";
+import { handleServiceRequest } from "./services.ts";
+import { getSignedInPlayer, handleSiteRequest } from "./site/site.ts";
 import { styleSheet } from "./site/static.ts";
-import { restocks, stockHistory } from "./subjects/foreign_stocks.ts";
-import { lootTold } from "./subjects/loot.ts";
+import { getCloudStocks, getStockHistory } from "./subjects/foreign_stocks.ts";
+import { getCloudLootData } from "./subjects/loot.ts";
 import { type GameClock, World } from "./world.ts";
 
-const names = ["api", "www", "services", "cloud", "chat", "control"] as const;
-type Name = (typeof names)[number];
-const mostBody = 4_000_000;
+const serviceNames = ["api", "www", "services", "cloud", "chat", "control"] as const;
+type ServiceName = (typeof serviceNames)[number];
+const maxBodyBytes = 4_000_000;
 
 export interface SandboxOptions {
-  /** Holds the world between two runs. */
+  /** The folder in which the world is stored. */
   stateFolder: string;
-  /** 0: the last one again, as saved addresses hold it; if that is taken, any free one. */
+  /** 0 means the port of the last run, so that saved addresses stay valid, or any free port if that one is taken. */
   port?: number;
-  /** The program's own clock, unless a test brings another. */
+  /** The game's clock; the program's shared clock if absent. */
   clock?: GameClock;
-  /** Size of the item catalogue. */
+  /** Number of items in the catalogue. */
   items?: number;
 }
 
 export interface SandboxInfo {
   port: number;
-  /** Key of the first player. */
+  /** API key of the first player. */
   key: string;
-  /** Host names that only this server answers to, with the address that Node reaches them by. */
+  /** The server's host names, each with the address under which Node.js reaches it. */
   names: Record<string, string>;
-  /** Players who made the app. */
+  /** Ids of the app's developers. */
   makers: readonly number[];
-  /** What its chat service lets in. */
+  /** The API token that the chat service accepts. */
   chatToken: string;
-  /** Milliseconds by which the game's clock runs ahead of the machine's. */
+  /** Returns how many milliseconds the game's clock is ahead of the machine's. */
   clockOffset(): number;
-  /** Tells every change of that offset. Returns how to stop it. */
+  /** Calls the listener after each change of the clock's offset. Returns a function that removes the listener. */
   onClock(listener: (offset: number) => void): () => void;
   close(): Promise<void>;
 }
 
-/** By the name in the Host header, or for callers that can't set one by the first part of the path. */
-function placeOf(request: IncomingMessage): { name: Name; path: string } | null {
+/**
+ * Returns the requested service and path. The service is the first part of the host name; callers that can't set the
+ * `Host` header use the first part of the path.
+ */
+function getRequestedService(request: IncomingMessage): { name: ServiceName; path: string } | null {
   const path = request.url ?? "/";
   const host = (request.headers.host ?? "").replace(/:\d+$/, "").toLowerCase();
-  const called = names.find((name) => host === `${name}.zendra.localhost`);
+  const called = serviceNames.find((name) => host === `${name}.zendra.localhost`);
   if (called) return { name: called, path };
   const [, first, rest] = /^\/(\w+)(\/.*)?$/.exec(path) ?? [];
-  const name = host === "127.0.0.1" ? names.find((one) => one === first) : undefined;
+  const name = host === "127.0.0.1" ? serviceNames.find((one) => one === first) : undefined;
   return name ? { name, path: rest ?? "/" } : null;
 }
 
-/** Only the game's own pages may ask from a browser; its names are reached under one port. */
-function isForeign({ headers: { origin, host = "" } }: IncomingMessage): boolean {
+/** Whether the request comes from another site's web page. */
+function isForeignOrigin({ headers: { origin, host = "" } }: IncomingMessage): boolean {
   const port = /:\d+$/.exec(host)?.[0] ?? "";
-  return origin !== undefined && !names.some((name) => origin === `http://${name}.zendra.localhost${port}`);
+  return origin !== undefined && !serviceNames.some((name) => origin === `http://${name}.zendra.localhost${port}`);
 }
 
-async function bodyOf(request: IncomingMessage): Promise<string> {
+async function readBody(request: IncomingMessage): Promise<string> {
   const parts: Buffer[] = [];
   let size = 0;
   for await (const part of request) {
     size += part.length;
-    if (size > mostBody) throw new Error("the request is too large");
+    if (size > maxBodyBytes) throw new Error("the request is too large");
     parts.push(part);
   }
   return Buffer.concat(parts).toString("utf8");
@@ -87,10 +90,10 @@ export async function startSandbox(options: SandboxOptions): Promise<SandboxInfo
   const control = new Control(world);
   const cloud = new CloudState({
     folder: stateFolder,
-    playerOf: (key) => world.playerWithKey(key),
-    told: {
-      realtime: () => ({ loot: lootTold(world), stocks: { restocks: restocks(world) } }),
-      document: (path) => (path.startsWith("stocks-main/") ? stockHistory(world, path.slice(12)) : undefined),
+    findKeyOwner: (key) => world.playerWithKey(key),
+    serverData: {
+      realtime: () => ({ loot: getCloudLootData(world), stocks: { restocks: getCloudStocks(world) } }),
+      document: (path) => (path.startsWith("stocks-main/") ? getStockHistory(world, path.slice(12)) : undefined),
     },
   });
   const alerts = new AlertServer(world, cloud);
@@ -98,15 +101,15 @@ export async function startSandbox(options: SandboxOptions): Promise<SandboxInfo
   const chat = new ChatServer(world, cloud, chatToken);
   let site = "";
 
-  /** The address as the log shows it: known keys by their player's name, what else may be a secret not at all. */
-  function shown(address: string) {
+  /** Returns the address for the log, with players' names instead of API keys, and "***" instead of other secrets. */
+  function redactAddress(address: string) {
     let clean = address;
     for (const { key, name } of world.state.players) if (key) clean = clean.replaceAll(key, name);
     return clean.replace(/([?&](?:key|auth|token)=)[^&]*/g, "$1***").replace(/(?![a-z]+\b)[\w-]{16,}/g, "***");
   }
 
-  async function answer(
-    name: Name,
+  async function handleRequest(
+    name: ServiceName,
     path: string,
     request: IncomingMessage,
     response: ServerResponse,
@@ -122,42 +125,42 @@ export async function startSandbox(options: SandboxOptions): Promise<SandboxInfo
     ) => {
       response.writeHead(status, { "content-type": type, "x-content-type-options": "nosniff", ...more }).end(body);
     };
-    const fault = name === "control" ? undefined : control.faultFor(`${name}${path}`);
+    const fault = name === "control" ? undefined : control.takeFault(`${name}${path}`);
     if (fault?.seconds) await new Promise((done) => setTimeout(done, fault.seconds * 1000));
     if (fault?.reply === null) return void request.socket.destroy();
     if (fault?.reply) return send(fault.reply.status, fault.reply.type, fault.reply.body);
     if (name === "cloud") return handleCloud(request, response, cloud);
 
-    const body = method === "GET" || method === "HEAD" ? "" : await bodyOf(request);
+    const body = method === "GET" || method === "HEAD" ? "" : await readBody(request);
     if (name === "api") {
       return send(
         200,
         "application/json; charset=utf-8",
-        api.answer(url.pathname, url.searchParams, headers.authorization, site),
+        api.handleRequest(url.pathname, url.searchParams, headers.authorization, site),
       );
     }
     if (name === "chat") {
-      const reply = chat.answer(method, url.pathname, headers["api-token"], body);
+      const reply = chat.handleRequest(method, url.pathname, headers["api-token"], body);
       return send(reply.status, "application/json; charset=utf-8", JSON.stringify(reply.body));
     }
     if (name === "services") {
       const sent = headers as Record<string, string | undefined>;
       const call = { world, method, path: url.pathname, query: url.searchParams, headers: sent, body };
-      const reply = answerService(call);
+      const reply = handleServiceRequest(call);
       if (reply.text !== undefined) return send(200, reply.type ?? "text/javascript; charset=utf-8", reply.text);
       return send(reply.status ?? 200, "application/json; charset=utf-8", writeJson(reply.body), reply.headers);
     }
     if (name === "control") {
       if (url.pathname === "/style.css") return send(200, "text/css", styleSheet);
-      const reply = control.answer(method, url.pathname, body, headers["content-type"] ?? "");
-      // Another site could have its visitors press these buttons unseen.
+      const reply = control.handleRequest(method, url.pathname, body, headers["content-type"] ?? "");
+      // Prevents clickjacking by other sites.
       return send(reply.status, reply.type, reply.body, { "x-frame-options": "DENY" });
     }
     if (method === "POST" && headers.origin !== undefined && headers.origin !== `http://${headers.host}`)
       return send(403, "text/plain", "Forms are sent from the game's own pages only.");
     const isSecret = url.pathname === "/login.php" || url.searchParams.get("sid") === "ZendraMobileApp";
     if (!isSecret) tellForm(body);
-    const reply = await answerSite(world, {
+    const reply = await handleSiteRequest(world, {
       method,
       path: url.pathname.slice(1),
       query: url.searchParams,
@@ -169,27 +172,27 @@ export async function startSandbox(options: SandboxOptions): Promise<SandboxInfo
   }
 
   const server = createServer((request, response) => {
-    const place = placeOf(request);
+    const place = getRequestedService(request);
     if (!place)
       return void response.writeHead(421, { "content-type": "text/plain" }).end("This server plays a small game.\n");
-    if (isForeign(request)) return void response.writeHead(403).end();
+    if (isForeignOrigin(request)) return void response.writeHead(403).end();
     const { name, path } = place;
     const at = Date.now();
     let form = "";
     const { authorization = "", cookie = "" } = request.headers;
     const player = world.state.players.find(({ key }) => key && (path.includes(key) || authorization.includes(key)));
-    const who = player ?? (name === "www" ? loggedIn(world, cookie) : undefined);
+    const who = player ?? (name === "www" ? getSignedInPlayer(world, cookie) : undefined);
     response.on("close", () => {
       if (name === "control") return;
       const status = response.writableFinished ? response.statusCode : 0;
       const { method = "GET" } = request;
       const ms = Date.now() - at;
-      control.note({ at, ms, name, method, path: shown(path), form, player: who?.name ?? null, status });
+      control.logRequest({ at, ms, name, method, path: redactAddress(path), form, player: who?.name ?? null, status });
     });
     const tellForm = (sent: string) => {
       form = sent;
     };
-    answer(name, path, request, response, tellForm).catch((error) => {
+    handleRequest(name, path, request, response, tellForm).catch((error) => {
       log(`${name}: ${errorText(error)}`, "sandbox");
       if (response.headersSent) response.destroy();
       else response.writeHead(500, { "content-type": "text/plain" }).end("The small game stumbled.\n");
@@ -205,18 +208,18 @@ export async function startSandbox(options: SandboxOptions): Promise<SandboxInfo
 
   let told = clock.offset;
   const listeners = new Set<(offset: number) => void>();
-  const stopClock = clock.onMoved(() => {
+  const stopClock = clock.onChanged(() => {
     if (clock.offset === told) return;
-    unawaited(alerts.look(), "alert server");
+    unawaited(alerts.sendDueAlerts(), "alert server");
     told = clock.offset;
     world.save();
     for (const listener of listeners) listener(told);
   });
-  const { odette, ines } = castOf(world);
+  const { odette, ines } = getMainPlayers(world);
   return {
     port: own,
     key: world.state.players[0]!.key,
-    names: Object.fromEntries(names.map((name) => [`${name}.zendra.localhost`, `127.0.0.1:${own}`])),
+    names: Object.fromEntries(serviceNames.map((name) => [`${name}.zendra.localhost`, `127.0.0.1:${own}`])),
     makers: [odette.id, ines.id],
     chatToken,
     clockOffset: () => clock.offset,

@@ -1,13 +1,13 @@
 import { crc32, deflateSync } from "node:zlib";
-import { chance } from "./chance.ts";
+import { seededRandom } from "./seeded_random.ts";
 
-/** A coloured tile with a letter, for items and players. */
-export function tile(seed: string, letter: string): string {
-  const hue = Math.floor(chance("hue", seed) * 360);
+/** Returns an SVG image for an item or player: a coloured tile with a letter. */
+export function createTile(seed: string, letter: string): string {
+  const hue = Math.floor(seededRandom("hue", seed) * 360);
   return `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 48 48"><rect width="48" height="48" rx="6" fill="hsl(${hue} 40% 32%)"/><text x="24" y="32" font-family="sans-serif" font-size="22" font-weight="700" text-anchor="middle" fill="hsl(${hue} 60% 85%)">${letter}</text></svg>`;
 }
 
-function chunk(type: string, data: Buffer): Buffer {
+function createPngChunk(type: string, data: Buffer): Buffer {
   const named = Buffer.concat([Buffer.from(type, "latin1"), data]);
   const framed = Buffer.alloc(named.length + 8);
   framed.writeUInt32BE(data.length, 0);
@@ -19,11 +19,11 @@ function chunk(type: string, data: Buffer): Buffer {
 const [width, height] = [320, 240];
 const canvases = new Map<number, Buffer>();
 
-/** Soft waves in 256 shades. Drawn once: only the colours differ from painting to painting. */
-function canvas(n: number): Buffer {
+/** Returns an image of soft waves in 256 shades, compressed. Cached, because paintings differ only in their colours. */
+function getPixels(n: number): Buffer {
   const known = canvases.get(n);
   if (known) return known;
-  const [a, b, c, d] = ["a", "b", "c", "d"].map((name) => chance(name, n) * 0.05 + 0.01) as [
+  const [a, b, c, d] = ["a", "b", "c", "d"].map((name) => seededRandom(name, n) * 0.05 + 0.01) as [
     number,
     number,
     number,
@@ -40,13 +40,13 @@ function canvas(n: number): Buffer {
   return drawn;
 }
 
-/** A real bitmap, as heavy for a browser as a small photograph. */
-export function painting(n: number): Buffer {
+/** Returns a PNG image that takes browsers as much work as a small photograph. */
+export function createPainting(n: number): Buffer {
   const header = Buffer.alloc(13);
   header.writeUInt32BE(width, 0);
   header.writeUInt32BE(height, 4);
   header.set([8, 3, 0, 0, 0], 8);
-  const [from, to] = [0, 1].map((end) => [0, 1, 2].map((part) => chance("colour", n, end, part) * 255)) as [
+  const [from, to] = [0, 1].map((end) => [0, 1, 2].map((part) => seededRandom("colour", n, end, part) * 255)) as [
     number[],
     number[],
   ];
@@ -57,10 +57,10 @@ export function painting(n: number): Buffer {
   );
   const signature = Buffer.from([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a]);
   const parts = [
-    chunk("IHDR", header),
-    chunk("PLTE", colours),
-    chunk("IDAT", canvas(n % 8)),
-    chunk("IEND", Buffer.alloc(0)),
+    createPngChunk("IHDR", header),
+    createPngChunk("PLTE", colours),
+    createPngChunk("IDAT", getPixels(n % 8)),
+    createPngChunk("IEND", Buffer.alloc(0)),
   ];
   return Buffer.concat([signature, ...parts]);
 }

@@ -1,33 +1,36 @@
-import type { Writable } from "../src/utils/exact_json.ts";
+import type { JsonWritable } from "../src/utils/exact_json.ts";
 import { subjects } from "./subjects/subjects.ts";
 import type { World } from "./world.ts";
 
 export interface ServiceCall {
   world: World;
   method: string;
-  /** What follows the service's name: "/api/v1/spies/". */
+  /** The path after the service's name, such as "/api/v1/spies/". */
   path: string;
   query: URLSearchParams;
-  /** In small letters. */
+  /** Header names are in lower case. */
   headers: Record<string, string | undefined>;
   body: string;
 }
 
-export interface ServiceReply {
+export interface ServiceResponse {
   status?: number;
-  body: Writable;
-  /** Sent in place of the body: a script, unless `type` says what else. */
+  body: JsonWritable;
+  /** Sent instead of `body`; a script, unless `type` gives another content type. */
   text?: string;
   type?: string;
   headers?: Record<string, string[]>;
 }
 
-/** One that answers nothing has no such address. */
-export type Service = (call: ServiceCall) => ServiceReply | undefined;
+/** Handles a request to an outside service. Returns undefined for an unknown address. */
+export type ServiceHandler = (call: ServiceCall) => ServiceResponse | undefined;
 
-const services: Partial<Record<string, Service>> = Object.assign({}, ...subjects.map((subject) => subject.services));
+const services: Partial<Record<string, ServiceHandler>> = Object.assign(
+  {},
+  ...subjects.map((subject) => subject.services),
+);
 
-export function answerService(call: ServiceCall): ServiceReply {
+export function handleServiceRequest(call: ServiceCall): ServiceResponse {
   const [, name = "", path = "/"] = /^\/([^/]*)(\/.*)?$/.exec(call.path) ?? [];
   const service = Object.hasOwn(services, name) ? services[name] : undefined;
   return (

@@ -1,8 +1,8 @@
-/** Every subject adds fields of its own to these. All times are seconds since the epoch. */
+/** The game's basic data. The files in `subjects/` add further fields to these types. All times are epoch seconds. */
 export interface Player {
   id: number;
   name: string;
-  /** Empty: nobody plays this one. */
+  /** API key; empty for players that can't be signed in to. */
   key: string;
   level: number;
   faction: number;
@@ -17,15 +17,15 @@ export interface Faction {
 export interface State {
   version: number;
   born: number;
-  /** How far the game's clock ran ahead of the machine's, in milliseconds. */
+  /** How far the game's clock is ahead of the machine's, in milliseconds. */
   clockOffset: number;
-  /** Where the server listened last; 0: never yet. */
+  /** The server's last port; 0 before the first start. */
   port: number;
   nextId: number;
   players: Player[];
-  /** They stand in no list of players. */
+  /** Non-player characters, who appear in no list of players. */
   bosses: Player[];
   factions: Faction[];
-  /** Token of a website login → player. */
+  /** The player's id by the token of their website session. */
   sessions: Record<string, number>;
 }

@@ -1,16 +1,18 @@
 import type { playedServices } from "../src/platform/service_names.ts";
-import type { Writable } from "../src/utils/exact_json.ts";
-import type { Call } from "./call.ts";
-import type { Service } from "./services.ts";
-import type { Answer, Page } from "./site/page.ts";
+import type { JsonWritable } from "../src/utils/exact_json.ts";
+import type { ApiCall } from "./api_call.ts";
+import type { ServiceHandler } from "./services.ts";
+import type { Page, ScriptResponse } from "./site/page.ts";
 import type { Faction, Player, State } from "./state.ts";
 import type { World } from "./world.ts";
 
-export type Reply = { [key: string]: Writable };
-export type Selection = (call: Call) => Reply;
+export type ApiResponse = { [key: string]: JsonWritable };
+export type Selection = (call: ApiCall) => ApiResponse;
 
-/** First values by field. One that a saved world doesn't have yet is made when the world is loaded. */
-export type FirstValues<Owner> = {
+/**
+ * Functions that return a field's initial value. If a saved world lacks a field, it is added when the world is loaded.
+ */
+export type InitialValues<Owner> = {
   [Field in keyof Owner]?: (owner: Owner, world: World) => Owner[Field];
 };
 
@@ -18,44 +20,51 @@ export interface Icon {
   id: number;
   title: string;
   description?: string;
-  /** None: it has no end. */
+  /** End of the state that the icon shows; absent if it has no end. */
   until?: number;
 }
 
-export const streets = ["Getting by", "Getting into trouble", "Getting bored"] as const;
+export const mapStreets = ["Getting by", "Getting into trouble", "Getting bored"] as const;
 
-/** One subject of the game, from what the world knows of it to its pages. It leaves out what it doesn't have. */
+/**
+ * A subject of the game, such as travel or items, with its data, API responses and web pages. All parts are optional.
+ */
 export interface Subject {
-  /** What it keeps; declare the fields' types in the subject's file. Factions come first, then players, then the rest. */
-  faction?: FirstValues<Faction>;
-  player?: FirstValues<Player>;
-  state?: FirstValues<State>;
+  /**
+   * Initial values of the subject's fields. The field types are declared in the subject's file. Factions are filled
+   * first, then players, then the rest.
+   */
+  faction?: InitialValues<Faction>;
+  player?: InitialValues<Player>;
+  state?: InitialValues<State>;
 
-  /** Version 1 of the API: selections by section. */
+  /** Selections of API version 1, by section. */
   v1?: Partial<Record<"user" | "faction" | "company" | "zendra", Record<string, Selection>>>;
-  /** Version 2, selections of "/user": the new form, and for some the old form that a request can still ask for. */
-  v2User?: Record<string, { now: Selection; before?: Selection; ofOthers?: boolean }>;
-  /** Version 2, all other addresses, without "/v2". What the first group matches is the call's `id`. */
+  /**
+   * Selections of "/user" in API version 2: the new format, and for some the old format, which requests can ask for.
+   */
+  v2User?: Record<string, { newFormat: Selection; oldFormat?: Selection; isPublic?: boolean }>;
+  /** All other addresses of API version 2, without "/v2". The pattern's first group becomes the call's `id`. */
   v2?: [RegExp, Selection][];
-  /** Small pictures beside a name; `own` adds those that only the player sees. */
+  /** Returns the status icons beside a player's name. `own` includes those that only the player sees. */
   icons?(world: World, player: Player, own: boolean): Icon[];
 
-  /** Of the game's website, and where the city's map shows them: address and name. */
+  /** Web pages of the game, and their entries on the city's map: street, address and name. */
   pages?: Page[];
-  /** What their own scripts ask for, with `ajaxWrapper`. */
-  answers?: Answer[];
-  map?: [(typeof streets)[number], string, string][];
-  /** What its pages do by themselves. The website runs it on every page, so it looks first whether it is on its own. */
+  /** Responses to the web pages' scripts, which request them with `ajaxWrapper`. */
+  scriptResponses?: ScriptResponse[];
+  map?: [(typeof mapStreets)[number], string, string][];
+  /** Script of the subject's web pages. It runs on every page of the website, so it must first check the page. */
   script?: string;
 
-  /** What tests and the control page can change about a player. */
-  changes?: Record<string, (world: World, player: Player, value: unknown) => void>;
+  /** Properties of a player that tests and the control page can change. */
+  playerChanges?: Record<string, (world: World, player: Player, value: unknown) => void>;
   /** Outside services, by the first part of their path. */
-  services?: Partial<Record<(typeof playedServices)[number], Service>>;
+  services?: Partial<Record<(typeof playedServices)[number], ServiceHandler>>;
 }
 
-/** First values that differ for those of a certain name. */
-export const named =
+/** Returns initial values by the owner's name, and a general one for all other owners. */
+export const valueByName =
   <Owner extends { name: string }, Value>(
     known: (now: number) => Record<string, Value>,
     others: (owner: Owner, world: World) => Value,

@@ -1,6 +1,6 @@
 import type { World } from "./world.ts";
 
-/** In seconds. */
+/** Durations in seconds. */
 export const minute = 60;
 export const hour = 3_600;
 export const day = 86_400;

@@ -2,72 +2,72 @@ import { mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { dirname } from "node:path";
 import type { clock } from "../src/utils/clock.ts";
 import { errorText, log } from "../src/utils/log.ts";
-import { bosses, newcomers, stranger } from "./cast.ts";
-import { type Item, makeItems } from "./catalogue.ts";
+import { createItems, type Item } from "./catalogue.ts";
+import { createBosses, createPlayer, createPopulation } from "./population.ts";
 import type { Player, State } from "./state.ts";
-import type { FirstValues } from "./subject.ts";
-import type { ChatLine } from "./subjects/chat.ts";
+import type { InitialValues } from "./subject.ts";
+import type { ChatMessage } from "./subjects/chat.ts";
 import { subjects } from "./subjects/subjects.ts";
 
 export type GameClock = typeof clock;
 
-/** A stored world of another version is not read. New fields need no new version: see `FirstValues`. */
+/** Stored worlds with another version are ignored. New fields don't need a new version, see `InitialValues`. */
 const stateVersion = 1;
 
-function complete<Owner extends object>(owner: Owner, firstValues: FirstValues<Owner> = {}, world: World) {
+function fillInitialValues<Owner extends object>(owner: Owner, firstValues: InitialValues<Owner> = {}, world: World) {
   for (const field of Object.keys(firstValues) as (keyof Owner)[]) {
     if (!(field in owner)) owner[field] = firstValues[field]!(owner, world);
   }
 }
 
-/** What has a time in it needs no ticking: the world is read off the clock. */
+/** The local game's state. Everything that changes with time is calculated from the clock, so no timer is needed. */
 export class World {
   readonly clock: GameClock;
   items: readonly Item[];
   readonly subjects = subjects;
   state!: State;
-  /** Selections that version 2 gives in their old form when a request doesn't say. */
-  legacy = "";
-  /** Whoever brings what is said in a chat to the others' devices. */
-  onSaid: ((line: ChatLine) => void) | undefined;
+  /** Selections that API version 2 returns in the old format if the request doesn't choose. */
+  legacySelections = "";
+  /** Called for each chat message, to deliver it to other players' devices. */
+  onChatMessage: ((line: ChatMessage) => void) | undefined;
   private readonly _file: string;
 
   constructor(options: { clock: GameClock; file: string; items?: number }) {
     this.clock = options.clock;
-    this.items = makeItems(options.items);
+    this.items = createItems(options.items);
     this._file = options.file;
-    const kept = this._read();
+    const kept = this._readFile();
     if (kept?.clockOffset) this.clock.setOffset(kept.clockOffset);
-    this._begin(kept ?? this._newState());
+    this._start(kept ?? this._newState());
   }
 
-  private _read(): State | null {
+  private _readFile(): State | null {
     try {
       const state = JSON.parse(readFileSync(this._file, "utf8")) as State;
       return state.version === stateVersion ? state : null;
     } catch {
-      // No file yet, or one that can't be read: a new world begins.
+      // Without a readable file, a new world is created.
       return null;
     }
   }
 
   private _newState(): State {
     const fixed = { version: stateVersion, born: this.now(), clockOffset: 0, port: 0, nextId: 5_000_000, sessions: {} };
-    return { ...fixed, ...newcomers() } as State;
+    return { ...fixed, ...createPopulation() } as State;
   }
-  private _begin(state: State) {
+  private _start(state: State) {
     this.state = state;
-    // A world of an earlier version has none.
-    state.bosses ??= bosses() as Player[];
-    for (const { faction } of subjects) for (const one of state.factions) complete(one, faction, this);
+    // Worlds saved by earlier versions have no non-player characters.
+    state.bosses ??= createBosses() as Player[];
+    for (const { faction } of subjects) for (const one of state.factions) fillInitialValues(one, faction, this);
     for (const { player } of subjects) {
-      for (const one of [...state.players, ...state.bosses]) complete(one, player, this);
+      for (const one of [...state.players, ...state.bosses]) fillInitialValues(one, player, this);
     }
-    for (const subject of subjects) complete(state, subject.state, this);
+    for (const subject of subjects) fillInitialValues(state, subject.state, this);
     this.save();
   }
 
-  /** Call it after every change. */
+  /** Saves the world. Must be called after every change. */
   save() {
     this.state.clockOffset = this.clock.offset;
     try {
@@ -75,24 +75,24 @@ export class World {
       writeFileSync(`${this._file}.new`, JSON.stringify(this.state), { mode: 0o600 });
       renameSync(`${this._file}.new`, this._file);
     } catch (error) {
-      // On a full disk the game goes on; the next change saves all of it.
+      // With a full disk, the game continues and saves everything with the next change.
       log(`The small game can't be saved: ${errorText(error)}`, "sandbox");
     }
   }
-  startAgain() {
-    this._begin({ ...this._newState(), port: this.state.port });
+  reset() {
+    this._start({ ...this._newState(), port: this.state.port });
   }
 
-  stock(count: number) {
-    this.items = makeItems(count);
+  setCatalogueSize(count: number) {
+    this.items = createItems(count);
   }
-  /** Until so many live here. */
-  settle(count: number) {
+  /** Adds players until the world has this many. */
+  addPlayersUntil(count: number) {
     const { players } = this.state;
     while (players.length < count) {
-      const newcomer = stranger(players.length + 1) as Player;
+      const newcomer = createPlayer(players.length + 1) as Player;
       players.push(newcomer);
-      for (const { player } of subjects) complete(newcomer, player, this);
+      for (const { player } of subjects) fillInitialValues(newcomer, player, this);
     }
   }
 

@@ -1,5 +1,5 @@
-// npm run bench: measures what the app is meant to reach, and judges nothing. Each file in bench/ exports its `name` and
-// `run`. With arguments only the files whose name holds one of them: npm run bench start
+// npm run bench: measures the app's performance and prints the results beside the aims. Missing an aim isn't an error.
+// Each file in bench/ exports its `name` and `run`. Arguments choose files by a part of their name: npm run bench start
 import { readdirSync } from "node:fs";
 import { cpus } from "node:os";
 import { join } from "node:path";
@@ -26,7 +26,7 @@ async function measure(wanted) {
   for (const [what, value, aim] of rows) {
     process.stdout.write(`${what.padEnd(widths[0])}  ${value.padStart(widths[1])}  ${aim}`.trimEnd().concat("\n"));
   }
-  // Some measured part may leave a server or a timer behind.
+  // A measurement may have left a server or a timer running.
   process.exit(0);
 }
 

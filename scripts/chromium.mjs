@@ -1,6 +1,7 @@
-// Brings a Chromium for the browser inside the app when this machine has none: Debian's package where that may be
-// installed, else one that comes through npm and needs no rights. With --for-tests also the shell that tests run in and,
-// where Debian has them, what some tests are skipped without: a Firefox, and a program that tells Chromium whom to trust.
+// Installs Chromium for the in-app browser if this computer has none: Debian's package where that is allowed, otherwise
+// one from npm, which needs no special rights. With --for-tests, also installs the headless shell for tests and, on
+// Debian, two programs without which some tests are skipped: Firefox, and `certutil`, which adds certificates that
+// Chromium trusts.
 import { execFileSync, spawnSync } from "node:child_process";
 import { mkdirSync, renameSync, rmSync } from "node:fs";
 import { dirname } from "node:path";
@@ -9,7 +10,7 @@ import { npm } from "./set_up.mjs";
 
 const packaged = "@sparticuz/chromium";
 const packagedVersion = "147.0.0";
-/** Its program is made for these computers only. */
+/** Whether the packaged Chromium runs on this computer. */
 const packagedRuns = process.platform === "linux" && process.arch === "x64";
 const testShell = "chromium-headless-shell";
 const longestWaitMs = 10 * 60_000;
@@ -17,7 +18,7 @@ const longestWaitMs = 10 * 60_000;
 const has = (program) => spawnSync("which", [program]).status === 0;
 const hasLibrary = (name) => spawnSync("ldconfig", ["-p"], { encoding: "utf8" }).stdout?.includes(name) ?? false;
 
-/** Runs apt once nobody else does: a second start or the tests may just be installing, too. */
+/** Runs apt-get and waits while another process uses it, such as a second start or the tests. */
 async function apt(...args) {
   const env = { ...process.env, DEBIAN_FRONTEND: "noninteractive", LC_ALL: "C" };
   for (const until = Date.now() + longestWaitMs; ; await new Promise((next) => setTimeout(next, 1000))) {
@@ -32,7 +33,7 @@ async function apt(...args) {
   }
 }
 
-/** False: it isn't allowed here, or it failed. */
+/** Installs Debian packages. Returns false if that isn't allowed or has failed. */
 async function installDebian(packages) {
   if (process.getuid?.() !== 0 || !has("apt-get")) return false;
   return (await apt("update", "-qq")) && apt("install", "-y", "-qq", "--no-install-recommends", ...packages);
@@ -46,7 +47,8 @@ function fetchPackaged() {
     const [command, ...args] = npm;
     const wanted = ["install", "--prefix", folder, "--no-package-lock", `${packaged}@${packagedVersion}`];
     execFileSync(command, [...args, ...wanted], { cwd: folder, stdio: ["ignore", "ignore", "pipe"] });
-    // The package unpacks among the temporary files, where on a shared machine somebody else's program could wait.
+    // The package unpacks Chromium into the temporary folder. A private folder is used instead, as other accounts could
+    // place a program of their own in a shared one.
     const unpack = `import("${packaged}").then((all) => all.default.executablePath())`;
     execFileSync(process.execPath, ["-e", unpack], { cwd: folder, env: { ...process.env, TMPDIR: folder } });
     rmSync(`${folder}/node_modules`, { recursive: true });
@@ -76,7 +78,7 @@ if (missing.length > 0 && !(await installDebian(missing)) && !findChromium("")) 
 if (forTests) {
   const further = [
     ...(has("firefox") || has("firefox-esr") ? [] : ["firefox-esr"]),
-    // Without it Firefox shows no notification.
+    // Firefox needs this library to show notifications.
     ...(hasLibrary("libnotify.so.4") ? [] : ["libnotify4"]),
     ...(has("certutil") ? [] : ["libnss3-tools"]),
   ];

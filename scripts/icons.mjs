@@ -1,4 +1,5 @@
-// Draws the app's icons anew from images/icon.svg: "node scripts/icons.mjs CHROMIUM". Home screens want them as PNG.
+// Renders the app's icons as PNG from images/icon.svg, as home screens need PNG files. CHROMIUM is the path of a
+// browser: node scripts/icons.mjs CHROMIUM
 import { readFileSync, writeFileSync } from "node:fs";
 import { chromium } from "playwright-core";
 

@@ -1,9 +1,9 @@
-// Holds the structure that docs/architecture.md describes: who may import whom. Part of `npm run check`.
+// Checks the rules for imports that docs/architecture.md describes. Part of `npm run check`.
 import { readdirSync, readFileSync } from "node:fs";
 import { dirname, join, relative } from "node:path";
 import { root } from "./set_up.mjs";
 
-/** From the bottom up: each may import from its own layer and from those before it. */
+/** The layers from bottom to top. Each may import from itself and from the layers before it. */
 const layers = [
   "utils",
   "platform",
@@ -15,15 +15,15 @@ const layers = [
   "widgets",
   "pages",
 ].map((name) => `src/${name}/`);
-/** Where files may know each other by their types, and why. */
+/** Folders whose files may import each other's types in a circle, and why. */
 const knowEachOther = {
-  "sandbox/": "each subject plays on the world, and the world is made of what the subjects hold",
+  "sandbox/": "each subject changes the world, whose type consists of the subjects' data",
 };
-/** What is drawn, and what draws it, is for the page alone. */
+/** The user interface and its libraries, which only run in the client. */
 const forThePage = /^(react|react-dom|mobx|mobx-react-lite|@mui\/.*|@emotion\/.*|src\/(widgets|pages)\/.*)$/;
-/** What background work is made of: all of it loads in Node. */
+/** Code that background work uses and that must therefore load in Node.js. */
 const runsInHost = /^(host|sandbox|src\/(utils|platform|models|config|services|providers\/api))\//;
-/** Runs in the game's pages, or beside the code in tests. */
+/** Whether a file is exempt from the rules: tests, and scripts that run in the game's web pages. */
 const isFree = (file) => /\.test\.tsx?$|(^|\/)testing\.ts$|^host\/web_view\/in_page\/|\.user\.js$/.test(file);
 
 const files = ["src", "host", "sandbox"].flatMap((folder) =>
@@ -32,7 +32,7 @@ const files = ["src", "host", "sandbox"].flatMap((folder) =>
     .filter((name) => /\.tsx?$/.test(name) && !isFree(name)),
 );
 
-/** What a file imports: other files by their path from the root, packages by their name. */
+/** Returns a file's imports: other files by their path from the root, packages by their name. */
 function importsOf(file) {
   const text = readFileSync(join(root, file), "utf8").replace(/\/\*[\s\S]*?\*\/|^\s*\/\/.*$/gm, "");
   const found = text.matchAll(
@@ -59,15 +59,20 @@ for (const [file, all] of imports) {
   for (const { to, isType, isLazy } of all) {
     const fault = (why) => faults.push(`${file} imports ${to}: ${why}`);
     const above = layers.findIndex((folder) => to.startsWith(folder));
-    if (layer >= 0 && above > layer && !isLazy) fault("imports run downwards only");
-    if (file.startsWith("src/") && /^(host|sandbox)\//.test(to)) fault("the page knows nothing of the host's inside");
-    if (runsInHost.test(file) && forThePage.test(to) && !isType && !isLazy) fault("this runs in the host, too");
+    if (layer >= 0 && above > layer && !isLazy) fault("a layer must not import from a higher one");
+    if (file.startsWith("src/") && /^(host|sandbox)\//.test(to))
+      fault("client code must not import from the host or the local game");
+    if (runsInHost.test(file) && forThePage.test(to) && !isType && !isLazy) fault("this file also runs in the host");
     const other = /^src\/pages\/[^/]+\//.exec(to)?.[0];
-    if (feature && other && feature !== other && !isLazy) fault("what features share lies below them");
+    if (feature && other && feature !== other && !isLazy)
+      fault("features must not import each other; move shared code to a lower layer");
   }
 }
 
-/** Circles, also those of types alone: whoever reads one file of them has to read all. */
+/**
+ * Finds circular imports, including those of types (Tarjan's algorithm). No file of a circle can be understood without
+ * the others.
+ */
 const places = new Map();
 const open = [];
 function visit(file) {
@@ -83,7 +88,7 @@ function visit(file) {
   if (place.low === place.index) {
     const circle = open.splice(open.indexOf(file));
     for (const one of circle) places.get(one).isOpen = false;
-    if (circle.length > 1) faults.push(`These import each other in a circle: ${circle.join(", ")}`);
+    if (circle.length > 1) faults.push(`These files import each other in a circle: ${circle.join(", ")}`);
   }
   return place;
 }

@@ -1,5 +1,5 @@
-// Some functions run in web pages: the app takes their text, and there they find nothing of what stands around them here.
-// This follows whatever becomes text back to the functions behind it, and names all in them that no page has. Part of
+// Checks functions that run in web pages as text. Nothing that is declared outside such a function exists there. This
+// script finds all functions that are converted to text, and reports names in them that web pages don't have. Part of
 // `npm run check`.
 import { globSync, readFileSync } from "node:fs";
 import { join, relative } from "node:path";
@@ -10,7 +10,7 @@ import { root } from "./set_up.mjs";
 
 const api = new API({ cwd: root });
 const page = api.parseConfigFile(join(root, "tsconfig.page.json"));
-/** The engine loads these by name, and takes the text of all that they export. */
+/** Files that the engine loads by name. The text of everything that they export runs in web pages. */
 const enginesOwn = globSync("host/**/in_page/*.ts", { cwd: root })
   .filter((name) => !name.endsWith(".test.ts"))
   .map((name) => join(root, name));
@@ -43,7 +43,7 @@ const usesOf = (name) =>
 const scripts = new Set();
 const followed = new Set();
 
-/** Finds the functions that an expression may stand for. */
+/** Finds the functions to which an expression may refer. */
 function follow(node) {
   if (followed.has(node)) return;
   followed.add(node);
@@ -70,9 +70,12 @@ function follow(node) {
       followSymbol(checker.getSymbolAtLocation(node.name));
       break;
     default:
-      // What says its own text is seen where it makes that.
+      // An object with a `toString` method of its own is checked where that method creates the text.
       if (checker.getTypeAtLocation(node).getProperty("toString")?.declarations.every(isBrowsers) !== false) {
-        fault(node, "a function whose text is taken, and nobody can tell which one: name it here");
+        fault(
+          node,
+          "a function is converted to text here, but this check can't tell which one: refer to it by its name",
+        );
       }
   }
 }
@@ -101,7 +104,7 @@ function followDeclaration(node) {
       followArguments(node);
       break;
     case Kind.MethodDeclaration:
-      fault(node, "the text of a method is no function: write it as `name: function`");
+      fault(node, "the text of a method isn't a valid function: write it as `name: function`");
       break;
     default:
       followed.add(node);
@@ -115,7 +118,7 @@ function followProperty(node) {
   if (node.kind === Kind.MethodDeclaration) followDeclaration(node);
 }
 
-/** Finds the functions that a parameter is given, wherever its own function is used. */
+/** Finds the functions that are passed as this parameter, wherever the parameter's own function is called. */
 function followArguments(parameter) {
   const { parent: owner } = parameter;
   const place = owner.parameters.indexOf(parameter);
@@ -128,13 +131,16 @@ function followArguments(parameter) {
         if (isFunction(checker.getTypeAtLocation(one))) follow(one);
       }
     } else if (called.kind === Kind.PropertyAccessExpression) {
-      // Handed on, as in `list.map(it)`, it gets what is in the list.
+      // A function that is passed on, as in `list.map(it)`, gets the items of the list.
       follow(called.expression);
     }
   }
 }
 
-/** In a script's text a function is called, given or named; most other texts are sentences. */
+/**
+ * Returns whether a file may create scripts from templates. Scripts call, pass or assign a function; most other
+ * templates are sentences.
+ */
 const mayHoldScripts = (file) => /[(,=] ?\$\{|String\(/.test(readFileSync(file, "utf8"));
 const becomeText = [];
 for (const name of page.fileNames.filter(mayHoldScripts)) {
@@ -161,7 +167,7 @@ const needsHelper = ({ kind, flags }) =>
   (kind === Kind.VariableDeclarationList && (flags & NodeFlags.Using) === NodeFlags.Using) ||
   [Kind.JsxElement, Kind.JsxSelfClosingElement, Kind.JsxFragment].includes(kind);
 
-/** The names that a function uses, without those of types, properties and what it declares. */
+/** Returns the names that a function uses, except those of types, properties and its own declarations. */
 function namesIn(script) {
   const names = [];
   each(script, (node) => {
@@ -188,7 +194,7 @@ for (const script of scripts) {
       const node = declaration.resolve();
       return node.getSourceFile() === file && node.pos >= script.pos && node.end <= script.end;
     };
-    // What the language itself brings, such as `undefined`, is declared nowhere.
+    // Names of the language itself, such as `undefined`, have no declaration.
     if (!symbol || (symbol.declarations.length > 0 && !symbol.declarations.some(isThere))) {
       fault(
         name,

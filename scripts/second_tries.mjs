@@ -1,4 +1,7 @@
-/** Says why a test failed before its second try passed: such tests hide faults that players meet now and then. */
+/**
+ * Test reporter that prints why a test failed before it passed at its second try. Such tests can hide faults that users
+ * meet now and then.
+ */
 export default class SecondTries {
   onTestCaseResult(test) {
     const { state, errors = [] } = test.result();

@@ -1,4 +1,4 @@
-// What every command needs before it can begin. Runs on whatever Node.js is there, and without any package.
+// Steps that every command needs before it can start. Works with any version of Node.js and without installed packages.
 import { spawn } from "node:child_process";
 import { createHash } from "node:crypto";
 import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
@@ -8,15 +8,17 @@ export const root = resolve(import.meta.dirname ?? new URL(".", import.meta.url)
 const inRoot = (...names) => join(root, ...names);
 const isWindows = process.platform === "win32";
 
-/** The project's own Node.js, brought by npm. */
+/** Path of the project's own Node.js, which npm installs. */
 export const ownNode = inRoot("node_modules", "node", "bin", isWindows ? "node.exe" : "node");
 
-/** npm as a program with its first arguments; whoever started us with npm has told where it is. */
+/**
+ * The command that runs npm, with its first arguments. If npm has started this script, it has also passed its own path.
+ */
 export const npm = /\.c?js$/.test(process.env.npm_execpath ?? "")
   ? [process.execPath, process.env.npm_execpath]
   : [isWindows ? "npm.cmd" : "npm"];
 
-/** The exit code of a program that has ended. One that the system ends for want of memory can't say so itself. */
+/** Returns the exit code of an ended program. Explains a SIGKILL, which systems send when the memory is full. */
 export function codeOf(code, signal) {
   if (signal === "SIGKILL") {
     process.stderr.write(
@@ -26,12 +28,12 @@ export function codeOf(code, signal) {
   return code ?? 1;
 }
 
-/** Runs a program to its end in this terminal and gives its exit code. */
+/** Runs a program in this terminal until it ends, and returns its exit code. */
 export function run(command, args, options = {}) {
   return new Promise((done) => {
     const child = spawn(command, args, { cwd: root, stdio: "inherit", ...options });
     child.on("error", (error) => {
-      // Ended by its signal, it still has to be gone.
+      // An aborted program may still be running. The "exit" event follows.
       if (error.name === "AbortError") return;
       process.stderr.write(`${command} can't be started (${error.code})\n`);
       done(127);
@@ -43,8 +45,8 @@ export function run(command, args, options = {}) {
 const hostCache = inRoot("node_modules", ".cache", "host");
 
 /**
- * Starts the host with these arguments. Its TypeScript is translated once, not at each start, and its heap keeps no room
- * for more than it needs: together that spares 50 MB.
+ * Starts the host with these arguments. Compiled TypeScript comes from a cache and the heap reserves little room for
+ * new objects, which together saves 50 MB of memory.
  *
  * @param {string[]} args
  * @param {import("node:child_process").StdioOptions} stdio
@@ -57,10 +59,10 @@ export function startHost(args, stdio, forNode = []) {
 
 const parent = process.ppid;
 
-/** Who stops this script means also what it waits for. */
+/** Calls `act` when this script is stopped, so that the programs it has started can be stopped too. */
 export function whenStopped(act) {
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, () => act(signal));
-  // npm runs this through a shell, which a SIGTERM ends without reaching us.
+  // npm runs this script through a shell. A SIGTERM may end only that shell, and this process then gets another parent.
   if (process.env.npm_lifecycle_event) setInterval(() => process.ppid !== parent && act("SIGTERM"), 300).unref();
 }
 
@@ -72,7 +74,7 @@ function readLock(path) {
   }
 }
 
-/** True when what is installed is what the lock file asks for; times say nothing after a checkout. */
+/** Returns whether the installed packages are those in the lock file. File times aren't reliable after a checkout. */
 function isInstalled() {
   const wanted = readLock(inRoot("package-lock.json"));
   const there = readLock(inRoot("node_modules", ".package-lock.json"));
@@ -82,13 +84,15 @@ function isInstalled() {
   );
 }
 
-/** Under an older one npm leaves out the programs that build the page, without a word. */
+/**
+ * Returns whether this Node.js is new enough. With an older one, npm silently omits the programs that build the client.
+ */
 function canInstall() {
   const [major, minor] = process.versions.node.split(".").map(Number);
   return major > 22 || (major === 22 && minor >= 12) || (major === 20 && minor >= 19);
 }
 
-/** Installs the packages when some are missing or old. Gives an exit code. */
+/** Installs the packages if some are missing or outdated. Returns an exit code. */
 export async function install() {
   if (isInstalled()) return 0;
   if (!canInstall()) {
@@ -122,7 +126,7 @@ const pageSources = [
   "package-lock.json",
 ];
 
-/** Changes with every change of one of these files. */
+/** Returns a hash that changes whenever one of these files changes. */
 function stateOf(sources) {
   const hash = createHash("sha256");
   const add = (path) => {
@@ -142,23 +146,23 @@ function stateOf(sources) {
 }
 
 /**
- * Has the host's TypeScript translated when it changed since. A host that does that itself keeps 20 MB for it until it
- * ends, and after an update it may run for weeks.
+ * Compiles the host's TypeScript if it has changed. A host that compiles its own code keeps 20 MB of memory for that
+ * until it ends, which may take weeks.
  */
 export async function translateHost() {
   const stamp = join(hostCache, ".translated");
   const state = stateOf(hostSources);
   if (existsSync(stamp) && readFileSync(stamp, "utf8") === state) return;
-  // All its code is loaded, and nothing is done with it.
+  // With --help, the host loads all its code and then ends.
   await new Promise((done) => startHost(["--help"], "ignore").on("error", done).on("exit", done));
   try {
     writeFileSync(stamp, state);
   } catch {
-    // Where nothing can be written, the host translates by itself.
+    // Ignored: if no cache can be written, the host compiles its own code.
   }
 }
 
-/** Builds the page when its sources changed since. Gives an exit code. */
+/** Builds the client if its sources have changed. Returns an exit code. */
 export async function build() {
   const stamp = inRoot("dist", ".built");
   const state = stateOf(pageSources);

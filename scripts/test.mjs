@@ -1,5 +1,5 @@
-// npm test: everything that must hold, from a fresh machine on. All steps run, so that one run shows all that is wrong;
-// the exit code is that of the first that failed.
+// npm test: installs and builds everything, then runs all checks and tests. A failed step doesn't stop the others, so
+// that one run shows all faults. The exit code is that of the first failed step.
 import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -10,7 +10,7 @@ const stop = new AbortController();
 whenStopped(() => stop.abort());
 const node = (...args) => run(ownNode, args, { signal: stop.signal });
 const secondTries = join(root, "scripts", "second_tries.mjs");
-/** All that the run leaves behind goes with it: what a test writes late would come after its own cleaning. */
+/** Temporary folder of this run, which is deleted at its end: tests may write files after their own clean-up. */
 const temporary = mkdtempSync(join(tmpdir(), "kuvo-tests-"));
 process.env.TMPDIR = temporary;
 process.env.KUVO_PATIENT = "yes";
@@ -66,10 +66,10 @@ for (const [name, step] of Object.entries(steps)) {
   });
   times.push(`${name} ${((performance.now() - started) / 1000).toFixed(1)} s${code === 0 ? "" : " FAILED"}`);
   first ||= code;
-  // Nothing works without the packages.
+  // Without the packages, no other step works.
   if ((name === "install" && code !== 0) || stop.signal.aborted) break;
 }
-// The Chromiums of a run that was stopped still write for a moment.
+// After an abort, Chromium processes still write files for a moment.
 if (stop.signal.aborted) await new Promise((done) => setTimeout(done, 3000));
 rmSync(temporary, { recursive: true, force: true, maxRetries: 20 });
 process.stdout.write(`\n${times.join("\n")}\n\n`);

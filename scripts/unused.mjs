@@ -1,15 +1,15 @@
-// Finds files, exports and members of classes, interfaces and objects that only tests use, or nobody. Part of
-// `npm run check`. The formatter's layout shows where something is declared; TypeScript tells which of several members
-// with the same name is meant.
+// Finds files, exports and members of classes, interfaces and objects that only tests use, or nothing at all. Part of
+// `npm run check`. Declarations are recognised by the formatter's layout. TypeScript distinguishes members with the
+// same name.
 import { readdirSync, readFileSync } from "node:fs";
 import { dirname, join, posix } from "node:path";
 import { SyntaxKind as Kind } from "typescript/ast";
 import { API } from "typescript/sync";
 import { root } from "./set_up.mjs";
 
-/** What stays although the search finds no use, by file. */
+/** Names that are kept although no use is found, by file. */
 const kept = {
-  // Settled names of the app's services: they stay, with their tests.
+  // Fixed names of the app's services, which stay together with their tests.
   "src/providers/api/api_calls_v1.ts": "getTravel",
   "src/providers/cloud/firebase_functions.ts": "registerLiveActivityActivityToken",
   "src/providers/cloud/firestore_helper.ts": "getUserProfile",
@@ -27,21 +27,21 @@ const kept = {
   "src/services/prefs_database.ts": "restoreAll",
   "src/services/time_formatter.ts": "formatTimeAgo",
   "src/services/user_helper.ts": "basic isApiKeyValid removeUser setUserDetails",
-  // Tests begin anew with these, or look into everything.
-  "src/config/registry.ts": "allMade",
+  // Used by tests to reset or inspect the app's state.
+  "src/config/registry.ts": "getAllCreated",
   "src/providers/web_view/web_view_controller.ts": "forgetControllers",
   "src/utils/clock.ts": "stopAt",
-  // Found by a name that is put together, or by its key.
+  // Used by a name that is put together at run time, or by a key.
   "sandbox/control.ts": "nonsense",
   "src/config/features.ts": "anotherCompany anotherFaction",
   "src/pages/chaining/register.ts": "anotherFaction",
   "src/providers/chat/register.ts": "anotherCompany anotherFaction",
   "src/providers/war/war_filters.ts": "defenseRange dexterityRange speedRange strengthRange",
-  // Called by React, and by the game's pages.
-  "src/widgets/common/guard.tsx": "getDerivedStateFromError",
+  // Called by React or by the game's web pages.
+  "src/widgets/common/error_boundary.tsx": "getDerivedStateFromError",
   "src/widgets/webviews/panels/crimes/commit_crime.ts": "oncomplete onerror",
 };
-/** Programs, and functions that the engine loads by name. */
+/** Whether a file is a program of its own or is loaded by name. */
 const isStarted = (file) => /^(host|sandbox)\/main\.ts$|^host\/commands\/|\/in_page\//.test(file);
 
 const files = ["src", "host", "sandbox"]
@@ -51,13 +51,13 @@ const files = ["src", "host", "sandbox"]
 const blank = (comment) => comment.replace(/[^\n]/g, " ");
 const textOf = (file) => readFileSync(join(root, file), "utf8").replace(/\/\*[\s\S]*?\*\/|^\s*\/\/.*$/gm, blank);
 const texts = new Map(files.map((file) => [file, textOf(file)]));
-/** Helpers of tests may be all that uses something. They aren't searched themselves. */
+/** Files in which unused names are searched. Helpers of tests aren't, but may be the only ones that use a name. */
 const searched = files.filter((file) => !/(^|\/)testing(_\w+)?\.ts$/.test(file));
 const unused = [];
 
 // Files and exports
 
-/** HTML pages and package.json name files, too. */
+/** HTML pages and package.json refer to source files too. */
 const starts = readdirSync(root).filter((name) => /\.html$|^package\.json$/.test(name));
 const usersOf = new Map();
 for (const file of [...files, ...starts]) {
@@ -98,7 +98,7 @@ const members = searched.flatMap((file) =>
 );
 const byName = Map.groupBy(members, ({ name }) => name);
 
-/** By name: where it stands apart from its declarations. */
+/** Positions where each member name is used, without the declarations. */
 const places = new Map([...byName.keys()].map((name) => [name, []]));
 const declared = new Set(members.map(({ file, at }) => `${file} ${at}`));
 for (const [file, text] of texts) {
@@ -106,7 +106,7 @@ for (const [file, text] of texts) {
     if (!places.has(name) || declared.has(`${file} ${at}`)) continue;
     const [before, after] = [text[at - 1], text[at + name.length]];
     if (!/["'`]/.test(before) || before !== after) places.get(name).push({ file, name, at, isMember: before === "." });
-    // In quotes it may be the key of any object.
+    // A name in quotes may be the key of any object.
     else for (const member of byName.get(name)) member.isUsed = true;
   }
 }
@@ -118,7 +118,7 @@ const program = api.createProgram(
   options,
 );
 const { checker } = program.getProject();
-/** Adds the declarations of what the name at each place means. */
+/** Adds to each place the declarations to which its name refers. */
 function look(all) {
   for (const [file, inFile] of Map.groupBy(all, (place) => place.file)) {
     const positions = inFile.map(({ at }) => at);
@@ -126,14 +126,14 @@ function look(all) {
     for (const [n, place] of inFile.entries()) place.declarations = symbols[n]?.declarations ?? [];
   }
 }
-/** `const { name } = object` declares a variable. This returns the declarations of the object's member. */
+/** Returns the declarations of the member behind a destructured variable, as in `const { name } = object`. */
 function takenFrom(variable) {
   const { parent, propertyName, name } = variable.resolve();
   return checker.getTypeAtLocation(parent).getProperty((propertyName ?? name).text)?.declarations ?? [];
 }
 const idOf = ({ path, index }) => `${path} ${index}`;
 look(members);
-/** Overloads, or a getter and its setter, are declared together. */
+/** Members by declaration. Overloads share one, as do a getter and its setter. */
 const byId = Map.groupBy(
   members.flatMap((member) => member.declarations.map((one) => ({ id: idOf(one), member }))),
   ({ id }) => id,
@@ -145,7 +145,7 @@ function use({ name, declarations, isMember }) {
     const all = byId.get(idOf(declaration)) ?? [];
     for (const { member } of all) member.isUsed = true;
     const meant = all[0]?.member;
-    // Any object that has all that an interface asks for may stand behind it.
+    // An object with all required members of an interface may be used through that interface.
     const isOther = !meant && (isMember || taken.length > 0) && !declaration.path.includes("/node_modules/");
     for (const member of byName.get(name)) {
       const { kind, isDerived, required } = member.owner;
@@ -154,7 +154,7 @@ function use({ name, declarations, isMember }) {
     }
   }
 }
-// Most are found to be used after a few places.
+// Begins with a few places for each name, as most members soon turn out to be used.
 for (let count = 2, next = []; ; count *= 4) {
   const open = [...places].filter(([name]) => byName.get(name).some(({ isUsed }) => !isUsed));
   next = open.flatMap(([, all]) => all.splice(0, count));
@@ -167,5 +167,5 @@ unused.push(...members.filter(({ isUsed }) => !isUsed));
 
 const isKept = ({ file, name }) => kept[file]?.split(" ").includes(name);
 const lines = new Set(unused.filter((one) => !isKept(one)).map(({ file, name }) => `${file}: ${name}`));
-for (const line of lines) process.stderr.write(`${line} is used by nobody, or only by tests: delete it\n`);
+for (const line of lines) process.stderr.write(`${line} is unused, or only used by tests: delete it\n`);
 process.exitCode = lines.size > 0 ? 1 : 0;

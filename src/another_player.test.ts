@@ -1,15 +1,15 @@
 import { isDeepStrictEqual } from "node:util";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createSecure } from "../host/services/secure_file.ts";
-import { allMade, the } from "./config/registry.ts";
+import { getAllCreated, the } from "./config/registry.ts";
 import { ApiCallsV1 } from "./providers/api/api_calls_v1.ts";
 import { ApiError } from "./providers/api/api_error.ts";
 import { FFScouterComm } from "./providers/ffscouter/ffscouter_comm.ts";
-import { naturalNerves } from "./providers/natural_nerve/natural_nerve.ts";
+import { fetchNaturalNerves } from "./providers/natural_nerve/natural_nerve.ts";
 import "./providers/targets/attacks_provider.ts";
 import { drainFcmInbox, messagingBackgroundHandler } from "./services/background_push.ts";
-import { plainAccess, prefs } from "./services/prefs.ts";
-import { ofThePlayer, type SettingKey, settings } from "./services/prefs_table.ts";
+import { getPlainAccessors, prefs } from "./services/prefs.ts";
+import { defaultSettings, playerSettings, type SettingKey } from "./services/prefs_table.ts";
 import { standIn, type TestApp, testApp } from "./testing.ts";
 
 let app: TestApp;
@@ -25,7 +25,7 @@ async function signIn(userApiKey: string) {
   return profile;
 }
 
-/** Where in the app's memory one of these texts stands. */
+/** Returns the paths in the app's memory that contain one of these texts. */
 function placesOf(texts: readonly string[]): string[] {
   const found: string[] = [];
   const seen = new Set<unknown>();
@@ -36,11 +36,11 @@ function placesOf(texts: readonly string[]): string[] {
     const inside = value instanceof Map || value instanceof Set ? [...value] : value;
     for (const key of Object.keys(inside)) look((inside as Record<string, unknown>)[key], `${path}.${key}`);
   };
-  for (const [name, one] of allMade()) look(one, name);
+  for (const [name, one] of getAllCreated()) look(one, name);
   return found;
 }
 
-test("another player signs in: all that was told about the former one is gone, and what they arranged stays", async () => {
+test("clears everything about the previous player after another one signs in, and keeps their lists", async () => {
   const user = the("UserController");
   const chosen = the("SettingsProvider");
   await Promise.all([chosen.loaded, user.loadPreferences()]);
@@ -55,7 +55,7 @@ test("another player signs in: all that was told about the former one is gone, a
   await the("AttacksProvider").load();
   await the("RetalsController").update();
   await the("SpiesController").fetchSpies();
-  await naturalNerves("ovik");
+  await fetchNaturalNerves("ovik");
   await the("NativeAuthProvider").requestZendraFirstStandardLoginAuth(address, "kuvo");
   chosen.ffScouterEnabledStatus = 1;
   await FFScouterComm.registerKey(user.apiKey);
@@ -74,15 +74,15 @@ test("another player signs in: all that was told about the former one is gone, a
   const secure = createSecure(app.context);
   expect(await secure.get("kuvo_nativePasswordHash")).not.toBeNull();
 
-  // What isn't filled by now is filled by hand, so that nothing passes because it was empty.
-  for (const key of Object.keys(settings) as SettingKey[]) {
-    const { read, write } = plainAccess(key);
-    const start = settings[key];
+  // Settings that still have their default get another value, so that the test notices whether they are reset.
+  for (const key of Object.keys(defaultSettings) as SettingKey[]) {
+    const { read, write } = getPlainAccessors(key);
+    const start = defaultSettings[key];
     if (!isDeepStrictEqual(await read(), start)) continue;
     const others = { boolean: !start, number: 77, string: "x", object: ["x"] };
     await write(others[typeof start as keyof typeof others] as never);
   }
-  // It came while the phone slept, and waits for the next start.
+  // An alert that arrived while the app was closed.
   const alert = { title: "Stocks", body: "SOU has reached $20" };
   await messagingBackgroundHandler({ data: { channelId: "Alerts stocks" }, notification: alert });
   const stored = async (): Promise<Record<string, unknown>> => Object.fromEntries(await app.settings.all());
@@ -100,11 +100,11 @@ test("another player signs in: all that was told about the former one is gone, a
   const changed = Object.keys(before).filter((key) => !isDeepStrictEqual(before[key], after[key]));
   const own = ["kuvo_ownDetails", "kuvo_alternativeKeysPlayer", "pfa_lastKnownFaction", "pfa_lastKnownCompany"];
   const fights = ["kuvo_targetsList", "kuvo_warFactions"];
-  expect(changed.sort()).toEqual([...Object.keys(ofThePlayer), ...own, ...fights].sort());
+  expect(changed.sort()).toEqual([...Object.keys(playerSettings), ...own, ...fights].sort());
   expect(targets.targets).toMatchObject([{ playerId: Number(attacked), respectGain: -1 }]);
 });
 
-test("another player doesn't go on with the former one's series of attacks", async () => {
+test("ends the previous player's series of attacks when another player signs in", async () => {
   await the("UserController").loadPreferences();
   await signIn(app.game.key);
   const cancelChainingBrowser = vi.fn();

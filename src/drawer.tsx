@@ -8,62 +8,70 @@ import { ConnectivityHandler } from "./providers/connectivity_handler.ts";
 import type { DrawerPageState } from "./providers/drawer_page_state.ts";
 import { unawaited } from "./utils/unawaited.ts";
 import { AuthRecoveryWidget } from "./widgets/auth/auth_recovery_widget.tsx";
-import { FaultDialog, FaultNote, FaultPage } from "./widgets/common/faults.tsx";
-import { Guard } from "./widgets/common/guard.tsx";
-import { loadedView } from "./widgets/common/loaded_view.tsx";
+import { ErrorBoundary } from "./widgets/common/error_boundary.tsx";
+import { ErrorDialog, ErrorNote, ErrorPage } from "./widgets/common/error_views.tsx";
+import { focusPage } from "./widgets/common/focus_page.ts";
+import { lazyView } from "./widgets/common/lazy_view.tsx";
 import { pageComponent } from "./widgets/common/open_pages.tsx";
-import { PageComes } from "./widgets/common/states.tsx";
-import { takeKeyboard } from "./widgets/common/take_keyboard.ts";
+import { LoadingPage } from "./widgets/common/states.tsx";
 import { DrawerMenu } from "./widgets/drawer/drawer_menu.tsx";
 
-const NotificationSheet = loadedView(async () => {
+const NotificationSheet = lazyView(async () => {
   const { NotificationSheet } = await import("./widgets/notifications/notification_sheet.tsx");
   return { default: NotificationSheet };
 });
 
-const width = 300;
-/** From here on the drawer stands beside the page instead of over it. */
-const docksFrom = "(min-width: 1200px)";
+const drawerWidth = 300;
+/** From this window width on, the drawer is shown beside the page instead of over it. */
+const dockedMediaQuery = "(min-width: 1200px)";
 
-/** The app's shell: the drawer and the section that was chosen in it. */
+/** The app's main view: the drawer and the selected section. */
 export const DrawerPage = observer(() => {
   const shell = the("DrawerPageState");
   const settings = the("SettingsProvider");
   const browser = find("WebViewProvider");
   const split = browser?.webViewSplitActive ?? false;
-  const docked = useMediaQuery(docksFrom) && !split;
+  const docked = useMediaQuery(dockedMediaQuery) && !split;
   const anchor = split && browser?.splitScreenPosition === "left" ? "right" : "left";
 
   useEffect(() => startShell(shell), [shell]);
-  // Each has its own say: a narrower window neither opens what stood closed beside the page nor the other way round.
+  // The docked drawer has its own open state, so that resizing the window neither opens nor closes the other one.
   const [dockOpen, setDockOpen] = useState(true);
   useEffect(() => {
     if (docked) shell.setDrawerOpen(false);
     return settings.openDrawerRequests.listen((by) => {
       if (!docked) shell.setDrawerOpen(!shell.drawerOpen);
-      // "Back" would put away what it has no need to bring.
+      // "Back" toggles only a drawer that covers the page, not one beside it.
       else if (by === "menu") setDockOpen((open) => !open);
     });
   }, [settings, shell, docked]);
 
   const front = useRef<HTMLDivElement>(null);
-  // The menu that closes would bring the keyboard back to a section that is away by now.
+  // Moves the focus to the new section. The closing menu would otherwise return it to the previous section, which is
+  // hidden now.
   // biome-ignore lint/correctness/useExhaustiveDependencies: it follows the section
   useEffect(() => {
-    if (!docked) takeKeyboard(front.current);
+    if (!docked) focusPage(front.current);
   }, [shell.section]);
 
-  if (!shell.isLoaded) return <PageComes />;
+  if (!shell.isLoaded) return <LoadingPage />;
   const menu = (
-    <Guard name="menu" fallback={(fault) => <FaultNote fault={fault} />}>
+    <ErrorBoundary name="menu" fallback={(fault) => <ErrorNote fault={fault} />}>
       <DrawerMenu />
-    </Guard>
+    </ErrorBoundary>
   );
   return (
     <>
       <div style={{ height: "100%", display: "flex", isolation: "isolate" }} inert={the("AuthRecovery").view !== null}>
         {docked && dockOpen && (
-          <aside style={{ width, flex: "none", borderRight: "1px solid var(--line)", background: "var(--canvas)" }}>
+          <aside
+            style={{
+              width: drawerWidth,
+              flex: "none",
+              borderRight: "1px solid var(--line)",
+              background: "var(--canvas)",
+            }}
+          >
             {menu}
           </aside>
         )}
@@ -73,8 +81,11 @@ export const DrawerPage = observer(() => {
             open={shell.drawerOpen}
             onClose={() => shell.setDrawerOpen(false)}
             slotProps={{
-              // A phone that lies on its side has its notch there.
-              paper: { sx: { width: `calc(${width}px + var(--inset-left))`, maxWidth: "86vw" }, "aria-label": "Menu" },
+              // In landscape format, the phone's notch is on this side.
+              paper: {
+                sx: { width: `calc(${drawerWidth}px + var(--inset-left))`, maxWidth: "86vw" },
+                "aria-label": "Menu",
+              },
             }}
           >
             {menu}
@@ -86,14 +97,14 @@ export const DrawerPage = observer(() => {
         >
           <OfflineBanner />
           <div style={{ flex: 1, minHeight: 0, position: "relative" }}>
-            {shell.opened.map((section) => (
+            {shell.openedSections.map((section) => (
               <div
                 key={section}
                 ref={section === shell.section ? front : undefined}
                 tabIndex={-1}
                 style={{ height: "100%", display: section === shell.section ? "block" : "none", outline: "none" }}
               >
-                <Section section={section} given={shell.given[section]} />
+                <Section section={section} given={shell.sectionProps[section]} />
               </div>
             ))}
           </div>
@@ -105,12 +116,12 @@ export const DrawerPage = observer(() => {
   );
 });
 
-/** Loads the shell once and follows the page's comings and goings. */
+/** Loads the app's shell once, and tells it when the client is hidden or visible again. */
 function startShell(shell: DrawerPageState) {
   unawaited(shell.start(), "shell");
   const follow = () => unawaited(document.hidden ? shell.paused() : shell.resumed(), "shell");
   document.addEventListener("visibilitychange", follow);
-  // At the desk the device gets dark in the evening while the app stays in sight.
+  // Desktop systems may switch to dark mode while the app stays visible.
   const dark = matchMedia("(prefers-color-scheme: dark)");
   dark.addEventListener("change", shell.syncThemeWithDevice);
   return () => {
@@ -123,20 +134,20 @@ function Section({ section, given }: { section: DrawerSection; given?: object })
   const View = pageComponent(`section:${section}`);
   return (
     View && (
-      <Guard name={`section ${section}`} fallback={(fault) => <FaultPage fault={fault} />}>
+      <ErrorBoundary name={`section ${section}`} fallback={(fault) => <ErrorPage fault={fault} />}>
         <View {...given} />
-      </Guard>
+      </ErrorBoundary>
     )
   );
 }
 
-/** The tray answers its bell even when it can't be drawn. */
+/** If the notification sheet can't be drawn, an error dialog appears instead. */
 const Notifications = observer(() => {
   const { isOpen, close } = the("NotificationTray");
   return (
-    <Guard name="notifications" fallback={(fault) => isOpen && <FaultDialog fault={fault} onClose={close} />}>
+    <ErrorBoundary name="notifications" fallback={(fault) => isOpen && <ErrorDialog fault={fault} onClose={close} />}>
       <NotificationSheet />
-    </Guard>
+    </ErrorBoundary>
   );
 });
 

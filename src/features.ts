@@ -1,4 +1,4 @@
-/** Every feature of the app, one a line. Two branches that each add one merge by themselves. */
+/** All features of the app, one per line, so that branches which each add a feature merge without a conflict. */
 export { alerts } from "./pages/alerts/register.ts";
 export { awards } from "./pages/awards/register.ts";
 export { chaining } from "./pages/chaining/register.ts";

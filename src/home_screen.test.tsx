@@ -18,7 +18,7 @@ class Line {
 }
 
 async function openWidget() {
-  // The page lives on by itself, and other tests have theirs after it.
+  // The widget's script keeps running after the test, so its timers and listeners are replaced.
   vi.useFakeTimers();
   for (const place of [window, document]) vi.spyOn(place, "addEventListener").mockReturnValue(undefined);
   vi.stubGlobal("WebSocket", Line);
@@ -35,7 +35,7 @@ async function openWidget() {
   await import("./home_screen.ts");
 }
 
-test("a widget that stays open over an update of the app loads anew", async () => {
+test("reloads an open widget after an update of the app", async () => {
   const reload = vi.spyOn(location, "reload").mockReturnValue(undefined);
   await openWidget();
   line.tell("1");
@@ -46,7 +46,7 @@ test("a widget that stays open over an update of the app loads anew", async () =
   expect(reload).toHaveBeenCalledOnce();
 });
 
-test("a widget asks again by itself while the game has something against it", async () => {
+test("requests new values every 30 seconds while the widget shows an error", async () => {
   await openWidget();
   const asksInAMinute = (values: WidgetValues) => {
     line.send.mockClear();

@@ -1,42 +1,45 @@
-// A widget: a small page of its own that draws what the host keeps for it. It can't do anything else there, and it takes
-// the app from no device.
+// Script of a home screen widget: a small page that only shows the values which the host collects for it. Unlike the
+// app, it can be open on several devices at the same time.
 import "@fontsource-variable/sofia-sans/wght.css";
 import { type WidgetNews, type WidgetWord, widgetBeatMs } from "./platform/home_widgets.ts";
-import { askForToken } from "./way_in.ts";
+import { requestToken } from "./sign_in.ts";
 import { draw, type Part } from "./widgets/home_screen/drawing.ts";
 import { mainWidget } from "./widgets/home_screen/main_widget.ts";
 import { rankedWarWidget } from "./widgets/home_screen/ranked_war_widget.ts";
 
-const silenceMs = widgetBeatMs * 2.5;
+const maxSilenceMs = widgetBeatMs * 2.5;
 const retryMs = 3000;
-/** Whoever looks at what the game has against it sees that go once the game is back. */
-const askAgainMs = 30_000;
-const saidMs = 4000;
-const longestPressMs = 1000;
-const mostUnopened = 2;
+/**
+ * How often an open widget with an error requests new values, so that the error disappears once the game responds
+ * again.
+ */
+const errorRetryMs = 30_000;
+const messageMs = 4000;
+const maxPressMs = 1000;
+const maxFailedSockets = 2;
 
-const away = "Your computer can't be reached.";
-/** Safari shows the page of a host that it doesn't trust, but opens no line to it. */
-const barred = "This browser gets no news from your computer. It may have to learn to trust it first.";
-/** In a lower window the short layout has room. */
-const tallFrom = 240;
+const hostUnreachableText = "Your computer can't be reached.";
+/** Safari loads pages from a host whose certificate it doesn't trust, but refuses WebSockets. */
+const untrustedHostText = "This browser gets no news from your computer. It may have to learn to trust it first.";
+/** Windows below this height get the short layout. */
+const minTallHeight = 240;
 
 const isWar = location.pathname === "/widgets/war";
 const widget = isWar ? "HomeWidgetRankedWar" : "HomeWidgetZendraKuvo";
-const card = document.querySelector("main")!;
+const widgetElement = document.querySelector("main")!;
 
 let socket: WebSocket | undefined;
-let attempt = 0;
-/** Lines in a row that didn't open, though the host had answered. */
-let unopened = 0;
-let news: WidgetNews | undefined;
-let state: "connecting" | "open" | "lost" | "refused" = "connecting";
-let said = "";
-let silence: ReturnType<typeof setTimeout> | undefined;
-let saying: ReturnType<typeof setTimeout> | undefined;
+let connectionAttempt = 0;
+/** Consecutive WebSockets that failed to open although the host responded to requests. */
+let failedSockets = 0;
+let latestUpdate: WidgetNews | undefined;
+let connectionState: "connecting" | "open" | "lost" | "refused" = "connecting";
+let message = "";
+let silenceTimer: ReturnType<typeof setTimeout> | undefined;
+let messageTimer: ReturnType<typeof setTimeout> | undefined;
 /**
- * A removed widget comes back only when the player opens it, not when the browser brings its old pages back. The host may
- * end before it hears of that: the next one is told, too.
+ * Whether the user has opened the widget, as opposed to the browser restoring an old page. Only the user can bring back
+ * a removed widget. Stays true until the host confirms, because the host may stop before it receives the message.
  */
 let opened = performance
   .getEntriesByType("navigation")
@@ -44,91 +47,94 @@ let opened = performance
 
 const isInstalled = matchMedia("(display-mode: standalone)").matches;
 
-function tell(word: WidgetWord) {
+function sendToHost(word: WidgetWord) {
   if (socket?.readyState === WebSocket.OPEN) socket.send(JSON.stringify(word));
 }
 
-function become(next: typeof state) {
-  state = next;
-  show();
+function setState(next: typeof connectionState) {
+  connectionState = next;
+  redraw();
 }
 
 async function connect() {
-  leave();
+  disconnect();
   if (document.hidden) return;
-  const mine = attempt;
-  const token = await askForToken().catch(() => undefined);
-  if (mine !== attempt) return;
-  if (token === undefined) return lost();
-  if (token === null) return become("refused");
-  silence = setTimeout(lost, silenceMs);
+  const mine = connectionAttempt;
+  const token = await requestToken().catch(() => undefined);
+  if (mine !== connectionAttempt) return;
+  if (token === undefined) return onConnectionLost();
+  if (token === null) return setState("refused");
+  silenceTimer = setTimeout(onConnectionLost, maxSilenceMs);
   const line = new WebSocket(`${location.origin.replace("http", "ws")}/widgets`, [token]);
   socket = line;
-  unopened++;
+  failedSockets++;
   line.onopen = () => {
-    unopened = 0;
-    tell({ widget, opened, isInstalled });
+    failedSockets = 0;
+    sendToHost({ widget, opened, isInstalled });
   };
   line.onmessage = ({ data }) => {
-    clearTimeout(silence);
-    silence = setTimeout(lost, silenceMs);
+    clearTimeout(silenceTimer);
+    silenceTimer = setTimeout(onConnectionLost, maxSilenceMs);
     const told = JSON.parse(data) as WidgetNews | null;
     if (!told) return;
-    // The app was updated while the widget stayed open: what it says now this page may not understand.
-    if (news && news.buildNumber !== told.buildNumber) return location.reload();
-    news = told;
+    // After an update of the app, this old page may not understand the new values.
+    if (latestUpdate && latestUpdate.buildNumber !== told.buildNumber) return location.reload();
+    latestUpdate = told;
     if (told.isPlaced) opened = false;
-    become("open");
+    setState("open");
   };
-  line.onclose = () => line === socket && lost();
+  line.onclose = () => line === socket && onConnectionLost();
 }
 
-function leave() {
-  attempt++;
-  clearTimeout(silence);
+function disconnect() {
+  connectionAttempt++;
+  clearTimeout(silenceTimer);
   const line = socket;
   socket = undefined;
   line?.close();
 }
 
-function lost() {
-  leave();
-  become("lost");
-  silence = setTimeout(connect, retryMs);
+function onConnectionLost() {
+  disconnect();
+  setState("lost");
+  silenceTimer = setTimeout(connect, retryMs);
 }
 
-function placeAgain() {
+function restoreWidget() {
   opened = true;
-  if (socket?.readyState === WebSocket.OPEN) tell({ widget, opened });
+  if (socket?.readyState === WebSocket.OPEN) sendToHost({ widget, opened });
   else void connect();
 }
 
-const deeds = {
+const actions = {
   reload() {
-    if (state === "open") tell({ link: "kuvoWidget://reload_clicked" });
+    if (connectionState === "open") sendToHost({ link: "kuvoWidget://reload_clicked" });
     else void connect();
   },
   say(text: string) {
     const end = () => {
-      said = "";
-      show();
+      message = "";
+      redraw();
     };
-    said = text;
-    clearTimeout(saying);
-    saying = setTimeout(end, saidMs);
-    show();
+    message = text;
+    clearTimeout(messageTimer);
+    messageTimer = setTimeout(end, messageMs);
+    redraw();
   },
 };
 
-function note(text: string, button?: string, onTap?: () => void): HTMLElement {
+function drawNote(text: string, button?: string, onTap?: () => void): HTMLElement {
   const key = button && draw("button", { class: "k-tap key" }, button);
   if (key && onTap) key.onclick = onTap;
   return draw("div", { class: "note" }, draw("p", {}, text), key);
 }
 
-/** An app on an iPhone's home screen has no address bar, and knows nothing of what its browser was let in to. */
-let wayIn: HTMLElement | undefined;
-function askForWayIn(): HTMLElement {
+/**
+ * A web app on an iPhone's home screen has no address bar and doesn't share its browser's sign-in, so the user enters
+ * the address here.
+ */
+let signInForm: HTMLElement | undefined;
+function drawSignInForm(): HTMLElement {
   const field = draw("input", {
     "aria-label": "Address",
     placeholder: "Address",
@@ -137,13 +143,13 @@ function askForWayIn(): HTMLElement {
     autocorrect: "off",
   }) as HTMLInputElement;
   const enter = async () => {
-    const asked = await askForToken(field.value).catch(() => undefined);
-    if (!asked) return deeds.say(asked === null ? "This address lets nobody in, or no longer." : "Try again later.");
+    const asked = await requestToken(field.value).catch(() => undefined);
+    if (!asked) return actions.say(asked === null ? "This address lets nobody in, or no longer." : "Try again later.");
     opened = true;
-    become("connecting");
+    setState("connecting");
     await connect();
   };
-  const box = note(
+  const box = drawNote(
     "This browser isn't let in yet. In the app's settings, “Home screen widget” has an address for it.",
     "Let me in",
     () => void enter(),
@@ -152,68 +158,76 @@ function askForWayIn(): HTMLElement {
   return box;
 }
 
-/** What the host was told in place of the figures; empty: it has them. */
-function troubleIn({ values }: WidgetNews): string {
+/** Returns the error that the host got instead of new values, or "" if there is none. */
+function getErrorText({ values }: WidgetNews): string {
   if (isWar) return String(values.rw_error ?? "");
   return values.error_layout_visibility === true ? String(values.error_message ?? "") : "";
 }
 
-function content(): Part[] {
-  if (state === "refused") {
-    wayIn ??= askForWayIn();
-    return [wayIn];
+function drawContent(): Part[] {
+  if (connectionState === "refused") {
+    signInForm ??= drawSignInForm();
+    return [signInForm];
   }
-  if (!news && unopened >= mostUnopened) return [note(barred, "Show how", () => location.assign("/trust"))];
-  if (!news) return [note(state === "lost" ? away : "")];
-  const { values, isPlaced } = news;
-  if (!isPlaced) return [note("You have removed this widget.", "Place it again", placeAgain)];
+  if (!latestUpdate && failedSockets >= maxFailedSockets)
+    return [drawNote(untrustedHostText, "Show how", () => location.assign("/trust"))];
+  if (!latestUpdate) return [drawNote(connectionState === "lost" ? hostUnreachableText : "")];
+  const { values, isPlaced } = latestUpdate;
+  if (!isPlaced) return [drawNote("You have removed this widget.", "Place it again", restoreWidget)];
   const hasFigures = isWar ? values.rw_widget_visibility !== undefined : values.status !== undefined;
-  const error = state === "lost" ? away : troubleIn(news);
+  const error = connectionState === "lost" ? hostUnreachableText : getErrorText(latestUpdate);
   if (!hasFigures || values.player === 0)
-    return [error ? note(error, "Refresh", deeds.reload) : note("Asking the game...")];
-  const isShort = location.pathname === "/widgets/short" || innerHeight < tallFrom;
-  const figures = isWar ? rankedWarWidget(news) : mainWidget(news, isShort, deeds);
+    return [error ? drawNote(error, "Refresh", actions.reload) : drawNote("Asking the game...")];
+  const isShort = location.pathname === "/widgets/short" || innerHeight < minTallHeight;
+  const figures = isWar ? rankedWarWidget(latestUpdate) : mainWidget(latestUpdate, isShort, actions);
   if (!error) return figures;
   return [draw("p", { class: "error", role: "status" }, error), draw("div", { class: "old" }, ...figures)];
 }
 
-/** A mouse clicks only what it still finds where it was pressed, so nothing is drawn anew until then. */
-let pressed: ReturnType<typeof setTimeout> | undefined;
-let isDue = false;
-function press(event: Event) {
+/**
+ * Delays redrawing while a pointer is pressed. A mouse click is lost if the pressed element is replaced before the
+ * release.
+ */
+let pressTimer: ReturnType<typeof setTimeout> | undefined;
+let isRedrawDue = false;
+function delayRedraw(event: Event) {
   const release = () => {
-    pressed = undefined;
-    if (isDue) show();
+    pressTimer = undefined;
+    if (isRedrawDue) redraw();
   };
-  clearTimeout(pressed);
-  // The click itself comes first. After a press for the browser's own menu no end may be told.
-  pressed = setTimeout(release, event.type === "pointerdown" ? longestPressMs : 0);
+  clearTimeout(pressTimer);
+  // Covers the click event, which follows the release. After a long press that opens the browser's menu, no release
+  // event may come.
+  pressTimer = setTimeout(release, event.type === "pointerdown" ? maxPressMs : 0);
 }
 
-/** By this the keyboard finds its place again: words change with the figures, and what they are for stays. */
-const deedOf = (one: Element) =>
+/**
+ * Identifies a control, so that the keyboard focus returns to it after redrawing. Texts after a comma or colon change
+ * with the values.
+ */
+const getControlKey = (one: Element) =>
   one.getAttribute("href") ?? one.getAttribute("aria-label")?.split(/[,:]/)[0] ?? one.textContent;
 
-function show() {
-  isDue = pressed !== undefined;
-  if (isDue) return;
-  // Until then the page looks as the host has sent it.
-  if (news) document.documentElement.classList.toggle("dark", news.values.darkMode === true);
+function redraw() {
+  isRedrawDue = pressTimer !== undefined;
+  if (isRedrawDue) return;
+  // Until values arrive, the page keeps the theme that the host has put into it.
+  if (latestUpdate) document.documentElement.classList.toggle("dark", latestUpdate.values.darkMode === true);
   const at = document.activeElement;
-  const deed = at !== null && card.contains(at) ? deedOf(at) : null;
-  card.replaceChildren(
-    ...content().filter((part) => part !== false && part !== undefined),
-    ...(said ? [draw("p", { class: "said", role: "status" }, said)] : []),
+  const deed = at !== null && widgetElement.contains(at) ? getControlKey(at) : null;
+  widgetElement.replaceChildren(
+    ...drawContent().filter((part) => part !== false && part !== undefined),
+    ...(message ? [draw("p", { class: "said", role: "status" }, message)] : []),
   );
   if (deed === null) return;
-  const again = [...card.querySelectorAll<HTMLElement>("a, button, input")].find((one) => deedOf(one) === deed);
-  // The player may have scrolled on since they tapped there.
+  const again = [...widgetElement.querySelectorAll<HTMLElement>("a, button, input")].find((one) => getControlKey(one) === deed);
+  // The user may have scrolled since pressing the control.
   again?.focus({ preventScroll: true });
 }
 
-for (const type of ["pointerdown", "pointerup", "pointercancel"]) window.addEventListener(type, press);
+for (const type of ["pointerdown", "pointerup", "pointercancel"]) window.addEventListener(type, delayRedraw);
 document.addEventListener("visibilitychange", () => void connect());
 window.addEventListener("online", () => void connect());
-window.addEventListener("resize", () => news && show());
-setInterval(() => state === "open" && news && troubleIn(news) && deeds.reload(), askAgainMs);
+window.addEventListener("resize", () => latestUpdate && redraw());
+setInterval(() => connectionState === "open" && latestUpdate && getErrorText(latestUpdate) && actions.reload(), errorRetryMs);
 void connect();

@@ -1,10 +1,10 @@
-import "./utils/older_browsers.ts";
+import "./utils/polyfills.ts";
 import "@fontsource-variable/sofia-sans/wght.css";
 import "@fontsource-variable/sofia-sans/wght-italic.css";
 import "./widgets/common/kuvo.css";
 import { createRoot } from "react-dom/client";
 import { addFeatures, startControllers } from "./config/features.ts";
-import { find, findMade, register, the } from "./config/registry.ts";
+import { find, findCreated, register, the } from "./config/registry.ts";
 import * as features from "./features.ts";
 import { MyApp } from "./my_app.tsx";
 import { createBrowserHand } from "./platform/browser_hand.ts";
@@ -13,49 +13,52 @@ import { logErrorToCrashlytics, reportUncaught } from "./platform/crash_reports.
 import { listenForFiles } from "./platform/opened_files.ts";
 import { PageLink } from "./platform/page_link.ts";
 import { setPlatform } from "./platform/platform.ts";
-import { keepWatch } from "./providers/chain/kept_watch.ts";
+import { resumeChainWatcher } from "./providers/chain/resume_chain_watcher.ts";
 import { listenForAlerts, setUpNotifications } from "./providers/notifications/start_notifications.ts";
 import { drainFcmInbox } from "./services/background_push.ts";
-import { tellImport } from "./services/backup/import_outcome.ts";
-import { takePlace, takeUnreadToasts } from "./services/load_anew.ts";
+import { showImportOutcome } from "./services/backup/import_outcome.ts";
+import { takeLastLocation, takeSavedToasts } from "./services/reload_client.ts";
+import { getTabId, isReload, requestToken, takeQuickAction } from "./sign_in.ts";
 import { startUp } from "./start_up.ts";
-import { type Back, listenToBack } from "./utils/back_gesture.ts";
-import { ignoreHastyTaps } from "./utils/hasty_taps.ts";
-import { bringStyles, fetchAhead, loadFile } from "./utils/load_file.ts";
+import { ignoreAccidentalTaps } from "./utils/accidental_taps.ts";
+import { type BackRequest, listenToBack } from "./utils/back_gesture.ts";
+import { loadFile, preloadFiles, reloadMissingStyles } from "./utils/load_file.ts";
 import { errorText, log } from "./utils/log.ts";
 import { startTicking } from "./utils/ticking.ts";
-import { setToaster, showToast, type ToastRequest } from "./utils/toasts.ts";
+import { setToastRenderer, showToast, type ToastRequest } from "./utils/toasts.ts";
 import { unawaited } from "./utils/unawaited.ts";
-import { askForToken, isReload, tabId, takeQuickAction } from "./way_in.ts";
-import { FaultCover } from "./widgets/common/faults.tsx";
-import { Guard } from "./widgets/common/guard.tsx";
-import { LinkNotice } from "./widgets/common/link_notice.tsx";
+import { ConnectionNotice } from "./widgets/common/connection_notice.tsx";
+import { ErrorBoundary } from "./widgets/common/error_boundary.tsx";
+import { ErrorCover } from "./widgets/common/error_views.tsx";
 
-/** The first picture and what the player does next go first. */
-const fetchAheadAfterMs = 3000;
+/**
+ * Delay before the remaining files are preloaded, so that the first page and the user's first actions load without
+ * competition.
+ */
+const preloadDelayMs = 3000;
 
 const app = createRoot(document.getElementById("app")!);
 
 async function main() {
   reportUncaught();
-  bringStyles();
+  reloadMissingStyles();
   const deviceNotices = new BrowserNotices();
   const link = new PageLink({
     url: `${location.protocol === "https:" ? "wss" : "ws"}://${location.host}/link`,
-    askForToken,
-    tab: tabId(),
+    askForToken: requestToken,
+    tab: getTabId(),
     opened: !isReload(),
     hand: createBrowserHand(),
   });
-  // A root of its own: it has its say whatever happens to the app.
-  createRoot(document.body.appendChild(document.createElement("div"))).render(<LinkNotice link={link} />);
+  // A React root of its own, so that connection problems are shown even if the app fails.
+  createRoot(document.body.appendChild(document.createElement("div"))).render(<ConnectionNotice link={link} />);
   const look = () => (document.visibilityState === "visible" ? link.cameToFront() : link.leftFront());
   document.addEventListener("visibilitychange", look);
   if (document.visibilityState === "hidden") look();
   for (const deed of ["pointerdown", "pointermove", "wheel", "keydown"]) {
     window.addEventListener(deed, () => link.used(), { capture: true, passive: true });
   }
-  // Whoever taps an alert wants the app where they are.
+  // When the user taps an alert while the app is in use in another browser, this browser takes over.
   const followTap = async () => {
     if (link.state.value === "elsewhere" && (await deviceNotices.isTapped())) link.takeOver();
   };
@@ -63,47 +66,49 @@ async function main() {
   navigator.serviceWorker?.addEventListener("message", followTap);
   window.addEventListener("online", () => link.hurry());
   window.addEventListener("beforeunload", (event) => {
-    // Alerts reach the cloud by the host only.
-    const holdsAlert = link.state.value === "lost" && findMade("FirestoreHelper")?.isChanging;
+    // Changes of alerts reach the cloud only through the host.
+    const holdsAlert = link.state.value === "lost" && findCreated("FirestoreHelper")?.isChanging;
     if (link.isHolding || holdsAlert) event.preventDefault();
   });
 
   setPlatform(await link.connect());
   register("PageLink", link);
   startTicking();
-  setToaster(drawToast);
-  takeUnreadToasts().forEach(showToast);
+  setToastRenderer(drawToast);
+  takeSavedToasts().forEach(showToast);
 
   addFeatures(Object.values(features));
   listenForAlerts(deviceNotices);
   const shell = the("DrawerPageState");
-  shell.lastPlace = takePlace();
-  const { entries } = shell;
+  shell.placeBeforeReload = takeLastLocation();
+  const { entryRouter: entries } = shell;
   entries.listen();
   listenForFiles(entries.openFile);
   const asked = takeQuickAction();
   if (asked !== null) unawaited(entries.openLink(asked), "quick action");
   await startUp({
     drainPushInbox: drainFcmInbox,
-    importBackup: tellImport,
+    importBackup: showImportOutcome,
     setUpNotifications,
     registerControllers: startControllers,
   });
-  unawaited(keepWatch, "chain watcher");
-  unawaited(shell.fetchStart(), "first section");
+  unawaited(resumeChainWatcher, "chain watcher");
+  unawaited(shell.preloadStartSection(), "first section");
   listenToBack(onBack);
-  ignoreHastyTaps();
+  ignoreAccidentalTaps();
   app.render(
-    <Guard name="app" fallback={({ error }) => <FaultCover error={error} />}>
+    <ErrorBoundary name="app" fallback={({ error }) => <ErrorCover error={error} />}>
       <MyApp />
-    </Guard>,
+    </ErrorBoundary>,
   );
-  setTimeout(fetchAhead, fetchAheadAfterMs);
+  setTimeout(preloadFiles, preloadDelayMs);
 }
 
-/** The toasts' code loads beside the first picture. */
+/** Shows a toast. The code for toasts loads in parallel with the first page. */
 function drawToast(request: ToastRequest): () => void {
-  const drawn = loadFile(() => import("./widgets/common/toasts.tsx")).then(({ drawToast }) => drawToast(request));
+  const drawn = loadFile(() => import("./widgets/common/toasts.tsx")).then(({ addToast: drawToast }) =>
+    drawToast(request),
+  );
   return () =>
     unawaited(
       drawn.then((close) => close()),
@@ -111,31 +116,31 @@ function drawToast(request: ToastRequest): () => void {
     );
 }
 
-/** The rules of "back" once no dialog is open. */
-function onBack({ place, byKey }: Back): boolean {
+/** Handles "back" when no dialog is open. Returns false if the browser may leave the app. */
+function onBack({ lastTouched, isByKey: byKey }: BackRequest): boolean {
   const settings = the("SettingsProvider");
   const browser = find("WebViewProvider");
-  // Side by side, the open page that the player is in is what "back" means, and the game's page keeps what they typed.
-  // Escape never reaches over to it.
-  const isInApp = byKey ? !place?.closest("#browser-side") : place?.closest("#app-side [data-page]");
+  // With app and browser side by side, "back" applies to the side that the user touched last, so that texts typed in
+  // the game stay. Escape in the app never affects the browser.
+  const isInApp = byKey ? !lastTouched?.closest("#browser-side") : lastTouched?.closest("#app-side [data-page]");
   const isBeside = browser?.webViewSplitActive && isInApp;
   if (browser?.browserShowInForeground && !isBeside) {
     if (browser.currentPage?.closeFind?.()) return true;
     if (browser.verticalMenuIsOpen) browser.verticalMenuClose();
-    // Without the tab strip nothing else on the screen leads out of full screen.
+    // In full screen without the tab strip, "back" is the only way out.
     else if (browser.currentUiMode === "fullScreen" && !settings.useTabsFullBrowser) browser.setCurrentUiMode("window");
     else browser.tryGoBack();
     return true;
   }
   const atSection = the("Navigation").currentRouteHasDrawer;
   if (atSection && settings.onBackButtonAppExit === "exit") return false;
-  if (atSection) settings.openDrawerRequests.add("back");
-  else settings.goBackRequests.add(true);
+  if (atSection) settings.openDrawerRequests.emit("back");
+  else settings.goBackRequests.emit(true);
   return true;
 }
 
 main().catch((error) => {
   log(`start: ${errorText(error)}`);
   logErrorToCrashlytics("KUVO Crash at start", error);
-  app.render(<FaultCover error={error} />);
+  app.render(<ErrorCover error={error} />);
 });

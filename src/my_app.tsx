@@ -4,34 +4,34 @@ import { observer } from "mobx-react-lite";
 import { type ReactNode, useEffect, useLayoutEffect, useState } from "react";
 import { find, the } from "./config/registry.ts";
 import { DrawerPage } from "./drawer.tsx";
-import { cssColor } from "./utils/stored_color.ts";
+import { toCssColor } from "./utils/stored_color.ts";
 import { unawaited } from "./utils/unawaited.ts";
-import { FaultBar, FaultPage } from "./widgets/common/faults.tsx";
-import { type Fault, Guard } from "./widgets/common/guard.tsx";
-import { loadedView } from "./widgets/common/loaded_view.tsx";
+import { ErrorBoundary, type ViewError } from "./widgets/common/error_boundary.tsx";
+import { ErrorBar, ErrorPage } from "./widgets/common/error_views.tsx";
+import { lazyView } from "./widgets/common/lazy_view.tsx";
 import { OpenPageContext } from "./widgets/common/open_page.ts";
 import { OpenDialogs, OpenPages, pageComponent } from "./widgets/common/open_pages.tsx";
-import { useRoomForBoth } from "./widgets/common/split_screen_button.tsx";
+import { useCanSplitScreen } from "./widgets/common/split_screen_button.tsx";
 import { StorageNotice } from "./widgets/common/storage_notice.tsx";
 import { theme } from "./widgets/common/theme.ts";
-import { useFocusBack } from "./widgets/common/use_focus_back.ts";
+import { useRestoreFocus } from "./widgets/common/use_restore_focus.ts";
 import { EnginePrewarm } from "./widgets/webviews/engine_prewarm.tsx";
 
-const Toasts = loadedView(() => import("./widgets/common/toasts.tsx"));
+const Toasts = lazyView(() => import("./widgets/common/toasts.tsx"));
 
-/** No page of the navigation: the browser lies over them all. */
-const overApp = -1;
+/** Page id of the browser, which lies over all pages of the navigation. */
+const browserPageId = -1;
 
 /**
- * The root view: the app and the browser, side by side or one over the other. Until the stored theme is known, the page
- * keeps the background that the host gave it.
+ * The root view with the app and the browser, side by side or one over the other. Renders nothing until the stored
+ * theme is loaded.
  */
 export const MyApp = observer(() => {
-  if (!the("ThemeProvider").restored) return null;
+  if (!the("ThemeProvider").isLoaded) return null;
   return (
     <MuiThemeProvider theme={theme} defaultMode="system" noSsr>
       <CssBaseline enableColorScheme />
-      <PlayersTheme>
+      <UserTheme>
         <div style={{ height: "100%", display: "flex", flexDirection: "column" }}>
           <div style={{ flex: 1, minHeight: 0 }}>
             <Layout />
@@ -40,20 +40,23 @@ export const MyApp = observer(() => {
         </div>
         <OpenDialogs />
         <AppBorder />
-        <Guard name="toasts" fallback={(fault) => <FaultBar text="The app's messages can't be shown." fault={fault} />}>
+        <ErrorBoundary
+          name="toasts"
+          fallback={(fault) => <ErrorBar text="The app's messages can't be shown." fault={fault} />}
+        >
           <Toasts />
-        </Guard>
+        </ErrorBoundary>
         <EnginePrewarm />
-      </PlayersTheme>
+      </UserTheme>
     </MuiThemeProvider>
   );
 });
 
-const PlayersTheme = observer(({ children }: { children: ReactNode }) => {
+const UserTheme = observer(({ children }: { children: ReactNode }) => {
   const { currentTheme, accesibilityNoTextColors, useMaterial3, statusBarColor } = the("ThemeProvider");
   const { setMode, setColorScheme } = useColorScheme();
 
-  // Before the browser paints: this device may have shown another theme last.
+  // Applied before the browser paints, because this device may have used another theme last time.
   useLayoutEffect(() => {
     if (currentTheme === "light") {
       setMode("light");
@@ -69,7 +72,7 @@ const PlayersTheme = observer(({ children }: { children: ReactNode }) => {
   }, [currentTheme]);
 
   useEffect(() => {
-    document.querySelector<HTMLMetaElement>("meta[name=theme-color]")!.content = cssColor(statusBarColor);
+    document.querySelector<HTMLMetaElement>("meta[name=theme-color]")!.content = toCssColor(statusBarColor);
   }, [statusBarColor]);
 
   useEffect(() => {
@@ -86,11 +89,11 @@ const PlayersTheme = observer(({ children }: { children: ReactNode }) => {
 const Layout = observer(() => {
   const browser = find("WebViewProvider");
   const [loaded, setLoaded] = useState(false);
-  const wide = useRoomForBoth();
+  const wide = useCanSplitScreen();
 
   useEffect(() => {
     const load = async () => {
-      // Before anything is drawn: start values would show, and act, for a moment.
+      // Loaded before anything is drawn, because default settings would otherwise apply for a moment.
       await Promise.all([the("SettingsProvider").loaded, browser?.restorePreferences()]);
     };
     unawaited(
@@ -113,14 +116,14 @@ const Layout = observer(() => {
 
   const split = browser?.webViewSplitActive ?? false;
   const inFront = browser?.browserShowInForeground ?? false;
-  // Whoever went to a page of the game from the midst of a list goes on there.
-  useFocusBack(loaded && inFront && !split);
+  // Returns the focus to the list in which the user opened a page of the game.
+  useRestoreFocus(loaded && inFront && !split);
 
   if (!loaded) return <div style={{ height: "100%", background: "var(--second)" }} />;
 
-  // In its dialog style the browser lies over the app, which stays in sight.
+  // In its dialog style, the browser covers only part of the app.
   const floats = inFront && !split && browser?.bottomBarStyleEnabled && browser.bottomBarStyleType === 2;
-  // Both halves stay mounted under the same parents in every arrangement, so that neither loses its state.
+  // Both halves keep their place in the React tree in every layout, because moving them would reset their state.
   return (
     <div
       style={{
@@ -135,7 +138,7 @@ const Layout = observer(() => {
         inert={floats}
       >
         <div id="app-side" style={{ height: "100%", position: "relative", contain: "strict" }}>
-          {/* What the section lifts above its own content stays below the pages over it. */}
+          {/* Keeps elements with a high z-index in the section below the pages that cover it. */}
           <div style={{ height: "100%", isolation: "isolate" }} inert={!the("Navigation").currentRouteHasDrawer}>
             <DrawerPage />
           </div>
@@ -160,32 +163,32 @@ const Layout = observer(() => {
   );
 });
 
-/** The browser screen, built when it is first brought forward. */
+/** The in-app browser's view, which is created when the browser is first opened. */
 const BrowserSide = observer(() => {
   const screen = the("WebViewProvider").stackView;
   const View = screen && pageComponent("WebViewStackView");
   return (
     View && (
-      <Guard name="browser" fallback={(fault) => <BrokenBrowser fault={fault} />}>
+      <ErrorBoundary name="browser" fallback={(fault) => <BrokenBrowser fault={fault} />}>
         <View {...screen} />
-      </Guard>
+      </ErrorBoundary>
     )
   );
 });
 
-/** Without its files the browser still leads back to the app. */
-function BrokenBrowser({ fault }: { fault: Fault }) {
+/** Shown instead of the browser if its files can't be loaded, with a button that leads back to the app. */
+function BrokenBrowser({ fault }: { fault: ViewError }) {
   const close = () => {
     the("WebViewProvider").browserShowInForeground = false;
   };
   return (
-    <OpenPageContext.Provider value={{ id: overApp, close }}>
-      <FaultPage fault={fault} />
+    <OpenPageContext.Provider value={{ id: browserPageId, close }}>
+      <ErrorPage fault={fault} />
     </OpenPageContext.Provider>
   );
 }
 
-/** The chain watcher's alert colour around everything. */
+/** The coloured border around the whole app while the chain watcher raises an alert. */
 const AppBorder = observer(() => {
   const chain = find("ChainStatusController");
   if (!chain?.watcherActive) return null;

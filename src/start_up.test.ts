@@ -15,7 +15,7 @@ afterEach(async () => {
   await device.end();
 });
 
-test("a first start, a usual one and one after an update are told apart", async () => {
+test("distinguishes a first start, a normal start and a start after an update", async () => {
   device = await testPlatform();
   const start = async () => {
     Object.assign(runFlags, flags);
@@ -35,7 +35,7 @@ test.each([
   ["dark", "light", false, "extraDark", "light"],
   ["light", "dark", true, "extraDark", "light"],
   ["dark", null, false, "extraDark", "dark"],
-] as const)("on a %s device, %s chosen, following it: %s, with %s for the dark, the app starts %s", async (...row) => {
+] as const)("on a %s device with the theme %s, following the device: %s, and %s as dark theme, starts with %s", async (...row) => {
   const [brightness, chosen, follows, forDark, theme] = row;
   device = await testPlatform({ brightness });
   if (chosen) await prefs.setAppTheme(chosen);
@@ -50,7 +50,7 @@ test.each([
   expect(shown).toBe(theme);
 });
 
-test("whatever fails or hangs, every later step runs and the start ends", async () => {
+test("runs every later step when one fails or hangs", async () => {
   device = await testPlatform();
   vi.useFakeTimers({ toFake: ["setTimeout"] });
   const lines: string[] = [];

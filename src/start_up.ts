@@ -3,28 +3,28 @@ import { platform } from "./platform/platform.ts";
 import { ConnectivityHandler } from "./providers/connectivity_handler.ts";
 import { isAppTheme } from "./providers/theme_provider.ts";
 import { prefs } from "./services/prefs.ts";
-import { inTime } from "./utils/in_time.ts";
 import { errorText, log } from "./utils/log.ts";
 import { runFlags } from "./utils/run_flags.ts";
 import { unawaited } from "./utils/unawaited.ts";
+import { withTimeout } from "./utils/with_timeout.ts";
 
-/** What later subsystems add to the start; a missing one is skipped. */
+/** Steps that other parts of the app add to the start-up. Missing steps are skipped. */
 export interface StartUpParts {
   drainPushInbox?(): Promise<void>;
-  /** True when the host has restored a backup for this start. */
+  /** Returns true if the host has restored a backup for this start. */
   importBackup?(): Promise<boolean>;
-  /** Registers the long-lived controllers, each with `register`, in their order. */
+  /** Registers the controllers, each with `register`, in their start order. */
   registerControllers(): void;
   setUpNotifications?(): Promise<void>;
 }
 
-// No step may hold the first screen back for a network longer than this.
-const longestMs = 3000;
+// Maximum time for each step, so that a slow network can't block the first page.
+const maxStepMs = 3000;
 
-/** Runs one step; its failure is logged and reported, and the start goes on. */
-async function guarded(subject: string, step: () => Promise<void> | void, reported = true) {
+/** Runs one step of the start-up. An error is logged and reported, and the start continues. */
+async function runStep(subject: string, step: () => Promise<void> | void, reported = true) {
   try {
-    await inTime(Promise.resolve(step()), longestMs, new Error("took too long"));
+    await withTimeout(Promise.resolve(step()), maxStepMs, new Error("took too long"));
   } catch (error) {
     log(`Error initializing ${subject}: ${errorText(error)}`);
     if (!reported) return;
@@ -37,33 +37,33 @@ async function guarded(subject: string, step: () => Promise<void> | void, report
   }
 }
 
-/** Asks now; whoever takes the answer later also gets the failure. */
-function early<T>(ask: () => Promise<T>): () => Promise<T> {
+/** Starts a request now and returns a function for its result. A failure is thrown only there. */
+function startRequest<T>(ask: () => Promise<T>): () => Promise<T> {
   const answer = ask();
   answer.catch(() => undefined);
   return () => answer;
 }
 
-/** Brings the app's services up in their fixed order. It always ends, with whatever did start. */
+/** Starts the app's services in a fixed order. Always completes, even if some services fail. */
 export async function startUp(parts: StartUpParts): Promise<void> {
-  // On their way while the first steps run: a phone's line takes its time for each.
-  const inbox = early(async () => parts.drainPushInbox?.());
-  const device = early(() => platform().device.info());
-  const cloud = early(() => platform().cloud.init());
-  const backup = early(async () => parts.importBackup?.());
-  await guarded("push inbox", inbox);
-  // The first screen needs neither these copies nor the channels.
-  void guarded("background settings", () => prefs.syncBackgroundPrefs());
-  await guarded("app compilation", initializeAppCompilation);
-  await guarded("platform specifics", async () => {
+  // These requests run during the first steps, because each one takes long on a slow mobile connection.
+  const inbox = startRequest(async () => parts.drainPushInbox?.());
+  const device = startRequest(() => platform().device.info());
+  const cloud = startRequest(() => platform().cloud.init());
+  const backup = startRequest(async () => parts.importBackup?.());
+  await runStep("push inbox", inbox);
+  // Not awaited, because the first page needs neither these copies nor the notification channels.
+  void runStep("background settings", () => prefs.syncBackgroundPrefs());
+  await runStep("app compilation", initializeAppCompilation);
+  await runStep("platform specifics", async () => {
     runFlags.androidApiLevel = (await device()).apiLevel;
     log(`Android SDK Version: ${runFlags.androidApiLevel}`);
   });
-  await guarded("backup and theme", async () => {
+  await runStep("backup and theme", async () => {
     runFlags.justImportedFromLocalBackup = (await backup()) ?? false;
     await syncDeviceTheme();
   });
-  await guarded(
+  await runStep(
     "Firebase",
     async () => {
       await cloud();
@@ -71,9 +71,9 @@ export async function startUp(parts: StartUpParts): Promise<void> {
     },
     false,
   );
-  await guarded("controllers", parts.registerControllers);
-  void guarded("notifications", async () => parts.setUpNotifications?.());
-  await guarded("audio and connectivity", async () => {
+  await runStep("controllers", parts.registerControllers);
+  void runStep("notifications", async () => parts.setUpNotifications?.());
+  await runStep("audio and connectivity", async () => {
     const handler = ConnectivityHandler.instance;
     handler.isEnabled = await prefs.getKuvoConnectivityCheckRC();
     if (handler.isEnabled) unawaited(handler.initialize(), "connectivity");
@@ -94,7 +94,7 @@ async function initializeAppCompilation() {
   await prefs.setAppCompilation();
 }
 
-/** Stores the theme that fits the device, before the first screen reads it. */
+/** Stores the theme that matches the device's light or dark mode, before the first page reads the setting. */
 async function syncDeviceTheme() {
   try {
     if (!(await prefs.getSyncDeviceTheme())) return;

@@ -7,31 +7,31 @@ import { addFeatures } from "./config/features.ts";
 import { type Known, provide, register } from "./config/registry.ts";
 import * as features from "./features.ts";
 
-/** As much of it as a test needs; what is there has the names and types of the real one. */
-type Some<T> = T extends (...given: infer G) => infer A
-  ? (...given: G) => Answer<A>
+/** A partial object of type T, in which functions may also return partial objects. */
+type DeepPartial<T> = T extends (...given: infer G) => infer A
+  ? (...given: G) => PartialResult<A>
   : T extends object
-    ? { [K in keyof T]?: Some<T[K]> }
+    ? { [K in keyof T]?: DeepPartial<T[K]> }
     : T;
-type Answer<T> = T extends Promise<infer A> ? Promise<Answer<A>> : T extends object ? Partial<T> : T;
+type PartialResult<T> = T extends Promise<infer A> ? Promise<PartialResult<A>> : T extends object ? Partial<T> : T;
 
-/** Puts this in the place of a provider or controller. */
-export function standIn<N extends keyof Known>(name: N, instead: Some<Known[N]>): Known[N] {
+/** Replaces a provider or controller by a partial object for a test. */
+export function standIn<N extends keyof Known>(name: N, instead: DeepPartial<Known[N]>): Known[N] {
   return register(name, instead as Known[N]);
 }
 
 export interface TestApp extends TestPlatform {
-  /** The small game, when the test asked for it. */
+  /** The local game, if the test was started with `withLocalGame`. */
   game: SandboxInfo;
 }
 
 /**
- * The whole app without its views, on a device of its own. Every provider and controller is there and made when it is
- * first looked for; `standIn` replaces one. With `plays` the small game answers.
+ * Creates the whole app without its views, on a separate test host. Providers and controllers are created when first
+ * looked up; `standIn` replaces one of them. With `withLocalGame`, the local game runs and responds.
  */
-export async function testApp({ plays = false, ...options }: TestOptions & { plays?: boolean } = {}): Promise<TestApp> {
-  const world = plays ? mkdtempSync(join(tmpdir(), "kuvo-game-")) : "";
-  const game = plays ? await (await import("../sandbox/main.ts")).startSandbox({ stateFolder: world }) : undefined;
+export async function testApp({ plays: withLocalGame = false, ...options }: TestOptions & { plays?: boolean } = {}): Promise<TestApp> {
+  const world = withLocalGame ? mkdtempSync(join(tmpdir(), "kuvo-game-")) : "";
+  const game = withLocalGame ? await (await import("../sandbox/main.ts")).startSandbox({ stateFolder: world }) : undefined;
   const platform = await testPlatform({ game, ...options });
   addFeatures(Object.values(features));
   for (const { controllers = {} } of Object.values(features)) {

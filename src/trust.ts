@@ -1,23 +1,26 @@
-// The page that the QR code leads to. It goes straight on to the app on a device that trusts the host's certificate, and
-// explains to all others how they learn to.
+// Script of the page behind the QR code. Devices that trust the host's certificate go straight to the app; others get
+// instructions for installing the certificate.
 import "@fontsource-variable/sofia-sans/wght.css";
-import { inTime } from "./utils/in_time.ts";
-import { askForToken } from "./way_in.ts";
+import { requestToken } from "./sign_in.ts";
+import { withTimeout } from "./utils/with_timeout.ts";
 
-const longestMs = 10_000;
+const maxTestMs = 10_000;
 const retryMs = 3000;
 
-const part = (id: string) => document.getElementById(id)!;
+const getElement = (id: string) => document.getElementById(id)!;
 
-/** Chrome takes no worker under a certificate that it doesn't know, though it shows the page. */
-async function takesWorkers() {
-  // One of its own: that of the app could be there from better days.
+/**
+ * Registers a service worker as a test: Chrome refuses workers if it doesn't trust the certificate, although it loads
+ * the page.
+ */
+async function testServiceWorker() {
+  // A separate scope, because the app's own worker may have been installed while the certificate was still trusted.
   const registration = await navigator.serviceWorker?.register("/notices_worker.js", { scope: "/trust/" });
   await registration?.unregister();
 }
 
-/** Safari shows the page, too, but opens no socket. */
-const opensSockets = (token: string) =>
+/** Opens a WebSocket as a test: Safari refuses them if it doesn't trust the certificate, although it loads the page. */
+const testWebSocket = (token: string) =>
   new Promise<void>((done, fail) => {
     const socket = new WebSocket(`${location.origin.replace("http", "ws")}/link`, [token]);
     socket.onopen = () => {
@@ -28,53 +31,53 @@ const opensSockets = (token: string) =>
   });
 
 async function isTrusted(token: string | null | undefined): Promise<boolean> {
-  const tries = Promise.all([takesWorkers(), token && opensSockets(token)]);
-  return inTime(tries, longestMs, new Error("No answer")).then(
+  const tries = Promise.all([testServiceWorker(), token && testWebSocket(token)]);
+  return withTimeout(tries, maxTestMs, new Error("No answer")).then(
     () => true,
     () => false,
   );
 }
 
-/** As phones and the host's terminal write it. */
-async function fingerprintOf(certificate: string): Promise<string> {
+/** Returns the certificate's fingerprint in the format that phones and the host's terminal show. */
+async function getFingerprint(certificate: string): Promise<string> {
   const bytes = Uint8Array.from(atob(certificate.replace(/-.*-|\s/g, "")), (letter) => letter.charCodeAt(0));
   const hash = new Uint8Array(await crypto.subtle.digest("SHA-256", bytes));
   const pairs = Array.from(hash, (byte) => byte.toString(16).padStart(2, "0").toUpperCase());
   return pairs.join(" ").replace(/(.{23}) /g, "$1\n");
 }
 
-function thisDevice(): string {
+function detectDevice(): string {
   const { userAgent, maxTouchPoints } = navigator;
   if (/Android/.test(userAgent)) return "android";
-  // An iPad says that it is a Mac.
+  // iPads identify themselves as Macs, but have a touch screen.
   return /iPhone|iPad/.test(userAgent) || (/Macintosh/.test(userAgent) && maxTouchPoints > 1) ? "iphone" : "computer";
 }
 
-/** The code behind "#" is still there if the host couldn't be asked: the app asks again. */
+/** Opens the app with the sign-in code after "#", which the app still needs if the host didn't respond here. */
 const openApp = () => location.replace(`/${location.hash}`);
 
-async function look() {
-  // First of all, since the code in the address soon runs out.
-  const token = await askForToken().catch(() => undefined);
+async function checkTrust() {
+  // The token is requested first, because the sign-in code expires soon.
+  const token = await requestToken().catch(() => undefined);
   const trusts = await isTrusted(token);
   if (trusts && token !== null) return openApp();
   const reply = await fetch("/trust/zendra-kuvo.crt");
-  if (reply.ok) part("fingerprint").textContent = await fingerprintOf(await reply.text());
-  part("looking").hidden = true;
-  part("refused").hidden = token !== null;
-  part("steps").hidden = trusts || !reply.ok;
-  part("impossible").hidden = trusts || reply.ok;
-  part("without").hidden = trusts || token === null;
+  if (reply.ok) getElement("fingerprint").textContent = await getFingerprint(await reply.text());
+  getElement("looking").hidden = true;
+  getElement("refused").hidden = token !== null;
+  getElement("steps").hidden = trusts || !reply.ok;
+  getElement("impossible").hidden = trusts || reply.ok;
+  getElement("without").hidden = trusts || token === null;
 }
 
-/** The host may be away for a moment. */
-const lookOn = () => void look().catch(() => setTimeout(lookOn, retryMs));
+/** Checks again until the host responds. */
+const checkUntilAnswered = () => void checkTrust().catch(() => setTimeout(checkUntilAnswered, retryMs));
 
-document.querySelector<HTMLInputElement>(`[value=${thisDevice()}]`)!.checked = true;
-part("without").querySelector("a")!.onclick = (event) => {
+document.querySelector<HTMLInputElement>(`[value=${detectDevice()}]`)!.checked = true;
+getElement("without").querySelector("a")!.onclick = (event) => {
   event.preventDefault();
   openApp();
 };
-// Back from the phone's settings.
-document.addEventListener("visibilitychange", () => document.hidden || lookOn());
-lookOn();
+// The user may return from the phone's settings, where they installed the certificate.
+document.addEventListener("visibilitychange", () => document.hidden || checkUntilAnswered());
+checkUntilAnswered();

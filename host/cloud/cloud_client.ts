@@ -3,7 +3,7 @@ import { request as secureRequest } from "node:https";
 import { setTimeout } from "node:timers/promises";
 import { replyText } from "../../src/platform/http.ts";
 import { type FailureKind, isFailure, PlatformError } from "../../src/platform/platform_error.ts";
-import { JsonObject, type JsonValue, readJson, type Writable, writeJson } from "../../src/utils/exact_json.ts";
+import { JsonObject, type JsonValue, type JsonWritable, readJson, writeJson } from "../../src/utils/exact_json.ts";
 import type { HostConfig } from "../config.ts";
 import type { HostContext } from "../context.ts";
 import { lookupOf, resolvePlace } from "../services/addresses.ts";
@@ -11,13 +11,13 @@ import { createHttp } from "../services/http.ts";
 
 export type CloudConfig = NonNullable<HostConfig["cloud"]>;
 
-/** Rejects at once when this host has no cloud. */
+/** Returns the cloud's configuration. Throws if the cloud is off. */
 export function cloudOf({ config }: HostContext): CloudConfig {
   if (!config.cloud) throw new PlatformError("notConfigured", "The cloud is off in the configuration");
   return config.cloud;
 }
 
-/** The vendor's services by host name; the local stand-in has them all under its one base. */
+/** Returns the base URL of a cloud service by its host name. The local cloud has all services under one base URL. */
 export function addressOf({ local, base }: CloudConfig, host: string): string {
   return local ? `${base}/${host}` : `https://${host}`;
 }
@@ -28,7 +28,7 @@ const kinds: Record<string, FailureKind> = {
   NOT_FOUND: "missing",
   DEADLINE_EXCEEDED: "timeout",
   UNAVAILABLE: "network",
-  // Too many asked at once, or today: it answers again later.
+  // There were too many requests at once or on this day. Later ones succeed.
   RESOURCE_EXHAUSTED: "network",
 };
 
@@ -45,15 +45,15 @@ export interface CloudRequest {
   method?: "GET" | "POST" | "DELETE";
   url: string;
   headers?: Record<string, string>;
-  /** Sent as JSON; a text goes as a form. */
-  body?: Writable | string;
+  /** An object is sent as JSON, a string as form data. */
+  body?: JsonWritable | string;
   totalMs?: number;
 }
 
 const contentType = (body: CloudRequest["body"]) =>
   typeof body === "string" ? "application/x-www-form-urlencoded" : "application/json";
 
-/** The cloud's one way out: JSON over HTTP. It neither logs nor repeats anything. */
+/** Sends JSON requests to the cloud. Requests are neither logged nor repeated. */
 export class CloudClient {
   private readonly _context: HostContext;
   private readonly _http: ReturnType<typeof createHttp>;
@@ -63,7 +63,7 @@ export class CloudClient {
     this._http = createHttp(context);
   }
 
-  /** Gives successful and unchanged replies; others reject with the server's own message and status. */
+  /** Returns successful and unchanged (304) responses. Others reject with the server's message and status. */
   async send({ method = "POST", url, headers, body, totalMs = 30_000 }: CloudRequest): Promise<CloudReply> {
     const reply = await this._http.request({
       method,
@@ -77,11 +77,11 @@ export class CloudClient {
     try {
       read = text === "" ? null : readJson(text);
     } catch {
-      // A proxy's error page says nothing about the player.
+      // An unreadable response, such as a proxy's error page, counts as a network error.
       throw new PlatformError("network", "The cloud gave no readable answer", reply.status);
     }
     if (reply.status < 400) return { status: reply.status, headers: reply.headers, body: read };
-    // Where the answer would be a list, a refusal comes in one, too.
+    // If the response would be a list, the error is in a list too.
     const [told] = Array.isArray(read) ? read : [read];
     const error = told instanceof JsonObject && told.get("error") instanceof JsonObject ? told.object("error") : null;
     const status = error?.text("status", "") || reply.status;
@@ -89,7 +89,10 @@ export class CloudClient {
     throw new PlatformError(kinds[status] ?? (reply.status === 401 ? "refused" : "other"), message, status);
   }
 
-  /** Reads an endless reply until it ends or the signal comes. `opened` is called once the server has accepted. */
+  /**
+   * Reads an endless response until it ends or the signal aborts. `onOpened` is called when the server has accepted the
+   * request.
+   */
   async stream(request: CloudRequest, signal: AbortSignal, opened: () => void, take: (part: string) => void) {
     const url = new URL(request.url);
     const secure = url.protocol === "https:";
@@ -109,7 +112,7 @@ export class CloudClient {
     const reply = await new Promise<IncomingMessage>((done, fail) => {
       const call = (secure ? secureRequest : plainRequest)(options, done);
       call.on("error", fail);
-      // A machine that slept may hold a line that is dead without saying so.
+      // After the computer has slept, the connection may be broken without an error. Keep-alive packets reveal that.
       call.on("socket", (socket) => socket.setKeepAlive(true, 60_000));
       call.end(request.body === undefined ? undefined : writeJson(request.body));
     });
@@ -124,8 +127,8 @@ export class CloudClient {
   }
 
   /**
-   * Keeps such a reply open until the signal comes, with growing waits between the attempts; `request` is made anew for
-   * each. Rejects when the server no longer knows the address.
+   * Reads an endless response until the signal aborts, and reconnects with growing pauses. `createRequest` is called
+   * for each attempt. Rejects if the server no longer knows the URL.
    */
   async keepStream(request: () => Promise<CloudRequest>, signal: AbortSignal, take: (part: string) => void) {
     let waitMs = firstWaitMs;
@@ -137,7 +140,7 @@ export class CloudClient {
         await this.stream(await request(), signal, opened, take);
       } catch (error) {
         if (isFailure(error, "missing")) throw error;
-        // Anything else passes: no network, a restart of the server.
+        // All other errors pass, such as a missing network or a restart of the server.
       }
       await setTimeout(waitMs, undefined, { ref: false, signal }).catch(() => undefined);
       waitMs = Math.min(waitMs * 2, longestWaitMs);

@@ -1,12 +1,12 @@
 import type { CloudFields, CloudValue } from "../../src/platform/cloud.ts";
-import { JsonObject, type JsonValue, toPlain, type Writable } from "../../src/utils/exact_json.ts";
+import { JsonObject, type JsonValue, type JsonWritable, toPlainValue } from "../../src/utils/exact_json.ts";
 
-/** A document's fields as they travel: each value names its kind. */
-export function toWire(fields: CloudFields): Record<string, Writable> {
+/** Encodes a document's fields for the cloud, where each value names its type. */
+export function toWire(fields: CloudFields): Record<string, JsonWritable> {
   return Object.fromEntries(Object.entries(fields).map(([name, value]) => [name, wireValue(value)]));
 }
 
-function wireValue(value: CloudValue): Writable {
+function wireValue(value: CloudValue): JsonWritable {
   if (value === null) return { nullValue: "NULL_VALUE" };
   if (typeof value === "string") return { stringValue: value };
   if (typeof value === "boolean") return { booleanValue: value };
@@ -27,7 +27,7 @@ function plainValue(value: JsonValue): CloudValue {
   switch (kind) {
     case "integerValue":
     case "doubleValue":
-      return Number(toPlain(held!));
+      return Number(toPlainValue(held!));
     case "timestampValue":
       return new Date(String(held));
     case "arrayValue":
@@ -50,7 +50,7 @@ const isMap = (value: CloudValue): value is CloudFields =>
 
 export const topPaths = (fields: CloudFields) => Object.keys(fields).map(quoted);
 
-/** The path of every value that isn't a map with members: only these are replaced by a merge. */
+/** Returns the paths of all values except maps with entries. A merge only replaces the values at these paths. */
 export function leafPaths(fields: CloudFields, before = ""): string[] {
   return Object.entries(fields).flatMap(([name, value]) => {
     const path = before + quoted(name);
@@ -58,7 +58,9 @@ export function leafPaths(fields: CloudFields, before = ""): string[] {
   });
 }
 
-/** Without the entries of maps that are null: a path without a value takes out what is there. */
+/**
+ * Returns the fields without the null entries of maps. The cloud deletes an entry whose path is sent without a value.
+ */
 export const withoutTakenOut = (fields: CloudFields): CloudFields =>
   Object.fromEntries(
     Object.entries(fields).map(([name, value]) => [

@@ -10,16 +10,19 @@ interface User extends CloudUser {
   refreshToken: string;
 }
 
-/** Only these say that the user is gone for good. Any other failure keeps it: with it goes the player's document. */
+/**
+ * Errors which mean that the user no longer exists. After any other error the user is kept: the player's document would
+ * be lost together with the user.
+ */
 const lost = /^(INVALID_REFRESH_TOKEN|USER_NOT_FOUND|USER_DISABLED)\b/;
 export const isUserLost = (error: unknown) => error instanceof PlatformError && lost.test(error.message);
 const earlyMs = 30_000;
 
-/** The header that says who asks. */
+/** Returns the header that authenticates the user. */
 export const bearer = (token: string | null): Record<string, string> =>
   token ? { authorization: `Bearer ${token}` } : {};
 
-/** What callers look for in a failed sign-in's text. */
+/** Converts a sign-in error to one with the text that callers look for. */
 function signInFailure(error: unknown): unknown {
   if (!(error instanceof PlatformError)) return error;
   if (/TOO_MANY_ATTEMPTS/.test(error.message)) return new PlatformError("refused", "too-many-requests", error.code);
@@ -27,7 +30,7 @@ function signInFailure(error: unknown): unknown {
   return error;
 }
 
-/** The one anonymous user of a cloud project. It outlives restarts and is kept apart from other projects' users. */
+/** The anonymous user of a cloud project. The user is stored across restarts, separately for each project. */
 export class Identity {
   private readonly _context: HostContext;
   private readonly _client: CloudClient;
@@ -46,12 +49,12 @@ export class Identity {
     return user && { uid: user.uid };
   }
 
-  /** By it the user is known also after they have signed out. */
+  /** Returns the token that identifies the user even after signing out. */
   async refreshToken(): Promise<string | undefined> {
     return (await this._load())?.refreshToken;
   }
 
-  /** Gives the user that there is. However many ask at once, one is made. */
+  /** Returns the existing user or creates one. Simultaneous calls create only one. */
   signIn(): Promise<CloudUser> {
     this._signingIn ??= this._signIn().finally(() => {
       this._signingIn = undefined;
@@ -64,7 +67,10 @@ export class Identity {
     this._context.emit("cloud.user", null);
   }
 
-  /** Makes the request with this user's token, null without a user; an old token is renewed once. */
+  /**
+   * Sends a request with the user's token, or null without a user. After a refusal for an expired token, renews the
+   * token and repeats the request once.
+   */
   async send(request: (token: string | null) => CloudRequest): Promise<CloudReply> {
     const token = await this._freshToken();
     try {
@@ -139,7 +145,7 @@ export class Identity {
     return this._refreshing;
   }
 
-  /** New tokens for whoever has this one. */
+  /** Requests new tokens for the user with this refresh token. */
   async renew(refreshToken: string): Promise<JsonObject> {
     const cloud = cloudOf(this._context);
     const url = `${addressOf(cloud, "securetoken.googleapis.com")}/v1/token?key=${cloud.apiKey}`;

@@ -9,14 +9,17 @@ import { addressOf, type CloudClient, cloudOf } from "./cloud_client.ts";
 
 export const sdkVersion = "w:0.6.24";
 
-/** The id as the server wants it: 17 random bytes, the first of which begins with 0111. */
+/**
+ * Creates an installation id in the form that the cloud requires: 17 random bytes, the first of which begins with the
+ * bits 0111.
+ */
 export function newInstallationId(): string {
   const bytes = randomBytes(17);
   bytes[0] = 0x70 + (bytes[0]! % 16);
   return bytes.toString("base64url").slice(0, 22);
 }
 
-/** Names this installation to the cloud project, the same at every start. */
+/** Returns the id of this installation for the cloud project. It stays the same across restarts. */
 export async function installationId(context: HostContext): Promise<string> {
   const { projectId } = cloudOf(context);
   const store = new SmallStore<string>(join(context.folder, "host", "installations.json"));
@@ -29,7 +32,9 @@ export async function installationId(context: HostContext): Promise<string> {
   });
 }
 
-/** Tells the project of an installation, and gives what its other services want to see of it. */
+/**
+ * Registers an installation with the cloud project. Returns the id and token that the project's other services require.
+ */
 export async function announceInstallation(context: HostContext, client: CloudClient, fid: string) {
   const cloud = cloudOf(context);
   const { body } = await client.send({
@@ -42,11 +47,11 @@ export async function announceInstallation(context: HostContext, client: CloudCl
   const token = made.text("token");
   keepOutOfLogs(token);
   const goodUntil = Date.now() + Number.parseInt(made.text("expiresIn"), 10) * 1000 - 60_000;
-  // The project may have chosen another id, to which the token belongs.
+  // The project may have assigned another id, to which the token belongs.
   return { fid: reply.text("fid", "") || fid, token, goodUntil };
 }
 
-/** The same for this host's own. A project needn't take an id that it knows already: then another serves. */
+/** Registers this host's installation. The project may refuse an id that it already knows; a new id is then used. */
 export async function announceOwnInstallation(context: HostContext, client: CloudClient) {
   try {
     return await announceInstallation(context, client, await installationId(context));

@@ -8,11 +8,11 @@ import { Turns } from "../turns.ts";
 import { cloudOf } from "./cloud_client.ts";
 import { type Identity, isUserLost } from "./identity.ts";
 
-/** Whether another attempt would fail as well: the cloud doesn't know the user any more, or the document isn't theirs. */
+/** Returns whether another attempt would fail too, as the user no longer exists or doesn't own the document. */
 const isFinal = (error: unknown) => isUserLost(error) || isFailure(error, "refused") || isFailure(error, "missing");
 
 /**
- * Deletes documents, which hold the player's key. A deletion that fails because the cloud is away is repeated until it
+ * Deletes documents, which contain the player's API key. If the cloud is unavailable, the deletion is repeated until it
  * succeeds, also after a restart of the host and after the user has signed out.
  */
 export class LeftBehind {
@@ -36,7 +36,7 @@ export class LeftBehind {
     if (!refreshToken) throw new PlatformError("refused", "Nobody is signed in to the cloud");
     const pending = await this._load();
     pending.set(name, refreshToken);
-    // Stored before the first attempt: the host may end while it waits for the cloud.
+    // Stores the deletion before the first attempt, as the host may end while it waits for the cloud.
     await this._save(pending);
     try {
       await this.finish(name);

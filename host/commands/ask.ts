@@ -1,8 +1,8 @@
 /**
- * Prints what the game tells the player, read through the app's own client. The key is the one that the app has, or that
- * in KUVO_KEY: everybody on this machine can read a program's arguments.
- * It asks the game that the player has configured, else the small game of the running host, or one that it starts for
- * itself.
+ * Prints what the game says about the user, requested through the app's own API client. Uses the app's API key or the
+ * one in KUVO_KEY, as other accounts on this computer can read a command's arguments.
+ * Requests go to the configured game. Without one, they go to the local game of the running host, or to a new local
+ * game.
  */
 import { existsSync } from "node:fs";
 import { mkdtemp, rm } from "node:fs/promises";
@@ -56,7 +56,7 @@ function readOptions() {
 const { item, data, config: givenConfig } = readOptions();
 const folder = resolve(data ?? process.env.KUVO_DATA ?? join(homedir(), ".zendra-kuvo"));
 
-/** The small game of the host that uses the player's own data folder, if it runs. */
+/** Returns the local game of the host that uses this data folder, if it is running. */
 async function runningGame(): Promise<LocalGame | null> {
   const port = await lastGamePort(folder);
   if (port === 0) return null;
@@ -76,7 +76,7 @@ async function ownGame() {
   };
 }
 
-/** The record, or nothing after saying why there is none. */
+/** Prints a heading and returns the record. After an error, prints the error and returns null. */
 function told<T>(what: string, answer: T | ApiError | null): T | null {
   say(`\n${what}`);
   if (answer === null) say("  Nothing to read");
@@ -121,7 +121,7 @@ async function ask(item: number) {
   }
 }
 
-/** Empty without a player. */
+/** Returns the API key that the app has stored. Empty: there is no player. */
 async function storedKey(): Promise<string> {
   if (!existsSync(join(folder, "documents"))) return "";
   const details = await createSettings({ folder } as HostContext).get("kuvo_ownDetails");
@@ -129,7 +129,7 @@ async function storedKey(): Promise<string> {
 }
 
 process.stdout.on("error", () => process.exit());
-// Where in the code something failed says nothing to whoever asks.
+// Prints only the first line of log entries, without stack traces.
 onLog(({ text }) => process.stderr.write(`${text.split("\n")[0]}\n`));
 try {
   const ownConfig = join(folder, "kuvo.config.json");

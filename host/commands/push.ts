@@ -5,8 +5,8 @@ import { join, resolve } from "node:path";
 import { parseArgs } from "node:util";
 import {
   type ChannelSubject,
-  channelOf,
   channelSubjects,
+  getChannel,
   getNotificationChannelsModifiers,
 } from "../../src/services/notification_channels.ts";
 
@@ -85,7 +85,7 @@ async function main() {
   const modifier = await getNotificationChannelsModifiers(values.vibration);
   const notification = { title: values.title ?? subject, body: text };
   const data: Record<string, string> = {
-    channelId: isSubject ? channelOf(subject as ChannelSubject, modifier).id : subject,
+    channelId: isSubject ? getChannel(subject as ChannelSubject, modifier).id : subject,
     ...notification,
   };
   for (const field of values.set) {

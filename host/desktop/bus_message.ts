@@ -1,22 +1,22 @@
-/** The messages of the desktop's session bus (D-Bus), as far as notifications need them. */
+/** Encodes and decodes messages of the desktop's session bus (D-Bus), as far as notifications need them. */
 
 export const messageTypes = { call: 1, reply: 2, error: 3, signal: 4 } as const;
 
 interface Header {
   type: number;
   serial: number;
-  /** The call that this answers. */
+  /** Serial number of the call that this message answers. */
   replyTo?: number;
   path?: string;
   interface?: string;
   member?: string;
   destination?: string;
   sender?: string;
-  /** The types of what stands in the body. */
+  /** Types of the values in the body. */
   signature?: string;
 }
 
-/** Code and type of each field of a header. */
+/** Code and type of each header field. */
 const headerFields = {
   path: [1, "o"],
   interface: [2, "s"],
@@ -28,13 +28,13 @@ const headerFields = {
 } as const;
 const fieldNames = new Map<number, string>(Object.entries(headerFields).map(([name, [code]]) => [code, name]));
 
-/** Little-endian, as nearly all machines are. */
+/** Marks a message as little-endian, the byte order of nearly all computers. */
 const littleEndian = "l".charCodeAt(0);
 const protocolVersion = 1;
 const headLength = 16;
 const aligned = (at: number, size: number) => Math.ceil(at / size) * size;
 
-/** Puts values one after the other, each where its type wants to begin. */
+/** Writes values one after the other, each aligned as its type requires. */
 export class BusWriter {
   private readonly _bytes: number[] = [];
 
@@ -55,7 +55,7 @@ export class BusWriter {
     return this;
   }
   text(value: string): this {
-    // A zero would end it for whoever reads it.
+    // A zero byte would end the text for its reader.
     const bytes = Buffer.from(value.replaceAll("\0", ""));
     this.uint32(bytes.length);
     for (const byte of bytes) this._bytes.push(byte);
@@ -66,7 +66,7 @@ export class BusWriter {
     for (const byte of Buffer.from(value)) this._bytes.push(byte);
     return this.byte(0);
   }
-  /** Its items begin at a multiple of `size`. */
+  /** Writes an array whose items are aligned to `size` bytes. */
   array(size: number, write: () => void): this {
     this.uint32(0);
     const lengthAt = this._bytes.length - 4;
@@ -122,7 +122,7 @@ export interface ReadMessage extends Header {
   body: BusReader;
 }
 
-/** The first message of what has come so far, and where the next begins; nothing while it isn't whole. */
+/** Returns the first message in these bytes and the position after it. Undefined: the message is incomplete. */
 export function readMessage(bytes: Buffer): { message: ReadMessage; end: number } | undefined {
   if (bytes.length < headLength) return undefined;
   if (bytes[0] !== littleEndian) throw new Error("The session bus speaks in another byte order");

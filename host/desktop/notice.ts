@@ -1,10 +1,10 @@
 import { BusWriter, type ReadMessage } from "./bus_message.ts";
 import { addMatch, type BusCall, hello, SessionBus } from "./session_bus.ts";
 
-/** After this long a tap no longer reaches us; the notice stays where the desktop keeps it. */
+/** How long the host waits for a tap on a notification. The desktop may show the notification for longer. */
 const longestMs = 600_000;
 const longestLiveMs = 6 * 3_600_000;
-/** A desktop that says nothing for so long shows nothing either. */
+/** Maximum time for the desktop's notification service to answer. */
 const patienceMs = 5000;
 
 const service = "org.freedesktop.Notifications";
@@ -12,13 +12,13 @@ const ask = { destination: service, path: "/org/freedesktop/Notifications", inte
 const notify: BusCall = { ...ask, member: "Notify", signature: "susssasa{sv}i" };
 const closeNotification: BusCall = { ...ask, member: "CloseNotification", signature: "u" };
 const getServerInformation: BusCall = { ...ask, member: "GetServerInformation" };
-/** The first is a tap on the notice itself, the other a button in it. */
+/** Ids and labels of the actions: a tap on the notification itself, and a button in it. */
 const actions = ["default", "Open", "open", "Open"];
 const asLongAsUsual = -1;
 
-/** A quiet one doesn't pop up. */
+/** Encodes a notification. A quiet one doesn't pop up. */
 function noticeOf(title: string, body: string, isQuiet: boolean, replaced = 0): Buffer {
-  // The service reads the body as markup, and some refuse an empty title.
+  // The notification service reads the body as markup. Some services refuse an empty title.
   const safe = body.replaceAll("&", "&amp;").replaceAll("<", "&lt;");
   const noIcon = "";
   const writer = new BusWriter().text("Zendra Kuvo").uint32(replaced).text(noIcon);
@@ -31,16 +31,16 @@ function noticeOf(title: string, body: string, isQuiet: boolean, replaced = 0): 
 }
 
 export interface DesktopNotice {
-  /** Whether it ended by the player's tap. */
+  /** Resolves with true after a tap, and with false if the notification ended in another way. */
   tapped: Promise<boolean>;
-  /** In its place and without popping up again. */
+  /** Changes the text in place, without a new popup. */
   reword(title: string, body: string): Promise<unknown>;
   close(): Promise<unknown>;
 }
 
 /**
- * The desktop's notification service, when there is one. It is reached over the session bus: what a command is given can
- * be read by every user of the machine.
+ * Shows notifications on the computer's desktop, if there is one. Uses the session bus instead of a command, as other
+ * accounts can read a command's arguments.
  */
 export class Desktop {
   private readonly _ended: AbortSignal;
@@ -53,7 +53,10 @@ export class Desktop {
     return (await this._call(getServerInformation)) !== null;
   }
 
-  /** Null: there is no such service here, or no desktop at all. A live one is quiet and stays. */
+  /**
+   * Shows a notification. Null: there is no desktop or no notification service. A live notification doesn't pop up and
+   * stays for longer.
+   */
   async show(title: string, body: string, isLive = false): Promise<DesktopNotice | null> {
     const done = new AbortController();
     const tapped = Promise.withResolvers<boolean>();
@@ -90,7 +93,7 @@ export class Desktop {
     };
   }
 
-  /** The answer to one call; null: there was none. */
+  /** Calls the notification service and returns the answer, or null if there is none. */
   private async _call(call: BusCall, body?: Buffer): Promise<ReadMessage | null> {
     const done = new AbortController();
     const until = AbortSignal.any([this._ended, done.signal, AbortSignal.timeout(patienceMs)]);

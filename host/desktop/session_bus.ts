@@ -2,7 +2,10 @@ import { connect, type Socket } from "node:net";
 import { userInfo } from "node:os";
 import { messageTypes, type ReadMessage, readMessage, writeMessage } from "./bus_message.ts";
 
-/** Where the programs of the player's desktop talk to each other. Other users of the machine can't. */
+/**
+ * Returns the path of the session bus, through which the programs on the user's desktop communicate. Other accounts
+ * have no access.
+ */
 function socketPath(): string {
   const { DBUS_SESSION_BUS_ADDRESS: address = "", XDG_RUNTIME_DIR: runtime = "" } = process.env;
   const [, kind, path] = /(?:^|;)unix:(?:[^;]*,)?(path|abstract)=([^,;]+)/.exec(address) ?? [];
@@ -10,7 +13,7 @@ function socketPath(): string {
   return `${kind === "abstract" ? "\0" : ""}${decodeURIComponent(path)}`;
 }
 
-/** One member of another program. */
+/** A method of another program. */
 export interface BusCall {
   destination: string;
   path: string;
@@ -21,10 +24,10 @@ export interface BusCall {
 
 const bus = { destination: "org.freedesktop.DBus", path: "/org/freedesktop/DBus", interface: "org.freedesktop.DBus" };
 export const hello: BusCall = { ...bus, member: "Hello" };
-/** Wants signals that fit a rule. */
+/** Subscribes to all signals that fit a rule. */
 export const addMatch: BusCall = { ...bus, member: "AddMatch", signature: "s" };
 
-/** A line to the session bus, until the signal aborts. Where there is none, every call fails. */
+/** A connection to the session bus, which lasts until the signal aborts. Without a session bus, every call rejects. */
 export class SessionBus {
   private readonly _socket: Socket;
   private readonly _onSignal: (message: ReadMessage) => void;

@@ -5,11 +5,11 @@ import { BusWriter, messageTypes, type ReadMessage, readMessage, writeMessage } 
 const service = "org.freedesktop.Notifications";
 
 export interface TestDesktop {
-  /** Titles and texts of all notices so far; the first has the id 1. */
+  /** Titles and texts of all notifications so far. The first one has the id 1. */
   notices: { title: string; body: string }[];
-  /** Titles of those that the programs took back. */
+  /** Titles of the notifications that programs have closed. */
   closed: string[];
-  /** The player taps the notice with this title. */
+  /** Simulates a tap on the notification with this title. */
   tap(title: string): void;
   end(): Promise<void>;
 }
@@ -18,7 +18,7 @@ const texts = (...all: string[]) => all.reduce((writer, one) => writer.text(one)
 const owner = ":1.2";
 const capabilities = new BusWriter();
 capabilities.array(4, () => capabilities.text("body").text("actions"));
-/** What browsers want to know before they show anything. */
+/** Responses to the calls that browsers make before they show notifications. */
 const answers: Record<string, [signature: string, body: BusWriter]> = {
   Hello: ["s", texts(":1.1")],
   GetNameOwner: ["s", texts(owner)],
@@ -27,14 +27,17 @@ const answers: Record<string, [signature: string, body: BusWriter]> = {
   GetCapabilities: ["as", capabilities],
 };
 
-/** How a program proves whose it is, one line after the other. */
+/** Answers one line of a program's authentication. */
 function greet(said: string): string {
   if (said === "AUTH EXTERNAL") return "DATA";
   if (said === "NEGOTIATE_UNIX_FD") return "ERROR";
   return said.endsWith("AUTH") ? "REJECTED EXTERNAL" : `OK ${"0".repeat(32)}`;
 }
 
-/** A desktop that only this process and those it starts know of: the session bus and its notification service in one. */
+/**
+ * Starts a simulated desktop: the session bus and its notification service. Only this process and its child processes
+ * use them.
+ */
 export async function startDesktop(folder: string): Promise<TestDesktop> {
   const before = process.env.DBUS_SESSION_BUS_ADDRESS;
   const lines = new Set<Socket>();
@@ -87,7 +90,7 @@ export async function startDesktop(folder: string): Promise<TestDesktop> {
       const place = { path: "/org/freedesktop/Notifications", interface: service, sender: owner };
       const signal = { type: messageTypes.signal, serial: 1, ...place, member: "ActionInvoked" };
       const told = writeMessage({ ...signal, signature: "us" }, new BusWriter().uint32(id).text("default").bytes);
-      // Every program on the bus hears of it.
+      // A signal goes to every program on the bus.
       for (const line of lines) line.write(told);
     },
     end() {

@@ -6,7 +6,7 @@ import type { StorageState } from "../../src/platform/stores.ts";
 import { Turns } from "../turns.ts";
 import { setTrouble } from "./storage_state.ts";
 
-/** Only the player's own account may look into these folders and files. */
+/** Permissions of private folders and files: only the user's own account has access. */
 const privateFolder = 0o700;
 export const privateFile = 0o600;
 
@@ -17,7 +17,10 @@ export function makePrivateFolder(path: string) {
 
 const files = new Turns();
 
-/** Resolves when all files are written, also what a store still had to write after its last write: the process may end. */
+/**
+ * Resolves when all files are written, including those that stores write after their current write. The process may
+ * then end.
+ */
 export async function allWritten() {
   storeWaiting();
   do {
@@ -26,7 +29,7 @@ export async function allWritten() {
   } while (files.isBusy);
 }
 
-/** Failures that end: the player makes room or gives the folder back, or its drive is there again. */
+/** Storage problems that can pass, by error code: a full disk, missing permissions, or an unavailable drive. */
 const troubles: Record<string, StorageState["trouble"]> = {
   ENOSPC: "full",
   EDQUOT: "full",
@@ -40,13 +43,16 @@ const troubles: Record<string, StorageState["trouble"]> = {
   EHOSTDOWN: "away",
   ETIMEDOUT: "away",
   ESTALE: "away",
-  // Another program holds the file, or too many are open.
+  // Another program uses the file, or too many files are open.
   EBUSY: "away",
   EMFILE: "away",
   ENFILE: "away",
 };
 
-/** Node.js names not all of them: an exhausted quota is an "Unknown system error -122". */
+/**
+ * Returns the storage problem behind this error, or undefined. Compares numbers, as Node.js has no name for some codes:
+ * an exhausted quota is an "Unknown system error -122".
+ */
 function troubleOf({ code = "", errno = 0 }: NodeJS.ErrnoException) {
   const [name = code] = Object.entries(constants.errno).find(([, number]) => number === -errno) ?? [];
   return troubles[name];
@@ -54,7 +60,10 @@ function troubleOf({ code = "", errno = 0 }: NodeJS.ErrnoException) {
 
 const retryMs = 3000;
 
-/** What the disk doesn't take now, by path. It counts as the file's content, and is written as soon as that works. */
+/**
+ * Contents that can't be written at the moment, by path. Reads return these contents, and writing is tried again
+ * regularly.
+ */
 const waiting = new Map<string, string | Uint8Array>();
 let retry: NodeJS.Timeout | undefined;
 
@@ -89,17 +98,22 @@ function stopWaiting(path: string) {
 }
 
 /**
- * Writes to a new file beside the old one, which then takes its place: a crash leaves the old or the new, never half.
- * Without room on the disk the content waits for it here.
+ * Writes a new file beside the old one and then replaces the old one, so that a crash never leaves half a file. On a
+ * full disk, the content stays in memory until it can be written.
  */
 export const replaceFile = (path: string, content: string | Uint8Array): Promise<void> =>
   files.take(path, () => keep(path, content));
 
-/** For a file that says the same in another form: fails without room, and the old one stays. */
+/**
+ * Replaces a file, but rejects on a full disk. Meant for a new form of the same content, where the old file can stay.
+ */
 export const rewriteFile = (path: string, content: string | Uint8Array): Promise<void> =>
   files.take(path, () => replace(path, content));
 
-/** Fails without room, when perhaps half of it is there, and while what was written before still waits. */
+/**
+ * Appends to a file. Rejects on a full disk, when a part may have been written, and while earlier content still waits
+ * to be written.
+ */
 export const addToFile = (path: string, text: string): Promise<void> =>
   files.take(path, async () => {
     if (waiting.has(path)) throw new Error("The file waits for room");
@@ -112,7 +126,7 @@ export const removeFile = (path: string): Promise<void> =>
     await rm(path, { force: true });
   });
 
-/** Null: there is no such file. */
+/** Returns the file's content, or null if the file doesn't exist. */
 export const readIfThere = (path: string): Promise<Uint8Array | null> =>
   files.take(path, async () => {
     const kept = waiting.get(path);
@@ -127,7 +141,8 @@ export const readIfThere = (path: string): Promise<Uint8Array | null> =>
 
 async function replace(path: string, content: string | Uint8Array) {
   makePrivateFolder(dirname(path));
-  // Always the same name: what a killed process left there is overwritten, not kept with the secrets in it.
+  // The temporary file always has the same name, so that a half-written one of a killed process, with secrets in it, is
+  // overwritten.
   const fresh = `${path}.being-written`;
   try {
     const file = await open(fresh, "w", privateFile);

@@ -23,7 +23,7 @@ import { allWritten, replaceFile } from "./atomic.ts";
 import { storageState } from "./storage_state.ts";
 
 let folder: string;
-// A new context is a new start of the host.
+// Each context simulates a new start of the host.
 const start = () => ({ folder }) as HostContext;
 
 beforeEach(() => {
@@ -31,7 +31,7 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
-test("the newest of several writes to one file wins, and a killed write leaves no second file behind", async () => {
+test("keeps the newest of several writes, and overwrites the temporary file of a killed process", async () => {
   const path = join(folder, "file");
   writeFileSync(`${path}.being-written`, "half of a secr");
   await Promise.all([
@@ -44,7 +44,7 @@ test("the newest of several writes to one file wins, and a killed write leaves n
   expect(statSync(path).mode & 0o777).toBe(0o600);
 });
 
-test("the two key/value stores are apart, tell absent from empty and survive a restart", async () => {
+test("keeps the two key/value stores separate, and distinguishes missing from empty values after a restart", async () => {
   const values = createKeyValue(start(), "key_value");
   const inbox = createKeyValue(start(), "inbox");
   void values.set("trip", "old");
@@ -58,7 +58,7 @@ test("the two key/value stores are apart, tell absent from empty and survive a r
   expect(await createKeyValue(start(), "inbox").get("alerts")).toBeUndefined();
 });
 
-test("a damaged file of secrets is kept aside, the store goes on, and no log line quotes it", async () => {
+test("sets a damaged file of secrets aside, without quoting it in the log", async () => {
   const logged: string[] = [];
   const stopLog = onLog(({ text }) => logged.push(text));
   const path = join(folder, "host", "secrets.json");
@@ -75,16 +75,16 @@ test("a damaged file of secrets is kept aside, the store goes on, and no log lin
 });
 
 test.skipIf(!existsSync("/dev/full"))(
-  "what a full disk refuses counts at once and is stored when there is room",
+  "returns changes that a full disk refuses, and writes them when there is room",
   async () => {
-    // The next write of this file finds no room.
+    // Makes the next write of this file fail for lack of room.
     const fill = (path: string) => symlinkSync("/dev/full", `${path}.being-written`);
     const secrets = join(folder, "host", "secrets.json");
     const database = join(folder, "documents", "database", "zendra_kuvo_preferences.db");
     const secure = createSecure(start());
     await secure.set("password", "old");
     await createSettings(start()).put("theme", "light");
-    // An end that was cut short: the next change writes the whole file.
+    // Damages the end of the file, so that the next change rewrites the whole file.
     appendFileSync(database, "{");
     const settings = createSettings(start());
 
@@ -113,11 +113,11 @@ test.skipIf(!existsSync("/dev/full"))(
 test.each([
   ["EDQUOT", "full"],
   ["ESTALE", "away"],
-] as const)("what a quota or a network drive refuses waits, too (%s)", async (name, trouble) => {
+] as const)("retries what a quota or a network drive refuses (%s)", async (name, trouble) => {
   const path = join(folder, "file");
   const file = await open(path, "w");
   await file.close();
-  // As Node.js tells of it: it has no name for these.
+  // Node.js reports these errors without a name.
   const errno = -constants.errno[name];
   const failure = Object.assign(new Error("write"), { errno, code: `Unknown system error ${errno}` });
   const write = vi.spyOn(Object.getPrototypeOf(file), "writeFile").mockRejectedValueOnce(failure);

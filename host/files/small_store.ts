@@ -2,8 +2,8 @@ import { readIfThere, replaceFile } from "./atomic.ts";
 import { tellUnreadable } from "./storage_state.ts";
 
 /**
- * A small map kept in one JSON file. Changes apply at once in memory, in call order; those that come while the file is
- * being written share the next write. A change resolves when it is stored.
+ * A small map that is stored in one JSON file. Changes apply at once in memory and in call order. Those made while the
+ * file is being written are stored together by the next write. A change resolves when it is stored.
  */
 export class SmallStore<T> {
   private readonly _path: string;
@@ -33,7 +33,8 @@ export class SmallStore<T> {
       try {
         return new Map(Object.entries(JSON.parse(Buffer.from(bytes).toString("utf8")) as Record<string, T>));
       } catch {
-        // Kept aside for whoever can repair it; the app must start in any case. The error would quote the content.
+        // Keeps the damaged file for repair, so that the app can start. The error isn't logged, as it would quote the
+        // content.
         await replaceFile(`${this._path}.damaged`, bytes);
         tellUnreadable(`${this._path}.damaged`);
         return new Map<string, T>();

@@ -2,7 +2,7 @@ import type { StorageState } from "../../src/platform/stores.ts";
 import { log } from "../../src/utils/log.ts";
 import { ValueStream } from "../../src/utils/value_stream.ts";
 
-/** How storing goes, for all files of this process. */
+/** Whether data can be stored, for all files of this process. */
 export const storageState = new ValueStream<StorageState>({ trouble: null, unreadable: [] });
 
 export function setTrouble(trouble: StorageState["trouble"]) {
@@ -11,7 +11,7 @@ export function setTrouble(trouble: StorageState["trouble"]) {
   storageState.set({ ...storageState.value, trouble });
 }
 
-/** The player hears of what was damaged, and where the rest of it lies. */
+/** Reports a damaged file to the user, with the path of its copy. */
 export function tellUnreadable(path: string) {
   log(`A damaged file was put aside: ${path}`, "host");
   const { unreadable } = storageState.value;

@@ -5,7 +5,10 @@ import { fetchAndPersistWidgetData } from "./refresh.ts";
 const uniqueName = "kuvoWidget_background";
 const taskName = "wm_backgroundUpdate";
 const everySeconds = 900;
-/** Minutes after each run of the periodic task: together they refresh the widgets every three. */
+/**
+ * Minutes of the additional refreshes after each run of the periodic task. Together they update the widgets every three
+ * minutes.
+ */
 const between = [3, 6, 9, 12];
 
 const isAnyPlaced = async () => (await platform().widgets.placed()).length > 0;
@@ -16,12 +19,12 @@ async function cancelAllWidgetBackgroundTasks() {
   for (const minutes of between) await tasks.cancel(`${uniqueName}_${minutes}`);
 }
 
-/** Does what the schedule has for the widgets. False: the task failed. */
+/** Runs a widget task of the schedule. Returns false if the task failed. */
 export async function widgetBackgroundTaskDispatcher(task: string): Promise<boolean> {
   if (!task.startsWith(taskName)) return true;
-  // After a sleep of the machine all of them are due at once.
+  // After the computer has slept, all tasks are due at once. They share the first one's result.
   await fetchAndPersistWidgetData(true);
-  // The last one may have been removed or forgotten, also meanwhile.
+  // The last widget may have been removed meanwhile, or not been open for a day.
   if (!(await isAnyPlaced())) {
     await syncBackgroundRefreshWithWidgetInstallation();
     return true;
@@ -34,12 +37,15 @@ export async function widgetBackgroundTaskDispatcher(task: string): Promise<bool
   return true;
 }
 
-/** The player has come to the app, or has placed or removed a widget. */
+/**
+ * Starts the regular updates if a widget is placed, otherwise stops them. Called when the user opens the app and when a
+ * widget is placed or removed.
+ */
 export async function syncBackgroundRefreshWithWidgetInstallation() {
   const { widgets, tasks } = platform();
   if (await isAnyPlaced()) {
     await widgets.save({ background_active: true, reloading: true });
-    // Runs at once, unless it is planned already.
+    // Runs at once, unless the task is already scheduled.
     await tasks.registerPeriodic(uniqueName, taskName, everySeconds);
     await fetchAndPersistWidgetData(true);
     await widgets.save({ reloading: false });
@@ -50,7 +56,7 @@ export async function syncBackgroundRefreshWithWidgetInstallation() {
   }
 }
 
-/** A widget's own link was tapped. All others open the app. */
+/** Handles a tap on the widget's reload link. All other links open the app. */
 export async function onWidgetInteractivityCallback(link: string) {
   if (!link.includes("reload_clicked")) return;
   await platform().widgets.save({ reloading: true });

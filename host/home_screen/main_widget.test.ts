@@ -39,7 +39,7 @@ test.each<[string, string, string, number, string, string | undefined]>([
   ["In a Swiss hospital for 3 hours", "Hospital", "red", 190.5, "Hospital in Switzerland: 03h 10m", undefined],
   ["In hospital for 40 minutes", "Hospital", "red", 40.5, "Hospital for 00h 40m", "no"],
   ["In jail for 2 hours", "Jail", "red", 120, "Jail for 02h 00m", "no"],
-])("%s is told in few words", (description, state, color, minutes, text, travel) => {
+])(`shortens the status "%s"`, (description, state, color, minutes, text, travel) => {
   const end = now + minutes * minute;
   const isFlying = state === "Traveling";
   const values = shown({
@@ -49,7 +49,7 @@ test.each<[string, string, string, number, string, string | undefined]>([
   expect([values.status, values.travel]).toEqual([text, travel]);
 });
 
-test("whoever is flown home from a hospital abroad sees when they land", () => {
+test("shows the landing time of a player who is flown home from a hospital abroad", () => {
   const status = { description: "In hospital for 5 hours", state: "Hospital", color: "red", until: now + 18_000 };
   const values = shown({ status, travel: { timestamp: now + 720, time_left: 720 } });
   expect(values).toMatchObject({ status: "Repatriated in 12m", travel: "left" });
@@ -60,7 +60,7 @@ test.each([
   [10, 25],
   [99_999, 100_000],
   [250_000, 100_000],
-])("a chain of %i is on its way to %i", (current, goal) => {
+])("shows for a chain of %i the next goal %i", (current, goal) => {
   expect(shown({ chain: { current, modifier: 1, cooldown: 0 } }).chain_max).toBe(goal);
 });
 
@@ -70,11 +70,11 @@ test.each([
   [10_000, "$10K"],
   [2_500_000, "$2.5M"],
   [3e12, "$3.0T"],
-])("%i in the wallet is %s", (money, text) => {
+])("shows %i in the wallet as %s", (money, text) => {
   expect(shown({ money_onhand: money }).money).toBe(text);
 });
 
-test("cooldowns have their level and their end, a race its words", () => {
+test("shows the level and end of cooldowns, and the text of a race", () => {
   const icons = { icon17: "Racing", icon52: "Drugged", icon39: "Boosted" };
   expect(shown({ icons, cooldowns: { drug: 9300, medical: 0, booster: 108_900 } })).toMatchObject({
     racing: "in_progress",
@@ -88,13 +88,13 @@ test("cooldowns have their level and their end, a race its words", () => {
   });
 });
 
-test("shortcuts lead to the player's own pages, and one that was removed is gone", () => {
+test("fills the player's ids into shortcuts, and clears removed ones", () => {
   const own = { ...Shortcut.empty(), nickname: "Mine", url: "https://a.b/?p=##P##&f=##F##", addPlayerId: true };
   const values = shown({}, [writeJson(Shortcut.toJson(own))]);
   expect(values).toMatchObject({ shortcuts_number: 1, shortcut1_name: "Mine", shortcut2_name: "", shortcut2_url: "" });
   expect(values.shortcut1_url).toBe("https://a.b/?p=7&f=##F##");
 });
 
-test("half a reply passes for none", () => {
+test("refuses an incomplete response", () => {
   expect(() => shown({ icons: undefined })).toThrow("icons");
 });

@@ -3,15 +3,15 @@ import type { TimeFormatSetting, TimeZoneSetting } from "../../src/models/clock_
 import type { IconKey } from "../../src/models/profile/zendra_icons.ts";
 import { Shortcut } from "../../src/models/shortcuts/shortcut.ts";
 import type { WidgetValues } from "../../src/platform/home_widgets.ts";
-import { countryCheck, getTravelDirection, home } from "../../src/services/places.ts";
-import { shortcutAddress } from "../../src/services/shortcut_address.ts";
+import { countryCheck, getTravelDirection, homeCity } from "../../src/services/places.ts";
+import { getShortcutAddress } from "../../src/services/shortcut_address.ts";
 import { TimeFormatter } from "../../src/services/time_formatter.ts";
-import { landingOf, timeLeft } from "../../src/services/travel/flights.ts";
+import { formatTimeLeft, getLandingTime } from "../../src/services/travel/flights.ts";
 import { clock } from "../../src/utils/clock.ts";
 import { dateAt } from "../../src/utils/days.ts";
 import { asList, asObject, type JsonValue, readJsonObject } from "../../src/utils/exact_json.ts";
 
-/** How the player likes their times. */
+/** How the user wants times to be displayed. */
 export interface Times {
   format: TimeFormatSetting;
   zone: TimeZoneSetting;
@@ -23,7 +23,7 @@ const shortNames: Record<string, string> = {
   "South Africa": "S. Africa",
   "United Kingdom": "UK",
 };
-/** Each level of a cooldown is an icon of its own, from this number on. */
+/** Key, label and first icon number of each cooldown. Higher levels have the icons that follow. */
 const cooldowns = [
   ["drug", "Drug", 49],
   ["medical", "Medical", 44],
@@ -42,24 +42,27 @@ function given<T>(value: T | null, name: string): T {
   return value;
 }
 
-/** "45m", "02h 05m" */
-const shortSpan = (ms: number) => timeLeft(ms).replace(/^00h /, "");
+/** Formats a duration: "45m", "02h 05m". */
+const shortSpan = (ms: number) => formatTimeLeft(ms).replace(/^00h /, "");
 
-/** Where the player is, in few words with the time that counts; without `travel` the widget keeps its last one. */
+/**
+ * Describes in a few words where the player is, with the remaining time. Without `travel`, the widget keeps its former
+ * travel icon.
+ */
 function whereabouts({ status, travel }: AppWidgetApiModel): WidgetValues {
   const description = given(status.description, "status");
   const country = countryCheck(description, status.state);
-  const landsIn = shortSpan(landingOf({ timestamp: given(travel.timestamp, "landing") }) - clock.now());
+  const landsIn = shortSpan(getLandingTime({ timestamp: given(travel.timestamp, "landing") }) - clock.now());
   const lasts = given(status.until, "end of the status") * 1000 - clock.now();
   const direction = getTravelDirection(description);
   const common = { country, status_color: given(status.color, "status colour") };
   const tell = (text: string, way?: string) => ({ ...common, status: text, ...(way && { travel: way }) });
-  if (country.includes(home)) {
-    if (direction === "returning") return tell(`${home} in ${landsIn}`, "left");
+  if (country.includes(homeCity)) {
+    if (direction === "returning") return tell(`${homeCity} in ${landsIn}`, "left");
     if (status.color !== "red") return tell(description, "no");
     if ((travel.timeLeft ?? 0) >= 1) return tell(`Repatriated in ${landsIn}`, "left");
     const isHeld = status.state === "Hospital" || status.state === "Jail";
-    return tell(isHeld ? `${status.state} for ${timeLeft(lasts)}` : description, "no");
+    return tell(isHeld ? `${status.state} for ${formatTimeLeft(lasts)}` : description, "no");
   }
   if (status.state === "Hospital") return tell(`Hospital in ${country}: ${shortSpan(lasts)}`);
   if (direction === "outbound") return tell(`${shortNames[country] ?? country} in ${landsIn}`, "right");
@@ -95,20 +98,20 @@ function chain({ chain }: AppWidgetApiModel): WidgetValues {
   };
 }
 
-/** "$999", "$1.5K", "$10K", "$2.5M" */
+/** Formats an amount of money: "$999", "$1.5K", "$10K", "$2.5M". */
 function shortMoney(money: number): string {
   const [unit, letter] = sums.find(([unit]) => money >= unit) ?? [1, ""];
   const isWhole = unit === 1 || (unit === 1e3 && money >= 10_000);
   return `$${(money / unit).toFixed(isWhole ? 0 : 1)}${letter}`;
 }
 
-/** "Drug cooldown: 16:40 LT, in 02h 35m" */
+/** Describes a cooldown: "Drug cooldown: 16:40 LT, in 02h 35m". */
 function cooldownText(name: string, seconds: number, { format, zone }: Times): string {
   if (seconds <= 0) return `No ${name.toLowerCase()} cooldown`;
   const ms = seconds * 1000;
   const end = new TimeFormatter(dateAt(clock.now() + ms), format, zone);
   const day = seconds < 86_400 ? "" : ` ${end.formatDayWeek}`;
-  return `${name} cooldown: ${end.formatHour}${day}, in ${seconds < 60 ? "a few seconds" : timeLeft(ms)}`;
+  return `${name} cooldown: ${end.formatHour}${day}, in ${seconds < 60 ? "a few seconds" : formatTimeLeft(ms)}`;
 }
 
 function cooling({ cooldowns: left, icons }: AppWidgetApiModel, times: Times): WidgetValues {
@@ -129,12 +132,14 @@ function shortcuts({ playerId, faction, job }: AppWidgetApiModel, stored: readon
   for (let place = 0; place < Math.max(all.length, mostShortcuts); place++) {
     const shortcut = all[place];
     values[`shortcut${place + 1}_name`] = shortcut?.nickname ?? "";
-    values[`shortcut${place + 1}_url`] = shortcut ? shortcutAddress(shortcut, ids) : "";
+    values[`shortcut${place + 1}_url`] = shortcut ? getShortcutAddress(shortcut, ids) : "";
   }
   return values;
 }
 
-/** All that the main widget shows. Fails when the reply lacks any of it: then the last values stay, with their time. */
+/**
+ * Returns all values of the main widget. Throws if the response is incomplete; the widget then keeps its former values.
+ */
 export const mainWidgetValues = (reply: AppWidgetApiModel, times: Times, stored: readonly string[]): WidgetValues => ({
   ...whereabouts(reply),
   ...race(reply.icons),

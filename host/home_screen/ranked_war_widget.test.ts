@@ -32,7 +32,7 @@ test.each([
   [50 * minute, "in less than 1h!", true],
   [23 * hour, "in 23h", true],
   [30.5 * hour, "in 1d 06h", false],
-])("a war that starts in %i seconds starts %s", (starts, text, isSoon) => {
+])("describes a war that starts in %i seconds as %s", (starts, text, isSoon) => {
   expect(shown({ starts })).toMatchObject({
     rw_state: "upcoming",
     rw_countdown_string: text,
@@ -69,6 +69,6 @@ test.each<[string, War[], object]>([
     { rw_state: "finished", rw_winner: "Enemy 0", rw_end_date_string: "Mar 3, 15:00" },
   ],
   ["one that was won", [{ ...past, ended: hour, score: 101 }], { rw_winner: "Ashes" }],
-])("of the game's wars, with %s", (_, wars, values) => {
+])("chooses which war to show: %s", (_, wars, values) => {
   expect(shown(...wars)).toMatchObject(values);
 });

@@ -2,19 +2,19 @@ import type { RankedWar, RankedWarsModel, WarFaction } from "../../src/models/ch
 import type { TimeZoneSetting } from "../../src/models/clock_settings.ts";
 import type { OwnProfileBasic } from "../../src/models/profile/own_profile_basic.ts";
 import type { WidgetValues } from "../../src/platform/home_widgets.ts";
-import { clockText, partsOf } from "../../src/services/time_formatter.ts";
+import { clockText, getTimeParts } from "../../src/services/time_formatter.ts";
 import { clock } from "../../src/utils/clock.ts";
 import { dateAt } from "../../src/utils/days.ts";
 import { HtmlParser } from "../../src/utils/html_parser.ts";
-import { two } from "../../src/utils/numbers.ts";
+import { twoDigits } from "../../src/utils/numbers.ts";
 
 const dayMs = 86_400_000;
-/** So long a finished war stays. */
+/** How long a finished war is shown. */
 const newsMs = 2 * dayMs;
 
-/** "Mar 5, 14:00" */
+/** Formats a date: "Mar 5, 14:00". */
 function dateText(seconds: number, zone: TimeZoneSetting): string {
-  const parts = partsOf(dateAt(seconds * 1000), zone);
+  const parts = getTimeParts(dateAt(seconds * 1000), zone);
   return `${parts.month} ${parts.day}, ${clockText(parts, "h24")}`;
 }
 
@@ -22,7 +22,7 @@ function countdown(ms: number): string {
   const hours = Math.floor(ms / 3_600_000);
   if (ms < 15 * 60_000) return "about to start!";
   if (hours < 1) return "in less than 1h!";
-  return hours < 24 ? `in ${two(hours)}h` : `in ${Math.floor(hours / 24)}d ${two(hours % 24)}h`;
+  return hours < 24 ? `in ${twoDigits(hours)}h` : `in ${Math.floor(hours / 24)}d ${twoDigits(hours % 24)}h`;
 }
 
 interface OwnWar {
@@ -49,7 +49,10 @@ function winnerOf({ own, enemy }: OwnWar): string {
   return nameOf(own.score > enemy.score ? own : enemy);
 }
 
-/** What the ranked-war widget shows: a war ahead, the one under way, or how one has just ended. */
+/**
+ * Returns the values of the ranked-war widget: an upcoming war, the current one, or the result of one that ended
+ * recently.
+ */
 export function rankedWarValues(
   { rankedwars }: RankedWarsModel,
   { faction }: OwnProfileBasic,

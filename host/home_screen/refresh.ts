@@ -12,17 +12,20 @@ import { mainWidgetValues, type Times } from "./main_widget.ts";
 import { noWar, rankedWarValues } from "./ranked_war_widget.ts";
 
 const secondTryAfter = 5;
-/** Whoever comes back to the app again and again doesn't spend the game's answers on widgets. */
+/**
+ * Maximum age of values that need no refresh. Otherwise users who often return to the app would use up the game's
+ * request limit.
+ */
 const freshMs = 60_000;
 
 interface Run {
-  /** For whom, and for which widgets. */
+  /** Identifies the player and the placed widgets. */
   about: string;
   at: number;
   isOver: boolean;
   done: Promise<void>;
 }
-/** The latest of each device. */
+/** The latest refresh, by platform. */
 const latest = new WeakMap<HomeWidgets, Run>();
 
 export async function getInstalledWidgetsInfo() {
@@ -68,7 +71,7 @@ async function refreshMainKuvoWidgetData(apiKey: string, times: Times): Promise<
 
 async function refreshRankedWarWidgetData(player: OwnProfileBasic, times: Times): Promise<WidgetValues> {
   const reply = await ApiCallsV1.getAppWidgetRankedWars(player.userApiKey);
-  // The war goes on, whatever keeps the game from telling of it.
+  // The error is shown beside the former values, as the war goes on.
   if (reply instanceof ApiError) return { rw_error: `API error: ${reply.zendraErrorDetails}` };
   return { rw_error: "", ...rankedWarValues(reply, player, times.zone) };
 }
@@ -79,7 +82,7 @@ const updatedNow = ({ format, zone }: Times) => ({
 
 async function refresh(placed: InstalledWidgetsInfo, player: OwnProfileBasic, isLatest: () => boolean) {
   const { widgets } = platform();
-  /** What comes late, when somebody else plays by now, is dropped. */
+  /** Saves the values, unless a newer refresh has begun meanwhile, e.g. for another player. */
   const save = async (values: WidgetValues) => void (isLatest() && (await widgets.save(values)));
   const attempt = async (work: Promise<WidgetValues>) => {
     try {
@@ -105,7 +108,10 @@ async function refresh(placed: InstalledWidgetsInfo, player: OwnProfileBasic, is
   await save({ reloading: false });
 }
 
-/** Brings the placed widgets up to date. Refreshes that coincide share one run. */
+/**
+ * Refreshes the values of the placed widgets. Simultaneous calls share one refresh. `acceptRecent`: does nothing if the
+ * last refresh was less than a minute ago.
+ */
 export async function fetchAndPersistWidgetData(orFresh = false): Promise<void> {
   const placed = await getInstalledWidgetsInfo();
   if (!placed.mainWidgetInstalled && !placed.rankedWarWidgetInstalled) return;

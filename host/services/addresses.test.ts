@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { resolvePlace } from "./addresses.ts";
 
-test("a network that has only IPv6 leads to the web's older servers, but not to machines in a network", async () => {
+test("allows public IPv4 servers under their IPv6 addresses, but no local ones", async () => {
   const placeOf = (host: string) => resolvePlace(host, 443, {}, false);
   expect(await placeOf("[64:ff9b::5db8:d822]")).toMatchObject({ address: "64:ff9b::5db8:d822", port: 443 });
   for (const host of ["[64:ff9b::c0a8:101]", "[64:ff9b::ac1f:ff01]", "[64:ff9b::]"])

@@ -3,8 +3,8 @@ import { BlockList, isIP, type LookupFunction, setDefaultAutoSelectFamilyAttempt
 import { PlatformError } from "../../src/platform/platform_error.ts";
 
 /**
- * Of a server's addresses Node gives each but the last a quarter of a second to answer, and doesn't come back to it. On
- * a slow or long line that would leave only the last one, which a machine without IPv6 may be unable to reach.
+ * Node.js tries a server's addresses in turn and by default waits only 250 ms for each but the last. On a slow
+ * connection only the last address would remain, which may be an IPv6 address that this computer can't reach.
  */
 setDefaultAutoSelectFamilyAttemptTimeout(1000);
 
@@ -23,7 +23,7 @@ for (const [net, prefix] of [
   ["240.0.0.0", 4],
 ] as const) {
   local.addSubnet(net, prefix, "ipv4");
-  // Where a network itself has only IPv6, its name service gives servers of the web such addresses, too.
+  // Networks that only support IPv6 use these addresses for IPv4 servers (NAT64).
   local.addSubnet(`64:ff9b::${net}`, 96 + prefix, "ipv6");
 }
 for (const [net, prefix] of [
@@ -39,8 +39,8 @@ for (const [net, prefix] of [
 }
 
 /**
- * True for an address of this machine, this network or none: what a stranger's script must not reach through us. An
- * IPv4 address in IPv6 form is judged as the IPv4 address that it is.
+ * Returns whether the address belongs to this computer or its network, where untrusted scripts must not send requests.
+ * IPv4 addresses in IPv6 form are checked as IPv4 addresses. True if the text is no address.
  */
 function isLocalAddress(address: string): boolean {
   const family = isIP(address);
@@ -48,16 +48,17 @@ function isLocalAddress(address: string): boolean {
 }
 
 export interface Place {
-  /** The likeliest, for who tries only one. */
+  /** The first address, for callers that try only one. */
   address: string;
-  /** All of the name's addresses, for `lookupOf`: connecting tries them in turn. */
+  /** All addresses of the host name, which a socket tries in turn (see `createLookup`). */
   addresses: { address: string; family: number }[];
   port: number;
 }
 
 /**
- * Where a name leads: to a stand-in of ours when the configuration lists it, else by the name service. The caller must
- * connect to exactly these addresses (`lookupOf`), or a name that changes its address gets past the check.
+ * Resolves a host name: to a local stand-in if the configuration lists the name, otherwise by DNS. The caller must
+ * connect to these addresses, by means of `createLookup`. A second DNS request could return an address that wasn't
+ * checked.
  */
 export async function resolvePlace(
   host: string,
@@ -85,7 +86,7 @@ export async function resolvePlace(
   return { address: addresses[0]!.address, addresses, port };
 }
 
-/** For a socket's options: it connects to these addresses and asks no name service again. */
+/** Returns a socket's `lookup` option that uses the resolved addresses instead of another DNS request. */
 export const lookupOf =
   ({ address, addresses }: Place): LookupFunction =>
   (_name, options, done) => {

@@ -5,7 +5,10 @@ import { mustBeAhead, scheduleOf } from "./schedule.ts";
 
 const vibration = [0, 600, 300, 600];
 
-/** One channel for each way to ring, as a channel never changes. */
+/**
+ * Returns the channel for this combination of sound and vibration. Each has its own, as a channel's settings never
+ * change.
+ */
 const channelOf = ({ silent, vibrate }: Alarm): Channel => {
   const id = `Alarms and timers${silent ? ", silent" : ""}${vibrate ? ", vibrating" : ""}`;
   return {
@@ -20,7 +23,7 @@ const channelOf = ({ silent, vibrate }: Alarm): Channel => {
 const titles = { alarm: "Alarm", timer: "Timer" };
 const purposeOf = (id: string) => `alarm ${id}`;
 
-/** The phone's clock app: alarms and timers by id. */
+/** Manages alarms and timers by id, like a phone's clock app. Due ones are shown as notifications. */
 export function createAlarms(context: HostContext): Alarms {
   const schedule = scheduleOf(context);
   const shade = createNotifications(context);

@@ -13,7 +13,10 @@ interface Session {
 
 const ofSession = /^\s*([^=;]+=[^;]*)/;
 
-/** The site's reply, or nothing when it refuses or has a page for people: the session has ended. */
+/**
+ * Returns the website's JSON. Undefined: the website refused the request or sent an HTML page, as the session has
+ * ended.
+ */
 function jsonIn(reply: HttpReply): string | undefined {
   if (reply.status >= 400) return undefined;
   const text = replyText(reply);
@@ -30,9 +33,9 @@ export function createAwards(context: HostContext): Awards {
   const site = context.config.page.services.ovik;
   const { awards: own } = context.config;
   let session: Promise<Session> | undefined;
-  /** Whose it is. */
+  /** API key of the player to whom the session belongs. */
   let sessionKey = "";
-  /** The page that asked for a pin may load anew meanwhile: its list is to know of it. */
+  /** Resolves when all pins have been changed. A client that reloads meanwhile then gets a list with the changes. */
   let pinning: Promise<unknown> = Promise.resolve();
 
   async function signIn(key: string): Promise<Session> {
@@ -48,7 +51,7 @@ export function createAwards(context: HostContext): Awards {
     return { cookie: pairs.join("; "), guard: guard.slice(guard.indexOf("=") + 1) };
   }
 
-  /** One player's session never serves another one. */
+  /** Returns the session of the player with this API key. Players never share a session. */
   function sessionOf(key: string): Promise<Session> {
     if (!session || sessionKey !== key) {
       sessionKey = key;
@@ -65,7 +68,7 @@ export function createAwards(context: HostContext): Awards {
     const send = async () => jsonIn(await http.request(request(await sessionOf(key))));
     const answer = await send();
     if (answer !== undefined) return answer;
-    // After some weeks the site wants to know who asks.
+    // The session ends after some weeks. A new one is opened and the request repeated.
     session = undefined;
     const again = await send();
     if (again === undefined) throw new PlatformError("other", "The site's answer can't be read");

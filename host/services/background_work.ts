@@ -2,27 +2,27 @@ import type { PushMessage } from "../../src/platform/background.ts";
 import type { ShownNotification } from "../../src/platform/notifications.ts";
 import { chatPurpose } from "../../src/services/chat_notifications.ts";
 import { pushPurpose } from "../../src/services/push_notifications.ts";
-import { type Browser, oneForEach } from "../context.ts";
+import { oncePerHost, type SignedInBrowser } from "../context.ts";
 import type { Desktop } from "../desktop/notice.ts";
 
-/** What the host runs by itself while no page is open. */
+/** Work that the host does while no client is open. */
 export interface BackgroundWork {
-  /** A push arrived. */
+  /** Handles a push that no client has handled. */
   push(message: PushMessage): Promise<void>;
-  /** A named task is due. False: it failed. */
+  /** Runs a named task that is due. Resolves with false if the task failed. */
   task(taskName: string, input: Record<string, string>): Promise<boolean>;
-  /** Asks the game anything: by its answer the clock is set. */
+  /** Sends any request to the game. The response contains the time, which corrects the host's clock. */
   askGame(): Promise<unknown>;
-  /** Shows notices on this computer, when it can. */
+  /** Shows notifications on this computer's desktop, if possible. */
   desktop: Desktop;
-  /** The browser that shows the push of this moment by itself, since its push service brought it. */
-  shownBy: Browser | undefined;
-  /** The player tapped a notice there: brings the app up. */
+  /** The browser that shows the current push by itself, as its own push service delivered it. */
+  shownBy: SignedInBrowser | undefined;
+  /** Opens the app after a tap on a desktop notification. */
   openApp(): void;
 }
 
-/** Empty until `startBackground` has filled it. */
-export const backgroundWork = oneForEach((): Partial<BackgroundWork> => ({}));
+/** Returns the host's background work. The object is empty until `startBackground` has filled it. */
+export const backgroundWork = oncePerHost((): Partial<BackgroundWork> => ({}));
 
-/** Whether a push brought it, also one that an open page took. */
+/** Returns whether a push caused the notification, even if an open client has handled the push. */
 export const isOfPush = ({ purpose }: ShownNotification) => ["push", pushPurpose, chatPurpose].includes(purpose);

@@ -9,7 +9,7 @@ import { browserPushesOf } from "./browser_pushes.ts";
 import { webPushOf } from "./web_push.ts";
 
 let host: TestPlatform;
-/** The browsers that the host pushed each alert to by itself. */
+/** Pushes that the host itself has sent to browsers. */
 let pushed: string[];
 
 beforeEach(async () => {
@@ -17,15 +17,15 @@ beforeEach(async () => {
   startBackground(host.context, host, () => undefined);
   pushed = [];
   webPushOf(host.context).send = async ({ title }, isMeant) => {
-    for (const id of ["phone", "tablet"]) if (isMeant({ id, isHere: false })) pushed.push(`${id}: ${title}`);
+    for (const id of ["phone", "tablet"]) if (isMeant({ id, isOnHostComputer: false })) pushed.push(`${id}: ${title}`);
   };
 });
 afterEach(() => host.end());
 
-/** The player opens the app there, which gets its address. */
+/** Simulates a user who opens the app in this browser, which then registers for pushes. */
 async function register(id: string, take: (push: PushMessage) => Promise<boolean> = async () => false) {
   host.letIn.add(id);
-  Object.assign(host.browser, { id, isHere: id === "computer" });
+  Object.assign(host.browser, { id, isOnHostComputer: id === "computer" });
   const close = host.answer("push", take);
   await host.push.register(`${id}'s token`, `${id}'s key`);
   return close;
@@ -36,7 +36,7 @@ const hand = (key: string, body: string, fcmMessageId = body) => {
   return browserPushesOf(host.context).incoming(key, push);
 };
 
-test("the cloud sends to a phone rather than to the computer, and to nobody who is signed out or has left", async () => {
+test("prefers a phone's push token to the computer's and ignores signed-out browsers", async () => {
   expect(await host.push.token()).toBeNull();
   for (const id of ["phone", "computer"]) await register(id);
   expect(await host.push.token()).toBe("phone's token");
@@ -48,19 +48,19 @@ test("the cloud sends to a phone rather than to the computer, and to nobody who 
   expect(await host.notifications.shown()).toEqual([]);
 });
 
-test("with no page open, a push that a phone's worker hands over is an alert like all others, once on each device", async () => {
+test("shows a push from a phone's service worker once on each device while no client is open", async () => {
   const close = await register("phone");
   close();
   const notice = await hand("phone's key", "Full");
   expect(notice).toMatchObject({ title: "Energy", body: "Full", silent: false, data: { purpose: "push" } });
   expect(await host.notifications.shown()).toMatchObject([{ body: "Full", icon: "notification_energy" }]);
   expect(pushed).toEqual(["tablet: Energy"]);
-  // The line broke before the answer had arrived.
+  // The connection broke before the response arrived, so the worker repeats the request.
   expect(await hand("phone's key", "Full")).toEqual(notice);
   expect(await host.notifications.shown()).toHaveLength(1);
 });
 
-test("an open page words the alert, and gives the sound where it is open; what it drops makes none", async () => {
+test("uses the open client's text and sound for a push, and stays silent if the client drops the push", async () => {
   await register("phone", async ({ data }) => {
     if (data.body === "Full") void showNotificationBoth(data, 901);
     return true;
@@ -71,10 +71,10 @@ test("an open page words the alert, and gives the sound where it is open; what i
   await vi.waitFor(async () => expect(await host.notifications.shown()).toHaveLength(1));
 });
 
-test("with no page open the cloud learns of a browser's next address, from its own worker only", async () => {
+test("updates the push token in the cloud when the browser's own service worker reports a new address", async () => {
   const cloud = await startCloud();
   onTestFinished(cloud.close);
-  cloud.before = ({ url }, response) => {
+  cloud.interceptRequest = ({ url }, response) => {
     if (!url?.includes("fcmregistrations")) return false;
     response.end('{"token":"next"}');
     return true;

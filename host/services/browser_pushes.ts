@@ -4,13 +4,13 @@ import type { Push, PushMessage } from "../../src/platform/background.ts";
 import type { BrowserNotice } from "../../src/platform/browser_notice.ts";
 import type { ShownNotification } from "../../src/platform/notifications.ts";
 import { PlatformError } from "../../src/platform/platform_error.ts";
-import { tellNewAddress } from "../../src/services/background_push.ts";
+import { sendNewPushToken } from "../../src/services/background_push.ts";
 import { type JsonObject, readJsonObject } from "../../src/utils/exact_json.ts";
-import { inTime } from "../../src/utils/in_time.ts";
 import { keepOutOfLogs } from "../../src/utils/log.ts";
+import { withTimeout } from "../../src/utils/with_timeout.ts";
 import { addressOf, CloudClient, cloudOf } from "../cloud/cloud_client.ts";
 import { announceInstallation, newInstallationId } from "../cloud/installation.ts";
-import { type Browser, type HostContext, oneForEach } from "../context.ts";
+import { type HostContext, oncePerHost, type SignedInBrowser } from "../context.ts";
 import { SmallStore } from "../files/small_store.ts";
 import { backgroundWork, isOfPush } from "./background_work.ts";
 import { pushOf, receivePush } from "./receive_push.ts";
@@ -18,27 +18,27 @@ import { noticeFor } from "./web_push.ts";
 
 interface Registered {
   token: string;
-  /** The hash of what its worker shows. */
+  /** Hash of the key that the browser's service worker sends. */
   key: string;
   isHere: boolean;
   at: number;
 }
 
-/** A page that has taken a push shows it without being waited for. */
+/** Maximum time for the client to show a push that it has accepted. */
 const shownMs = 1000;
 const mostTaken = 50;
 
 const hash = (text: string) => createHash("sha256").update(text).digest("base64url");
 
 /**
- * Pushes of a real cloud project. Its own service brings them to a browser of the player, whose worker hands them to the
- * host: from here on they go the way of all others.
+ * Receives pushes of a real cloud project. The project's push service delivers them to a browser of the user, whose
+ * service worker sends them to the host. The host then handles them like all other pushes.
  */
 export class BrowserPushes implements Push {
   private readonly _context: HostContext;
-  /** By the browser's id. */
+  /** Registrations by browser id. */
   private readonly _browsers: SmallStore<Registered>;
-  /** By the message's id: a worker whose line broke hands it over again. */
+  /** Notifications by push id. A service worker whose connection broke sends the same push again. */
   private readonly _taken = new Map<string, Promise<BrowserNotice>>();
   private _last: Promise<BrowserNotice | undefined> = Promise.resolve(undefined);
 
@@ -48,8 +48,11 @@ export class BrowserPushes implements Push {
   }
 
   async token() {
-    const known = [...(await this._browsers.read())].filter(([id]) => this._context.isLetIn(id)).map(([, one]) => one);
-    // A phone hears of it with its browser closed, too; among several, the one that was used last.
+    const known = [...(await this._browsers.read())]
+      .filter(([id]) => this._context.isSignedIn(id))
+      .map(([, one]) => one);
+    // Phones come first, as they receive pushes even while the browser is closed. Among several devices, the last used
+    // one comes first.
     known.sort((one, other) => Number(one.isHere) - Number(other.isHere) || other.at - one.at);
     const token = known[0]?.token ?? null;
     if (token) keepOutOfLogs(token);
@@ -57,12 +60,12 @@ export class BrowserPushes implements Push {
   }
 
   async register(token: string, key: string) {
-    const browser = this._context.browserInUse();
+    const browser = this._context.getClientBrowser();
     if (!browser) throw new PlatformError("refused", "No page is open");
     keepOutOfLogs(token);
     await this._browsers.change((all) => {
-      for (const id of [...all.keys()]) if (!this._context.isLetIn(id)) all.delete(id);
-      all.set(browser.id, { token, key: hash(key), isHere: browser.isHere, at: Date.now() });
+      for (const id of [...all.keys()]) if (!this._context.isSignedIn(id)) all.delete(id);
+      all.set(browser.id, { token, key: hash(key), isHere: browser.isOnHostComputer, at: Date.now() });
     });
   }
 
@@ -73,10 +76,13 @@ export class BrowserPushes implements Push {
   private async _find(key: string): Promise<[id: string, one: Registered] | null> {
     const hashed = hash(key);
     const found = [...(await this._browsers.read())].find(([, one]) => one.key === hashed);
-    return found && this._context.isLetIn(found[0]) ? found : null;
+    return found && this._context.isSignedIn(found[0]) ? found : null;
   }
 
-  /** A worker tells of its browser's next subscription, with no page open whose client could get an address for it. */
+  /**
+   * Handles a new push subscription from a browser's service worker while no client is open. Null: the browser isn't
+   * signed in.
+   */
   async renew(key: string, text: string): Promise<object | null> {
     const found = await this._find(key);
     if (!found) return null;
@@ -84,15 +90,15 @@ export class BrowserPushes implements Push {
     const before = await this.token();
     const token = await this._addressFor(readJsonObject(text));
     await this._browsers.change((all) => {
-      // Meanwhile a page may have got one, or the player may have left.
+      // Skips the change if a client has registered a new token meanwhile or the registration was deleted.
       if (all.get(id)?.token === former.token) all.set(id, { ...former, token });
     });
     const now = await this.token();
-    if (now !== null && now !== before) await tellNewAddress(now);
+    if (now !== null && now !== before) await sendNewPushToken(now);
     return {};
   }
 
-  /** As the cloud's own client gets it, which needs a page. */
+  /** Requests a push token for the subscription. The cloud project's own library would need an open client for that. */
   private async _addressFor(subscription: JsonObject): Promise<string> {
     const cloud = cloudOf(this._context);
     const client = new CloudClient(this._context);
@@ -109,7 +115,10 @@ export class BrowserPushes implements Push {
     return token;
   }
 
-  /** A worker hands a push over, and shows what comes back. Null: it is nobody's who is let in. */
+  /**
+   * Handles a push from a service worker and returns the notification for the worker to show. Null: the browser isn't
+   * signed in.
+   */
   async incoming(key: string, text: string): Promise<BrowserNotice | null> {
     const found = await this._find(key);
     if (!found) return null;
@@ -118,29 +127,34 @@ export class BrowserPushes implements Push {
     const known = this._taken.get(message);
     if (known) return known;
     const before = this._last;
-    // One after another, so that they are shown in the order in which they came.
+    // Handles pushes one after the other, so that they are shown in the order of their arrival.
     const notice = before
       .catch(() => undefined)
-      .then((last) => this._take({ id: found[0], isHere: found[1].isHere }, pushOf(sent), last));
+      .then((last) => this._take({ id: found[0], isOnHostComputer: found[1].isHere }, pushOf(sent), last));
     this._last = notice;
     if (message) this._taken.set(message, notice);
     for (const old of [...this._taken.keys()].slice(0, -mostTaken)) this._taken.delete(old);
     return notice;
   }
 
-  private async _take(browser: Browser, push: PushMessage, last: BrowserNotice | undefined): Promise<BrowserNotice> {
+  private async _take(
+    browser: SignedInBrowser,
+    push: PushMessage,
+    last: BrowserNotice | undefined,
+  ): Promise<BrowserNotice> {
     const work = backgroundWork(this._context);
     const shown = Promise.withResolvers<ShownNotification>();
     const stop = this._context.on("notification.shown", (one) => isOfPush(one) && shown.resolve(one));
     work.shownBy = browser;
     try {
       const isTaken = await receivePush(this._context, push);
-      const notice = noticeFor(await inTime(shown.promise, shownMs, new Error("Nothing was shown")));
-      // The page there gives sound and vibration itself.
-      const isSilent = notice.silent || (isTaken && this._context.browserInUse()?.id === browser.id);
+      const notice = noticeFor(await withTimeout(shown.promise, shownMs, new Error("Nothing was shown")));
+      // The client in this browser plays the sound and vibrates itself.
+      const isSilent = notice.silent || (isTaken && this._context.getClientBrowser()?.id === browser.id);
       return { ...notice, silent: isSilent, renotify: !isSilent };
     } catch {
-      // It repeats the last one, or comes up later. Browsers want to see something for each push all the same.
+      // The push was a duplicate, or its notification comes later. Browsers require a visible notification for each
+      // push, so the last one is shown again without a sound.
       const { title = "Zendra Kuvo", body = "" } = push.notification ?? push.data;
       const quiet = { silent: true, renotify: false, vibrate: undefined };
       const plain = { title, body, tag: "push", icon: "/images/icon-192.png", actions: [], timestamp: Date.now() };
@@ -152,5 +166,5 @@ export class BrowserPushes implements Push {
   }
 }
 
-/** The one receiver of this host. */
-export const browserPushesOf = oneForEach((context) => new BrowserPushes(context));
+/** Returns the host's only instance. */
+export const browserPushesOf = oncePerHost((context) => new BrowserPushes(context));

@@ -2,7 +2,7 @@ import type { Chat } from "../../src/platform/cloud.ts";
 import { type HttpRequest, replyText } from "../../src/platform/http.ts";
 import { type FailureKind, isFailure, PlatformError } from "../../src/platform/platform_error.ts";
 import { clock } from "../../src/utils/clock.ts";
-import { JsonObject, readJsonObject, type Writable, writeJson } from "../../src/utils/exact_json.ts";
+import { JsonObject, type JsonWritable, readJsonObject, writeJson } from "../../src/utils/exact_json.ts";
 import { errorText, keepOutOfLogs, log } from "../../src/utils/log.ts";
 import type { HostContext } from "../context.ts";
 import { Turns } from "../turns.ts";
@@ -13,19 +13,21 @@ const limitMs = 15_000;
 const sessionMs = 7 * 86_400_000;
 const secretName = "kuvo_sendbirdSessionToken";
 
-/** What is known of the player who is connected; it never serves another one. */
+/** Stored data of the connected player, which are never used for another player. */
 interface Connected {
   player: number;
   session: string;
   /** When the session began. */
   at: number;
-  /** Where their messages go. */
+  /** Token to which the player's messages are pushed. */
   push?: string;
 }
 
 const kinds: Record<number, FailureKind> = { 400108: "refused", 400201: "missing", 400401: "refused" };
 
-/** The service mostly answers with status 400, and says in its own code what is wrong. */
+/**
+ * Converts an error response. The chat service mostly uses status 400 and gives the reason by an error code of its own.
+ */
 function failureOf(status: number, reply: JsonObject | undefined) {
   const code = reply?.number("code", 0) || status;
   const kind = kinds[code] ?? (status === 429 || status >= 500 ? "network" : "other");
@@ -34,14 +36,17 @@ function failureOf(status: number, reply: JsonObject | undefined) {
 
 const logFailure = (error: unknown) => log(`chat: ${errorText(error)}`, "host");
 
-/** Its interface lets whoever has the application's token act as anybody: the player alone is whom this one acts as. */
+/**
+ * Creates the chat service. The application's token would allow acting as any chat user, so every call is limited to
+ * the connected player.
+ */
 export function createChat(context: HostContext): Chat {
   const http = createHttp(context);
   const secure = createSecure(context);
   const turns = new Turns();
   let player = 0;
 
-  async function call(method: HttpRequest["method"], path: string, body?: Writable): Promise<JsonObject> {
+  async function call(method: HttpRequest["method"], path: string, body?: JsonWritable): Promise<JsonObject> {
     const { chat } = context.config;
     if (!chat) throw new PlatformError("notConfigured", "The chat isn't part of this app's configuration");
     keepOutOfLogs(chat.token);
@@ -56,13 +61,16 @@ export function createChat(context: HostContext): Chat {
     try {
       answer = readJsonObject(replyText(reply));
     } catch {
-      // A proxy's error page says nothing about the player.
+      // A response that isn't JSON, such as a proxy's error page, is handled below.
     }
     if (reply.status !== 200 || !answer) throw failureOf(reply.status, answer);
     return answer;
   }
 
-  /** Read at the call: what is asked as one player is never done as the next. */
+  /**
+   * Returns the connected player's id. Called before anything asynchronous, so that a request never runs as the next
+   * player.
+   */
   function mustBe(): number {
     if (player === 0) throw new PlatformError("refused", "Nobody is connected to the chat");
     return player;
@@ -92,13 +100,16 @@ export function createChat(context: HostContext): Chat {
     }
   }
   async function sendTo(token: string, kept: Connected) {
-    // Both would bring each message here.
+    // With two registered tokens, each message would arrive twice.
     if (kept.push !== token) await removePush(kept).catch(logFailure);
-    // Known first: if this host ends meanwhile, it can still be taken back.
+    // Stores the token before it is registered. If the host ends meanwhile, the token can still be removed later.
     await write({ ...kept, push: token });
     await call("POST", `${addressOf(kept.player)}/push/gcm`, { gcm_reg_token: token });
   }
-  /** The address itself ends with the player's key, so nothing reaches them here even if the service is away now. */
+  /**
+   * Removes the push registration and the stored session of a former player. If the chat service is unavailable, pushes
+   * stop all the same: the token itself ends together with the player's API key.
+   */
   async function leave(former: Connected) {
     await removePush(former).catch(logFailure);
     await secure.delete(secretName);

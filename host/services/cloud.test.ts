@@ -1,6 +1,6 @@
 import type { ServerResponse } from "node:http";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { handleCloud } from "../../sandbox/cloud/stand_in.ts";
+import { handleCloud } from "../../sandbox/cloud/local_cloud.ts";
 import { startCloud, type TestCloud } from "../../sandbox/cloud/testing.ts";
 import type { CloudFields, CloudUser } from "../../src/platform/cloud.ts";
 import { clock, ticker } from "../../src/utils/clock.ts";
@@ -26,7 +26,7 @@ const answer = (response: ServerResponse, code: number, text: string) => {
 };
 const refusal = (message: string) => JSON.stringify({ error: { code: 400, message } });
 
-test("one user is made however many ask, and it outlives a restart", async () => {
+test("creates one user for simultaneous sign-ins and keeps that user after a restart", async () => {
   const [first, second] = await Promise.all([device.cloud.signInAnonymously(), device.cloud.signInAnonymously()]);
   expect(second).toEqual(first);
   await device.cloud.writeDocument("players", first.uid, { level: 3 }, "set");
@@ -37,13 +37,14 @@ test("one user is made however many ask, and it outlives a restart", async () =>
   await restarted.end();
 });
 
-test("only the server's word that the user is gone takes it away", async () => {
+test("keeps the user unless the server says that the user no longer exists", async () => {
   const user = await device.cloud.signInAnonymously();
   const restarted = await start({ folder: device.folder });
   const users: (CloudUser | null)[] = [];
   restarted.on("cloud.user", (now) => users.push(now));
   const refresh = (code: number, text: string) => {
-    cloud.before = (request, response) => request.url!.includes("securetoken") && answer(response, code, text);
+    cloud.interceptRequest = (request, response) =>
+      request.url!.includes("securetoken") && answer(response, code, text);
     return restarted.cloud.readDocument("players", user.uid);
   };
   for (const [code, text] of [
@@ -61,21 +62,21 @@ test("only the server's word that the user is gone takes it away", async () => {
   await restarted.end();
 });
 
-test("an old token is renewed: before it ends, and once after a refusal", async () => {
-  const refreshes = () => cloud.asked.filter((path) => path.includes("securetoken")).length;
+test("renews a token before it expires, and once after a refusal", async () => {
+  const refreshes = () => cloud.requestedPaths.filter((path) => path.includes("securetoken")).length;
   const { uid } = await device.cloud.signInAnonymously();
   await device.cloud.readDocument("players", uid);
   expect(refreshes()).toBe(0);
 
   let refused = 0;
-  cloud.before = (request, response) =>
+  cloud.interceptRequest = (request, response) =>
     request.url!.includes("batchGet") &&
     refused++ === 0 &&
     answer(response, 401, JSON.stringify({ error: { code: 401, status: "UNAUTHENTICATED" } }));
   expect(await device.cloud.readDocument("players", uid)).toBeNull();
   expect(refreshes()).toBe(1);
 
-  // Good for 20 s only: too short to begin anything with.
+  // Valid for 20 s, which is too short to start a request.
   cloud.state.options.tokenSeconds = 20;
   const restarted = await start({ folder: device.folder });
   await restarted.cloud.readDocument("players", uid);
@@ -84,7 +85,7 @@ test("an old token is renewed: before it ends, and once after a refusal", async 
   await restarted.end();
 });
 
-test("documents keep every kind of value, and each way of writing does what it says", async () => {
+test("stores every type of value, and supports each way of writing", async () => {
   const { uid } = await device.cloud.signInAnonymously();
   const read = () => device.cloud.readDocument("players", uid);
   expect(await read()).toBeNull();
@@ -120,12 +121,12 @@ test("documents keep every kind of value, and each way of writing does what it s
   await expect(entries({ e: 1 })).rejects.toMatchObject({ kind: "missing" });
 });
 
-test("what concerns a document is done in the order of the calls, and before its user leaves", async () => {
+test("runs operations on a document in call order, and before the user signs out", async () => {
   const { uid } = await device.cloud.signInAnonymously();
   const write = (level: number) => device.cloud.writeDocument("players", uid, { level }, "merge");
   const held: (() => void)[] = [];
-  cloud.before = (request, response) => {
-    cloud.before = undefined;
+  cloud.interceptRequest = (request, response) => {
+    cloud.interceptRequest = undefined;
     held.push(() => void handleCloud(request, response, cloud.state));
     return true;
   };
@@ -140,7 +141,7 @@ test("what concerns a document is done in the order of the calls, and before its
   expect((await cloud.state.documents.read()).size).toBe(0);
 });
 
-test("a deletion that the cloud didn't answer is repeated, though its user has signed out", async () => {
+test("repeats a failed deletion, even after the user has signed out", async () => {
   const countDocuments = async () => (await cloud.state.documents.read()).size;
   const restart = async () => {
     const restarted = await start({ folder: device.folder });
@@ -152,9 +153,9 @@ test("a deletion that the cloud didn't answer is repeated, though its user has s
   };
   const wait = (seconds: number) => async () => {
     clock.step(seconds * 1000);
-    ticker.beat();
+    ticker.tick();
   };
-  const isGone: TestCloud["before"] = (request) => !!request.destroy();
+  const isGone: TestCloud["interceptRequest"] = (request) => !!request.destroy();
   const refuse = (code: number, status: string) => (_: unknown, response: ServerResponse) =>
     answer(response, code, JSON.stringify({ error: { code, status } }));
   for (const [comeBack, before] of [
@@ -164,12 +165,12 @@ test("a deletion that the cloud didn't answer is repeated, though its user has s
   ] as const) {
     const { uid } = await device.cloud.signInAnonymously();
     await device.cloud.writeDocument("players", uid, { apiKey: "abc" }, "set");
-    cloud.before = before;
+    cloud.interceptRequest = before;
     const gone = device.cloud.deleteDocument("players", uid);
     const out = device.cloud.signOut();
     await expect(gone).rejects.toThrow();
     await out;
-    cloud.before = undefined;
+    cloud.interceptRequest = undefined;
     expect(await countDocuments()).toBe(1);
     const end = await comeBack();
     await vi.waitFor(async () => expect(await countDocuments()).toBe(0));
@@ -177,29 +178,29 @@ test("a deletion that the cloud didn't answer is repeated, though its user has s
   }
 });
 
-test("a deletion that the host's end interrupts is done before the next sign-in writes, and never after", async () => {
+test("finishes an interrupted deletion before the next write to the document, and never afterwards", async () => {
   const { uid } = await device.cloud.signInAnonymously();
   await device.cloud.writeDocument("players", uid, { apiKey: "old", energyNotification: true }, "set");
-  cloud.before = () => true;
-  const asked = cloud.asked.length;
+  cloud.interceptRequest = () => true;
+  const asked = cloud.requestedPaths.length;
   device.cloud.deleteDocument("players", uid).catch(() => undefined);
-  await vi.waitFor(() => expect(cloud.asked.length).toBeGreaterThan(asked));
+  await vi.waitFor(() => expect(cloud.requestedPaths.length).toBeGreaterThan(asked));
 
-  cloud.before = (request) => !!request.destroy();
+  cloud.interceptRequest = (request) => !!request.destroy();
   const restarted = await start({ folder: device.folder });
   expect(await restarted.cloud.signInAnonymously()).toEqual({ uid });
   const write = () => restarted.cloud.writeDocument("players", uid, { apiKey: "new" }, "merge");
   await expect(write()).rejects.toMatchObject({ kind: "network" });
-  cloud.before = undefined;
+  cloud.interceptRequest = undefined;
   await write();
   clock.step(600_000);
-  ticker.beat();
+  ticker.tick();
   await new Promise((done) => setTimeout(done, 100));
   expect(await restarted.cloud.readDocument("players", uid)).toEqual({ apiKey: "new" });
   await restarted.end();
 });
 
-test("nobody reaches another player's document, and no id leads to another place", async () => {
+test("refuses other players' documents and ids with slashes", async () => {
   await device.cloud.signInAnonymously();
   await expect(device.cloud.readDocument("players", "somebody")).rejects.toMatchObject({ kind: "refused" });
   await expect(device.cloud.writeDocument("stocks-main", "jap-Tea", { a: 1 }, "set")).rejects.toMatchObject({
@@ -211,7 +212,7 @@ test("nobody reaches another player's document, and no id leads to another place
   });
 });
 
-test("functions answer by name; their refusals keep their text", async () => {
+test("calls functions by name and keeps the text of their errors", async () => {
   const { uid } = await device.cloud.signInAnonymously();
   const look = (currentUid: string) =>
     device.cloud.call("lookupPlayerByApiKey", { apiKey: "abc", currentUid, platform: "android" });
@@ -222,12 +223,12 @@ test("functions answer by name; their refusals keep their text", async () => {
   await expect(device.cloud.call("lookupPlayerByApiKey", {})).rejects.toThrow("INVALID_ARGUMENT");
 });
 
-test("the realtime tree is read by path, with a limit of 4 s", async () => {
+test("reads the realtime database by path, with a timeout of 4 s", async () => {
   await device.cloud.signInAnonymously();
   await cloud.state.writeFile("realtime", { stocks: { restocks: { "jap-Tea": { at: 5 } } } });
   expect(await device.cloud.readRealtime("stocks/restocks")).toEqual({ "jap-Tea": { at: 5 } });
   expect(await device.cloud.readRealtime("loot/npcs")).toBeNull();
-  cloud.before = () => true;
+  cloud.interceptRequest = () => true;
   vi.useFakeTimers({ toFake: ["setTimeout"] });
   const silent = expect(device.cloud.readRealtime("loot/npcs")).rejects.toMatchObject({ kind: "timeout" });
   vi.advanceTimersByTime(4000);
@@ -235,14 +236,14 @@ test("the realtime tree is read by path, with a limit of 4 s", async () => {
   await silent;
 });
 
-test("a sign-in says why it failed in the words that callers look for", async () => {
-  cloud.before = (_, response) => answer(response, 400, refusal("TOO_MANY_ATTEMPTS_TRY_LATER"));
+test("reports a failed sign-in with the texts that callers look for", async () => {
+  cloud.interceptRequest = (_, response) => answer(response, 400, refusal("TOO_MANY_ATTEMPTS_TRY_LATER"));
   await expect(device.cloud.signInAnonymously()).rejects.toThrow("too-many-requests");
-  cloud.before = (request) => !!request.destroy();
+  cloud.interceptRequest = (request) => !!request.destroy();
   await expect(device.cloud.signInAnonymously()).rejects.toThrow("network-request-failed");
 });
 
-test("without a cloud every call is refused at once", async () => {
+test("rejects every call at once if the cloud is off", async () => {
   const off = await start({ config: (config) => ({ ...config, cloud: null }) });
   const { cloud: none, remoteConfig, telemetry, push } = off;
   for (const call of [
@@ -259,6 +260,6 @@ test("without a cloud every call is refused at once", async () => {
   }
   await telemetry.crashReport("boom", "stack");
   expect(await push.token()).toBeNull();
-  expect(cloud.asked).toEqual([]);
+  expect(cloud.requestedPaths).toEqual([]);
   await off.end();
 });

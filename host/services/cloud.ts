@@ -1,8 +1,8 @@
 import type { Cloud } from "../../src/platform/cloud.ts";
 import { PlatformError } from "../../src/platform/platform_error.ts";
-import { type JsonObject, toPlain, type Writable } from "../../src/utils/exact_json.ts";
-import { inTime } from "../../src/utils/in_time.ts";
+import { type JsonObject, type JsonWritable, toPlainValue } from "../../src/utils/exact_json.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
+import { withTimeout } from "../../src/utils/with_timeout.ts";
 import { addressOf, CloudClient, type CloudConfig, cloudOf } from "../cloud/cloud_client.ts";
 import { fromWire, leafPaths, topPaths, toWire, withoutTakenOut } from "../cloud/document_values.ts";
 import { bearer, Identity } from "../cloud/identity.ts";
@@ -17,24 +17,27 @@ const rootOf = ({ projectId }: CloudConfig) => `projects/${projectId}/databases/
 const urlOf = (cloud: CloudConfig) =>
   `${cloud.local ? cloud.base : addressOf(cloud, "firestore.googleapis.com")}/v1/${rootOf(cloud)}`;
 
-/** The cloud project over its own wire forms. When the configuration has none, every call rejects at once. */
+/**
+ * Creates the service for the cloud project, which uses the project's HTTP interfaces. If the cloud is off, every call
+ * rejects at once.
+ */
 export function createCloud(context: HostContext): Cloud {
   const client = new CloudClient(context);
   const identity = new Identity(context, client);
   const documents = new Turns();
   let leaving: Promise<unknown> = Promise.resolve();
 
-  /** The address that all documents share, and the full name of this one. */
+  /** Returns the URL that all documents share, and the full name of this document. */
   const documentAt = (collection: string, id: string) => {
-    // A slash would lead to another document than the one that was meant.
+    // A slash would address another document.
     if ([collection, id].some((part) => part === "" || part.includes("/"))) {
       throw new PlatformError("refused", "A document's id is one name without slashes");
     }
     const cloud = cloudOf(context);
     return { url: urlOf(cloud), name: `${rootOf(cloud)}/${collection}/${id}` };
   };
-  /** As the player, with the token in the header. */
-  const send = (url: string, body: Writable, totalMs?: number) =>
+  /** Sends a request as the current user, with the token in a header. */
+  const send = (url: string, body: JsonWritable, totalMs?: number) =>
     identity.send((token) => ({ url, body, totalMs, headers: bearer(token) }));
   const leftBehind = new LeftBehind(context, identity, (name, token) => {
     const url = `${urlOf(cloudOf(context))}:commit`;
@@ -42,11 +45,12 @@ export function createCloud(context: HostContext): Cloud {
   });
   const inTurn = <T>(name: string, work: () => Promise<T>) =>
     documents.take(name, async () => {
-      // Without a completed sign-out the next player gets the same document: a later retry would delete what they write.
+      // Finishes a pending deletion first. If a sign-out was incomplete, the next player uses the same document, and a
+      // later retry would delete their data.
       await leftBehind.finish(name);
       return work();
     });
-  const commit = async (url: string, name: string, write: Writable) => {
+  const commit = async (url: string, name: string, write: JsonWritable) => {
     await inTurn(name, () => send(`${url}:commit`, { writes: [write] }));
   };
   const clear = () => unawaited(leftBehind.clear(), "former player");
@@ -80,9 +84,9 @@ export function createCloud(context: HostContext): Cloud {
     async call(name, data) {
       const { local, base, region, projectId } = cloudOf(context);
       const functions = local ? `${base}/${projectId}/${region}` : `https://${region}-${projectId}.cloudfunctions.net`;
-      const sent = { data: (data ?? null) as Writable };
+      const sent = { data: (data ?? null) as JsonWritable };
       const reply = await send(`${functions}/${encodeURIComponent(name)}`, sent, callLimitMs);
-      return toPlain((reply.body as JsonObject).get("result") ?? null);
+      return toPlainValue((reply.body as JsonObject).get("result") ?? null);
     },
 
     async readDocument(collection, id) {
@@ -110,11 +114,11 @@ export function createCloud(context: HostContext): Cloud {
       if (!databaseUrl) throw new PlatformError("notConfigured", "The configuration names no realtime database");
       const place = path.split("/").map(encodeURIComponent).join("/");
       const url = `${databaseUrl.replace(/\/+$/, "")}/${place}.json`;
-      // This service takes a user's token in the address only.
+      // The realtime database only accepts the user's token in the URL.
       const reply = identity.send((token) => ({ method: "GET", url: token ? `${url}?auth=${token}` : url }));
-      // Also bounds the renewal of the token before the request.
+      // The timeout includes the renewal of the token before the request.
       const late = new PlatformError("timeout", "No answer in time");
-      return toPlain((await inTime(reply, realtimeLimitMs, late)).body);
+      return toPlainValue((await withTimeout(reply, realtimeLimitMs, late)).body);
     },
   };
 }

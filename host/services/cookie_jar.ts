@@ -1,14 +1,14 @@
-/** Cookies for the run, by the host that set them. */
+/** Keeps cookies in memory, separately for each host name. */
 export class CookieJar {
   private readonly _hosts = new Map<string, Map<string, string>>();
 
-  /** The value of a "cookie" header, or nothing. */
+  /** Returns the value of the "cookie" header for this host, or undefined. */
   headerFor(host: string): string | undefined {
     const cookies = this._hosts.get(host);
     return cookies?.size ? [...cookies].map(([name, value]) => `${name}=${value}`).join("; ") : undefined;
   }
 
-  /** Takes a "set-cookie" header. */
+  /** Stores the cookie from a "set-cookie" header. */
   take(host: string, cookie: string) {
     const [, name, value = ""] = /^\s*([^=;]+?)\s*=\s*([^;]*?)\s*(?:;|$)/.exec(cookie) ?? [];
     if (!name) return;

@@ -11,7 +11,10 @@ const pingCount = 4;
 const pingLimitMs = 2000;
 const lookMs = 10_000;
 
-/** Milliseconds until the API's host accepts a connection, or null: echo requests would need the right to send them. */
+/**
+ * Returns the ms until the game's API host accepts a connection, or null if it doesn't. A real ping would need special
+ * rights.
+ */
 async function reach({ config }: HostContext): Promise<number | null> {
   const url = new URL(config.game.api);
   const port = Number(url.port) || (url.protocol === "https:" ? 443 : 80);
@@ -22,7 +25,7 @@ async function reach({ config }: HostContext): Promise<number | null> {
       socket?.destroy();
       done(ms);
     };
-    // Without a network the name service may be silent for long.
+    // Without a network, the DNS request may take very long.
     const limit = setTimeout(() => end(null), pingLimitMs);
     resolvePlace(url.hostname, port, config.localNames, true)
       .then((place) => {
@@ -56,7 +59,7 @@ export function createDevice(context: HostContext): Device {
       if (zone === process.env.TZ || !takeTimeZone(zone)) return;
       await replaceFile(zoneFile(context), zone);
     },
-    newWayIn: async () => context.newWayIn(),
+    newWayIn: async () => context.createSignInUrl(),
     async ping() {
       const trips: (number | null)[] = [];
       for (let i = 0; i < pingCount; i++) {
@@ -70,7 +73,7 @@ export function createDevice(context: HostContext): Device {
 
 const zoneFile = ({ folder }: HostContext) => join(folder, "host", "time_zone");
 
-/** False: this Node.js doesn't know the zone, and the one in use stays. */
+/** Sets the time zone of this process. Returns false if Node.js doesn't know the zone. */
 function takeTimeZone(zone: string): boolean {
   try {
     new Intl.DateTimeFormat("en", { timeZone: zone });
@@ -81,13 +84,18 @@ function takeTimeZone(zone: string): boolean {
   }
 }
 
-/** Background work means the player's local time, not that of the machine, also before a page says it again. */
+/**
+ * Restores the user's time zone from the last run, so that background work uses local times before a client connects.
+ */
 export async function restoreTimeZone(context: HostContext) {
   const stored = await readIfThere(zoneFile(context));
   if (stored) takeTimeZone(Buffer.from(stored).toString());
 }
 
-/** Looks from the first question on, as long as a page is there to be told. */
+/**
+ * Checks whether the internet is reachable. After the first call, the check is repeated regularly while a client is
+ * connected.
+ */
 export function createReachability(context: HostContext): Reachability {
   let last: boolean | undefined;
   let timer: NodeJS.Timeout | undefined;
@@ -97,10 +105,10 @@ export function createReachability(context: HostContext): Reachability {
     last = online;
     return online;
   };
-  context.atEnd(() => clearInterval(timer));
+  context.onShutdown(() => clearInterval(timer));
   return {
     isOnline() {
-      timer ??= setInterval(() => void (context.pageIsOpen() && look()), lookMs).unref();
+      timer ??= setInterval(() => void (context.isClientConnected() && look()), lookMs).unref();
       return look();
     },
   };

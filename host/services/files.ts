@@ -5,7 +5,7 @@ import { PlatformError } from "../../src/platform/platform_error.ts";
 import type { HostContext } from "../context.ts";
 import { readIfThere, removeFile, replaceFile } from "../files/atomic.ts";
 
-/** The path of a name inside the folder; a name that leads out of it is refused, whatever it says. */
+/** Returns the path of a file inside the folder. Refuses names that lead out of the folder. */
 export function pathInside(folder: string, name: string): string {
   const path = resolve(folder, name);
   const way = relative(folder, path);

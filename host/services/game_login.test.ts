@@ -24,14 +24,14 @@ beforeEach(async () => {
 });
 afterEach(() => app.end());
 
-/** Opens the page by the address, as the browser does. */
+/** Opens the page with a login URL, as the browser does. Returns the status and the redirect. */
 async function follow(link: string | null, page: string) {
   const { href } = new URL(`${link}${encodeURIComponent(page)}`);
   const reply = await fetch(href.replace(/^http:\/\/www[^/]*/, at("www")), { redirect: "manual" });
   return [reply.status, reply.headers.get("location")];
 }
 
-test("a login gives addresses that log in, whatever the e-mail holds, and only to its player", async () => {
+test("creates working login URLs for any e-mail address, but only for the player who logged in", async () => {
   const { gameLogin } = app;
   expect(await gameLogin.logIn(mara, email, "kuvo")).toEqual({ email, method: "password" });
   const page = `${app.config.gameSite}/item.php?sort=a&b=c+d#top`;
@@ -43,14 +43,15 @@ test("a login gives addresses that log in, whatever the e-mail holds, and only t
   expect([await gameLogin.known(piet), await gameLogin.renew(piet)]).toEqual([null, null]);
   await control({ newLogin: true });
   expect(await gameLogin.renew(mara)).toBeNull();
-  // Another player's sign-in is told once more when it was cut short: by then they may have logged in themselves.
+  // After an interrupted sign-in, `forget` is called again. The new player may have logged in by then, and keeps that
+  // login.
   await gameLogin.forget(mara);
   expect(await gameLogin.known(mara)).toEqual({ email, method: "password", isRefused: true });
   await gameLogin.forget(piet);
   expect(await gameLogin.known(mara)).toBeNull();
 });
 
-test("what the game refuses or garbles leaves the login that there is", async () => {
+test("keeps the stored login after a refusal or an invalid response of the game", async () => {
   const { gameLogin } = app;
   await gameLogin.logIn(mara, email, "kuvo");
   const wrong = { refusal: "Password check is failed", captchaRequired: false };
@@ -89,7 +90,7 @@ test("what the game refuses or garbles leaves the login that there is", async ()
   expect(await gameLogin.known(mara)).toEqual({ email, method: "password" });
 });
 
-test("a login that is still under way reaches a page that is loaded anew, but isn't kept once the player leaves", async () => {
+test("reports a login in progress to a reloaded client, but discards it when the player changes", async () => {
   const { gameLogin } = app;
   await fault({ seconds: 0.3 });
   const login = gameLogin.logIn(mara, email, "kuvo");
@@ -101,12 +102,12 @@ test("a login that is still under way reaches a page that is loaded anew, but is
   expect(await gameLogin.known(mara)).toEqual({ email, method: "password" });
 });
 
-test("the account of another site logs in, too", async () => {
+test("logs in with an account of another website", async () => {
   expect(await app.gameLogin.logInWithGoogle(mara)).toEqual({ email, method: "google" });
   expect(await app.gameLogin.renew(mara)).toContain("username=mara%2Bquill%26co%40quill.example&");
 });
 
-test("the login's secrets lie in the host's secret store and nowhere else", async () => {
+test("stores the login's secrets only in the host's secret store", async () => {
   const lines: string[] = [];
   const stop = onLog(({ text }) => lines.push(text));
   const secure = createSecure(app.context);

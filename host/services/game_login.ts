@@ -18,7 +18,10 @@ interface Kept extends KnownLogin {
   token: string;
 }
 
-/** What can't be read says nothing about the login; a text of the game's could repeat what was sent. */
+/**
+ * Runs a request and converts unreadable responses to a "network" error, as they don't mean that the login was refused.
+ * The original error could quote secrets.
+ */
 async function understood<T>(work: () => Promise<T>): Promise<T> {
   try {
     return await work();
@@ -31,16 +34,16 @@ async function understood<T>(work: () => Promise<T>): Promise<T> {
 const base64 = (text: string) => Buffer.from(text).toString("base64");
 
 const rounds = 10;
-/** The token by which the game knows the login later; each login makes a new one. */
+/** Creates the token by which the game recognises this login later. Each login gets a new one. */
 const tokenFor = async (hash: string) => base64(await bcrypt.hash(hash, rounds));
 
 export function createGameLogin(context: HostContext): GameLogin {
   const { config } = context;
   const secure = createSecure(context);
   const http = createHttp(context);
-  /** Counts what was forgotten: a login that was under way then is not kept. */
+  /** Number of deletions so far. A login that was in progress during a deletion isn't stored. */
   let forgotten = 0;
-  /** The page may be loaded anew meanwhile, and the next one has to hear how it ends. */
+  /** The login in progress. A client that was reloaded meanwhile waits for its result. */
   let underWay: Promise<unknown> = Promise.resolve();
   const logIn = (work: () => Promise<KnownLogin | LoginRefusal>) => {
     const login = understood(work);
@@ -57,7 +60,7 @@ export function createGameLogin(context: HostContext): GameLogin {
       totalMs: limitMs,
     });
     if (status >= 200 && status < 300) return readJsonObject(new TextDecoder().decode(body));
-    // One that has had too many requests says nothing about the login either.
+    // Too many requests (429) don't mean that the login was refused.
     const isAway = status >= 500 || status === 429;
     throw new PlatformError(isAway ? "network" : "other", "The game's website fails", status);
   }
@@ -78,14 +81,14 @@ export function createGameLogin(context: HostContext): GameLogin {
     return { playerId, email, method, isRefused: whose.bool("isRefused", false), hash, token };
   }
 
-  /** The player hears of it in the settings, also later. */
+  /** Stores whether the game has refused the login, for the settings page. */
   async function noteRefusal({ playerId, email, method, hash, ...before }: Kept, isRefused: boolean) {
-    // Meanwhile they may have logged in anew, or out.
+    // Skips the change if the player has logged in again or logged out meanwhile.
     if (isRefused === before.isRefused || (await kept(playerId))?.hash !== hash) return;
     await secure.set(secretKeys.owner, writeJson({ playerId, email, method, isRefused }));
   }
 
-  /** What came is looked through before any of it takes the place of what is kept. */
+  /** Checks the whole response before storing the new login in place of the old one. */
   async function take(
     reply: JsonObject,
     playerId: number,

@@ -6,7 +6,7 @@ import { brotliCompressSync, deflateRawSync, gzipSync } from "node:zlib";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { replyText } from "../../src/platform/http.ts";
 import { UserScriptModel } from "../../src/providers/userscripts/user_script_model.ts";
-import { OwnCertificate } from "../certificate.ts";
+import { HostCertificate } from "../certificate.ts";
 import { type TestPlatform, testPlatform } from "../testing.ts";
 
 let platform: TestPlatform;
@@ -39,7 +39,7 @@ afterEach(async () => {
   await platform.end();
 });
 
-test("headers go out literally, cookies stay in their jar, and the reply comes whole", async () => {
+test("sends headers unchanged, keeps cookies in their jar and returns the complete response", async () => {
   const port = await serve((_, response) => {
     response.setHeader("set-cookie", ["csrf=a=b; Path=/; HttpOnly", "old=1; Max-Age=0"]);
     response.setHeader("content-encoding", "GZIP");
@@ -68,12 +68,12 @@ test.each([
   ["x-gzip", gzipSync],
   ["deflate", deflateRawSync],
   ["gzip, BR", (text: string) => brotliCompressSync(gzipSync(text))],
-])("a reply that came as %s is read", async (coding, packed) => {
+])(`decodes a response with the content encoding "%s"`, async (coding, packed) => {
   const port = await serve((_, response) => response.setHeader("content-encoding", coding).end(packed("soup")));
   expect(replyText(await platform.http.request({ url: `http://127.0.0.1:${port}/` }))).toBe("soup");
 });
 
-test("redirects are followed five times, and no key goes to another server", async () => {
+test("follows five redirects, without sending keys to another server", async () => {
   const other = await serve((_, response) => response.end("there"));
   const port = await serve((request, response) => {
     const left = Number(request.url?.slice(1));
@@ -94,13 +94,13 @@ test("redirects are followed five times, and no key goes to another server", asy
   await expect(send(6)).rejects.toMatchObject({ kind: "network", message: "Too many redirects" });
 });
 
-test("limits, broken lines and bad certificates are told apart, and no text holds the address", async () => {
+test("distinguishes timeouts, broken connections and bad certificates, with no URL in the messages", async () => {
   const slow = await serve((request, response) => {
     if (request.url === "/body") response.write("begun");
   });
   const secure = await serve(
     (_, response) => response.end(),
-    await new OwnCertificate(platform.folder).pairFor(["127.0.0.1"]),
+    await new HostCertificate(platform.folder).getCertificate(["127.0.0.1"]),
   );
   const closed = await serve((request) => request.socket.destroy());
   for (const [request, kind] of [
@@ -117,7 +117,7 @@ test("limits, broken lines and bad certificates are told apart, and no text hold
   }
 });
 
-test("a cancelled request closes its connection and leaves others alone", async () => {
+test("closes the connection of the cancelled request only", async () => {
   const closed: string[] = [];
   const port = await serve((request, response) => {
     response.on("close", () => closed.push(`${request.url} ${response.writableFinished}`));
@@ -132,7 +132,7 @@ test("a cancelled request closes its connection and leaves others alone", async 
   expect(closed).toEqual(["/spies false", "/other true"]);
 });
 
-test("a stranger's script reaches no local address, also not by a redirect, but what is configured", async () => {
+test("refuses local addresses for untrusted requests, except configured ones", async () => {
   const port = await serve((_, response) => response.end("inside"));
   const gate = await serve((_, response) => response.writeHead(302, { location: `http://127.0.0.1:${port}/` }).end());
   await platform.end();
@@ -161,12 +161,12 @@ test("a stranger's script reaches no local address, also not by a redirect, but 
   expect(asked.filter(({ path }) => path === "/")).toHaveLength(3);
 });
 
-test("no script nor its update is taken from an https address that leads over http, wherever that leads", async () => {
-  const own = new OwnCertificate(platform.folder);
-  const pair = await own.pairFor(["localhost"]);
+test("refuses userscripts and their updates if an https address redirects to http", async () => {
+  const own = new HostCertificate(platform.folder);
+  const pair = await own.getCertificate(["localhost"]);
   const known = getCACertificates();
   onTestFinished(() => setDefaultCACertificates(known));
-  setDefaultCACertificates([...known, own.root!]);
+  setDefaultCACertificates([...known, own.rootCertificate!]);
   const source = "// ==UserScript==\n// @name Soup\n// @version 2\n// ==/UserScript==";
   const open = await serve((_, response) =>
     response.writeHead(302, { location: `https://localhost:${secure}/` }).end(),
@@ -190,14 +190,14 @@ test("no script nor its update is taken from an https address that leads over ht
   expect(asked.filter(({ headers }) => headers.host === `localhost:${open}`)).toEqual([]);
 });
 
-test("after a sleep of the machine nothing is asked on a connection from before", async () => {
+test("opens new connections after the computer has slept", async () => {
   const lines: unknown[] = [];
   const port = await serve((request, response) => {
     lines.push(request.socket.remotePort);
     response.end("soup");
   });
   const ask = () => platform.http.request({ url: `http://127.0.0.1:${port}/` });
-  // On some systems both go on while the machine sleeps.
+  // On some systems both `Date` and `performance` advance during sleep.
   vi.useFakeTimers({ toFake: ["Date", "performance"] });
   onTestFinished(() => void vi.useRealTimers());
   await ask();

@@ -13,7 +13,7 @@ const standardLimitMs = 120_000;
 const mostRedirects = 5;
 const mostBytes = 64 * 1024 * 1024;
 type Unpack = (bytes: Uint8Array, options: { maxOutputLength: number }) => Uint8Array;
-/** Some servers send it without the head that belongs to it. */
+/** Decompresses "deflate" content. Some servers omit the zlib header, which the first byte reveals. */
 const inflate: Unpack = (bytes, options) => ((bytes[0]! & 15) === 8 ? inflateSync : inflateRawSync)(bytes, options);
 const unpackers: Record<string, Unpack> = {
   gzip: gunzipSync,
@@ -22,14 +22,14 @@ const unpackers: Record<string, Unpack> = {
   br: brotliDecompressSync,
 };
 
-/** Certificates that can't be trusted are told apart from a broken line. */
+/** Returns whether the error concerns the server's certificate instead of the connection. */
 const isCertificateError = (code: string) => /CERT|SELF_SIGNED|ALTNAME|UNABLE_TO_VERIFY/.test(code);
 
 function failure(error: unknown): PlatformError {
   if (error instanceof PlatformError) return error;
   const code = (error as NodeJS.ErrnoException).code ?? "";
   if (isCertificateError(code)) return new PlatformError("certificate", "The server's certificate isn't trusted", code);
-  // Node's own texts hold the address.
+  // The original message isn't used, as it contains the address.
   return new PlatformError("network", `The connection failed${code ? ` (${code})` : ""}`, code || undefined);
 }
 
@@ -49,42 +49,44 @@ async function bodyOf(reply: IncomingMessage): Promise<Uint8Array> {
   }
   let body: Uint8Array = Buffer.concat(parts);
   if (body.length === 0) return body;
-  // What was done last is undone first.
+  // The encoding that was applied last is removed first.
   const codings = (reply.headers["content-encoding"] ?? "").toLowerCase().split(",").reverse();
   for (const coding of codings) body = unpackers[coding.trim()]?.(body, { maxOutputLength: mostBytes }) ?? body;
   return body;
 }
 
-/** Another server is not told what was meant for the first: keys and cookies stay behind. */
+/** Removes keys and cookies from a request that is redirected to another server. */
 const withoutSecretHeaders = (headers: Record<string, string> = {}) =>
   Object.fromEntries(Object.entries(headers).filter(([name]) => !/^(authorization|cookie|api-|x-)/i.test(name)));
 const withoutBodyHeaders = (headers: Record<string, string> = {}) =>
   Object.fromEntries(Object.entries(headers).filter(([name]) => !/^(content-|transfer-encoding$)/i.test(name)));
 
-/** What a redirect asks for: the same again, or for most a plain GET of the new place. */
+/** Returns the request to send after a redirect: either the same one again or a plain GET. */
 function redirected(request: HttpRequest, status: number, from: URL, to: URL): HttpRequest {
   const headers = to.origin === from.origin ? request.headers : withoutSecretHeaders(request.headers);
   if (status === 307 || status === 308 || (request.method ?? "GET") === "GET") return { ...request, headers };
   return { ...request, headers: withoutBodyHeaders(headers), method: "GET", body: undefined };
 }
 
-/** Nothing was asked for so long: the machine may have slept. Not every system's steady count would tell. */
+/**
+ * After this time without requests, the computer may have slept. Not every system's monotonic clock would reveal that.
+ */
 const longPauseMs = 120_000;
 
-/** HTTP as a phone's app has it: no CORS, headers sent literally, standard certificate checks. Nothing is logged. */
+/** Creates the HTTP service. It has no CORS limits, sends headers unchanged, checks certificates and logs nothing. */
 export function createHttp(context: HostContext): Http {
   const { config } = context;
   const jars = new Map<string, CookieJar>();
   const cancels = new Map<string, () => void>();
-  // What the person who set this host up listed may lie on this machine, also for pages' scripts.
+  // Servers from the configuration may have local addresses. Scripts in web pages may reach them too.
   const listed = new Set([config.game.api, config.game.site, ...Object.values(config.page.services)].map(originOf));
   const newAgents = () => ({ plain: new Agent({ keepAlive: true }), secure: new SecureAgent({ keepAlive: true }) });
   const newPools = () => ({ trusted: newAgents(), untrusted: newAgents() });
   let pools = newPools();
   let lastAskedAt = Date.now();
   /**
-   * Connections that were kept over a sleep may be dead without saying so: the machine is in another network, or its
-   * router has forgotten them. What is asked there would only run out of time.
+   * Returns the connection pools, and replaces them after a long pause. Connections from before a sleep may be broken
+   * without an error, and requests on them would time out.
    */
   function livePools() {
     const now = Date.now();
@@ -108,17 +110,19 @@ export function createHttp(context: HostContext): Http {
       host: url.hostname.replace(/^\[|\]$/g, ""),
       port: place.port,
       lookup: lookupOf(place),
-      // A kept connection may just be ending. Asking again is no harm, paying again is: all but GET take a new one.
+      // A reused connection may be about to close. GET requests can be repeated. All others use a new connection, as
+      // repeating e.g. a payment would do harm.
       agent: method === "GET" && (secure ? pool.secure : pool.plain),
       path: url.pathname + url.search,
       method,
       headers: {
         host: url.host,
         "accept-encoding": "gzip, deflate, br",
-        // Some services refuse whoever doesn't say what they are.
+        // Some services refuse requests without a user agent.
         "user-agent": config.page.agentName,
         ...(cookie && { cookie }),
-        // For methods that seldom have a body Node tells no length, and the server takes it for the next request.
+        // For methods that seldom have a body, Node.js sends no content length. The server would take the body for the
+        // next request.
         ...(request.body && { "content-length": String(Buffer.byteLength(request.body)) }),
         ...request.headers,
       },
@@ -157,7 +161,7 @@ export function createHttp(context: HostContext): Http {
       const exchange = async () => {
         if (!URL.canParse(request.url)) throw new PlatformError("refused", "The address can't be read");
         let url = new URL(request.url);
-        // The machine's own time also passes while it sleeps, `performance.now()` not everywhere.
+        // `performance.now()` doesn't advance during sleep on every system, `Date.now()` does.
         const askedAt = Date.now();
         let now = request;
         let reply = await send(now, url, stop.signal);
@@ -187,7 +191,7 @@ export function createHttp(context: HostContext): Http {
       };
 
       try {
-        // The name service can't be stopped, so its answer isn't waited for.
+        // A DNS request can't be cancelled, so a timeout doesn't wait for it.
         return await Promise.race([exchange(), givenUp]);
       } catch (error) {
         stop.abort();

@@ -3,7 +3,7 @@ import type { KeyValueStore, StoredValue } from "../../src/platform/stores.ts";
 import type { HostContext } from "../context.ts";
 import { SmallStore } from "../files/small_store.ts";
 
-/** The two key/value forms of a phone: what is written through one is not seen through the other. */
+/** Creates one of the two key/value stores. Their values are separate. */
 export function createKeyValue(context: HostContext, name: "key_value" | "inbox"): KeyValueStore {
   const store = new SmallStore<StoredValue>(join(context.folder, "host", `${name}.json`));
   return {

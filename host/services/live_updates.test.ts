@@ -26,7 +26,7 @@ beforeEach(async () => {
 });
 afterEach(() => device.end());
 
-test("with no page open it tells of the landing, ends by itself and doesn't come back", async () => {
+test("announces the landing without a client, ends by itself and doesn't come back", async () => {
   const { liveUpdates } = device;
   const update = trip(now + 30 * minute);
   expect(await liveUpdates.show("travel", update)).toBe("started");
@@ -38,10 +38,10 @@ test("with no page open it tells of the landing, ends by itself and doesn't come
   expect(await liveUpdates.show("travel", trip(now + 300 * minute))).toBe("started");
 });
 
-test("what the player dismisses stays away, also when the game moves the landing by seconds", async () => {
+test("keeps a dismissed update away when the game corrects the landing by seconds", async () => {
   const { liveUpdates, notifications } = device;
   await liveUpdates.show("travel", trip(now + 30 * minute));
-  // A tap opens the app and leaves it where it is.
+  // A tap opens the app but doesn't remove the live update.
   const { purpose, id } = (await notifications.shown())[0]!;
   await notifications.respond({ purpose, id });
   await notifications.cancelShown();
@@ -52,7 +52,7 @@ test("what the player dismisses stays away, also when the game moves the landing
   expect(await titles()).toEqual([]);
 });
 
-test("a race that waits like the last one, which the player dismissed, is shown; a mere try brings nothing back", async () => {
+test("shows a dismissed wait for a race again only after another race, not after a test", async () => {
   const { liveUpdates, notifications } = device;
   const waiting = {
     subject: "waiting",
@@ -71,7 +71,7 @@ test("a race that waits like the last one, which the player dismissed, is shown;
   expect(await liveUpdates.show("racing", waiting)).toBe("updated");
 });
 
-test("only what reads differently is told anew", async () => {
+test("sends a new notification only if the text has changed", async () => {
   const { liveUpdates, notifications } = device;
   const update = trip(now + 30 * minute);
   await liveUpdates.show("travel", update);
@@ -83,7 +83,7 @@ test("only what reads differently is told anew", async () => {
   expect((await notifications.shown())[0]!.shownAt).toBe(now + 5000);
 });
 
-test("on the computer's desktop it counts down each minute, until the player closes it there", async () => {
+test("counts down on the desktop each minute until the user closes the notification there", async () => {
   const desktop = await startDesktop(device.folder);
   try {
     startBackground(device.context, device, vi.fn());
@@ -91,7 +91,7 @@ test("on the computer's desktop it counts down each minute, until the player clo
     await vi.waitFor(() => expect(desktop.notices).toHaveLength(1));
     const oneMinute = async () => {
       clock.step(minute);
-      ticker.beat();
+      ticker.tick();
       await device.liveUpdates.shown("travel");
     };
     await oneMinute();

@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import type { LiveUpdate, LiveUpdateKind, LiveUpdates } from "../../src/platform/live_updates.ts";
 import type { Channel } from "../../src/platform/notifications.ts";
-import { timeLeft } from "../../src/services/travel/flights.ts";
+import { formatTimeLeft } from "../../src/services/travel/flights.ts";
 import { clock, ticker } from "../../src/utils/clock.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import type { HostContext } from "../context.ts";
@@ -11,13 +11,13 @@ import { scheduleOf } from "./schedule.ts";
 
 interface Kept {
   shown?: LiveUpdate;
-  /** What the player dismissed or saw to its end, and when. */
+  /** The update that the user dismissed or that has ended, and when. */
   over?: Pick<LiveUpdate, "subject" | "to"> & { at: number };
 }
 
-/** No flight and no race takes longer. */
+/** How long an ended update is remembered. No flight or race takes longer. */
 const rememberedMs = 6 * 3_600_000;
-/** The game corrects its moments by some seconds. */
+/** Maximum difference between two times for the same event, as the game corrects its times slightly. */
 const correctionMs = 180_000;
 
 const purpose = "live update";
@@ -34,7 +34,7 @@ const channel: Channel = {
   sound: false,
 };
 
-/** Keeps the updates, moves them on and ends them, with or without a page. */
+/** Stores the live updates, changes their texts in time and ends them, with or without a client. */
 class LiveSessions implements LiveUpdates {
   private readonly _context: HostContext;
   private readonly _kept: SmallStore<Kept>;
@@ -50,7 +50,7 @@ class LiveSessions implements LiveUpdates {
       }),
       ticker.every(60, () => Promise.all(kinds.map((kind) => this._countDown(kind)))),
     ];
-    context.atEnd(() => stops.map((stop) => stop()));
+    context.onShutdown(() => stops.map((stop) => stop()));
   }
 
   async show(kind: LiveUpdateKind, update: LiveUpdate) {
@@ -84,7 +84,7 @@ class LiveSessions implements LiveUpdates {
   private async _put(kind: LiveUpdateKind, update: LiveUpdate, before?: LiveUpdate) {
     const { title, body, from, to, flight } = update;
     await this._kept.change((all) => {
-      // After another one, what reads like the last one is new: most races end alike.
+      // Forgets the ended update as soon as another one is shown: most races end with the same texts.
       const over = update.isTest ? all.get(kind)?.over : undefined;
       all.set(kind, { shown: update, over });
     });
@@ -92,13 +92,13 @@ class LiveSessions implements LiveUpdates {
     const live = { from, to, flight };
     const notification = { purpose, ...looks[kind], title, body, channel, ongoing: true, live };
     const shade = createNotifications(this._context);
-    // Only what reads differently is worth a push.
+    // Only a changed text is worth a new push.
     if (before?.title === title && before.body === body) await shade.reword(notification);
     else await shade.show(notification);
     this._context.emit("liveUpdate", { kind, update });
   }
 
-  /** Its moment has come: the landing, or the end. */
+  /** Shows the texts for after the landing, or ends the update when its time is up. */
   private async _moveOn(kind: LiveUpdateKind) {
     const { shown } = await this._read(kind);
     if (!shown) return;
@@ -114,7 +114,7 @@ class LiveSessions implements LiveUpdates {
     const { shown } = await this._read(kind);
     if (!shown) return;
     const { subject, to, isTest } = shown;
-    // What only waited too long for news may come again with them.
+    // An update without an end time may only have ended for lack of news, and can be shown again.
     const isOver = !isTest && (how === "dismissed" || to !== undefined);
     if (isOver) await this._kept.change((all) => void all.set(kind, { shown, over: { subject, to, at: clock.now() } }));
     await this.end(kind);
@@ -125,7 +125,7 @@ class LiveSessions implements LiveUpdates {
     const left = (shown?.to ?? 0) - clock.now();
     if (!shown || left <= 0) return;
     const { id } = looks[kind];
-    const text = `${shown.body} (${timeLeft(left)})`;
+    const text = `${shown.body} (${formatTimeLeft(left)})`;
     await createNotifications(this._context).rewordOnDesktop({ purpose, id }, shown.title, text);
   }
 }

@@ -21,7 +21,7 @@ const note = (id: number, more: Partial<Notification> = {}): Notification => ({
   ...more,
 });
 
-test("a channel keeps its sound until it is deleted; a missing one is made", async () => {
+test("keeps a channel's sound until the channel is deleted, and creates missing channels", async () => {
   const { notifications } = device;
   await notifications.show(note(1));
   await notifications.createChannels([{ ...channel, description: "new", sound: false }]);
@@ -29,14 +29,14 @@ test("a channel keeps its sound until it is deleted; a missing one is made", asy
   await notifications.show(note(2, { channel: { ...channel, sound: true } }));
   expect((await notifications.shown())[1]!.channel.sound).toBe("alerts/keyboard.wav");
 
-  // Nobody waits for the deletion; what is created after it stays.
+  // The deletion isn't awaited. A channel that is created afterwards stays.
   const deleted = notifications.deleteChannels();
   await notifications.createChannels([{ ...channel, sound: false }]);
   await deleted;
   expect(await notifications.channels()).toEqual([{ ...channel, sound: false }]);
 });
 
-test("a reply reaches the app once, with what the host knows of the notification", async () => {
+test("passes on a reply once, with the payload that the host has stored", async () => {
   device.answer("webView.navigate", () => true);
   const responses: NotificationResponse[] = [];
   device.on("notification.response", (response) => responses.push(response));
@@ -48,7 +48,7 @@ test("a reply reaches the app once, with what the host knows of the notification
   expect(await device.notifications.launchResponse()).toBeNull();
 });
 
-test("old ones can be cleared away, lasting ones only be cancelled", async () => {
+test("removes normal notifications, but ongoing ones only when they are cancelled", async () => {
   const { notifications } = device;
   const ids = async () => (await notifications.shown()).map(({ id }) => id);
   await notifications.show(note(1, { purpose: "flight", ongoing: true }));
@@ -63,7 +63,7 @@ test("old ones can be cleared away, lasting ones only be cancelled", async () =>
   expect(await ids()).toEqual([]);
 });
 
-test("with no page open the desktop shows it as plain text until it is taken back; a tap there opens the app", async () => {
+test("shows plain text on the desktop while no client is open, and opens the app after a tap", async () => {
   const desktop = await startDesktop(device.folder);
   try {
     const openApp = vi.fn();
@@ -75,7 +75,8 @@ test("with no page open the desktop shows it as plain text until it is taken bac
       { title: "Zendra Kuvo", body: "" },
     ];
     await vi.waitFor(() => expect(desktop.notices).toEqual(shown));
-    // Told again, it takes its own place; elsewhere the player has answered it.
+    // When shown again, a notification replaces its old version on the desktop. When handled on another device, it is
+    // closed there.
     await device.notifications.show(note(7));
     await device.notifications.show(note(7));
     await vi.waitFor(() => expect(desktop.closed).toEqual(["n7"]));
@@ -85,7 +86,7 @@ test("with no page open the desktop shows it as plain text until it is taken bac
     await vi.waitFor(() => expect(openApp).toHaveBeenCalledOnce());
     expect(await device.notifications.launchResponse()).toMatchObject({ purpose: "chat", id: 5, payload: "sendbird" });
     expect(await device.notifications.launchResponse()).toBeNull();
-    // One that can be answered waits for that.
+    // A notification that takes a reply stays until the user has replied.
     await device.notifications.show(note(8, { title: "Ann", actions: [{ id: "r", title: "Reply", inputLabel: "?" }] }));
     await vi.waitFor(() => expect(desktop.notices.at(-1)).toMatchObject({ title: "Ann" }));
     desktop.tap("Ann");
@@ -97,7 +98,7 @@ test("with no page open the desktop shows it as plain text until it is taken bac
   }
 });
 
-test("one that the tray has no more room for leaves the desktop, too", async () => {
+test("closes a desktop notification when the tray has no more room for it", async () => {
   const desktop = await startDesktop(device.folder);
   try {
     startBackground(device.context, device, () => undefined);

@@ -10,37 +10,40 @@ import {
   type ScheduledNotification,
   type ShownNotification,
 } from "../../src/platform/notifications.ts";
-import { toldBody } from "../../src/services/late_notice.ts";
+import { getBodyWithLateness } from "../../src/services/late_notifications.ts";
 import { clock } from "../../src/utils/clock.ts";
 import { errorText, log } from "../../src/utils/log.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
-import { type Browser, type HostContext, oneForEach } from "../context.ts";
+import { type HostContext, oncePerHost, type SignedInBrowser } from "../context.ts";
 import type { DesktopNotice } from "../desktop/notice.ts";
 import { SmallStore } from "../files/small_store.ts";
 import { backgroundWork, isOfPush } from "./background_work.ts";
 import { mustBeAhead, scheduleOf } from "./schedule.ts";
 import { webPushOf } from "./web_push.ts";
 
-/** Whoever opens the app later did not do it by that tap. */
+/** Maximum time between a tap and the start of the app. A later start has another cause. */
 const launchMs = 120_000;
-/** The host's own desktop, among the browsers that the player may sit at. */
-const computer: Browser = { id: "", isHere: true };
+/** The host's own desktop, in the same form as the user's browsers. */
+const computer: SignedInBrowser = { id: "", isOnHostComputer: true };
 
-/** Whether the player sees the one where they see the other. */
+/** Returns a function that tells whether a browser is on the same device as `other`. */
 const isWith =
-  (other: Browser | undefined) =>
-  ({ id, isHere }: Browser) =>
-    other !== undefined && (id === other.id || (isHere && other.isHere));
+  (other: SignedInBrowser | undefined) =>
+  ({ id, isOnHostComputer: isHere }: SignedInBrowser) =>
+    other !== undefined && (id === other.id || (isHere && other.isOnHostComputer));
 
 const keyOf = (purpose: string, id: number) => `${purpose} ${id}`;
 
-/** The phone's notification shade: what is planned, what is shown and on which channels, kept across restarts. */
+/**
+ * Stores scheduled notifications, shown notifications and their channels across restarts, like a phone's notification
+ * tray.
+ */
 export class Shade implements Notifications {
   private readonly _context: HostContext;
   private readonly _shown: SmallStore<ShownNotification>;
   private readonly _channels: SmallStore<Channel>;
   private readonly _onDesktop = new Map<string, DesktopNotice>();
-  /** Pushes that were told of, the newest last. */
+  /** Ids of pushes that were already shown, the newest last. */
   private readonly _told = new Set<string>();
   private _launch: { response: NotificationResponse; at: number } | undefined;
 
@@ -57,7 +60,7 @@ export class Shade implements Notifications {
     return this.post(notification, 0);
   }
 
-  /** Changes what stands there; nobody is told anew. */
+  /** Changes a shown notification without alerting the user again. */
   async reword(notification: Notification) {
     const { purpose, id } = notification;
     const before = (await this._shown.read()).get(keyOf(purpose, id));
@@ -66,7 +69,7 @@ export class Shade implements Notifications {
     await this._shown.change((all) => void (all.has(keyOf(purpose, id)) && all.set(keyOf(purpose, id), shown)));
     this._context.emit("notification.shown", shown);
   }
-  /** Only on the computer's desktop, where nothing counts down by itself. */
+  /** Changes the text only on the computer's desktop, which can't display a countdown of its own. */
   async rewordOnDesktop({ purpose, id }: Pick<Notification, "purpose" | "id">, title: string, body: string) {
     await this._onDesktop.get(keyOf(purpose, id))?.reword(title, body);
   }
@@ -82,17 +85,17 @@ export class Shade implements Notifications {
     const shown: ShownNotification = { ...notification, channel, shownAt: clock.now(), lateMs };
     let forgotten: string[] = [];
     const put = (all: Map<string, ShownNotification>) => {
-      // At the end also when it replaces an older one.
+      // Deletes an older version first, so that the new one is added at the end.
       all.delete(keyOf(purpose, id));
       all.set(keyOf(purpose, id), shown);
       const old = [...all].filter(([, { ongoing }]) => !ongoing).slice(0, -mostShown);
       forgotten = old.map(([key]) => key);
       for (const key of forgotten) all.delete(key);
     };
-    // A full disk must not keep an alert from the player.
+    // The notification is shown even if a full disk prevents storing it.
     await this._shown.change(put).catch((error) => log(`notifications: ${errorText(error)}`, "host"));
     this._context.emit("notification.shown", shown);
-    // An open page lets go of them by itself, but not of the one that the player is answering.
+    // An open client removes these notifications itself, except one to which the user is replying.
     for (const key of forgotten) this._closeOnDesktop(key);
     unawaited(this._bring(shown), "notification");
   }
@@ -137,7 +140,7 @@ export class Shade implements Notifications {
   async channels() {
     return [...(await this._channels.read()).values()];
   }
-  /** A channel that is there keeps its sound, vibration and importance. */
+  /** Existing channels keep their sound, vibration and importance. */
   async createChannels(channels: Channel[]) {
     await this._channels.change((all) => {
       for (const channel of channels) {
@@ -167,7 +170,10 @@ export class Shade implements Notifications {
     return channel;
   }
 
-  /** What the response means; nothing for a second tap on the same one. */
+  /**
+   * Completes the response with the stored payload and removes the notification. Undefined: the notification is already
+   * gone, e.g. after a second tap.
+   */
   private async _take({
     purpose,
     id,
@@ -192,37 +198,37 @@ export class Shade implements Notifications {
     }
   }
 
-  /** Tells the player wherever they may be, but only once where their open page does. */
+  /** Shows the notification on all the user's devices, but only once on the device where a client is open. */
   private async _bring(one: ShownNotification) {
-    const page = this._context.browserInUse();
+    const page = this._context.getClientBrowser();
     const shownBy = isOfPush(one) ? backgroundWork(this._context).shownBy : undefined;
     const isWithPage = isWith(page);
     const showsIt = isWith(shownBy);
     this._tell(one, (browser) => !isWithPage(browser) && !showsIt(browser));
-    if (!page || (await this._context.ask("alertsShownIn", [], asleepMs, null))) return;
+    if (!page || (await this._context.requestFromClient("alertsShownIn", [], asleepMs, null))) return;
     if (await this._stands(one)) this._tell(one, (browser) => isWithPage(browser) && !showsIt(browser));
   }
 
-  private _tell(one: ShownNotification, isMeant: (browser: Browser) => boolean) {
+  private _tell(one: ShownNotification, isMeant: (browser: SignedInBrowser) => boolean) {
     const push = webPushOf(this._context);
     unawaited(
-      push.send(one, (browser) => !browser.isHere && isMeant(browser)),
+      push.send(one, (browser) => !browser.isOnHostComputer && isMeant(browser)),
       "push",
     );
     if (isMeant(computer)) unawaited(this._tellHere(one), "desktop notification");
   }
 
-  /** From the computer's desktop; where there is none, from its browser. */
+  /** Shows the notification on the computer's desktop. Without a desktop, sends it to the computer's browser. */
   private async _tellHere(one: ShownNotification) {
     const { desktop, openApp } = backgroundWork(this._context);
-    const notice = await desktop?.show(one.title, toldBody(one), one.live !== undefined);
-    if (!notice) return webPushOf(this._context).send(one, ({ isHere }) => isHere);
+    const notice = await desktop?.show(one.title, getBodyWithLateness(one), one.live !== undefined);
+    if (!notice) return webPushOf(this._context).send(one, ({ isOnHostComputer: isHere }) => isHere);
     if (!(await this._stands(one))) return notice.close();
     const key = keyOf(one.purpose, one.id);
     this._closeOnDesktop(key);
     this._onDesktop.set(key, notice);
     const isTapped = await notice.tapped;
-    // Closed there, it must not come back with its next minute.
+    // After the user has closed a live update on the desktop, its next countdown must not show it again.
     if (one.live && this._onDesktop.get(key) === notice) this._onDesktop.delete(key);
     if (!isTapped) return;
     const { purpose, id } = one;
@@ -230,7 +236,8 @@ export class Shade implements Notifications {
     const response = isToAnswer ? { purpose, id, toAnswer: true } : await this._take(one);
     if (!response) return;
     const isAtPage =
-      this._context.browserInUse()?.isHere && (await this._context.ask("alertsShownIn", [], asleepMs, null)) === "page";
+      this._context.getClientBrowser()?.isOnHostComputer &&
+      (await this._context.requestFromClient("alertsShownIn", [], asleepMs, null)) === "page";
     if (isAtPage) {
       this._context.emit("notification.response", response);
       return;
@@ -239,7 +246,7 @@ export class Shade implements Notifications {
     openApp?.();
   }
 
-  /** It was neither taken back nor replaced. */
+  /** Returns whether the notification was neither removed nor replaced. */
   private async _stands(one: ShownNotification): Promise<boolean> {
     return (await this._shown.read()).get(keyOf(one.purpose, one.id)) === one;
   }
@@ -250,5 +257,5 @@ export class Shade implements Notifications {
   }
 }
 
-/** The one shade of this host: alarms and pushes post there too. */
-export const createNotifications = oneForEach((context) => new Shade(context));
+/** Returns the host's only instance, which alarms and pushes use too. */
+export const createNotifications = oncePerHost((context) => new Shade(context));

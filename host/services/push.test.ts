@@ -12,7 +12,7 @@ import { type TestPlatform, testPlatform } from "../testing.ts";
 
 let cloud: TestCloud;
 let device: TestPlatform;
-/** A host with everything that runs without a page. */
+/** Starts a host with all its background work. */
 async function start() {
   const started = await testPlatform({ game: cloud.game, folder: join(cloud.folder, "device") });
   startBackground(started.context, started, () => undefined);
@@ -33,7 +33,7 @@ const stocks = (body: string): PushMessage => ({
   notification: { title: "Stocks", body },
 });
 
-test("with no page open a stock alert is shown, kept for the next start, and leads where it should, once", async () => {
+test("shows a stock alert without a client, stores its data for the next start and passes on a tap once", async () => {
   const token = (await device.push.token())!;
   await cloud.state.push(token, stocks("TCS rose"));
   await vi.waitFor(async () => expect(await device.notifications.shown()).toHaveLength(1));
@@ -51,7 +51,7 @@ test("with no page open a stock alert is shown, kept for the next start, and lea
   expect(await prefs.getDataStockMarket()).toBe("TCS rose");
 });
 
-test("an open page gets the push itself; one that doesn't take it leaves it to the host", async () => {
+test("offers a push to the open client, and shows the push itself if the client doesn't take it", async () => {
   const token = (await device.push.token())!;
   const pushes: PushMessage[] = [];
   device.answer("push", async (push) => pushes.push(push) === 1);
@@ -61,7 +61,7 @@ test("an open page gets the push itself; one that doesn't take it leaves it to t
   expect(pushes).toMatchObject([stocks("now"), stocks("asleep")]);
 });
 
-test("pushes wait for a host that is not running; a token that the sender forgot is replaced", async () => {
+test("receives pushes that were sent while the host was stopped, and replaces a token that the sender forgot", async () => {
   const token = (await device.push.token())!;
   await device.end();
   await cloud.state.push(token, stocks("one"));
@@ -78,7 +78,7 @@ test("pushes wait for a host that is not running; a token that the sender forgot
   await vi.waitFor(async () => expect(await device.push.token()).not.toBe(token));
 });
 
-test("only an authenticated sender can send, and the command is one", async () => {
+test("accepts pushes only from authenticated senders, such as the push command", async () => {
   const token = (await device.push.token())!;
   const url = `http://127.0.0.1:${cloud.game.port}/v1/projects/kuvo-local/messages:send`;
   const body = JSON.stringify({ message: { token, ...stocks("forged") } });

@@ -11,11 +11,11 @@ import { createSecure } from "./secure_file.ts";
 
 const logFailure = (error: unknown) => log(`push: ${errorText(error)}`, "host");
 
-/** A real cloud project's pushes come through the player's browsers. */
+/** Creates the push service. Pushes of a real cloud project arrive through the user's browsers. */
 export const createPush = (context: HostContext): Push =>
   context.config.cloud?.local === false ? browserPushesOf(context) : createLocalPush(context);
 
-/** Pushes of the local cloud over one open line, which waits for them also when no page is there. */
+/** Receives pushes of the local cloud on one permanent connection, even while no client is open. */
 function createLocalPush(context: HostContext): Push {
   const client = new CloudClient(context);
   const secure = createSecure(context);
@@ -35,7 +35,7 @@ function createLocalPush(context: HostContext): Push {
       text = events.pop() ?? "";
       for (const event of events) {
         if (!event.startsWith("data: ")) continue;
-        // One after another, so that they are shown in the order in which they came.
+        // Handles pushes one after the other, so that they are shown in the order of their arrival.
         last = last.then(() => receivePush(context, pushOf(readJsonObject(event.slice(6))))).catch(logFailure);
       }
     };
@@ -48,7 +48,7 @@ function createLocalPush(context: HostContext): Push {
         await client.keepStream(request, stop.signal, take);
       } catch (error) {
         if (!isFailure(error, "missing")) throw error;
-        // The sender forgot this device: the next who asks gets a new token.
+        // The sender no longer knows the token. The next caller of `token` gets a new one.
         if (listening?.token === token) listening = undefined;
         if ((await secure.get(key())) === token) await secure.delete(key());
       }
@@ -56,7 +56,7 @@ function createLocalPush(context: HostContext): Push {
     unawaited(run(), "push stream");
   }
 
-  context.atEnd(() => listening?.stop.abort());
+  context.onShutdown(() => listening?.stop.abort());
   const isOn = context.config.cloud !== null;
   const known = async () => (isOn ? secure.get(key()) : null);
   const start = async () => {

@@ -15,9 +15,9 @@ afterEach(async () => {
   await cloud.close();
 });
 
-const fetches = () => cloud.asked.filter((path) => path.includes("firebase:fetch")).length;
+const fetches = () => cloud.requestedPaths.filter((path) => path.includes("firebase:fetch")).length;
 
-test("values are fetched when the last fetch is old enough, and outlive a restart", async () => {
+test("loads values only if the last load is old enough, and keeps them after a restart", async () => {
   expect(await device.remoteConfig.fetch(86_400)).toEqual({});
   await cloud.state.writeFile("remote_config", { ffscouter_enabled: false, revive_nuke: "2 Xanax" });
   const values = { ffscouter_enabled: "false", revive_nuke: "2 Xanax" };
@@ -29,26 +29,26 @@ test("values are fetched when the last fetch is old enough, and outlive a restar
   const restarted = await testPlatform({ game: cloud.game, folder: device.folder });
   expect(await restarted.remoteConfig.values()).toEqual(values);
   clock.step(86_400_000);
-  // The project refuses an id that it knows: to who fetches, and to who listens for changes.
+  // The cloud refuses a known installation id twice: when values are loaded, and when the connection for changes opens.
   let announced = 0;
-  cloud.before = ({ url }, response) =>
+  cloud.interceptRequest = ({ url }, response) =>
     !!url?.includes("firebaseinstallations") && announced++ < 2 && !!response.writeHead(409).end('{"error":{}}');
   await restarted.remoteConfig.fetch(86_400);
   expect(fetches()).toBe(before + 1);
-  cloud.before = (request) => !!request.destroy();
+  cloud.interceptRequest = (request) => !!request.destroy();
   await expect(restarted.remoteConfig.fetch(0)).rejects.toMatchObject({ kind: "network" });
   expect(await restarted.remoteConfig.values()).toEqual(values);
   await restarted.end();
 });
 
-test("a change arrives by itself, also after the line broke", async () => {
+test("receives changes by itself, also after the connection broke", async () => {
   const told: Record<string, string>[] = [];
   device.on("remoteConfig", (values) => told.push(values));
   await device.remoteConfig.fetch(0);
   await cloud.state.writeFile("remote_config", { a: "1" });
   await vi.waitFor(() => expect(told).toEqual([{ a: "1" }]), 3000);
 
-  // The server restarts, and the file changes before the device is back.
+  // The server restarts, and the values change before the host has reconnected.
   cloud.dropConnections();
   await cloud.state.writeFile("remote_config", { a: "2" });
   await vi.waitFor(() => expect(told.at(-1)).toEqual({ a: "2" }), 5000);

@@ -9,7 +9,7 @@ import { announceOwnInstallation, sdkVersion } from "../cloud/installation.ts";
 import type { HostContext } from "../context.ts";
 import { SmallStore } from "../files/small_store.ts";
 
-/** What one project's server said last. */
+/** The last values of one cloud project, as stored on disk. */
 interface Held {
   values: Record<string, string>;
   etag: string;
@@ -19,12 +19,15 @@ interface Held {
 
 const nothing: Held = { values: {}, etag: "*", version: "0", fetchedAt: 0 };
 
-/** Texts that the project's owner can change at any time. From the first use on, changes arrive by themselves. */
+/**
+ * Creates the service for texts that the cloud project's owner can change at any time. After the first use, changes
+ * arrive automatically.
+ */
 export function createRemoteConfig(context: HostContext): RemoteConfig {
   const client = new CloudClient(context);
   const store = new SmallStore<Held>(join(context.folder, "host", "remote_config.json"));
   const stop = new AbortController();
-  context.atEnd(() => stop.abort());
+  context.onShutdown(() => stop.abort());
   let known: Awaited<ReturnType<typeof announceOwnInstallation>> | undefined;
   let listening = false;
   let fetching: Promise<Held> | undefined;
@@ -60,7 +63,7 @@ export function createRemoteConfig(context: HostContext): RemoteConfig {
     const answer = status === 304 ? undefined : (body as JsonObject);
     const state = answer?.text("state", "UPDATE") ?? "NO_CHANGE";
     if (answer && state !== "NO_CHANGE") {
-      // Any other state means that nothing is set: the defaults count.
+      // In any other state no values are set, and the app's defaults apply.
       const entries = state === "UPDATE" ? [...(answer.object("entries", undefined) ?? [])] : [];
       fresh = {
         values: Object.fromEntries(entries.map(([key, value]) => [key, String(value)])),
@@ -81,7 +84,7 @@ export function createRemoteConfig(context: HostContext): RemoteConfig {
     return fetching;
   };
 
-  /** The server names each new version on an open line; what it holds is then fetched. */
+  /** Keeps a connection open on which the server announces new versions, and loads each of them. */
   async function listen() {
     let text = "";
     const request = async () => {
@@ -114,7 +117,7 @@ export function createRemoteConfig(context: HostContext): RemoteConfig {
     await client.keepStream(request, stop.signal, take);
   }
 
-  /** A new version is named some seconds before every server has it. */
+  /** Loads the values until they have this version. Some servers get a new version seconds after its announcement. */
   async function catchUp(version: number) {
     for (let tries = 0; tries < 4 && !stop.signal.aborted; tries++) {
       if (tries > 0) await setTimeout(tries * 2000, undefined, { ref: false });

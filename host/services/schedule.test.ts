@@ -16,7 +16,7 @@ const minute = 60_000;
 let folder: string;
 let device: TestPlatform;
 
-/** A host that starts at this moment. */
+/** Starts a host whose clock shows this time. */
 async function start(at: number) {
   device = await testPlatform({ folder });
   clock.stopAt(at);
@@ -50,7 +50,7 @@ const alarm = (id: string, at: number): Alarm => ({
 const titles = async () => (await device.notifications.shown()).map(({ title }) => title);
 const pendingIds = async () => (await device.notifications.pending()).map(({ id }) => id);
 
-test("notifications come in their order, by purpose and number, unless they are cancelled or planned anew", async () => {
+test("shows notifications in order of time, without cancelled or rescheduled ones", async () => {
   const { notifications } = device;
   await notifications.schedule(notice(666, noon + 3 * minute, "release"));
   await notifications.schedule(notice(666, noon + 2 * minute, "chat", "chat"));
@@ -66,15 +66,15 @@ test("notifications come in their order, by purpose and number, unless they are 
   expect([await titles(), await pendingIds()]).toEqual([["chat"], []]);
 });
 
-test("the moment comes by itself, without a step of the clock", async () => {
+test("shows a notification on time without a jump of the clock", async () => {
   clock.reset();
   await device.notifications.schedule(notice(1, clock.now() + 60));
   await vi.waitFor(async () => expect(await titles()).toEqual(["n1"]));
   expect((await device.notifications.shown())[0]!.lateMs).toBe(0);
 });
 
-test("a moment that comes while the host looks for it isn't missed", async () => {
-  // The clock goes on with each look at it, and the moment falls between any two of them.
+test("doesn't miss a notification that becomes due during a check", async () => {
+  // Each read advances the clock, so that the notification becomes due between two reads.
   for (let looks = 0; looks < 6; looks++) {
     const at = noon + (looks + 1) * minute;
     let now = at - looks - 1;
@@ -85,7 +85,7 @@ test("a moment that comes while the host looks for it isn't missed", async () =>
   }
 });
 
-test("what came due while the host was off is delivered once and marked late", async () => {
+test("delivers what was missed while the host was stopped once, and marks it as late", async () => {
   await device.notifications.schedule(notice(1, noon + minute));
   await device.alarms.set(alarm("travel", noon + minute));
   await device.end();
@@ -107,7 +107,7 @@ test("what came due while the host was off is delivered once and marked late", a
   expect(await titles()).toEqual(["n1", "Alarm", "n2"]);
 });
 
-test("what is planned comes by the game's clock, however wrong the machine's is", async () => {
+test("follows the game's clock if the computer's clock is wrong", async () => {
   await device.end();
   let ahead = 5 * minute;
   let fallAsleep = (): void => undefined;
@@ -129,12 +129,12 @@ test("what is planned comes by the game's clock, however wrong the machine's is"
   await device.notifications.schedule(notice(1, noon + 4 * minute));
   await device.http.request({ url: `${api}/user/` });
   await vi.waitFor(async () => expect(await titles()).toEqual(["n1"]));
-  // An answer that the game made a while ago moves nothing; one from before the machine's own time does.
+  // A response that is some seconds old doesn't change the clock. One with a time minutes earlier does.
   for (ahead of [5 * minute - 20_000, -5 * minute]) await device.http.request({ url: `${api}/user/` });
-  // Nor does one that was old already and then took its time to get here.
+  // An old response that also took long to arrive doesn't change the clock either.
   const late = Buffer.from(`{"server_time":${(noon - 5 * minute - 40_000) / 1000}}`);
   followGame(device.context, late, 10_000);
-  // Nor one that waited for a machine that slept.
+  // Nor does a response that arrived after the computer had slept.
   vi.useFakeTimers({ toFake: ["Date"] });
   onTestFinished(() => void vi.useRealTimers());
   fallAsleep = () => {
@@ -147,7 +147,7 @@ test("what is planned comes by the game's clock, however wrong the machine's is"
   game.closeAllConnections();
 });
 
-test("a machine that starts with its clock hours ahead tells of nothing before its time", async () => {
+test("shows nothing too early if the computer's clock is hours ahead at the start", async () => {
   await device.notifications.schedule(notice(1, noon + 180 * minute));
   await device.end();
   await start(noon + 300 * minute);
@@ -162,7 +162,7 @@ test("a machine that starts with its clock hours ahead tells of nothing before i
   expect(ask).toHaveBeenCalledOnce();
 });
 
-test("a moment that is past is refused; one that passed on its way here counts as now", async () => {
+test("refuses a time in the past, but accepts one that has only just passed", async () => {
   for (const at of [noon - minute, Number.NaN]) {
     await expect(device.notifications.schedule(notice(1, at))).rejects.toMatchObject({ kind: "refused" });
     await expect(device.alarms.set(alarm("a", at))).rejects.toMatchObject({ kind: "refused" });
@@ -171,7 +171,7 @@ test("a moment that is past is refused; one that passed on its way here counts a
   await vi.waitFor(async () => expect(await titles()).toEqual(["n2"]));
 });
 
-test("an alarm is a notification that rings, and is gone when cancelled", async () => {
+test("shows an alarm as a ringing notification and removes it when the alarm is cancelled", async () => {
   await device.alarms.set(alarm("travel", noon + minute));
   await device.alarms.set(alarm("loot_alarm_4_3", noon + minute));
   await device.alarms.cancel("travel");
@@ -183,7 +183,7 @@ test("an alarm is a notification that rings, and is gone when cancelled", async 
   expect(await titles()).toEqual([]);
 });
 
-test("tasks run by name, periodic ones once however much they missed", async () => {
+test("runs tasks by name, and a periodic one only once after several missed times", async () => {
   const run = vi.fn(async () => true);
   backgroundWork(device.context).task = run;
   const { tasks } = device;
@@ -203,7 +203,7 @@ test("tasks run by name, periodic ones once however much they missed", async () 
   ]);
   clock.step(15 * minute);
   await vi.waitFor(() => expect(run).toHaveBeenCalledTimes(4));
-  // Set back, they don't wait for the time that it was.
+  // After the clock was set back, periodic tasks don't wait for the former time.
   clock.step(-60 * minute);
   await vi.waitFor(() => expect(run).toHaveBeenCalledTimes(5));
   clock.step(15 * minute);

@@ -1,19 +1,19 @@
 import { join } from "node:path";
 import { keepOutOfLogs } from "../../src/utils/log.ts";
-import { type HostContext, oneForEach } from "../context.ts";
+import { type HostContext, oncePerHost } from "../context.ts";
 import { SmallStore } from "../files/small_store.ts";
 
-/** It answers the host's own services only: no secret reaches the page by its name. */
+/** Store for secrets. Only services of the host can use it, as it isn't part of the platform interface. */
 interface SecureStore {
   get(key: string): Promise<string | null>;
   set(key: string, value: string): Promise<void>;
-  /** All of them or none; null takes one out. */
+  /** Stores all values or none. Null deletes a value. */
   setAll(values: Record<string, string | null>): Promise<void>;
   delete(key: string): Promise<void>;
 }
 
-/** Passwords, tokens and cookies, in a file of their own that no backup takes. One store for all who ask. */
-export const createSecure = oneForEach((context: HostContext): SecureStore => {
+/** Returns the host's only store for passwords, tokens and cookies. Backups don't include its file. */
+export const createSecure = oncePerHost((context: HostContext): SecureStore => {
   const file = new SmallStore<string>(join(context.folder, "host", "secrets.json"));
   const store: SecureStore = {
     async get(key) {

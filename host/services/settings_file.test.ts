@@ -38,7 +38,7 @@ afterEach(() => {
   rmSync(folder, { recursive: true, force: true });
 });
 
-test("a restart finds every kind of value, and nobody else may read the file", async () => {
+test("restores every type of value after a restart, from a file that only its owner can read", async () => {
   const values: [string, SettingValue][] = [
     ["kuvo_debugMessages", false],
     ["kuvo_highlightColor", 0xff009628],
@@ -56,7 +56,7 @@ test("a restart finds every kind of value, and nobody else may read the file", a
   expect([statSync(path).mode & 0o777, statSync(dirname(path)).mode & 0o777]).toEqual([0o600, 0o700]);
 });
 
-test("calls that nobody waits for take effect in their order", async () => {
+test("applies calls in their order, even if nothing awaits them", async () => {
   const settings = start();
   void settings.put("a", 1);
   const before = settings.get("a");
@@ -70,8 +70,8 @@ test("calls that nobody waits for take effect in their order", async () => {
   expect(await start().all()).toEqual([["a", 3]]);
 });
 
-test("a process killed while it writes loses no completed write", async () => {
-  // Each round writes 1,000 keys at once and reports its number when all of them resolved.
+test("keeps all completed writes when the process is killed", async () => {
+  // Each round writes 1,000 keys at once and reports its number when all writes have resolved.
   const writer = `
     import { writeSync } from "node:fs";
     import { createSettings } from ${JSON.stringify(new URL("./settings_file.ts", import.meta.url).href)};
@@ -116,8 +116,8 @@ test.each([
     dropped: 1,
     isDamaged: true,
   },
-  { what: "only zero bytes, as after a power cut,", text: "\0".repeat(300), kept: [], dropped: 1, isDamaged: true },
-])("a file with $what opens, and later writes are safe", async ({ text, kept, dropped, isDamaged = false }) => {
+  { what: "only zero bytes, as after a power cut", text: "\0".repeat(300), kept: [], dropped: 1, isDamaged: true },
+])("opens a file with $what, and stores later changes", async ({ text, kept, dropped, isDamaged = false }) => {
   mkdirSync(dirname(path), { recursive: true });
   writeFileSync(path, text);
   const settings = start();
@@ -130,7 +130,7 @@ test.each([
   expect(await start().all()).toEqual([...kept, ["new", "value"]]);
 });
 
-test("reading the settings beside a running host leaves its file alone, also while a line is being written", async () => {
+test("reads the settings of a running host without touching its file", async () => {
   const host = start();
   for (let i = 0; i < 5; i++) await host.put("a", i);
   appendFileSync(path, '{"key":"b","sto');
@@ -139,7 +139,7 @@ test("reading the settings beside a running host leaves its file alone, also whi
   expect(statSync(path).ino).toBe(ino);
 });
 
-test("several values are written together or not at all", async () => {
+test("stores several values together or not at all", async () => {
   const settings = start();
   await settings.put("a", 1);
   const bad = [
@@ -150,7 +150,7 @@ test("several values are written together or not at all", async () => {
   expect(await settings.all()).toEqual([["a", 1]]);
 });
 
-test("several values at once don't write the file anew; cut short by the end of the process, none of them counts", async () => {
+test("appends several values without rewriting the file, and ignores an incomplete batch", async () => {
   const settings = start();
   await settings.put("a", 1);
   const { ino } = statSync(path);
@@ -174,7 +174,7 @@ test("several values at once don't write the file anew; cut short by the end of 
   ]);
 });
 
-test("old values don't pile up in the file", async () => {
+test("removes outdated values from the file", async () => {
   const settings = start();
   for (let i = 0; i < 100; i++) await settings.put("sessionCookie", `secret ${i}`);
   expect(readFileSync(path, "utf8").split("\n").length).toBeLessThan(12);
@@ -183,7 +183,7 @@ test("old values don't pile up in the file", async () => {
 const details = (key: string) => ["kuvo_ownDetails", JSON.stringify({ userApiKey: key })] as const;
 const others = Array.from({ length: 99 }, (_, n): [string, SettingValue] => [`setting ${n}`, n]);
 
-test("a secret that was replaced, emptied or removed is gone from the disk at once", async () => {
+test("removes a replaced or deleted secret from the disk at once", async () => {
   const settings = start();
   await settings.putAll([...others, [...details("SecretOne")], ["kuvo_webViewSessionCookie", "SecretCookie"]]);
   const changes = [
@@ -200,25 +200,22 @@ test("a secret that was replaced, emptied or removed is gone from the disk at on
   expect(await start().all()).toEqual([...others, ["kuvo_webViewSessionCookie", ""]]);
 });
 
-test.skipIf(!existsSync("/dev/full"))(
-  "without room for a new file, a removed secret is gone for the app, and from the disk with the next write, also after a restart",
-  async () => {
-    const settings = start();
-    await settings.putAll([...others, [...details("SecretOne")]]);
-    symlinkSync("/dev/full", `${path}.being-written`);
-    await settings.remove("kuvo_ownDetails");
-    await settings.all();
-    expect(readFileSync(path, "utf8")).toContain("SecretOne");
-    const next = start();
-    expect(await next.all()).toEqual(others);
-    await next.put("a", 1);
-    await next.all();
-    expect(readFileSync(path, "utf8")).not.toContain("SecretOne");
-    expect(await start().all()).toEqual([...others, ["a", 1]]);
-  },
-);
+test.skipIf(!existsSync("/dev/full"))("removes a secret from a full disk with the next successful write", async () => {
+  const settings = start();
+  await settings.putAll([...others, [...details("SecretOne")]]);
+  symlinkSync("/dev/full", `${path}.being-written`);
+  await settings.remove("kuvo_ownDetails");
+  await settings.all();
+  expect(readFileSync(path, "utf8")).toContain("SecretOne");
+  const next = start();
+  expect(await next.all()).toEqual(others);
+  await next.put("a", 1);
+  await next.all();
+  expect(readFileSync(path, "utf8")).not.toContain("SecretOne");
+  expect(await start().all()).toEqual([...others, ["a", 1]]);
+});
 
-test("a long list that is stored often doesn't fill the disk, however many other settings there are", async () => {
+test("limits the size of the file when a long list is stored often", async () => {
   const settings = start();
   await settings.putAll(Array.from({ length: 300 }, (_, n): [string, SettingValue] => [`setting ${n}`, n]));
   for (let i = 0; i < 12; i++) await settings.put("kuvo_targetsList", [`${i}`, "x".repeat(3_000_000)]);
@@ -226,7 +223,7 @@ test("a long list that is stored often doesn't fill the disk, however many other
   expect(((await start().get("kuvo_targetsList")) as string[])[0]).toBe("11");
 });
 
-test("a file that can't be used fails reads and writes until it can", async () => {
+test("rejects reads and writes while the file can't be used, and recovers afterwards", async () => {
   mkdirSync(path, { recursive: true });
   const settings = start();
   await expect(settings.get("a")).rejects.toThrow();
@@ -236,7 +233,7 @@ test("a file that can't be used fails reads and writes until it can", async () =
   expect(await start().get("a")).toBe(2);
 });
 
-test("a failed write leaves no trace in memory, and the next one succeeds", async () => {
+test("keeps the former value after a failed write", async () => {
   const settings = start();
   await settings.put("a", 1);
   const whole = readFileSync(path);

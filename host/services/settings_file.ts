@@ -7,23 +7,26 @@ import { addToFile, makePrivateFolder, readIfThere, replaceFile, rewriteFile } f
 import { tellUnreadable } from "../files/storage_state.ts";
 
 const storeName = "app_preferences";
-/** Long lists are stored whole again and again: few lines that are out of date can be hundreds of megabytes. */
+/**
+ * Maximum number of characters that are added before the file is rewritten. Long lists are stored as a whole each time,
+ * so a few outdated lines can take up hundreds of megabytes.
+ */
 const mostGrowth = 16_000_000;
 const header = `${JSON.stringify({ version: 1, storeVersion: 1 })}\n`;
 const note = (text: string) => log(text, "PrefsDB");
 
-/** Undefined: the key is removed. */
+/** A changed setting. Undefined: the key is removed. */
 type Change = [key: string, value: SettingValue | undefined];
 type Values = Map<string, unknown>;
 
 function toLine([key, value]: readonly [string, unknown]): string {
   if (value === undefined) return `${JSON.stringify({ key, store: storeName, deleted: true })}\n`;
-  // JSON.stringify knows no 64-bit integers.
+  // JSON.stringify doesn't support 64-bit integers.
   const text = typeof value === "bigint" ? String(value) : JSON.stringify(value);
   return `{"key":${JSON.stringify(key)},"store":"${storeName}","value":${text}}\n`;
 }
 
-/** Of several values at once each line but the last says that more follows: none of them counts without the last. */
+/** All lines of a batch but the last carry `more`; an incomplete batch is ignored. */
 const toLines = (changes: Change[]): string[] =>
   changes.map((change, place) =>
     place < changes.length - 1 ? `{"more":true,${toLine(change).slice(1)}` : toLine(change),
@@ -36,7 +39,10 @@ const canBeStored = (value: unknown): value is SettingValue =>
   (typeof value === "number" && Number.isFinite(value)) ||
   (Array.isArray(value) && value.every((text) => typeof text === "string"));
 
-/** True: a former value is a secret, or the player wants it gone. It must not stay in the file. */
+/**
+ * Applies the changes. Returns true if a former value was secret or has been deleted, and must therefore disappear from
+ * the file.
+ */
 function apply(values: Values, changes: Iterable<readonly [string, unknown]>): boolean {
   let leavesSecret = false;
   for (const [key, value] of changes) {
@@ -49,7 +55,10 @@ function apply(values: Values, changes: Iterable<readonly [string, unknown]>): b
   return leavesSecret;
 }
 
-/** The change in one line, or nothing for the header. Integers above 2^53 keep all their digits. */
+/**
+ * Returns the change in this line, or undefined for the header. Integers above 2^53 become a bigint, to keep all
+ * digits.
+ */
 function readLine(line: string): { change: [string, unknown]; more: boolean } | undefined {
   const { key, store, value, deleted, more } = JSON.parse(line) as Record<string, unknown>;
   if (typeof key !== "string" || store !== storeName) return undefined;
@@ -58,26 +67,26 @@ function readLine(line: string): { change: [string, unknown]; more: boolean } | 
 }
 
 interface Work {
-  /** None: it only reads. */
+  /** Empty: the request only reads. */
   changes: Change[];
   done(values: Values): void;
   fail(error: unknown): void;
 }
 
 /**
- * The settings database: one file, one JSON object a line, the last line of a key counts. Everything happens in call
- * order; writes that stand together go to disk together. What is in memory is always what is on disk.
+ * The settings database: a file with one JSON object per line, of which the last one for a key counts. Calls take
+ * effect in order. Consecutive writes are stored together. The values in memory always match the file.
  */
 class SettingsFile implements SettingsStore {
   private readonly _folder: string;
   private readonly _path: string;
   private _values: Values | undefined;
   private _lines = 0;
-  /** So much text was added since the file was made, or all of it if an earlier run made it. */
+  /** Number of characters added since the file was rewritten, or its whole length if an earlier run wrote it. */
   private _growth = 0;
-  /** The file's end can't be trusted: the next write makes it anew. */
+  /** Whether the end of the file may be damaged. The next write then replaces the file. */
   private _broken = false;
-  /** Among its lines that are out of date is one that nobody should read any more. */
+  /** Whether an outdated line contains a secret or deleted value. */
   private _hasOldSecret = false;
   private _queue: Work[] = [];
   private _working = false;
@@ -141,7 +150,7 @@ class SettingsFile implements SettingsStore {
         .toString("utf8")
         .split("\n");
       const values: Values = new Map();
-      /** They wait for the last one that was written with them. */
+      /** Changes of a batch whose last line hasn't been read yet. */
       const together: [string, unknown][] = [];
       const unreadable = lines.filter((line) => {
         try {
@@ -154,8 +163,9 @@ class SettingsFile implements SettingsStore {
           return true;
         }
       });
-      // The last line was being written when the process died; any other was damaged later and is kept for repair. So is
-      // a single one: new files are never seen half-written. Some file systems leave only zero bytes after a power cut.
+      // An unreadable last line was being written when the process ended. Any other damage happened later, so the
+      // damaged file is kept for repair. The same goes for a file with a single line: some file systems leave only zero
+      // bytes after a power cut.
       if (unreadable.length > 0) note(`Dropped ${unreadable.length} unreadable line(s) of the settings file`);
       if (unreadable.some((line) => line !== lines.at(-1) || lines.length === 1)) {
         await replaceFile(`${this._path}.damaged`, bytes!);
@@ -164,7 +174,8 @@ class SettingsFile implements SettingsStore {
       this._lines = lines.length - 1;
       this._growth = bytes?.length ?? 0;
       this._broken = unreadable.length > 0 || together.length > 0 || lines.at(-1) !== "" || lines.length === 1;
-      // Whoever only reads may do so beside a running host, whose next line would be lost with the old file.
+      // An existing file isn't rewritten on opening: a command may read it beside a running host, whose next line would
+      // go to the replaced file.
       if (!bytes) await this._tidy(values);
       note(`Preferences database initialized at ${this._path}`);
       return values;
@@ -176,7 +187,7 @@ class SettingsFile implements SettingsStore {
 
   private async _write(values: Values, works: Work[]) {
     const changes = works.flatMap((work) => work.changes);
-    // Added first: that needs hardly any room, and what was deleted is so from then on.
+    // Appends to the file if possible. That needs hardly any disk space, and deletions take effect at once.
     if (!this._broken && (await this._add(works))) {
       if (apply(values, changes)) this._hasOldSecret = true;
       return;
@@ -187,7 +198,7 @@ class SettingsFile implements SettingsStore {
     apply(values, changes);
   }
 
-  /** False: it can't be added, and perhaps half of it was. */
+  /** Appends the changes. Returns false on failure, when a part may have been written. */
   private async _add(works: Work[]): Promise<boolean> {
     try {
       const lines = works.flatMap(({ changes }) => toLines(changes));
@@ -202,7 +213,10 @@ class SettingsFile implements SettingsStore {
     }
   }
 
-  /** Makes the file anew when too much of it is out of date, or a secret. A full disk leaves it as it is until the next write. */
+  /**
+   * Rewrites the file if it contains too many outdated lines or an old secret. On a full disk, the file stays as it is
+   * until the next write.
+   */
   private async _tidy(values: Values) {
     const obsolete = this._lines - 1 - values.size;
     const isLong = obsolete > 0 && this._growth > mostGrowth;

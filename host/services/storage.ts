@@ -7,7 +7,7 @@ import { pathInside } from "./files.ts";
 
 export function createStorage(context: HostContext): StorageWatch {
   const tell = (state: StorageState) => context.emit("storage", state);
-  context.atEnd(storageState.listen(tell));
+  context.onShutdown(storageState.listen(tell));
   return {
     tell: async () => tell(storageState.value),
     async keepUnreadable(name, text) {

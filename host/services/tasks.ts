@@ -9,12 +9,12 @@ import { scheduleOf } from "./schedule.ts";
 interface Task {
   uniqueName: string;
   taskName: string;
-  /** Absent: it runs once. */
+  /** Missing: the task runs once. */
   everySeconds?: number;
   input: Record<string, string>;
 }
 
-/** Named work that runs with or without a page, also after a restart. */
+/** Runs named tasks with or without a client, also after a restart. */
 export function createTasks(context: HostContext): BackgroundTasks {
   const schedule = scheduleOf(context);
   const plan = (task: Task, seconds: number) =>
@@ -25,7 +25,7 @@ export function createTasks(context: HostContext): BackgroundTasks {
     if (!done) log(`The task ${taskName} ${done === false ? "failed" : "has nobody to do it"}`, "host");
   }
   const deliver = async (task: Task) => {
-    // After a long sleep a periodic task runs once, not once for every time that it missed.
+    // After a long sleep, a periodic task runs once, not once for each missed time.
     if (task.everySeconds !== undefined) await plan({ ...task }, task.everySeconds);
     unawaited(run(task), task.taskName);
   };

@@ -10,7 +10,7 @@ beforeEach(async () => {
 });
 afterEach(() => device.end());
 
-test("with the local cloud, figures and crash reports go to a file, without secrets and of limited size", async () => {
+test("writes statistics and crash reports to a file of limited size, without secrets, when the cloud is local", async () => {
   const { telemetry, folder } = device;
   const read = () => readFileSync(join(folder, "host", "telemetry.log"), "utf8");
   keepOutOfLogs("AbCdEfGh12345678");
@@ -26,7 +26,7 @@ test("with the local cloud, figures and crash reports go to a file, without secr
   expect(read().length).toBeLessThan(500_000);
 });
 
-test("a real project that can't be reached is no failure for whoever reports", async () => {
+test("ignores an unreachable cloud project", async () => {
   const cloud = { local: false, analyticsSecret: "s", measurementId: "G-1", region: "", databaseUrl: "", base: "" };
   const real = await testPlatform({
     config: (config) => ({

@@ -2,8 +2,8 @@ import { rename, stat } from "node:fs/promises";
 import { join } from "node:path";
 import type { Telemetry } from "../../src/platform/cloud.ts";
 import { clock } from "../../src/utils/clock.ts";
-import type { Writable } from "../../src/utils/exact_json.ts";
-import { withoutSecrets } from "../../src/utils/log.ts";
+import type { JsonWritable } from "../../src/utils/exact_json.ts";
+import { redactSecrets } from "../../src/utils/log.ts";
 import { CloudClient } from "../cloud/cloud_client.ts";
 import { installationId } from "../cloud/installation.ts";
 import type { HostContext } from "../context.ts";
@@ -13,14 +13,15 @@ const mostBytes = 1_000_000;
 const mostLines = 60;
 
 /**
- * Usage figures and crash reports. With the local stand-in they go to a file in the data folder; a real project gets the
- * reports, and the figures once it names where they belong. They leave without known secrets and never fail.
+ * Creates the service for usage statistics and crash reports. With the local cloud, both go to a file in the data
+ * folder. A real project gets the crash reports, and the statistics if a `measurementId` is configured. Known secrets
+ * are removed. The methods never reject.
  */
 export function createTelemetry(context: HostContext): Telemetry {
   const { cloud, page } = context.config;
   const client = new CloudClient(context);
   const properties: Record<string, { value: string }> = {};
-  /** What led to the next crash report. */
+  /** Log lines for the next crash report. */
   let lines: string[] = [];
   let writing: Promise<unknown> = Promise.resolve();
 
@@ -29,13 +30,13 @@ export function createTelemetry(context: HostContext): Telemetry {
     const path = join(folder, "telemetry.log");
     makePrivateFolder(folder);
     if (((await stat(path).catch(() => null))?.size ?? 0) > mostBytes) await rename(path, `${path}.old`);
-    await addToFile(path, `${clock.date().toISOString()} ${kind} ${withoutSecrets(text)}\n`);
+    await addToFile(path, `${clock.date().toISOString()} ${kind} ${redactSecrets(text)}\n`);
   }
   const note = (kind: string, text: string) => {
     writing = writing.then(() => append(kind, text)).catch(() => undefined);
     return writing as Promise<void>;
   };
-  const post = (url: string, body: Writable) =>
+  const post = (url: string, body: JsonWritable) =>
     client.send({ url, body }).then(
       () => undefined,
       () => undefined,
@@ -48,7 +49,7 @@ export function createTelemetry(context: HostContext): Telemetry {
     const query = new URLSearchParams({ measurement_id: cloud.measurementId, api_secret: cloud.analyticsSecret });
     const clean = Object.entries(params).map(([key, value]) => [
       key,
-      typeof value === "string" ? withoutSecrets(value) : value,
+      typeof value === "string" ? redactSecrets(value) : value,
     ]);
     const events = [{ name, params: Object.fromEntries(clean) }];
     await post(`https://www.google-analytics.com/mp/collect?${query}`, {
@@ -66,11 +67,11 @@ export function createTelemetry(context: HostContext): Telemetry {
       if (cloud?.local) await note("property", `${name} ${value}`);
     },
     async crashLine(text) {
-      lines = [...lines, withoutSecrets(text)].slice(-mostLines);
+      lines = [...lines, redactSecrets(text)].slice(-mostLines);
     },
     async crashReport(error, stack, reason) {
       if (!cloud) return;
-      const message = withoutSecrets(
+      const message = redactSecrets(
         [stack.includes(error) ? stack : `${error}\n${stack}`, reason, ...lines].join("\n"),
       );
       lines = [];

@@ -14,16 +14,16 @@ import { type Answer, type Pushed, type PushServer, Subscribed, startPushServer 
 import { webPushOf } from "./web_push.ts";
 
 const trusted = getCACertificates();
-/** The push service's certificate is made once: a program of its own does it. */
+/** Folder of the push service's certificate. All tests share it, as creating a certificate is slow. */
 const certificates = mkdtempSync(join(tmpdir(), "kuvo-push-"));
 afterAll(() => rmSync(certificates, { recursive: true }));
 const channel = { id: "Alerts", name: "Alerts", description: "" };
 let host: TestPlatform;
 let server: PushServer;
 let browsers: Map<string, Subscribed>;
-/** What each browser was pushed. */
+/** Pushes that the browsers have received. */
 let read: { to: string; headers: Pushed["headers"]; notice: BrowserNotice & { takenBack: string[] } }[];
-/** What the push service says next, in place of 201. */
+/** The push service's next responses. Without any, it responds with 201. */
 let answers: (Answer | Promise<Answer>)[];
 let desktop: TestDesktop | undefined;
 
@@ -45,10 +45,10 @@ afterEach(async () => {
   clock.reset();
 });
 
-/** The player opens the app there. Returns how they close it. */
+/** Simulates a user who opens the app in this browser. Returns a function that closes the app. */
 function open(id: string, seesAlerts: Awaited<ReturnType<PageQuestions["alertsShownIn"]>> = "page") {
   host.letIn.add(id);
-  Object.assign(host.browser, { id, isHere: id === "computer" });
+  Object.assign(host.browser, { id, isOnHostComputer: id === "computer" });
   return host.answer("alertsShownIn", async () => seesAlerts);
 }
 
@@ -68,13 +68,18 @@ const told = () => read.map(({ to, notice }) => `${to}: ${notice.title}`).sort()
 const all = ["computer", "phone", "tablet"];
 test.each([
   ["with the app closed", undefined, false, all],
-  ["in the page on the phone", ["phone", "page"], false, ["computer", "tablet"]],
-  ["by that page among the phone's notifications", ["phone", "notifications"], false, ["computer", "tablet"]],
-  ["on a phone that sleeps over its page", ["phone", null], false, all],
-  ["at the computer's desktop, not in its browser", undefined, true, ["desktop", "phone", "tablet"]],
-  ["in the page at the computer, not on its desktop", ["computer", "page"], true, ["phone", "tablet"]],
-  ["on the desktop over a page that is out of sight", ["computer", null], true, ["desktop", "phone", "tablet"]],
-] as const)("everywhere an alert comes up once: %s", async (_, page, hasDesktop, expected) => {
+  ["with a client open on the phone", ["phone", "page"], false, ["computer", "tablet"]],
+  [
+    "with a hidden client that shows notifications on the phone",
+    ["phone", "notifications"],
+    false,
+    ["computer", "tablet"],
+  ],
+  ["with a client on a sleeping phone", ["phone", null], false, all],
+  ["on the computer's desktop instead of its browser", undefined, true, ["desktop", "phone", "tablet"]],
+  ["in the computer's open client instead of its desktop", ["computer", "page"], true, ["phone", "tablet"]],
+  ["on the desktop while the computer's client is hidden", ["computer", null], true, ["desktop", "phone", "tablet"]],
+] as const)("shows an alert once on each device: %s", async (_, page, hasDesktop, expected) => {
   if (hasDesktop) {
     desktop = await startDesktop(host.folder);
     startBackground(host.context, host, () => undefined);
@@ -87,14 +92,14 @@ test.each([
   };
   await alert("Energy");
   await vi.waitFor(() => expect(reached("Energy")).toEqual([...expected].sort()));
-  // Each place hears of one after the other: what still was to come is there before the next.
+  // Each device gets its pushes in order. Once the second alert has arrived, the first one can't arrive again.
   close?.();
   await alert("Nerve", { id: 2 });
   await vi.waitFor(() => expect(reached("Nerve")).toHaveLength(3));
   expect(reached("Energy")).toEqual([...expected].sort());
 });
 
-test("browsers at the computer needn't subscribe where its desktop shows alerts, and others learn of it", async () => {
+test("needs no subscription of the computer's browser if the desktop shows notifications", async () => {
   const waysOf = (id: string) => {
     open(id);
     return host.webPush.ways();
@@ -111,7 +116,7 @@ test("browsers at the computer needn't subscribe where its desktop shows alerts,
   ]);
 });
 
-test("only the browser can read it, and one that was away gets no more than the latest of its kind", async () => {
+test("encrypts pushes for the browser, and replaces undelivered ones for the same notification", async () => {
   await subscribe("phone");
   await alert("Energy", { id: 7, body: "x".repeat(5000), payload: "energy" });
   await alert("E", { id: 7, body: " ", channel: { ...channel, id: "silent", sound: false } });
@@ -125,7 +130,7 @@ test("only the browser can read it, and one that was away gets no more than the 
   expect(read[0]!.headers).toMatchObject({ urgency: "high", ttl: expect.stringMatching(/^3[56]\d\d$/) });
 });
 
-test("what is taken back neither waits to be sent, nor stands there after the next alert", async () => {
+test("doesn't send a cancelled notification, and removes it from the browser with the next push", async () => {
   await subscribe("phone");
   const busy = Promise.withResolvers<Answer>();
   answers.push(busy.promise);
@@ -138,7 +143,7 @@ test("what is taken back neither waits to be sent, nor stands there after the ne
   expect(read[1]!.notice.takenBack).toEqual(["test 1"]);
 });
 
-test("a push service in trouble is asked again and holds up nobody else; where a browser is gone, it is forgotten", async () => {
+test("retries after an error of one push service without delaying others, and stops when a browser is gone", async () => {
   await subscribe("phone", "tablet");
   answers.push(new Promise<never>(() => undefined));
   await alert("Energy");
@@ -155,7 +160,7 @@ test("a push service in trouble is asked again and holds up nobody else; where a
   await vi.waitFor(() => expect(told().filter((one) => one.endsWith("Drugs"))).toHaveLength(1));
 });
 
-test("where a browser has another address, its worker's word is enough; nobody else can name one", async () => {
+test("accepts a new push address only from the browser's own service worker", async () => {
   await subscribe("phone", "tablet");
   answers.push([410], [410]);
   await alert("Energy");
@@ -174,7 +179,7 @@ test("where a browser has another address, its worker's word is enough; nobody e
   await vi.waitFor(() => expect(told()).toEqual(["next: Nerve", "phone: Energy", "tablet: Energy"]));
 });
 
-test("a push service that turns an alert away is named to the player, and leads it to no other place", async () => {
+test("reports a push service that refuses a push, and follows no redirects", async () => {
   await subscribe("phone");
   answers.push([307, { location: `${server.url}/tablet` }]);
   await alert("Energy");
@@ -188,7 +193,7 @@ test("a push service that turns an alert away is named to the player, and leads 
   await expect(host.webPush.subscribe({ endpoint: "http://127.0.0.1/", keys })).rejects.toThrow("no push service");
 });
 
-test("a browser that was signed out gets nothing more, also once it is let in again", async () => {
+test("sends nothing to a signed-out browser, even after it signs in again", async () => {
   await subscribe("phone", "tablet");
   host.letIn.delete("phone");
   await alert("Energy");

@@ -6,22 +6,22 @@ import { type BrowserNotice, browserNoticeOf, tagOf } from "../../src/platform/b
 import type { ShownNotification } from "../../src/platform/notifications.ts";
 import { PlatformError } from "../../src/platform/platform_error.ts";
 import type { BrowserSubscription, PushWays, WebPush } from "../../src/platform/web_push.ts";
-import { toldBody } from "../../src/services/late_notice.ts";
+import { getBodyWithLateness } from "../../src/services/late_notifications.ts";
 import { clock } from "../../src/utils/clock.ts";
 import { readJsonObject } from "../../src/utils/exact_json.ts";
 import { errorText, keepOutOfLogs, log } from "../../src/utils/log.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
-import { type Browser, type HostContext, oneForEach } from "../context.ts";
+import { type HostContext, oncePerHost, type SignedInBrowser } from "../context.ts";
 import { SmallStore } from "../files/small_store.ts";
 import { backgroundWork } from "./background_work.ts";
 import { createSecure } from "./secure_file.ts";
 
-/** An alert that is older says nothing of the game any more; whoever opens the app finds it in the tray. */
+/** Maximum age of a notification that is pushed. Older ones are outdated, and the user finds them in the tray. */
 const usefulMs = 3_600_000;
 const requestMs = 10_000;
 const firstWaitMs = 5000;
 const longestWaitMs = 60_000;
-/** A push has room for 4 kB, and a phone shows less. */
+/** Maximum number of characters. A push can hold 4 kB, and phones show less. */
 const mostLetters = { title: 100, body: 500 };
 const mostTakenBack = 10;
 
@@ -33,14 +33,14 @@ interface Keys {
 }
 interface Subscriber extends BrowserSubscription {
   isHere: boolean;
-  /** Its push service turned the last alert away. */
+  /** Whether the browser's push service refused the last push. */
   isRefused: boolean;
-  /** Nothing arrives there any more, until the browser tells of its next address. */
+  /** Whether the push address no longer works. The browser may report a new one. */
   isGone?: boolean;
-  /** The hash of what its worker shows. */
+  /** Hash of the key that the browser's service worker sends. */
   key?: string;
 }
-/** Alerts by their tag, the oldest first. */
+/** Notifications that wait to be sent, by tag, the oldest first. */
 type Waiting = Map<string, ShownNotification>;
 
 function newKeys(): Keys {
@@ -49,13 +49,13 @@ function newKeys(): Keys {
   return { publicKey: point.toString("base64url"), privateKey: d! };
 }
 
-/** Brings alerts to the browsers that are signed in, through each one's push service. */
+/** Sends notifications to signed-in browsers through their push services. */
 export class WebPushes implements WebPush {
   private readonly _context: HostContext;
-  /** By the browser's id. */
+  /** Subscriptions by browser id. */
   private readonly _subscribers: SmallStore<Subscriber>;
   private readonly _waiting = new Map<string, Waiting>();
-  /** Tags of alerts that nobody needs any more. A browser may still show them: it learns of it by its next push. */
+  /** Tags of removed notifications. A browser may still show them until its next push, which contains these tags. */
   private readonly _takenBack = new Set<string>();
   private readonly _ended = new AbortController();
   private _keys: Promise<Keys> | undefined;
@@ -64,29 +64,30 @@ export class WebPushes implements WebPush {
     this._context = context;
     this._subscribers = new SmallStore(join(context.folder, "host", "push_subscriptions.json"));
     context.on("notification.gone", (one) => this._takeBack(tagOf(one)));
-    context.atEnd(() => this._ended.abort());
+    context.onShutdown(() => this._ended.abort());
     unawaited(this.forgetSignedOut(), "push subscriptions");
   }
 
   async ways(): Promise<PushWays> {
-    const browser = this._context.browserInUse();
+    const browser = this._context.getClientBrowser();
     const desktop = (await backgroundWork(this._context).desktop?.showsNotices()) ?? false;
-    if (desktop && browser?.isHere) return { key: null, atComputer: true };
+    if (desktop && browser?.isOnHostComputer) return { key: null, atComputer: true };
     const subscribers = [...(await this._subscribers.read()).values()];
     const { publicKey } = await this._ownKeys();
     return { key: publicKey, atComputer: desktop || subscribers.some(({ isHere, isGone }) => isHere && !isGone) };
   }
 
   async subscribe({ endpoint, keys }: BrowserSubscription, workerKey?: string) {
-    const browser = this._context.browserInUse();
+    const browser = this._context.getClientBrowser();
     if (!browser || !isPushService(endpoint)) throw new PlatformError("refused", "This is no push service");
-    const { id, isHere } = browser;
+    const { id, isOnHostComputer: isHere } = browser;
     const { p256dh, auth } = keys;
     const key = workerKey && hash(workerKey);
     return this._subscribers.change((all) => {
       const isRefused = [...all.values()].some((one) => one.endpoint === endpoint && one.isRefused);
       for (const [other, one] of all) {
-        // Signed in anew, a browser is the same; and a computer with several needs to say it only once.
+        // Also removes former subscriptions of the same browser. Of several browsers on the host's computer, only one
+        // is kept, so that notifications don't appear twice there.
         if (one.endpoint === endpoint || (key && one.key === key) || (isHere && one.isHere)) all.delete(other);
       }
       all.set(id, { endpoint, keys: { p256dh, auth }, isHere, isRefused, key });
@@ -94,11 +95,13 @@ export class WebPushes implements WebPush {
     });
   }
 
-  /** A worker tells of its browser's next subscription. Null: alerts don't go to that browser, or it isn't let in. */
+  /**
+   * Handles a new subscription from a browser's service worker. Null: the browser isn't subscribed or not signed in.
+   */
   async renew(workerKey: string, text: string): Promise<object | null> {
     const key = hash(workerKey);
     const [id] = [...(await this._subscribers.read())].find(([, one]) => one.key === key) ?? [];
-    if (!id || !this._context.isLetIn(id)) return null;
+    if (!id || !this._context.isSignedIn(id)) return null;
     const sent = readJsonObject(text);
     const endpoint = sent.text("endpoint");
     if (!isPushService(endpoint)) return null;
@@ -110,12 +113,15 @@ export class WebPushes implements WebPush {
     return {};
   }
 
-  /** Pushes to those browsers that are meant. Each has its own line, so that none waits for another's push service. */
-  async send(one: ShownNotification, isMeant: (browser: Browser) => boolean) {
+  /**
+   * Pushes the notification to the selected browsers. Each browser has its own queue, so that none waits for another's
+   * push service.
+   */
+  async send(one: ShownNotification, isMeant: (browser: SignedInBrowser) => boolean) {
     const tag = tagOf(one);
     this._takenBack.delete(tag);
     for (const [id, { isHere, isGone }] of await this._subscribers.read()) {
-      if (isGone || !isMeant({ id, isHere })) continue;
+      if (isGone || !isMeant({ id, isOnHostComputer: isHere })) continue;
       const waiting = this._waiting.get(id);
       if (waiting) {
         waiting.delete(tag);
@@ -129,7 +135,7 @@ export class WebPushes implements WebPush {
   }
 
   async forgetSignedOut() {
-    const isOut = (id: string) => !this._context.isLetIn(id);
+    const isOut = (id: string) => !this._context.isSignedIn(id);
     if (![...(await this._subscribers.read()).keys()].some(isOut)) return;
     await this._subscribers.change((all) => {
       for (const id of [...all.keys()].filter(isOut)) all.delete(id);
@@ -147,7 +153,7 @@ export class WebPushes implements WebPush {
     try {
       for (let next = first(waiting); next && !this._ended.signal.aborted; next = first(waiting)) {
         const [tag, one] = next;
-        const subscriber = this._context.isLetIn(id) ? (await this._subscribers.read()).get(id) : undefined;
+        const subscriber = this._context.isSignedIn(id) ? (await this._subscribers.read()).get(id) : undefined;
         if (!subscriber || subscriber.isGone) return;
         const outcome = await this._post(subscriber, one).catch(failed);
         if (typeof outcome === "number") {
@@ -156,7 +162,7 @@ export class WebPushes implements WebPush {
           continue;
         }
         waitMs = firstWaitMs;
-        // A newer one may have taken its place meanwhile.
+        // A newer version of the notification may have been added meanwhile. It stays in the queue.
         if (waiting.get(tag) === one) waiting.delete(tag);
         if (outcome) await this._note(id, subscriber, outcome);
       }
@@ -170,13 +176,16 @@ export class WebPushes implements WebPush {
     if (outcome !== "gone" && subscriber.isRefused === isRefused) return;
     await this._subscribers.change((all) => {
       const now = all.get(id);
-      // It may have another subscription by now. With the same one it only told of itself again.
+      // Ignores the outcome if the browser has another subscription by now.
       if (now?.endpoint !== subscriber.endpoint) return;
       all.set(id, outcome === "gone" ? { ...now, isGone: true } : { ...now, isRefused });
     });
   }
 
-  /** A number: it is to be tried again, after so many ms at the earliest. Nothing: it is too old. */
+  /**
+   * Sends one push. Returns the outcome, or a number: the minimum pause in ms before another attempt. Undefined: the
+   * notification is too old.
+   */
   private async _post({ endpoint, keys }: Subscriber, one: ShownNotification) {
     const seconds = Math.ceil((one.shownAt + usefulMs - clock.now()) / 1000);
     if (seconds <= 0) return undefined;
@@ -191,7 +200,7 @@ export class WebPushes implements WebPush {
       { ...(await this._ownKeys()), subject: this._context.config.contact },
     );
     const signal = AbortSignal.any([this._ended.signal, AbortSignal.timeout(requestMs)]);
-    // Redirected, it would go wherever a stranger says.
+    // Follows no redirects, as they could lead to any address.
     const answer = await fetch(endpoint, { ...request, redirect: "manual", signal }).catch(failed);
     if (!answer) return 0;
     const { status, ok, headers } = answer;
@@ -221,10 +230,10 @@ export class WebPushes implements WebPush {
 
 const isQuiet = ({ channel: { importance } }: ShownNotification) => importance === "min" || importance === "low";
 
-/** As a browser shows it with its page closed. */
+/** Returns the notification in the form in which a browser shows it while no client is open. */
 export function noticeFor(one: ShownNotification): BrowserNotice {
   const title = one.title.slice(0, mostLetters.title);
-  const body = toldBody(one).slice(0, mostLetters.body);
+  const body = getBodyWithLateness(one).slice(0, mostLetters.body);
   return browserNoticeOf({ ...one, title, body }, isQuiet(one) || one.channel.sound === false);
 }
 
@@ -232,8 +241,11 @@ const isPushService = (endpoint: string) => /^https:/.test(endpoint);
 const hash = (text: string) => createHash("sha256").update(text).digest("base64url");
 const first = (waiting: Waiting) => waiting.entries().next().value;
 const failed = (error: unknown) => void log(`push: ${errorText(error)}`, "host");
-/** What its push service replaces while the browser is away. Everybody on the way can read it. */
+/**
+ * Returns the topic by which a push service replaces an older, undelivered push. Topics aren't encrypted, so a hash is
+ * used.
+ */
 const topicOf = (tag: string) => hash(tag).slice(0, 32);
 
-/** The one sender of this host. */
-export const webPushOf = oneForEach((context) => new WebPushes(context));
+/** Returns the host's only instance. */
+export const webPushOf = oncePerHost((context) => new WebPushes(context));

@@ -42,7 +42,7 @@ async function signIn(userApiKey: string) {
   await vi.waitFor(async () => expect(await BackgroundPrefs.getOwnDetails()).toContain(userApiKey));
 }
 
-/** A page that shows the widget. */
+/** Simulates a web page that shows the widget. */
 async function openWidget(word: WidgetWord) {
   const socket = new WebSocket(`ws://127.0.0.1:${(server.address() as AddressInfo).port}`);
   const page = {
@@ -61,14 +61,14 @@ const main = { widget: "HomeWidgetZendraKuvo", opened: true } as const;
 const upToDate = { main_layout_visibility: true, reloading: false };
 const planned = async () => (await scheduleOf(app.context).all("task")).map(({ name }) => name).sort();
 
-test("a widget that was opened once is kept up to date until it is removed, also with all pages closed", async () => {
+test("updates a widget until it is removed, even while none is open", async () => {
   const ask = vi.spyOn(ApiCallsV1, "getAppWidgetInfo");
   const page = await openWidget(main);
   await vi.waitFor(() => expect(page.news?.values).toMatchObject(upToDate));
   await vi.waitFor(async () => expect(await planned()).toHaveLength(5));
   page.close();
   for (let passed = 3; passed <= 15; passed += 3) {
-    // Ends with the refresh that is under way, if there is one, and asks for no other.
+    // Waits for a refresh in progress without starting another one.
     await fetchAndPersistWidgetData(true);
     const before = [ask.mock.calls.length, await app.widgets.read("last_updated")];
     clock.step(3 * minute + 1000);
@@ -79,7 +79,7 @@ test("a widget that was opened once is kept up to date until it is removed, also
   await vi.waitFor(async () => expect(await planned()).toEqual([]));
 });
 
-test("tasks that are due together after the machine slept ask the game once", async () => {
+test("sends one request when several tasks are due after the computer has slept", async () => {
   await openWidget(main);
   await vi.waitFor(async () => expect(await planned()).toHaveLength(5));
   await fetchAndPersistWidgetData(true);
@@ -89,7 +89,7 @@ test("tasks that are due together after the machine slept ask the game once", as
   expect(ask).toHaveBeenCalledTimes(1);
 });
 
-test("a widget that nobody has looked at for a day is no longer kept, and comes back by itself", async () => {
+test("stops updating a widget that was closed for a day, and continues when it opens again", async () => {
   const page = await openWidget(main);
   await vi.waitFor(async () => expect(await planned()).toHaveLength(5));
   clock.step(1500 * minute);
@@ -103,7 +103,7 @@ test("a widget that nobody has looked at for a day is no longer kept, and comes 
   expect(await app.widgets.placed()).toEqual(["HomeWidgetZendraKuvo"]);
 });
 
-test("a tap on the reload link asks the game once, however often it comes, and no other link does", async () => {
+test("refreshes once after repeated taps on the reload link, and ignores other links", async () => {
   const page = await openWidget(main);
   await vi.waitFor(async () => expect(await planned()).toHaveLength(5));
   await vi.waitFor(() => expect(page.news?.values).toMatchObject(upToDate));
@@ -116,7 +116,7 @@ test("a tap on the reload link asks the game once, however often it comes, and n
   expect(ask).toHaveBeenCalledTimes(1);
 });
 
-test("a page that was left open or loads again doesn't bring a removed widget back", async () => {
+test("doesn't bring back a removed widget when its page reloads", async () => {
   const page = await openWidget(main);
   await vi.waitFor(() => expect(page.news?.isPlaced).toBe(true));
   await app.widgets.remove("HomeWidgetZendraKuvo");
@@ -128,7 +128,7 @@ test("a page that was left open or loads again doesn't bring a removed widget ba
   await vi.waitFor(() => expect(loadedAgain.news?.isPlaced).toBe(true));
 });
 
-test("a widget follows who plays, and what comes late for a player who has left is shown to nobody", async () => {
+test("shows the current player's values, and drops late ones of the former player", async () => {
   const page = await openWidget(main);
   const shown = () => page.news?.values ?? {};
   await vi.waitFor(() => expect(shown()).toMatchObject(upToDate));
@@ -158,9 +158,9 @@ test("a widget follows who plays, and what comes late for a player who has left 
   expect(shown().money).toBeUndefined();
 });
 
-test("another key of the same player's is tried at once, and not only with the next refresh", async () => {
+test("tries another API key of the same player at once", async () => {
   await the("SettingsProvider").loaded;
-  await homeWidgets.started!();
+  await homeWidgets.onStarted!();
   const page = await openWidget(main);
   await vi.waitFor(() => expect(page.news?.values).toMatchObject(upToDate));
   const user = the("UserController");
@@ -168,14 +168,14 @@ test("another key of the same player's is tried at once, and not only with the n
   await vi.waitFor(() => expect(page.news?.values.error_message).toBe("API error: incorrect Key"));
 });
 
-test("the first widget is explained at the next start, and no other", async () => {
+test("explains the first installed widget once, at the next start", async () => {
   await the("SettingsProvider").loaded;
   const ask = vi.fn().mockResolvedValue(undefined);
-  standIn("Navigation", { ask });
-  const start = () => homeWidgets.started!();
+  standIn("Navigation", { openDialog: ask });
+  const start = () => homeWidgets.onStarted!();
   await start();
   expect(ask).not.toHaveBeenCalled();
-  // They had a look at it, and no more.
+  // The user has only looked at the widget.
   const look = await openWidget(main);
   await vi.waitFor(async () => expect(await app.widgets.placed()).toHaveLength(1));
   look.close();

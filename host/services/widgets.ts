@@ -12,7 +12,7 @@ import {
 } from "../../src/platform/home_widgets.ts";
 import { clock } from "../../src/utils/clock.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
-import { type HostContext, oneForEach } from "../context.ts";
+import { type HostContext, oncePerHost } from "../context.ts";
 import { SmallStore } from "../files/small_store.ts";
 import {
   onWidgetInteractivityCallback,
@@ -20,7 +20,7 @@ import {
 } from "../home_screen/background_refresh.ts";
 
 const dayMs = 86_400_000;
-/** What doesn't tell of the player: how they like their widgets, and what the schedule has for them. */
+/** Values that don't concern the player: settings of the widgets and the state of their schedule. */
 const ofWidgets = [
   "darkMode",
   "money_enabled",
@@ -31,11 +31,11 @@ const ofWidgets = [
   "reloading",
 ];
 
-/** The player's home screen: which widgets are on it, and what they show. */
+/** Stores which home-screen widgets are placed, and the values that they show. */
 export class HomeScreen implements HomeWidgets {
   private readonly _page: HostContext["config"]["page"];
   private readonly _values: SmallStore<WidgetValue>;
-  /** When a page last showed each widget. */
+  /** When each widget was last open. */
   private readonly _seen: SmallStore<number>;
   private readonly _open = new Map<WebSocket, WidgetName>();
   private _isOnHomeScreen = false;
@@ -84,11 +84,13 @@ export class HomeScreen implements HomeWidgets {
   }
 
   async sync() {
-    // Whoever calls has no use for the game's answer.
+    // The caller doesn't need the game's response, so it isn't awaited.
     unawaited(syncBackgroundRefreshWithWidgetInstallation(), "widgets");
   }
 
-  /** An open page that shows a widget: it hears every change, and has no other say than `WidgetWord`. */
+  /**
+   * Handles the socket of an open widget, which gets every change of the values. Widgets can only send a `WidgetWord`.
+   */
   show(socket: WebSocket) {
     const beat = setInterval(() => socket.send("null"), widgetBeatMs).unref();
     socket.on("error", () => socket.terminate());
@@ -117,7 +119,9 @@ export class HomeScreen implements HomeWidgets {
     if (!wasPlaced) await syncBackgroundRefreshWithWidgetInstallation();
   }
 
-  /** One that the player removed comes back only when they open it anew. */
+  /**
+   * Records that the widget was open. A widget that the user has removed only comes back when the user opens it again.
+   */
   private _notice(name: WidgetName, isNew: boolean) {
     return this._seen.change((all) => void ((isNew || all.has(name)) && all.set(name, clock.now())));
   }
@@ -133,5 +137,5 @@ export class HomeScreen implements HomeWidgets {
   }
 }
 
-/** The one home screen of this host. */
-export const homeScreenOf = oneForEach((context) => new HomeScreen(context));
+/** Returns the host's only instance. */
+export const homeScreenOf = oncePerHost((context) => new HomeScreen(context));

@@ -3,14 +3,16 @@ import type { Params } from "./protocol.ts";
 
 const androidOf = (apiLevel: number) => (apiLevel >= 33 ? apiLevel - 20 : apiLevel >= 31 ? 12 : apiLevel - 19);
 
-/** The agent text of an ordinary phone's browser, with Chromium's real major version. */
+/** Returns the user agent of an ordinary phone's browser, with Chromium's real major version. */
 export function mobileAgent(version: string, device: HostConfig["device"]): string {
   const major = version.split(".")[0];
   const system = `Linux; Android ${androidOf(device.apiLevel)}; ${device.model}`;
   return `Mozilla/5.0 (${system}) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/${major}.0.0.0 Mobile Safari/537.36`;
 }
 
-/** The same for the fields that pages ask for one by one; without them they would be empty. */
+/**
+ * Returns the settings for the user agent and for the separate fields that describe it, which would otherwise be empty.
+ */
 export function agentOverride(
   version: string,
   device: HostConfig["device"],

@@ -5,11 +5,14 @@ import type { Place } from "./documents.ts";
 import type { Page } from "./page.ts";
 import { callCosts, longestAddress } from "./scripts_in_page.ts";
 
-/** A handler may fetch something large or ask the player. */
+/** Timeout for a handler, which may fetch a large file or ask the user. */
 const patienceMs = 5 * 60_000;
-/** Letters of unanswered calls, of all frames together: a page may make as many frames as it likes. */
+/**
+ * Maximum size of all unanswered calls of a page, in characters. Counts all frames together, as a page may create any
+ * number of them.
+ */
 const mostWaiting = 32_000_000;
-/** The app answers the player, too: a page's further calls wait here. */
+/** Maximum number of calls that the client gets at once. More would keep it from responding to the user. */
 const mostAtOnce = 50;
 
 interface Call {
@@ -18,7 +21,10 @@ interface Call {
   args: unknown[];
 }
 
-/** Answers the calls of pages to the app. Who calls is told by the engine, never by the page. */
+/**
+ * Passes calls of handlers from web pages to the client, and returns the results. The engine tells which frame calls,
+ * as the page could lie.
+ */
 export function answerCalls(context: HostContext, page: Page, settle: string) {
   let waiting = 0;
   let running = 0;
@@ -38,8 +44,8 @@ export function answerCalls(context: HostContext, page: Page, settle: string) {
     let reply: string;
     try {
       if (isTooMuch) throw new Error("Too much at once: wait for the answers");
-      if (!page.view || !context.pageIsOpen()) throw new Error("The app isn't open");
-      const value = await context.ask("webView.handler", [page.view, question], patienceMs, null);
+      if (!page.view || !context.isClientConnected()) throw new Error("The app isn't open");
+      const value = await context.requestFromClient("webView.handler", [page.view, question], patienceMs, null);
       reply = `true, ${JSON.stringify(value ?? null)}`;
     } catch (error) {
       reply = `false, ${JSON.stringify(errorText(error))}`;

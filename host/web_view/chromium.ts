@@ -9,36 +9,36 @@ import { Page } from "./page.ts";
 import type { EventOf, Session } from "./protocol.ts";
 
 const patienceMs = 2000;
-/** A page that has just come to the front needs the processor for itself. */
+/** Delay before a spare page is created, as the page that has just come to the front needs the processor. */
 const spareAfterMs = 1000;
-/** Whoever has left the browser may come back soon, and open a tab. */
+/** Time to keep the spare page after the user has left the browser, as they may return soon and open a tab. */
 const spareForMs = 60_000;
 
 export interface ChromiumOptions {
   context: HostContext;
   proxyPort: number;
-  /** Called for every page before its first script can run; must not wait. */
+  /** Called for each new page before its first script runs. Must not wait. */
   onPage(page: Page): void;
   onPageClosed(page: Page): void;
-  /** The page in front takes input from now on. */
+  /** Called when the page in front begins to accept input. */
   onFront: () => void;
-  /** Gives the page the size of the box that it is shown in. */
+  /** Lays out the page for the size of the box that shows it. */
   layOut(page: Page): void;
 }
 
-/** One run of the browser process and its pages. */
+/** One run of the Chromium process, with its pages. */
 export class Chromium {
   readonly browser: Session;
   readonly version: string;
   readonly pages = new Map<string, Page>();
-  /** Resolves when it can no longer be used, whatever ended it. */
+  /** Resolves when the connection to Chromium has ended, for whatever reason. */
   readonly ended: Promise<void>;
   private readonly _options: ChromiumOptions;
   private readonly _launched: Launched;
   private readonly _awaited = new Map<string, (page: Page) => void>();
   private _parking: Page | undefined;
   private _front: Page | undefined;
-  /** The next tab's, made beforehand: most of what a new one waits for is the start of its process. */
+  /** Blank page for the next new tab. It is created in advance, as the start of its process takes most of the time. */
   private _spare: Page | undefined;
   private _spareTimer: NodeJS.Timeout | undefined;
   private _window = 0;
@@ -64,7 +64,7 @@ export class Chromium {
     return new Chromium(options, launched, product.slice(product.indexOf("/") + 1));
   }
 
-  /** Only now do pages appear: whoever listens to the browser does so before. */
+  /** Starts to report pages. Listeners for browser events must be added before. */
   async open() {
     const { browser } = this;
     browser.on("Target.attachedToTarget", (event) => this._attached(event));
@@ -76,7 +76,7 @@ export class Chromium {
       page.isClosed = true;
       page.documents.forget();
       if (this._front === page) {
-        // The engine would show the tab beside it.
+        // Without this, the engine would show the neighbouring tab.
         this._front = undefined;
         this._planSpare();
         this._bringToFront().catch(() => undefined);
@@ -100,7 +100,7 @@ export class Chromium {
     await this._bringToFront();
   }
 
-  /** A page that never shows anything, for what the engine only does in one. */
+  /** Session of a blank page that no tab ever shows, for commands that the engine accepts only in a page. */
   get helper(): Session {
     return this._parking!.session;
   }
@@ -114,12 +114,12 @@ export class Chromium {
       this.close(spare);
       return this._makePage();
     }
-    // The box may have another size by now.
+    // The size may have changed since the spare page was created.
     this._options.layOut(spare);
     return spare;
   }
 
-  /** One is kept only while the player looks at the browser. */
+  /** Schedules the creation or removal of the spare page, which exists only while the user looks at the browser. */
   private _planSpare() {
     clearTimeout(this._spareTimer);
     const isWanted = this._front !== undefined;
@@ -130,7 +130,7 @@ export class Chromium {
   }
   private _makeSpare = async () => {
     const page = await this._makePage();
-    // Another one may have come meanwhile, or the player have left.
+    // Another spare page may have been created meanwhile, or the user may have left the browser.
     if (this._spare) this.close(page);
     else this._spare = page;
     this._planSpare();
@@ -143,7 +143,7 @@ export class Chromium {
   private async _makePage(): Promise<Page> {
     const { targetId } = await this.browser.send("Target.createTarget", { url: "about:blank", background: true });
     const page = this.pages.get(targetId) ?? (await new Promise<Page>((done) => this._awaited.set(targetId, done)));
-    // A move that starts earlier than this is through leaves the page without its scripts and events.
+    // A navigation that starts before the page is set up would run without our scripts and events.
     await page.settled();
     return page;
   }
@@ -152,12 +152,15 @@ export class Chromium {
     this.browser.post("Target.closeTarget", { targetId: page.target });
   }
 
-  /** The page whose main frame or one of whose frames this is. */
+  /** Finds the page to which a frame belongs, by the frame's id. */
   pageOf(frame: string): Page | undefined {
     return this.pages.get(frame) ?? [...this.pages.values()].find(({ frames }) => frames.has(frame));
   }
 
-  /** Only the page in front is drawn. Without one it is the parking page, so that all others can rest. */
+  /**
+   * Brings a page to the front, as the engine draws only that page. Undefined: brings the blank helper page to the
+   * front, so that all tabs can rest.
+   */
   async bringToFront(page: Page | undefined) {
     const old = this._front;
     if (old === page) return;
@@ -173,7 +176,7 @@ export class Chromium {
     return this._front;
   }
 
-  /** How many dots the pictures have for each of a page's pixels. */
+  /** Sets the number of picture pixels per CSS pixel. */
   async setRatio(ratio: number) {
     if (ratio === this._ratio) return;
     this._ratio = ratio;
@@ -182,7 +185,7 @@ export class Chromium {
     if (screenId) await this.browser.send("Emulation.updateScreen", { screenId, devicePixelRatio: ratio });
   }
 
-  /** Saves everything; a killed Chromium loses its newest cookies. */
+  /** Ends Chromium and lets it save its data first, as a killed Chromium loses its newest cookies. */
   async end() {
     this.browser.post("Browser.close");
     const timer = setTimeout(() => this._launched.process.kill("SIGKILL"), patienceMs);
@@ -197,12 +200,13 @@ export class Chromium {
     this.pages.set(targetId, page);
     this._options.layOut(page);
     this._options.onPage(page);
-    // Without this a window of the same site keeps the blank page's world, and no start script runs in its first document.
+    // Replaces the blank first document. A popup of the same site would otherwise keep its script world, and start
+    // scripts wouldn't run in the popup's first document.
     if (canAccessOpener) session.post("Runtime.evaluate", { expression: "document.open();document.close()" });
     session.post("Runtime.runIfWaitingForDebugger");
     this._awaited.get(targetId)?.(page);
     this._awaited.delete(targetId);
-    // A window comes up in front of the page that the player looks at.
+    // Brings the shown page to the front again, as the engine puts a popup in front of it.
     if (openerId && this._front) unawaited(this._bringToFront(), "browser");
   }
 
@@ -213,13 +217,13 @@ export class Chromium {
   private async _bringToFront() {
     const page = this._front ?? this._parking;
     if (!page) return;
-    // Even where nobody sees it, a window turns a wheel while one of its pages loads.
+    // Minimizes the window while no page is shown, as it would otherwise animate a loading indicator that nobody sees.
     const windowState = this._front ? "normal" : "minimized";
     this.browser.post("Browser.setWindowBounds", { windowId: this._window, bounds: { windowState } });
-    // The window has no room for the page, which would rest for that.
+    // Keeps the page active. The engine would pause it, as the window is too small to show it.
     if (this._front) page.session.post("Emulation.setFocusEmulationEnabled", { enabled: true });
     await page.session.send("Page.bringToFront");
-    // In front, the engine draws it in the size of its own window until it is told again.
+    // Restores the size of the page, as the engine has just set it to that of the window.
     this._options.layOut(page);
     if (page !== this._front || page.isInFront) return;
     page.isInFront = true;

@@ -6,7 +6,7 @@ import { ProtocolLine } from "./protocol.ts";
 test.each([
   ["Runtime.consoleAPICalled", { type: "log", args: [{ type: "object", objectId: "1" }] }],
   ["Runtime.exceptionThrown", { exceptionDetails: { text: "Uncaught", exception: { type: "object", objectId: "1" } } }],
-])("a page that is open for days doesn't keep all that it ever wrote: %s", async (event, params) => {
+])("releases logged objects, so that a page that stays open for days doesn't fill its memory: %s", async (event, params) => {
   const out = new PassThrough({ encoding: "utf8" });
   const page = new ProtocolLine(out, new PassThrough()).session("page");
   readConsole(page, () => undefined);

@@ -5,13 +5,13 @@ type Value = EventOf<"Runtime.consoleAPICalled">["args"][number];
 type Level = Extract<PageNews, { is: "console" }>["level"];
 
 const mostLetters = 10_000;
-/** What waits to be told, in lines and letters: of more than that, the newest. */
+/** Maximum number of lines and of characters that wait to be sent. The oldest lines are dropped first. */
 const mostWaiting = 5000;
 const mostWaitingLetters = 2_000_000;
 const gatherMs = 30;
-/** So long the app needs for a line, and is left in peace. */
+/** Pause after each sent line, so that a page which logs without end doesn't keep the client busy. */
 const restMs = 0.25;
-/** Written objects and thrown errors stay in the page's memory until they are let go. */
+/** Number of logged objects after which they are released. Until then they stay in the page's memory. */
 const mostObjects = 100;
 
 const levels: Record<string, Level> = {
@@ -33,7 +33,7 @@ function textOf({ type, value, description, preview }: Value): string {
   return preview.subtype === "array" ? `[${list}]` : `{${list}}`;
 }
 
-/** Everything that a page's console would show. */
+/** Sends everything that a page writes to its console to the client. */
 export function readConsole(session: Session, tell: (news: PageNews) => void) {
   let objects = 0;
   let waiting: { level: Level; text: string }[] = [];
@@ -71,7 +71,7 @@ export function readConsole(session: Session, tell: (news: PageNews) => void) {
     letGo([exception]);
   });
   session.on("Log.entryAdded", ({ entry: { level, text, url } }) => {
-    // The engine's own advice to whoever made the site.
+    // Skips the engine's advice for web developers.
     if (level === "verbose") return;
     write(level === "warning" ? "warn" : level === "error" ? "error" : "log", url ? `${text} (${url})` : text);
   });

@@ -15,8 +15,8 @@ const copyIn = (folder: string) => join(folder, "host", "cookies.json");
 const isWithin = (name: string, domain: string) => `.${name}`.endsWith(`.${domain.replace(/^\./, "")}`);
 
 /**
- * Chromium writes its cookies down after half a minute, and a killed one never. So the host keeps a copy, in a file of
- * its own: the secure store remembers all that it was ever given, to keep it out of the log, and these change all day.
+ * Keeps a copy of the cookies in a file. Chromium saves them only after half a minute, and not at all when it is
+ * killed. The secure store isn't suitable, as it remembers every value for the log filter, and cookies change all day.
  */
 export class CookieCopy {
   private readonly _path: string;
@@ -35,7 +35,7 @@ export class CookieCopy {
     if (bytes) {
       try {
         const cookies = JSON.parse(Buffer.from(bytes).toString("utf8")) as Kept;
-        // What the player deleted just before a crash must not come back from the profile.
+        // Removes cookies that the user deleted just before a crash, and that Chromium's profile still has.
         await browser.send("Storage.clearCookies");
         await browser.send("Storage.setCookies", { cookies });
       } catch {
@@ -59,7 +59,7 @@ export class CookieCopy {
   }
 }
 
-/** Takes a site's cookie out of the copy, from which the next browser starts. */
+/** Deletes a site's cookie from the copy, which the engine reads at its next start. */
 export async function deleteFromCopy(folder: string, name: string, { hostname }: URL) {
   const path = copyIn(folder);
   const bytes = await readIfThere(path);
@@ -69,7 +69,9 @@ export async function deleteFromCopy(folder: string, name: string, { hostname }:
   await replaceFile(path, JSON.stringify(left));
 }
 
-/** The engine tells these only to a page of the very site. */
+/**
+ * Whether a partitioned cookie belongs to this very site. The engine lists such cookies only for a page of the site.
+ */
 function isOwnPartOf(url: URL, { partitionKey, domain, path, secure }: Kept[number]): boolean {
   if (!partitionKey || partitionKey.hasCrossSiteAncestor) return false;
   const site = new URL(partitionKey.topLevelSite);
@@ -107,13 +109,13 @@ export async function cookiesOf({ helper, browser }: Chromium, url: string): Pro
 
 export async function setCookie(chromium: Chromium, url: string, { expiresMs, partition, ...cookie }: Cookie) {
   const { hostname } = new URL(url);
-  // Chromium lets the app set those of any site, and takes one that is over for the wish to delete it.
+  // Checks what Chromium doesn't: it would set cookies of any site, and treat an expired cookie as a deletion.
   if (cookie.domain && !isWithin(hostname, cookie.domain.toLowerCase()))
     throw new PlatformError("refused", `${hostname} can't have cookies for ${cookie.domain}`);
   if (expiresMs !== undefined && expiresMs <= Date.now())
     throw new PlatformError("refused", "A cookie can't end in the past");
   const expires = expiresMs === undefined ? undefined : expiresMs / 1000;
-  // Chromium leaves out what breaks its rules, and seldom says so.
+  // Ignores errors, as Chromium drops most invalid cookies without one. The check below finds both.
   await chromium.helper
     .send("Network.setCookie", { url, ...cookie, expires, partitionKey: partition })
     .catch(() => undefined);
@@ -122,7 +124,7 @@ export async function setCookie(chromium: Chromium, url: string, { expiresMs, pa
     throw new PlatformError("refused", "The browser doesn't take this cookie");
 }
 
-/** One that a site keeps apart for itself is another cookie. */
+/** Deletes a cookie. A partitioned cookie of the same name is a different one. */
 export async function deleteCookie({ helper }: Chromium, url: string, cookie: Omit<Cookie, "value">) {
   const { name, domain, path, partition } = cookie;
   await helper.send("Network.deleteCookies", { url, name, domain, path, partitionKey: partition });

@@ -4,24 +4,24 @@ import type { Session } from "./protocol.ts";
 import { world, worldBinding, worldSource } from "./scripts_in_page.ts";
 import type { Origin } from "./told_by_page.ts";
 
-/** One script world of one document, as the engine tells it. */
+/** One script world of one document in the engine: that of the web page's own scripts, or our isolated world. */
 export interface Place {
   session: Session;
   id: number;
   uniqueId: string;
   frame: string;
   origin: string;
-  /** The one with our functions, which the page can neither see nor change. */
+  /** True for our isolated world, which page scripts can't access. */
   isOurs: boolean;
 }
 
-/** Where a frame's document lies in the page's main one. */
+/** Position and scale of a frame's document in the page's main document. */
 export interface Box extends Origin {
-  /** The part of that one where it can be seen. */
+  /** The visible part of the frame, in the coordinates of the main document. */
   seen: Rect;
 }
 
-/** From a document's own coordinates to those around it. */
+/** Converts a rectangle from a document's coordinates to those of the surrounding document. */
 export const within = ({ x, y, scale }: Origin, rect: Rect): Rect => ({
   x: x + rect.x * scale,
   y: y + rect.y * scale,
@@ -29,7 +29,7 @@ export const within = ({ x, y, scale }: Origin, rect: Rect): Rect => ({
   height: rect.height * scale,
 });
 
-/** The part of a rectangle that lies in another one. */
+/** Returns the part that two rectangles have in common. */
 export function cut(rect: Rect, by: Rect): Rect {
   const [x, y] = [Math.max(rect.x, by.x), Math.max(rect.y, by.y)];
   const width = Math.max(0, Math.min(rect.x + rect.width, by.x + by.width) - x);
@@ -38,8 +38,8 @@ export function cut(rect: Rect, by: Rect): Rect {
 }
 
 /**
- * All documents of one page. A frame of another site lives in a process of its own, and the engine has a session of its
- * own for it; here they are all alike.
+ * Keeps track of all documents in one page. Frames of other sites run in separate processes with separate sessions;
+ * this class treats all frames alike.
  */
 export class Documents {
   private readonly _page: Session;
@@ -47,7 +47,7 @@ export class Documents {
   private readonly _onGone: (place: Place) => void;
   private readonly _places = new Set<Place>();
   private _opened = 0;
-  /** For each session but the page's: the frame that it is about, and the session that has what is around it. */
+  /** For each session of a frame: the frame's id, and the session of the surrounding document. */
   private readonly _frames = new Map<Session, { frame: string; outer: Session }>();
 
   constructor(page: Session, onCall: Documents["_onCall"], onGone: Documents["_onGone"]) {
@@ -57,19 +57,19 @@ export class Documents {
     this._listen(page);
   }
 
-  /** Puts our functions into every document, ahead of the page's own scripts. */
+  /** Installs our page scripts in every document, before the web page's own scripts run. */
   prepare(session = this._page) {
     session.post("Page.enable");
     session.post("Runtime.enable");
     session.post("Runtime.addBinding", { name: worldBinding, executionContextName: world });
-    // Frames of other sites don't wait for us: their document may be there already.
+    // The engine doesn't hold up frames of other sites, so their document may exist already.
     const runImmediately = session !== this._page;
     session.post("Page.addScriptToEvaluateOnNewDocument", { source: worldSource, worldName: world, runImmediately });
     const filter = [{ type: "iframe" }];
     session.post("Target.setAutoAttach", { autoAttach: true, waitForDebuggerOnStart: false, flatten: true, filter });
   }
 
-  /** The page's own scripts in this frame, or our functions there. */
+  /** Finds a script world of this frame: our isolated world, or that of the web page's own scripts. */
   placeIn(frame: string, isOurs: boolean): Place | undefined {
     return [...this._places].findLast((place) => place.frame === frame && place.isOurs === isOurs);
   }
@@ -78,7 +78,10 @@ export class Documents {
     return [...this._places].filter(({ isOurs }) => isOurs);
   }
 
-  /** Where the frame lies in the page's main document. The engine knows; a frame needn't be asked, nor believed. */
+  /**
+   * Returns the position of a frame in the page's main document. Asks the engine, as the frame itself could give a
+   * false one.
+   */
   async boxOf(frame: string, session: Session): Promise<Box> {
     const own = this._frames.get(session);
     const holder = own?.frame === frame ? own.outer : session;
@@ -88,7 +91,7 @@ export class Documents {
     const [left = 0, , end = 0] = model.border;
     const scale = (end - left) / model.width;
     const seen = { x, y, width: right - x, height: bottom - y };
-    // Counted from the outermost document that this session has.
+    // The position is still relative to the outermost document of this session.
     const around = this._frames.get(holder);
     if (!around) return { x, y, scale, seen };
     const outer = await this.boxOf(around.frame, holder);
@@ -96,7 +99,7 @@ export class Documents {
     return { x: inPage.x, y: inPage.y, scale: scale * outer.scale, seen: cut(inPage, outer.seen) };
   }
 
-  /** The focus lies where no script can see. The engine lets our functions in. */
+  /** Gives our page scripts access to the closed shadow root that has the focus. Only the engine can do that. */
   async openPart({ session, id, uniqueId }: Place) {
     const objectGroup = `closed part ${++this._opened}`;
     const asked = { expression: "kuvo.closedPart()", uniqueContextId: uniqueId, objectGroup };
@@ -116,7 +119,7 @@ export class Documents {
     session.post("Runtime.releaseObjectGroup", { objectGroup });
   }
 
-  /** The process is gone, and with it all that was there. */
+  /** Removes all documents of a session whose process has ended. */
   forget(session = this._page) {
     for (const place of this._places) if (place.session === session) this._forget(place);
     for (const [inner, { outer }] of this._frames) if (outer === session) this._end(inner);
@@ -158,7 +161,7 @@ export class Documents {
       for (const inner of this._frames.keys()) if (inner.id === sessionId) this._end(inner);
     });
     if (session !== this._page) {
-      // It would never answer again, and what waits for it would stand still.
+      // Rejects open calls, as a crashed frame never answers them.
       session.on("Inspector.targetCrashed", () => {
         session.rejectCalls(new PlatformError("disposed", "The frame broke down"));
         this.forget(session);

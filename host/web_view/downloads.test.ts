@@ -7,10 +7,10 @@ import { testPlatform } from "../testing.ts";
 import type { Chromium } from "./chromium.ts";
 import { Downloads } from "./downloads.ts";
 
-test("a file that nobody tapped for isn't kept if it is too large, also when it is there at once", async () => {
+test("deletes a download without a tap if it is too large, even if it is complete at once", async () => {
   const platform = await testPlatform();
   onTestFinished(() => platform.end());
-  // The app's page is open.
+  // Makes the client count as open.
   platform.answer("webView.navigate", () => true);
   const events: WebViewEvent[] = [];
   platform.on("webView", (event) => void events.push(event));

@@ -9,17 +9,20 @@ import { makePrivateFolder } from "../files/atomic.ts";
 import type { Chromium } from "./chromium.ts";
 import type { Page, PageNews } from "./page.ts";
 
-/** A broken connection is never told: silence for that long means one. */
+/** Time without data after which a download counts as broken, as the engine doesn't report lost connections. */
 const silenceMs = 30_000;
 const tellEveryMs = 200;
 const lookEveryMs = 2000;
-/** The app takes a file through its memory. Nobody may be there to stop one that they didn't tap for. */
+/**
+ * Maximum size of a download in bytes, as the client holds the file in memory. The limit is lower without a tap, when
+ * the user may not be there to cancel.
+ */
 const mostBytes = { byTap: 500_000_000, unasked: 50_000_000 };
 const freeBytes = 500_000_000;
 const tooLarge = "it is too large";
 
 interface Running {
-  /** Speaks for the view that the page had: the player may close the tab while the file comes. */
+  /** Emits an event for the view that started the download, even if its tab is closed by now. */
   tell(news: PageNews): void;
   name: string;
   most: number;
@@ -28,10 +31,10 @@ interface Running {
   toldAt: number;
 }
 
-/** A file on its way has an ending of the engine's. */
+/** Returns the id of a download from its file's name. Unfinished files also have an extension. */
 const idOf = (file: string) => file.replace(/\..*$/, "");
 
-/** What a disk takes. In most scripts a letter is more than one. */
+/** Maximum length of a file name on most disks. Many characters take several bytes. */
 const mostNameBytes = 255;
 
 export function safeName(name: string): string {
@@ -39,7 +42,7 @@ export function safeName(name: string): string {
     // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what must go
     .replace(/[\u0000-\u001f<>:"|?*]/g, "_")
     .replace(/^\.+/, "");
-  // The end of a long name goes, but not what says of what kind the file is.
+  // Shortens a long name, but keeps its extension.
   const ending = extname(safe);
   const kind = Buffer.byteLength(ending) > 20 ? "" : ending;
   const stem = safe.slice(0, safe.length - kind.length);
@@ -47,15 +50,15 @@ export function safeName(name: string): string {
   return stem.slice(0, read) + kind || "file";
 }
 
-/** Files that pages send to the player, and those that the player gives to pages. */
+/** Handles files that web pages send to the user, and files that the user gives to web pages. */
 export class Downloads {
   private readonly _context: HostContext;
   private readonly _folder: string;
   private readonly _chromium: Chromium;
   private readonly _running = new Map<string, Running>();
-  /** Files that the engine hadn't told of at the last look. */
+  /** Ids of files that belonged to no known download at the last check. */
   private _strays = new Set<string>();
-  /** What servers said of the last documents, which may turn out to be files. */
+  /** Type and length of the last documents by URL, as some of them turn out to be downloads. */
   private readonly _answers = new Map<string, { mime: string; length: number }>();
 
   constructor(context: HostContext, chromium: Chromium) {
@@ -72,8 +75,9 @@ export class Downloads {
     browser.on("Browser.downloadWillBegin", ({ guid, frameId, url, suggestedFilename }) => {
       const page = this._chromium.pageOf(frameId);
       const byTap = page?.takeTap() ?? false;
-      // With the app closed nobody would ever take what a page sends by itself, and it may send without end.
-      const isHeard = byTap || (this._context.pageIsOpen() && page?.downloads.take());
+      // While the client is closed, refuses downloads without a tap: nobody would take them, and a page may start any
+      // number.
+      const isHeard = byTap || (this._context.isClientConnected() && page?.downloads.tryAcquire());
       if (!page || !reports(page) || !isHeard) {
         this.cancel(guid);
         return;
@@ -93,7 +97,10 @@ export class Downloads {
     void this._chromium.ended.then(() => clearInterval(looking));
   }
 
-  /** The engine tells of no file whose page was left before it came. One that never ends would fill the disk. */
+  /**
+   * Deletes files of unknown downloads. The engine doesn't report a download whose page was left early, and an endless
+   * one would fill the disk.
+   */
   private async _endStrays(folder: string) {
     const files = (await readdir(folder, { withFileTypes: true })).filter((entry) => entry.isFile());
     const unknown = files.map(({ name }) => name).filter((name) => !this._running.has(idOf(name)));
@@ -130,7 +137,7 @@ export class Downloads {
       if (Date.now() - running.toldAt < tellEveryMs) return;
       running.toldAt = Date.now();
       const { bavail, bsize } = await statfs(this._folder);
-      // It may have ended meanwhile.
+      // The download may have ended meanwhile.
       if (!this._running.has(id)) return;
       if (bavail * bsize < freeBytes) {
         running.reason = "the disk is nearly full";
@@ -142,21 +149,22 @@ export class Downloads {
     }
     this._running.delete(id);
     const saved = join(this._folder, "downloads", id);
-    // A quick one is there before the engine has told of its size, or before it hears that nobody wants it.
+    // Checks the size again, as a fast download may be complete before its first progress event or before its
+    // cancellation.
     if (received > running.most) running.reason = tooLarge;
     if (state === "canceled" || running.reason) {
       await rm(saved, { force: true });
       tell({ is: "downloadProgress", id, received, total, state: "failed", reason: running.reason });
       return;
     }
-    // Under its own name, and two of the same name side by side.
+    // Uses a new folder, so that two files can have the same name.
     const file = `downloads/${randomUUID()}/${name}`;
     makePrivateFolder(join(this._folder, file, ".."));
     await rename(saved, join(this._folder, file));
     tell({ is: "downloadProgress", id, received, total: received, state: "done", file });
   }
 
-  /** Tells the app when a page wants files. No answer is needed when the player gives none. */
+  /** Reports to the client when a web page asks for files. If the user chooses none, the page needs no answer. */
   watchChoosers(page: Page) {
     page.session.on("Page.fileChooserOpened", async ({ backendNodeId, mode }) => {
       if (backendNodeId === undefined) return;
@@ -172,7 +180,10 @@ export class Downloads {
     });
   }
 
-  /** Read when the form is sent, so they stay until the next start. */
+  /**
+   * Returns the path of an uploaded file. The engine reads the file when the form is submitted, so files stay until the
+   * next start.
+   */
   private _pathOf({ id, name }: Upload) {
     return join(this._folder, "uploads", safeName(id), safeName(name));
   }

@@ -21,10 +21,10 @@ import { PageSettings } from "./settings.ts";
 import { View, type ViewHost } from "./view.ts";
 import { Windows } from "./windows.ts";
 
-/** A browser that ends closes its pages first, this much earlier at most. */
+/** Maximum time between the closing of a page and the exit of the engine, when the whole engine ends. */
 const goodbyeMs = 1000;
 
-/** Everything that belongs to one run of the browser. */
+/** One run of the engine process, with everything that belongs to it. */
 export interface Running extends ViewHost {
   chromium: Chromium;
   windows: Windows;
@@ -32,20 +32,20 @@ export interface Running extends ViewHost {
   cookies: CookieCopy;
 }
 
-/** All views and the browser behind them, which starts with the first one and is started again after a crash. */
+/** Manages all views and the engine process, which starts with the first view and restarts after a crash. */
 export class Engine {
   readonly context: HostContext;
   readonly views = new Map<string, View>();
-  /** The box that views are shown in. Those that nobody sees yet are laid out for it too. */
+  /** Size of the box that shows web pages in the app, in CSS pixels. Hidden views are laid out for the same size. */
   size = firstSize;
-  /** The plain text of what the engine's own clipboard holds with its formats. */
+  /** Plain text of the formatted content on the engine's clipboard. Empty when there is none. */
   copied = "";
-  /** The view that the player looks at. */
+  /** The view whose pictures the client gets now. Undefined: none. */
   private _watched: View | undefined;
-  /** The view that the player looked at last, also after they have left the browser. */
+  /** The view that the user looked at last, also after leaving the browser. */
   private _current: View | undefined;
   private readonly _pageListeners = new Set<() => void>();
-  /** What runs in the pages of all views. */
+  /** Scripts that run in every tab, in addition to the scripts of each view. */
   private _scripts: readonly PageScript[] = [];
   private _allPaused = false;
   private _running: Promise<Running> | undefined;
@@ -61,10 +61,10 @@ export class Engine {
     this._names = { binding: `call_${secret}`, settle: `settle_${secret}`, ...context.config.page.bridge };
     const keeps = keepsHttp(context.config);
     this._asSecure = (url) => asSecure(url, keeps);
-    context.atEnd(() => this.end());
+    context.onShutdown(() => this.end());
   }
 
-  /** Undefined: nobody has needed it yet, or it ended. */
+  /** The current run of the engine process. Undefined before the first view and after the process has ended. */
   get running(): Promise<Running> | undefined {
     return this._running;
   }
@@ -110,7 +110,7 @@ export class Engine {
       const window = options.windowId === undefined ? undefined : windows.take(options.windowId);
       await view.create(options, window);
       if (window) windows.taken(window);
-      // The player closed the tab before its page was there.
+      // Closes the new page if its tab was closed in the meantime.
       if (this.views.get(id) !== view && view.page) this._close(view.page);
     } catch (error) {
       this.views.delete(id);
@@ -125,7 +125,7 @@ export class Engine {
   }
 
   async setScripts(scripts: readonly PageScript[]) {
-    // Those that stay needn't be sent to every page once more; they may be large.
+    // Keeps the objects of unchanged scripts, as pages only get new objects, and scripts may be large.
     this._scripts = scripts.map((script) => this._scripts.find((old) => isDeepStrictEqual(old, script)) ?? script);
     const running = await this._running;
     for (const page of running?.chromium.pages.values() ?? []) if (page.view || page.opener) this._giveScripts(page);
@@ -137,12 +137,14 @@ export class Engine {
   }
 
   private _close(page: Page) {
-    // It has nothing more to say.
+    // Without a view id, the page emits no further events.
     page.view = "";
     unawaited(async () => (await this._running)?.chromium.close(page), "web view");
   }
 
-  /** Only one page is drawn at a time. Undefined: none. */
+  /**
+   * Brings the page of this view to the front, as the engine draws only one page at a time. Undefined: none is shown.
+   */
   async watch(view: View | undefined) {
     this._watched = view;
     this._current = view ?? this._current;
@@ -156,7 +158,10 @@ export class Engine {
     else if (view.page && !view.page.isClosed && !this._stops(view)) await chromium.bringToFront(view.page);
   }
 
-  /** Tells when a view has got a page, also a new one after a crash, and when one is in front. Returns how to stop it. */
+  /**
+   * Calls the listener when a view gets a new page, also after a crash, and when a page comes to the front. Returns a
+   * function that removes the listener.
+   */
   onPage(listener: () => void): () => void {
     this._pageListeners.add(listener);
     return () => this._pageListeners.delete(listener);
@@ -165,7 +170,7 @@ export class Engine {
     for (const listener of this._pageListeners) listener();
   };
 
-  /** Waits while another tab is the current one and can go on without this page. */
+  /** Waits while the user looks at another tab, unless that tab is blocked by the same dialog as this page. */
   private async _untilCurrent(page: Page) {
     const isAside = () => {
       const current = this.views.get(this._current?.id ?? "")?.page;
@@ -181,7 +186,7 @@ export class Engine {
     }
   }
 
-  /** Lays this page out for that box, and all that come after it. */
+  /** Sets the size of the box that shows web pages, and lays out this page for the new size. */
   async setSize(size: { width: number; height: number; ratio: number }, page: Page) {
     this.size = size;
     const running = await this._running;
@@ -189,7 +194,10 @@ export class Engine {
     this.layOut(page);
   }
 
-  /** After a page filled the screen, the engine would keep room for bars that nobody sees; the same size again changes nothing. */
+  /**
+   * Forces a new layout by a short change of the height, as the engine ignores an unchanged size. After full screen, it
+   * would otherwise keep room for browser bars that don't exist.
+   */
   layOutAnew(page: Page) {
     this.layOut(page, 1);
     this.layOut(page);
@@ -217,7 +225,7 @@ export class Engine {
     if (!running) return;
     const { chromium } = running;
     const views = [...this.views.values()];
-    // A page that is stopped while it is in front would stay hidden afterwards.
+    // A page that is frozen while it is in front would stay hidden after it is resumed.
     if (views.some((view) => this._stops(view) && view.page === chromium.front)) await chromium.bringToFront(undefined);
     await Promise.all(
       views.map(async (view) => {
@@ -273,7 +281,7 @@ export class Engine {
     return running;
   }
 
-  /** The page's opener stands still until this is through. */
+  /** Sets up a new page. Must not wait, as the scripts of the page that opened it are blocked until this returns. */
   private _prepare(page: Page, { chromium, requests, windows, downloads, pageSettings }: Running) {
     if (isOutside(page.opener?.opens ?? "")) {
       chromium.close(page);
@@ -284,21 +292,24 @@ export class Engine {
     answerDialogs(this.context, page, () => this._untilCurrent(page));
     readConsole(page.session, (news) => page.tell(news));
     downloads.watchChoosers(page);
-    // A paused view still loads what it is given, and rests again afterwards.
+    // A page in a paused view still loads, and is frozen again afterwards.
     page.onLoaded = () => unawaited(this._applyPauses(), "web view");
     page.onOutside = (url, isMainFrame) => {
       unawaited(requests.askForMove(page.view ? page : (page.opener ?? page), url, "GET", isMainFrame), "web view");
     };
     const opener = this.views.get(page.opener?.view ?? "");
     if (!opener) return;
-    // Its first document only takes those that are there before it.
+    // Installs the scripts now, as the first document of a new window ignores scripts that come later.
     this._giveScripts(page);
     pageSettings(page).apply(opener.settings);
-    // A window without an address makes no request that it could be noticed by.
+    // Offers a window without a URL to the client here, as no request would announce it.
     if (page.opener?.opens === "about:blank") unawaited(windows.offer(page, null), "web view");
   }
 
-  /** A script closed the page, or it goes with the whole browser: then its tab must stay. */
+  /**
+   * Reports a closed page to the client. A page that a script closed also closes its tab. If the whole engine has
+   * ended, the tab stays.
+   */
   private async _closed(page: Page, { ended }: Chromium) {
     const isOver = await Promise.race([ended.then(() => true), setTimeout(goodbyeMs, false)]);
     if (!this._hasEnded) page.tell(isOver ? { is: "rendererGone", didCrash: false } : { is: "closeWindow" });

@@ -17,7 +17,7 @@ beforeEach(() => {
   };
 });
 
-test("a computer for which no Chromium can be fetched is told what to install, instead of getting another's", () => {
+test("says what to install on a computer for which no Chromium can be fetched", () => {
   const script = resolve(import.meta.dirname, "../../scripts/chromium.mjs");
   const elsewhere = `data:text/javascript,Object.defineProperties(process,{platform:{value:"linux"},arch:{value:"arm64"}})`;
   const env = { XDG_CACHE_HOME: folder, PATH: "" };
@@ -28,7 +28,7 @@ test("a computer for which no Chromium can be fetched is told what to install, i
   expect([stdout, stderr, status]).toEqual(["", expect.stringContaining("google.com/chrome"), 1]);
 });
 
-test("a fetched Chromium that this system doesn't let run says what to install", async () => {
+test("says what to install if the system doesn't let the fetched Chromium run", async () => {
   const path = fetchedChromium();
   mkdirSync(dirname(path), { recursive: true });
   writeFileSync(path, "#!/bin/sh\nexit 127\n");

@@ -4,7 +4,9 @@ import { homedir } from "node:os";
 import { delimiter, isAbsolute, join } from "node:path";
 import { readIfThere } from "../files/atomic.ts";
 
-/** In order of preference. The headless shell comes last: it draws the same pages, but lacks some comforts. */
+/**
+ * Names of the supported browsers, in order of preference. The headless shell comes last, as it lacks some features.
+ */
 const names = [
   "google-chrome-stable",
   "google-chrome",
@@ -14,7 +16,7 @@ const names = [
   "chromium-headless-shell",
 ];
 
-/** Where systems put browsers that are on no search path. */
+/** Returns the usual installation paths on macOS and Windows, where browsers aren't on the search path. */
 function usualPlaces(): string[] {
   if (process.platform === "darwin") {
     return ["Google Chrome", "Chromium", "Microsoft Edge"].map(
@@ -30,11 +32,11 @@ function usualPlaces(): string[] {
   );
 }
 
-/** Where `scripts/chromium.mjs` puts the one that it fetches when the machine has none. */
+/** Returns the path where `scripts/chromium.mjs` installs Chromium on machines without a browser. */
 export const fetchedChromium = () =>
   join(process.env.XDG_CACHE_HOME || join(homedir(), ".cache"), "zendra-kuvo", "chromium", "chromium");
 
-/** Looked up each time: the player may install one while the host runs. */
+/** Finds the path of the browser, or null. Searches anew each time, as the user may install one while the host runs. */
 export function findChromium(configured: string): string | null {
   const folders = (process.env.PATH ?? "").split(delimiter).filter(Boolean);
   const find = (name: string) => folders.map((folder) => join(folder, name)).find((path) => existsSync(path));
@@ -42,7 +44,7 @@ export function findChromium(configured: string): string | null {
     return isAbsolute(configured) ? (existsSync(configured) ? configured : null) : (find(configured) ?? null);
   for (const name of names) {
     const path = find(name);
-    // Packages that are shut in can't use a profile in the app's folder.
+    // Snap packages are confined, and can't use a profile in the app's folder.
     if (path && !realpathSync(path).includes("/snap")) return path;
   }
   return [...usualPlaces(), fetchedChromium()].find((path) => existsSync(path)) ?? null;
@@ -54,7 +56,10 @@ export function howToInstall(configured: string): string {
   return `The browser needs Google Chrome on the computer that runs Zendra Kuvo. Get it from google.com/chrome${debian}`;
 }
 
-/** Asking the program itself takes a third of a second, and on Windows it says nothing: its last run knows too. */
+/**
+ * Returns the browser's version, or null if it is unknown. Prefers the file that the last run left in the profile, as
+ * `--version` takes a third of a second and prints nothing on Windows.
+ */
 export async function versionOf(path: string, profile: string): Promise<string | null> {
   const known = await readIfThere(join(profile, "Last Version"));
   if (known) return Buffer.from(known).toString().trim();

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { Input } from "./input.ts";
 import type { Page } from "./page.ts";
 
-test("a tap on a button comes after what was typed before it, however long the page takes", async () => {
+test("sends a tap after the text that was typed before it, however long the page takes", async () => {
   const sent: string[] = [];
   const answers: (() => void)[] = [];
   const session = {

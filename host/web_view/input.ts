@@ -1,13 +1,13 @@
 import type { PictureRequest, TouchPoint } from "../../src/platform/picture_wire.ts";
-import { inTime } from "../../src/utils/in_time.ts";
+import { withTimeout } from "../../src/utils/with_timeout.ts";
 import type { Place } from "./documents.ts";
 import type { Page } from "./page.ts";
 
 export type InputRequest = Exclude<PictureRequest, { is: "show" | "hide" | "drawn" | "hold" }>;
 
-/** Shortcuts that an engine without a window doesn't know by itself. */
+/** Editing commands for shortcuts with Ctrl or Command, which an engine without a window doesn't know. */
 const shortcuts: Record<string, string> = { a: "selectAll", c: "copy", x: "cut", z: "undo", y: "redo" };
-/** With a Mac's Command key. There it is the system around the engine that knows them. */
+/** Editing commands for the Command key of a Mac, which macOS normally translates. */
 const byCommand: Record<string, string> = {
   ArrowLeft: "moveToLeftEndOfLine",
   ArrowRight: "moveToRightEndOfLine",
@@ -16,46 +16,46 @@ const byCommand: Record<string, string> = {
   Backspace: "deleteToBeginningOfLine",
 };
 const [control, meta, shift] = [2, 4, 8];
-/** A finger that goes further scrolls. */
+/** Maximum movement of a tap in pixels. A finger that moves further scrolls. */
 const slop = 10;
-/** What a page hasn't answered by then holds up nothing else. */
+/** Maximum time that typed input waits for the page before the next input is sent. */
 const longestMs = 10_000;
 
-/** Some devices write line ends and spaces anew. */
+/** Removes whitespace, to compare texts from a clipboard: some devices change line ends and spaces. */
 const withoutSpaces = (text: string) => text.replace(/\s+/g, "");
 
-/** Plays the player's touch, mouse and keys to one page. */
+/** Sends the user's touches, clicks and keys to one page. */
 export class Input {
-  /** How far the page is zoomed in: the engine counts in the page's own pixels. */
+  /** Zoom of the page. Converts positions in the picture to the page's own pixels, which the engine expects. */
   scale = 1;
-  /** Fingers are down, which may change the scale: then the page tells it sooner than its pictures. */
+  /** Whether fingers are down. They may zoom, which the page then reports sooner than its pictures do. */
   isTouched = false;
-  /** Counts from a first finger that comes down to the last one that lifts. */
+  /** Number of the current gesture, which lasts from the first finger down to the last finger up. */
   gesture = 0;
   private _isTaken = false;
   drawnScale = 1;
-  /** What the last picture showed; undefined before the first. */
+  /** Scroll position in the last picture. Undefined before the first picture. */
   scrollX: number | undefined;
   scrollY: number | undefined;
-  /** The document that has the focus, and the one whose list or picker is open. */
+  /** The document with the focused field, and the document with the open list or picker. */
   focused: Place | undefined;
   opened: Place | undefined;
   private readonly _page: Page;
   private readonly _clipboard: { copied: string };
-  /** The one finger that is down, as long as it may still be a tap. */
+  /** The only finger on the screen, as long as its touch may still be a tap. */
   private _finger: TouchPoint | undefined;
   private _apart = Number.POSITIVE_INFINITY;
-  /** The last thing typed that the page has dealt with, and the newest of all. */
+  /** Number of the last typed input that the page has handled, and number of the last one sent. */
   turn: number | undefined;
   private _newest = 0;
-  /** The page has dealt with everything that was typed. */
+  /** Called when the page has handled all typed input. */
   onTyped: (() => void) | undefined;
   private _tapped: Promise<unknown> = Promise.resolve();
   private _effect: Promise<unknown> = Promise.resolve();
   private _typed: Promise<unknown> = Promise.resolve();
   private _underWay = 0;
 
-  /** `clipboard`: the plain text of what the engine's own one holds with its formats. */
+  /** `clipboard`: holds the plain text of the formatted content on the engine's clipboard. */
   constructor(page: Page, clipboard = { copied: "" }) {
     this._page = page;
     this._clipboard = clipboard;
@@ -64,7 +64,7 @@ export class Input {
   play(request: InputRequest) {
     const page = this._page;
     const { session } = page;
-    // Each tap and each key counts once; fingers that move and wheels don't.
+    // Only taps, clicks and keys count as user actions, not moving fingers or wheels.
     const isTap = request.is === "touch" && this._isTap(request);
     if (isTap || ((request.is === "mouse" || request.is === "key") && request.type === "down")) page.touch();
     switch (request.is) {
@@ -81,7 +81,7 @@ export class Input {
         const timestamp = this._momentOf(request);
         const touch = { type, touchPoints, ...(timestamp ? { timestamp } : {}) };
         this._point(() => {
-          // What is typed next is for the field that a tap brings the focus.
+          // Typed input waits for this tap, as the tap may move the focus to another field.
           if (isTap) this._tapped = session.send("Input.dispatchTouchEvent", touch).catch(() => undefined);
           else session.post("Input.dispatchTouchEvent", touch);
         });
@@ -92,7 +92,7 @@ export class Input {
           type: request.type === "move" ? "mouseMoved" : request.type === "down" ? "mousePressed" : "mouseReleased",
           x: request.x / this.scale,
           y: request.y / this.scale,
-          // Without it the engine takes a drag for a mere move, and selects nothing.
+          // Without a button, the engine would treat a drag as plain movement and select nothing.
           button: request.type === "move" && (request.buttons & 1) === 1 ? "left" : request.button,
           buttons: request.buttons,
           clickCount: request.clicks,
@@ -124,14 +124,14 @@ export class Input {
         this._type(async () => {
           await this._write(request);
           if (turn === undefined) return;
-          // The next one doesn't wait until the page has dealt with this one.
+          // Doesn't wait for the page here, so that further input can be sent.
           this._effect.then(() => this._took(turn)).catch(() => undefined);
         });
       }
     }
   }
 
-  /** What a resting finger has opened or selected goes on with it: the page hears no more of its fingers. */
+  /** Cancels the current touch in the page after a long press has opened a menu or selected text. */
   takeTouch(gesture: number) {
     if (gesture !== this.gesture || !this.isTouched) return;
     this._isTaken = true;
@@ -149,7 +149,10 @@ export class Input {
     return type === "end" && before !== undefined;
   }
 
-  /** By this machine's clock, in seconds. The quickest message so far tells how far the two clocks are apart. */
+  /**
+   * Converts the time of a touch from the client's clock to the host's, in epoch seconds. Takes the smallest delay so
+   * far as the difference between the clocks.
+   */
   private _momentOf({ type, points, time }: Extract<InputRequest, { is: "touch" }>): number | undefined {
     if (time === undefined) return undefined;
     if (type === "start" && points.length === 1) this._apart = Math.min(this._apart, Date.now() - time);
@@ -161,15 +164,18 @@ export class Input {
     if (turn === this._newest) this.onTyped?.();
   }
 
-  /** Keys and texts take effect in their order, though some wait for the page. */
+  /** Sends typed input in its order, although some of it waits for the page. */
   private _type(work: () => unknown) {
     this._underWay++;
     this._typed = this._typed
-      .then(() => inTime(Promise.resolve(work()), longestMs, new Error("the page took too long")))
+      .then(() => withTimeout(Promise.resolve(work()), longestMs, new Error("the page took too long")))
       .catch(() => undefined)
       .finally(() => this._underWay--);
   }
-  /** A tap on a button comes after what was typed before it, or the form would go without that. */
+  /**
+   * Sends a touch or click after all input that was typed before it, as a button would otherwise submit a form without
+   * the last text.
+   */
   private _point(send: () => void) {
     if (this._underWay === 0) send();
     else this._type(send);
@@ -184,7 +190,8 @@ export class Input {
     const page = this._page;
     const { session } = page;
     await this._tapped;
-    // These go to the page by another way than keys and letters, and would overtake them: "select all" comes before "cut".
+    // Waits for earlier keys. Calls of page scripts take another way to the page and would overtake them, e.g. "cut"
+    // the "select all" before it.
     const isInLine = request.is === "key" || request.is === "compose" || (request.is === "insert" && !request.replace);
     if (!isInLine) await this._effect.catch(() => undefined);
     switch (request.is) {
@@ -243,15 +250,17 @@ export class Input {
     await this._command("paste");
   }
 
-  /** The engine does this only at a key, of which the page hears nothing. */
+  /**
+   * Runs an editing command. The engine does that only with a key event, which our page scripts hide from the web page.
+   */
   private async _command(name: "copy" | "cut" | "paste") {
     const key = `${name[0]!.toUpperCase()}${name.slice(1)}`;
     await this._page.session.send("Input.dispatchKeyEvent", { type: "rawKeyDown", key, commands: [name] });
   }
 
   /**
-   * Keyboards on a phone's screen press a key of no name around whatever they write. Pages that search, reckon or put a
-   * number into its form at each key would else not notice it.
+   * Sends key events without a name around written text, as the keyboards of phones do. Web pages that react to each
+   * key would otherwise miss the text.
    */
   private _byKeyboard(write: () => void) {
     const { session } = this._page;

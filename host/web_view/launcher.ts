@@ -10,27 +10,30 @@ import { fetchedChromium, howToInstall } from "./executable.ts";
 import { setPreferences } from "./preferences.ts";
 import { ProtocolLine } from "./protocol.ts";
 
-/** Chromium's exit code for "another one uses this profile". */
+/** Chromium's exit code if another process uses the same profile. */
 const profileInUse = 21;
 const patienceMs = 10_000;
 
 export interface LaunchOptions {
   path: string;
-  /** The profile. */
+  /** Path of the profile folder. */
   folder: string;
   proxyPort: number;
-  /** For what no page's own setting reaches, such as service workers. Null: Chromium's own. */
+  /**
+   * Default user agent, for requests that no page's setting reaches, such as those of service workers. Null: Chromium's
+   * own.
+   */
   agent: string | null;
 }
 
 export interface Launched {
   line: ProtocolLine;
   process: ChildProcess;
-  /** Resolves when the process is gone, and with it all that it had to save. */
+  /** Resolves when the process has exited, and with that has saved its data. */
   exited: Promise<void>;
 }
 
-/** The box that pages are laid out for until one is shown: a phone's. */
+/** Size of pages until the client shows one, in CSS pixels: that of a phone. */
 export const firstSize = { width: 412, height: 780, ratio: 1.5 };
 
 function argumentsOf({ folder, proxyPort, agent }: LaunchOptions): string[] {
@@ -40,14 +43,14 @@ function argumentsOf({ folder, proxyPort, agent }: LaunchOptions): string[] {
     "--remote-debugging-pipe",
     `--user-data-dir=${folder}`,
     "--no-startup-window",
-    // Keeps the cookies that end with a session; tabs are not opened by it.
+    // Keeps session cookies after a restart. Doesn't restore tabs.
     "--restore-last-session",
     "--no-first-run",
     "--no-default-browser-check",
     "--password-store=basic",
     "--use-mock-keychain",
-    // Only one of these switches counts. Pages that come back from a memory cache would run no start scripts. Who reloads a
-    // page that doesn't come would be taken for somebody who tapped twice.
+    // BackForwardCache: pages from this cache would run no start scripts. IgnoreDuplicateNavs: a second attempt to load
+    // a slow page would be ignored as a double tap. Chromium honours only one switch of this name.
     "--disable-features=BackForwardCache,IgnoreDuplicateNavs,WebUIOmniboxPopup,WebUIOmniboxAimPopup,OptimizationHints,MediaRouter,Translate,AutofillServerCommunication",
     "--disable-background-networking",
     "--disable-component-extensions-with-background-pages",
@@ -57,16 +60,16 @@ function argumentsOf({ folder, proxyPort, agent }: LaunchOptions): string[] {
     "--disable-extensions",
     "--disable-sync",
     "--gaia-url=http://127.0.0.1:1/",
-    // All but the first would open a window of their own or a question that nobody sees.
+    // All features but the first would open windows or dialogs that nobody sees.
     "--disable-blink-features=AutomationControlled,DocumentPictureInPictureAPI,PaymentRequest,WebIdentityDigitalCredentials",
-    // The last two: pages are as wide as their view, whatever they ask for.
+    // The last two settings make pages as wide as their view, whatever their viewport tag says.
     "--blink-settings=minimumFontSize=8,wideViewportQuirkEnabled=true,useWideViewport=false",
     "--autoplay-policy=no-user-gesture-required",
-    // The player sits elsewhere; nothing may sound from the host's machine.
+    // Sound would come from the host's machine, which may be far from the user.
     "--mute-audio",
-    // The app is asked for each window anyway.
+    // Allows all popups, as the client decides on each new window.
     "--disable-popup-blocking",
-    // The whole window is drawn, seen or not, and a page in it takes longer than its picture: there is no room for one.
+    // Too small to show a page. Chromium draws the whole invisible window, which would take longer than the pictures.
     "--window-size=100,10",
     `--screen-info={2400x2400 devicePixelRatio=${firstSize.ratio}}`,
     `--proxy-server=socks5://127.0.0.1:${proxyPort}`,
@@ -78,7 +81,10 @@ function argumentsOf({ folder, proxyPort, agent }: LaunchOptions): string[] {
   ];
 }
 
-/** A lock that another computer's name is in was left by a container that is gone: each new one has its own name. */
+/**
+ * Removes a profile lock that names another computer. A deleted container leaves such a lock behind, as each new
+ * container has another name. Returns whether there was one.
+ */
 function removeForeignLock(folder: string): boolean {
   try {
     const owner = readlinkSync(join(folder, "SingletonLock"));
@@ -94,10 +100,10 @@ function removeForeignLock(folder: string): boolean {
 async function tryOnce(options: LaunchOptions): Promise<Launched | number> {
   const child = spawn(options.path, argumentsOf(options), {
     stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
-    // Ctrl-C in the host's terminal is for the host: it ends Chromium in its own time.
+    // Keeps Ctrl-C in the host's terminal from killing Chromium, which the host ends itself.
     detached: process.platform !== "win32",
   });
-  // One that hangs would outlive the host.
+  // Kills Chromium when the host exits, as a hanging Chromium would stay.
   const kill = () => void child.kill("SIGKILL");
   process.once("exit", kill);
   const exited = new Promise<void>((done) => {
@@ -115,7 +121,7 @@ async function tryOnce(options: LaunchOptions): Promise<Launched | number> {
   }
 }
 
-/** Starts Chromium. One that a killed host left behind ends by itself, a moment later than the host. */
+/** Starts Chromium. If a killed host has left a Chromium behind, waits until that one has exited. */
 export async function launch(options: LaunchOptions): Promise<Launched> {
   makePrivateFolder(options.folder);
   await setPreferences(options.folder);
@@ -125,7 +131,8 @@ export async function launch(options: LaunchOptions): Promise<Launched> {
     if (typeof result !== "number") return result;
     if (result !== profileInUse) {
       log(`Chromium ended at once with code ${result}`, "browser");
-      // Some systems, such as Ubuntu, let no program from a home folder shut its pages in, or lack what it is made of.
+      // Some systems, such as Ubuntu, allow no sandbox for programs in a home folder, or lack libraries that Chromium
+      // needs.
       const advice = options.path === fetchedChromium() ? `. ${howToInstall("")}` : "";
       const text = `The browser didn't start (code ${result}): ${options.path}${advice}`;
       throw new PlatformError("unsupported", text, result);

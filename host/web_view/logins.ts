@@ -6,17 +6,17 @@ type Space = Pick<SiteLogin, "host" | "realm">;
 const nameOf = ({ host, realm }: Space) => `${host} ${realm}`;
 
 /**
- * What the player gave sites that ask for a login themselves. Chromium keeps it as long as it runs, and lets go of a login
- * only when the site refuses one. So a host that is to be forgotten is shown a wrong one first.
+ * The user's logins for sites that use HTTP authentication. Chromium keeps a login until the site refuses one or
+ * Chromium ends. To delete a login, the next request to its host therefore carries a wrong one.
  */
 export class Logins {
   private readonly _known = new Map<string, SiteLogin>();
-  /** Chromium still has a login there that the player wants gone. */
+  /** Logins that the user has deleted, but Chromium still has. */
   private readonly _stale = new Map<string, Space>();
-  /** Chromium has lost these along with another one of their host. */
+  /** Logins that Chromium has dropped together with a deleted one of the same host. */
   private readonly _lost = new Set<string>();
   private readonly _spoiled = new Set<string>();
-  /** Addresses that are asked for once more, as they are. */
+  /** URLs that are requested a second time, without a wrong login. */
   private readonly _again = new Set<string>();
 
   get known(): SiteLogin[] {
@@ -28,7 +28,9 @@ export class Logins {
     this._known.set(nameOf(login), login);
   }
 
-  /** The site asks. What it was given before was wrong, unless only Chromium had lost it. */
+  /**
+   * Returns the stored login if only Chromium has lost it. Otherwise the site has refused the login, which is deleted.
+   */
   take(space: Space): SiteLogin | undefined {
     const name = nameOf(space);
     const login = this._lost.delete(name) ? this._known.get(name) : undefined;
@@ -44,21 +46,24 @@ export class Logins {
     }
   }
 
-  /** The headers for a request that shows its host a wrong login; undefined: it can go as it is. */
+  /**
+   * Returns request headers with a wrong login if the user has deleted a login for this host. Undefined: the request
+   * stays as it is.
+   */
   spoil(requestId: string, url: string, headers: Record<string, string>) {
     const { host } = new URL(url);
     if (this._again.delete(url) || ![...this._stale.values()].some((space) => space.host === host)) return undefined;
     this._spoiled.add(requestId);
     return Object.entries({ ...headers, Authorization: "Basic Og==" }).map(([name, value]) => ({ name, value }));
   }
-  /** True: what the site refuses is that wrong login, and Chromium now has none for it. */
+  /** Whether the site has refused the wrong login of this request. Chromium then has no login for the site any more. */
   isSpoiled(requestId: string, space: Space): boolean {
     if (!this._spoiled.has(requestId)) return false;
     const name = nameOf(space);
     if (!this._stale.delete(name) && this._known.has(name)) this._lost.add(name);
     return true;
   }
-  /** The answer is there. True: only the wrong login kept the page from coming. */
+  /** Returns whether a page failed to load only because of the wrong login, and has to be requested again. */
   settle(requestId: string, url: string, status: number | undefined): boolean {
     const isRefused = this._spoiled.delete(requestId) && status === 401;
     if (isRefused) this._again.add(url);

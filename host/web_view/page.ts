@@ -1,6 +1,6 @@
 import { PlatformError } from "../../src/platform/platform_error.ts";
 import type { HitResult, WebViewEvent } from "../../src/platform/web_views.ts";
-import { Allowance } from "../../src/utils/allowance.ts";
+import { RateLimiter } from "../../src/utils/rate_limiter.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import type { HostContext } from "../context.ts";
 import { Documents, type Place } from "./documents.ts";
@@ -15,7 +15,7 @@ export type PageNews = Without<WebViewEvent, "view">;
 
 export const gone = () => new PlatformError("disposed", "The web view is gone");
 const lost = () => new PlatformError("disposed", "The page in the web view broke down");
-/** True for what only another program could open. */
+/** Whether only another program can open the URL, such as a mail or phone app. */
 export const isOutside = (url: string) =>
   /^[a-z][\w+.-]*:/i.test(url) && !/^(https?|about|blob|data|javascript):/i.test(url);
 
@@ -27,105 +27,115 @@ type Patient =
   | "FindInPage.findNext"
   | "FindInPage.findPrev";
 
-/** Another one for each document, also after the host was started anew. */
+/**
+ * Number of the newest document of all pages. Starts at the current time, so that numbers stay unique after the host
+ * restarts.
+ */
 let documents = Date.now();
-/** So long an old page may take to make room. */
+/** Maximum time that an old document may delay the next one. */
 const hangMs = 5000;
-/** What the player does by these is as good as a tap to the page: it may then open a window or copy. */
+/**
+ * Functions that run with user activation, as after a tap, so that the web page may open a window or copy in response.
+ */
 const deeds: readonly (keyof InPage)[] = ["copy", "pastes", "choose", "pick"];
-/** A page that nobody looks at may load for that long before it is stopped half-way. */
+/** Maximum time that a hidden page may load before it is frozen. */
 const mostLoadMs = 60_000;
 const leadOutEveryMs = 10_000;
-/** A page that has loaded draws itself within that time. */
+/** Time after loading at which a document counts as drawn, even if it hasn't reported that. */
 const paintMs = 500;
-/** As long as browsers themselves take a tap for the reason of what a page does. */
+/** Time after a tap in which it counts as the reason for what the page does, as in ordinary browsers. */
 const tapCountsMs = 5000;
 const stillCounts = (at: number) => Date.now() - at < tapCountsMs;
 const nothingHit: HitResult = { type: 0, extra: null, url: null };
 
 /**
- * One page of Chromium: a tab, or a window that a page opened and nobody has taken yet. It knows where the page is and
- * tells the app through the view that shows it.
+ * One page of the engine: a tab, or a popup that has no view yet. Tracks how the page navigates and loads, and emits
+ * its events to the client.
  */
 export class Page {
-  /** Also the id of the page's main frame. */
+  /** Id of the page in the engine, which is also the id of its main frame. */
   readonly target: string;
   readonly session: Session;
   readonly opener: Page | undefined;
-  /** Its opener and it can see each other. */
+  /** Whether scripts of the page and of its opener can access each other. */
   readonly canAccessOpener: boolean;
-  /** The view that shows this page, or "". */
+  /** Id of the view that shows this page. Empty if there is none. */
   view = "";
   url = "about:blank";
   title = "";
-  /** Its process is gone: it never answers again. */
+  /** Whether the page's process has crashed or hangs. The page never answers again. */
   isLost = false;
   isClosed = false;
   /**
-   * On its way to another document, perhaps waiting for the app's decision. Until it is there, the engine keeps back
-   * whatever is asked of the page: nothing that the decision needs may depend on an answer.
+   * Whether the page is navigating to another document, and perhaps waits for the client's decision. The engine answers
+   * no requests about the page meanwhile, so the decision must not need any.
    */
   isMoving = false;
-  /** The page itself asked for its next move: such a one is the app's to decide. */
+  /** Whether the web page itself, not the app, has requested the next navigation. The client decides on those. */
   isAsking = false;
-  /** It is on its way to what it shows already. */
+  /** Whether the current navigation is a reload. */
   isReloading = false;
-  /** What it shows is the answer to a form that was sent. */
+  /** Whether the document is the response to a submitted form. */
   isFormAnswer = false;
-  /** It never showed anything yet. */
+  /** Whether the page still has the blank document with which every tab begins. */
   isFresh = true;
-  /** Number of the document that is there, and when it first drew itself, in milliseconds since 1970. */
+  /** Number of the current document. `paintedAt`: when it first drew itself, in epoch milliseconds. */
   document = ++documents;
   paintedAt: number | undefined;
-  /** The app leads it to another document: nothing that the player does to the one before counts any more. */
+  /** Whether the app is navigating the page to another document. Input for the old document is ignored meanwhile. */
   isLed = false;
-  /** The engine shows it; to any other page a touch gets lost. */
+  /** Whether the engine shows this page. Touches on any other page get lost. */
   isInFront = false;
-  /** Its timers and requests are stopped. */
+  /** Whether the engine has frozen the timers and requests of the page. */
   isStopped = false;
-  /** It loads, and hasn't done so for too long: stopped now, it would be half there when the player comes back. */
+  /**
+   * Whether the page is loading and hasn't exceeded the time limit. It isn't frozen meanwhile, as the user would come
+   * back to a half-loaded page.
+   */
   isUnderWay = false;
-  /** When the player last did something with it, by finger, mouse, key or a move of the app's. */
+  /** When the user last tapped, typed or navigated in this page, in epoch milliseconds. 0: never. */
   touchedAt = 0;
-  readonly logins = new Allowance(5, 60_000);
-  readonly windows = new Allowance(10, 5000);
-  readonly downloads = new Allowance(10, 5000);
-  /** Address of the window that it opened last. */
+  readonly logins = new RateLimiter(5, 60_000);
+  readonly windows = new RateLimiter(10, 5000);
+  readonly downloads = new RateLimiter(10, 5000);
+  /** URL of the last window that the page opened. */
   opens = "";
-  /** The player tapped for that window, which is then told it. */
+  /** Whether the page opened its last window because of a tap. */
   opensByTap = false;
   readonly isOpenedByTap: boolean;
-  /** What the last tap or click hit. */
+  /** The link or image that the last tap or click hit. */
   pressed: HitResult = nothingHit;
   readonly frames = new Map<string, string>();
   readonly documents: Documents;
   readonly scripts: PageScripts;
-  /** For whoever shows the page and takes its input. */
+  /** Receives messages about fields, focus and selection, for the connection that shows the page. */
   onInput: ((news: ShownNews, place: Place) => void) | undefined;
-  /** The document has drawn itself for the first time. */
+  /** Called when the current document has drawn itself for the first time. */
   onPainted: (() => void) | undefined;
-  /** The app begins to lead it elsewhere, or it stays after all. */
+  /** Called when `isNavigatedByApp` changes. */
   onLed: (() => void) | undefined;
   onBridge: ((text: string, place: Place) => void) | undefined;
-  /** The page leads to another program: a mail address, an app. The engine itself opens none. */
+  /**
+   * Called when the page tries to open a URL of another program, such as a mail address. The engine itself opens none.
+   */
   onOutside: ((url: string, isMainFrame: boolean) => void) | undefined;
-  /** A new document is there. */
+  /** Called when a new document has replaced the old one. */
   onDocument: (() => void) | undefined;
-  /** It never gets to that address. */
+  /** Called when the old document has delayed the navigation to this URL for too long. */
   onHang: ((url: string) => void) | undefined;
   private _arrival: ReturnType<typeof setTimeout> | undefined;
-  /** Also told of one that takes too long. */
+  /** Called when the page has loaded, or has exceeded the time limit for loading. */
   onLoaded: (() => void) | undefined;
-  /** When the player last did something in the document that is there now. */
+  /** When the user last tapped or typed in the current document, in epoch milliseconds. 0: never. */
   private _tappedAt = 0;
-  /** What the player did lately that isn't the reason for a file yet. */
+  /** Times of recent user actions that haven't allowed a download yet, in epoch milliseconds. */
   private _reasons: number[];
-  /** The newest move of the app's own. */
+  /** The last navigation that the app started. `isStep`: whether it goes through the history. */
   private _move = { isStep: false };
   private _ledOut = { touchedAt: -1, at: 0 };
   private readonly _context: HostContext;
   private readonly _fields: PageFields;
-  /** The document that the player's finger or mouse last came down in. */
+  /** The document in which the user last pressed a finger or mouse button. */
   private _pressedIn: Place | undefined;
   private _isLoading = false;
   private _hasDocument = false;
@@ -148,7 +158,10 @@ export class Page {
     this._listen();
   }
 
-  /** Sends all that must be there before the page's first script. Nothing here may wait: the opener stands still. */
+  /**
+   * Installs everything that must exist before the page's first script. Must not wait, as the opener's scripts are
+   * blocked until then.
+   */
   prepare(names: BridgeNames) {
     const { session } = this;
     this.documents.prepare();
@@ -156,7 +169,7 @@ export class Page {
     session.post("Runtime.addBinding", { name: names.binding });
     session.post("Page.addScriptToEvaluateOnNewDocument", { source: bridgeSource(names) });
     session.post("Page.setInterceptFileChooserDialog", { enabled: true });
-    // A passkey is asked for in a window that nobody sees; without that it fails.
+    // Makes passkeys fail at once, as their dialog would open in a window that nobody sees.
     session.post("WebAuthn.enable", { enableUI: false });
     session.post("Emulation.setTouchEmulationEnabled", { enabled: true, maxTouchPoints: 5 });
   }
@@ -168,7 +181,7 @@ export class Page {
     this._context.emit("webView", event);
   }
 
-  /** The player's finger, mouse or key did something in it. */
+  /** Records that the user has tapped, clicked or typed in the page. */
   touch() {
     this._acted();
     this._tappedAt = this.touchedAt;
@@ -178,42 +191,42 @@ export class Page {
     this._reasons = [...this._reasons.filter(stillCounts), this.touchedAt];
   }
 
-  /** Whether the page may say that the player wants what it does. A tap on what it showed before is no reason. */
+  /** Whether the user has tapped or typed in the current document within the last seconds. */
   get isTapped() {
     return stillCounts(this._tappedAt);
   }
 
-  /** Whether something that the player did may be the reason for a file. It is that for one only. */
+  /** Returns whether a recent user action allows the page to start a download. Each action allows only one. */
   takeTap(): boolean {
     this._reasons = this._reasons.filter(stillCounts);
     return this._reasons.shift() !== undefined;
   }
 
-  /** The first of the pages that can reach each other by script. All of them stand still while one shows a dialog. */
+  /** The first of the pages that can access each other by script. A dialog in one of them blocks all. */
   get group(): Page {
     return this.opener && this.canAccessOpener ? this.opener.group : this;
   }
 
-  /** Throws when no answer can come. */
+  /** Throws if the page is closed or has crashed. */
   check() {
     if (this.isClosed) throw gone();
     if (this.isLost) throw lost();
   }
 
-  /** The page's own script world in its main frame; none until it has a document. */
+  /** The world of the web page's own scripts in the main frame. Undefined before the first document. */
   get main(): Place | undefined {
     return this.documents.placeIn(this.target, false);
   }
 
   /**
-   * What JSON can hold of the value. What the source throws goes to the page's console, as the page's own errors do. With
-   * a place it never runs in a later document.
+   * Evaluates an expression in the page. Returns null for values that JSON can't hold, and for errors, which go to the
+   * page's console. With `world`, the expression never runs in a later document.
    */
   async evaluate(expression: string, place?: Place): Promise<unknown> {
     this.check();
     const options = { expression, returnByValue: true, uniqueContextId: place?.uniqueId };
     const reply = await this.session.send("Runtime.evaluate", options).catch((error) => {
-      // A value that can't be sent, such as the window itself.
+      // Some values can't be sent, such as the window itself.
       if (error instanceof PlatformError && error.kind === "other") return null;
       throw error;
     });
@@ -253,12 +266,15 @@ export class Page {
     return file && new Uint8Array(Buffer.from(file.content, file.base64Encoded ? "base64" : "utf8"));
   }
 
-  /** Whether the main frame has our functions. Documents that the engine makes itself may lack them. */
+  /** Whether the main frame has our page scripts. They may be missing in documents that the engine itself creates. */
   get hasWorld(): boolean {
     return this.documents.placeIn(this.target, true) !== undefined;
   }
 
-  /** Calls a function of ours in the page's hidden world; in the main frame unless a place is given. */
+  /**
+   * Calls one of our page scripts' functions in the isolated world of a document, by default in the main frame. Returns
+   * undefined if the document is gone.
+   */
   async inWorld<N extends keyof InPage>(
     name: N,
     args: Parameters<InPage[N]>,
@@ -274,25 +290,27 @@ export class Page {
     return result.value as ReturnType<InPage[N]>;
   }
 
-  /** The frame that the player last pressed in; undefined: it was the page itself. */
+  /** The frame in which the user last pressed. Undefined if that was the main document. */
   get pressedFrame(): Place | undefined {
     const place = this._pressedIn;
     return place && place.frame !== this.target && this.documents.ours.includes(place) ? place : undefined;
   }
 
-  /** The same for a place where they still are or drag to, with its own coordinates. */
+  /** Converts a point of the picture to the coordinates of the frame in which the user last pressed. */
   async pressedAt(x: number, y: number): Promise<{ place: Place | undefined; point: [x: number, y: number] }> {
     const place = this.pressedFrame;
     const point = place && (await this._fields.pointIn(place, x, y));
     return point ? { place, point } : { place: undefined, point: [x, y] };
   }
 
-  /** Somebody new looks at the page: each of its documents tells all again. */
+  /** Makes all documents report their whole state again, for a connection that has just begun to show the page. */
   tellAll() {
     for (const place of this.documents.ours) this.inWorld("tellAll", [], place).catch(() => undefined);
   }
 
-  /** A move of the app's own, which is never its to decide again. */
+  /**
+   * Starts a navigation for the app. The client isn't asked for permission, as it is for navigations by the web page.
+   */
   go<M extends "Page.navigate" | "Page.reload" | "Page.navigateToHistoryEntry">(method: M, params?: Params<M>) {
     if (this.isClosed) throw gone();
     this.isAsking = false;
@@ -300,7 +318,7 @@ export class Page {
     const move = { isStep: method === "Page.navigateToHistoryEntry" };
     this._move = move;
     this._lead(method !== "Page.reload");
-    // The answer only comes with the document. Without one, as for a download, the page stays as it is.
+    // The engine responds only when the new document exists. Without one, as for a download, the page stays as it is.
     const answered = (reply?: { loaderId?: string; errorText?: string }) => {
       const hasDocument = reply?.loaderId && !reply.errorText;
       if (this._move === move && !move.isStep && !hasDocument) this._lead(false);
@@ -322,19 +340,28 @@ export class Page {
     this.onLed?.();
   }
 
-  /** What the app asked for has come. A script of the old page that never ends would keep it out for ever. */
+  /**
+   * Starts a time limit for the new document once the server has responded. An endless script in the old document could
+   * block it forever.
+   */
   comes(url: string) {
     clearTimeout(this._arrival);
-    // A first page finds nothing in its way.
+    // A blank first document can't block the next one.
     if (!this.isFresh) this._arrival = setTimeout(() => this.onHang?.(url), hangMs);
   }
 
-  /** Waits until all that was sent to the page took effect. On its way to another document it would wait for that. */
+  /**
+   * Waits until all commands to the page have taken effect. Doesn't wait during a navigation, as the engine would
+   * respond only after it.
+   */
   async settled() {
     if (!this.isMoving) await this.session.send("Runtime.evaluate", { expression: "0" });
   }
 
-  /** What the engine refuses for some moments: right after a move to another site, or while the last search goes on. */
+  /**
+   * Repeats a command that the engine may refuse for a moment, e.g. right after a navigation to another site or during
+   * a search.
+   */
   async insist<M extends Patient>(method: M, params?: Params<M>): Promise<Result<M>> {
     for (let tries = 1; ; tries++) {
       try {
@@ -355,7 +382,10 @@ export class Page {
     this.tell({ is: "rendererGone", didCrash });
   }
 
-  /** Several events tell of one link, and a page may try it in a loop: each touch leads out once, else it takes its time. */
+  /**
+   * Reports a URL that only another program can open. Ignores repetitions until the next user action or for ten
+   * seconds, as several events announce the same link and a page may retry in a loop.
+   */
   leadOut(url: string, isMainFrame: boolean) {
     const { touchedAt } = this;
     const now = Date.now();
@@ -410,12 +440,12 @@ export class Page {
       this.isMoving = false;
       this._isLoading = false;
       this.tell({ is: "progress", percent: 100 });
-      // A download or a move that was refused ends without a new document.
+      // Downloads and refused navigations end without a new document.
       if (this._hasDocument) this.tell({ is: "loadStop", url: this.url });
       if (this._move.isStep) this._lead(false);
       this._setUnderWay(false);
       const { document } = this;
-      // The engine's own pages, such as for an error, don't say so.
+      // Documents that the engine itself creates, such as error pages, don't report when they are drawn.
       setTimeout(() => {
         if (this.document === document && this.paintedAt === undefined) this._painted(Date.now());
       }, paintMs).unref();
@@ -435,7 +465,8 @@ export class Page {
     if (isOutside(url)) this.leadOut(url, !frame.parentId);
     if (frame.parentId) return;
     if (isOutside(url)) {
-      // A frame of another site led the whole page there, which nothing inside it could keep.
+      // Goes back. A frame of another site has sent the whole page to a URL of another program, which no script in the
+      // frame can prevent.
       this.session.post("Runtime.evaluate", { expression: "history.back()" });
       return;
     }
@@ -447,7 +478,7 @@ export class Page {
     this.paintedAt = undefined;
     this.url = url;
     if (!url.startsWith("about:")) this._tappedAt = 0;
-    // The blank page that every tab begins with is nothing to go back to.
+    // Removes the blank first document from the history, as the user shouldn't go back to it.
     if (this.isFresh && !url.startsWith("about:")) {
       this.isFresh = false;
       this._told = this._told.then(() => this.insist("Page.resetNavigationHistory"));
@@ -460,7 +491,7 @@ export class Page {
     if (frame.unreachableUrl) unawaited(this._tellError(url), "web view");
   }
 
-  /** Chromium says why only on the page that it shows instead. */
+  /** Reports a failed load. Chromium gives the reason only in the text of its error page. */
   private async _tellError(url: string) {
     const code = await this.evaluate("document.querySelector('.error-code')?.textContent ?? ''").catch(() => "");
     this.tell({ is: "loadError", url, text: String(code || "The page can't be reached") });
@@ -484,7 +515,7 @@ export class Page {
     } else if (news.is === "painted") {
       if (isMain) this._painted(news.at);
     } else if (news.is === "title" || news.is === "fetched") {
-      // No frame speaks for the page around it.
+      // Ignores titles and requests of frames.
       if (!isMain) return;
       if (news.is === "title") this.title = news.title;
       this.tell(news);

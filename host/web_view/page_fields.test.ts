@@ -31,20 +31,20 @@ const tellFields = (place: Place, ...found: Field[]) =>
     place,
   );
 
-test("a frame's fields lie where the engine shows the frame, and never outside it", async () => {
+test("places a frame's fields where the engine shows the frame, and cuts them at its edges", async () => {
   const own = { ...kind, x: 0, y: 0, width: 50, height: 20, fixed: false };
   tellFields(frame, { ...own, x: -5000, y: 20, width: 9999, height: 9999 }, { ...own, y: 500 });
   tellFields(main, own);
   await expect.poll(() => heard).toHaveLength(1);
   const inFrame = { ...own, x: 0, y: 160, width: 300, height: 60 };
   expect(heard).toEqual([{ is: "fields", scrollX: 0, scrollY: 30, fields: [own, inFrame] }]);
-  // A finger on that field's upper end.
+  // A point at the upper edge of the frame's field.
   expect(await fields.pointIn(frame, 0, 160)).toEqual([0, 20]);
   fields.forget(frame);
   await expect.poll(() => heard.at(-1)).toMatchObject({ fields: [own] });
 });
 
-test("the focus is never lost on its way to another document, but with its own", async () => {
+test("reports a lost focus only if no other document gets it", async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const focus = (place: Place, field: { focus: number } | null) =>
@@ -56,7 +56,7 @@ test("the focus is never lost on its way to another document, but with its own",
   focus(main, { focus: 1 });
   focus(main, null);
   focus(frame, { focus: 1 });
-  // It tells so only now.
+  // The main document reports late that it has lost the focus.
   focus(main, null);
   expect(await told(1000)).toEqual([1, 2]);
   focus(frame, null);
@@ -69,7 +69,7 @@ test("the focus is never lost on its way to another document, but with its own",
   expect(await told(1000)).toEqual([null]);
 });
 
-test("handles and menu go with the frame in which something is selected, or once a finger is elsewhere", async () => {
+test("hides the selection handles when their frame is gone or the user presses elsewhere", async () => {
   const line = { x: 0, y: 0, width: 0, height: 9 };
   fields.hear({ is: "selection", selection: { start: line, end: line, editable: false } }, frame);
   await expect.poll(() => heard).toHaveLength(1);

@@ -1,17 +1,17 @@
 import type { FocusedField, Rect } from "../../src/platform/picture_wire.ts";
-import { inTime } from "../../src/utils/in_time.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
+import { withTimeout } from "../../src/utils/with_timeout.ts";
 import { type Box, cut, type Documents, type Place, within } from "./documents.ts";
 import type { InPage, ShownNews, ToldByPage, ToldFields } from "./told_by_page.ts";
 
 type Told = Exclude<ToldByPage, { is: "title" | "outside" | "fetched" | "painted" }>;
 
-/** What the fields need of the page that they are in. */
+/** The parts of a page that `PageFields` needs. */
 interface FieldsPage {
   readonly target: string;
   readonly documents: Documents;
   readonly onInput: ((news: ShownNews, place: Place) => void) | undefined;
-  /** Undefined: the place is gone. */
+  /** Calls a page script's function in a document. Returns undefined if the document is gone. */
   inWorld<N extends keyof InPage>(
     name: N,
     args: Parameters<InPage[N]>,
@@ -19,27 +19,30 @@ interface FieldsPage {
   ): Promise<ReturnType<InPage[N]> | undefined>;
 }
 
-/** Between two documents the focus is nowhere. A phone's keyboard would close for that moment. */
+/**
+ * Time that no document may have the focus before this is reported. A phone's keyboard would otherwise close each time
+ * the focus moves to another document.
+ */
 const onTheWayMs = 100;
-/** A page that is on its way elsewhere doesn't say where its frames are. */
+/** Timeout for the position of a frame, as a navigating page doesn't answer. */
 const patienceMs = 300;
-/** Of all documents together. */
+/** Maximum number of reported fields, for all documents of a page together. */
 const mostFields = 200;
 
 /**
- * Makes one page of what its documents tell. Each speaks for itself alone: where a frame lies is the engine's to say,
- * and one of a stranger never covers what is around it.
+ * Combines what the documents of a page report about fields, focus and selection. Takes the positions of frames from
+ * the engine, so that a frame can't place its fields over the surrounding page.
  */
 export class PageFields {
   private readonly _page: FieldsPage;
   private readonly _told = new Map<Place, ToldFields>();
   private readonly _boxes = new Map<Place, Box>();
   private _turn = 0;
-  /** The document that has the focus, and its own number for it. */
+  /** The document that has the focus. `focus`: its own number for this focus. */
   private _focused: { place: Place; focus: number } | undefined;
   private _focus = 0;
   private _leaving: NodeJS.Timeout | undefined;
-  /** The document whose selection the player sees handles and a menu for. */
+  /** The document whose selected text has handles and a menu in the client. */
   private _selected: Place | undefined;
 
   constructor(page: FieldsPage) {
@@ -48,10 +51,10 @@ export class PageFields {
 
   hear(news: Told, place: Place) {
     if (news.is === "selection") this._selectionMoved(place, news.selection !== null);
-    // A document doesn't hear of fingers in others: its handles and menu would stay over the page.
+    // Hides the selection handles of another document, which doesn't notice this press.
     if (news.is === "pressed" && this._selected && this._selected !== place)
       this._page.inWorld("leaveSelection", [], this._selected).catch(() => undefined);
-    // Either may be gone by then.
+    // Ignores errors, as the document or its frame may be gone by now.
     if (news.is === "closedPart") this._page.documents.openPart(place).catch(() => undefined);
     else if (news.is === "resized") this._page.inWorld("showField", [], this._focused?.place).catch(() => undefined);
     else if (news.is === "focus") this._focusMoved(place, news.field);
@@ -62,7 +65,7 @@ export class PageFields {
     else unawaited(this._tellFromFrame(news, place), "frame");
   }
 
-  /** This document is gone. */
+  /** Removes a document that no longer exists. */
   forget(place: Place) {
     const hadFields = (this._told.get(place)?.fields.length ?? 0) > 0;
     this._told.delete(place);
@@ -88,12 +91,12 @@ export class PageFields {
 
   private async _measure(place: Place) {
     const box = this._page.documents.boxOf(place.frame, place.session);
-    // What was true before is better than nothing.
-    const known = await inTime(box, patienceMs, new Error("the page doesn't answer")).catch(() => undefined);
+    // Keeps the last known position if the page doesn't answer.
+    const known = await withTimeout(box, patienceMs, new Error("the page doesn't answer")).catch(() => undefined);
     if (known && this._told.has(place)) this._boxes.set(place, known);
   }
 
-  /** From a frame's own coordinates to those of the box that shows the page. */
+  /** Converts a rectangle in a frame to the box that shows the page, and cuts it to the visible part of the frame. */
   private _inPage(place: Place, rect: Rect): Rect {
     const box = this._boxes.get(place);
     const main = this._main?.here;
@@ -101,7 +104,10 @@ export class PageFields {
     return within(main, cut(within(box, rect), box.seen));
   }
 
-  /** The other way: from the box that shows the page to a frame's own coordinates. */
+  /**
+   * Converts a point in the box that shows the page to a frame's own coordinates. Undefined: the frame's position is
+   * unknown.
+   */
   async pointIn(place: Place, x: number, y: number): Promise<[x: number, y: number] | undefined> {
     await this._measure(place);
     const box = this._boxes.get(place);
@@ -110,7 +116,7 @@ export class PageFields {
     return [((x - main.x) / main.scale - box.x) / box.scale, ((y - main.y) / main.scale - box.y) / box.scale];
   }
 
-  /** Whatever changes anywhere may have moved the frames. */
+  /** Reports the fields of all documents. Measures the frames anew, as any change may have moved them. */
   private async _gather() {
     const turn = ++this._turn;
     const frames = [...this._told].filter(([place, { fields }]) => !this._isMain(place) && fields.length > 0);
@@ -127,7 +133,7 @@ export class PageFields {
 
   private _focusMoved(place: Place, field: FocusedField | null) {
     const before = this._focused;
-    // A document that lost it to another one may tell so later than that one.
+    // Ignores a document that reports its lost focus after another one has got the focus.
     if (!field && before && before.place !== place) return;
     clearTimeout(this._leaving);
     if (!field) {
@@ -148,7 +154,7 @@ export class PageFields {
 
   private async _tellFromFrame(news: ShownNews, place: Place) {
     const isList = news.is === "list" || news.is === "picker";
-    // Each letter that is typed tells the focus: for that, what the last look at the fields has shown will do.
+    // Measures the frame, but not at each typed letter, which also reports the focus.
     if (isList || news.is === "selection" || (news.is === "focus" && !this._boxes.has(place)))
       await this._measure(place);
     const tell = (told: ShownNews) => this._page.onInput?.(told, place);
@@ -158,7 +164,7 @@ export class PageFields {
       const { start, end } = news.selection;
       tell({ is: "selection", selection: { ...news.selection, start: move(start), end: move(end) } });
     } else if (news.is !== "focus") tell(news);
-    // Else another document has got it meanwhile.
+    // Skips the focus if another document has got it meanwhile.
     else if (this._focused?.place === place) tell({ is: "focus", field: news.field && move(news.field) });
   }
 }

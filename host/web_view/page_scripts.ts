@@ -6,7 +6,7 @@ import type { Session } from "./protocol.ts";
 
 const site = /^https?:/;
 
-/** As much of the page as its scripts need. */
+/** The parts of a page that `PageScripts` needs. */
 interface ScriptedPage {
   readonly target: string;
   readonly session: Session;
@@ -16,16 +16,16 @@ interface ScriptedPage {
   evaluate(expression: string, place?: object): Promise<unknown>;
 }
 
-/** Runs the scripts of one page. The list here is what counts; the engine's follows it. */
+/** Runs the scripts of one page, and keeps the engine's list of them up to date. */
 export class PageScripts {
   private readonly _page: ScriptedPage;
   private _wanted: readonly PageScript[] = [];
-  /** Those that the engine has for the next document, with its names for them. */
+  /** Scripts that the engine will run in the next document, with their ids in the engine. */
   private readonly _installed = new Map<PageScript, string>();
   private _isChanging = false;
   private _isBehind = false;
   private _hasDocument = false;
-  /** What the document may get once it has loaded. */
+  /** Scripts that the current document gets once it has loaded. */
   private _due: readonly PageScript[] = [];
 
   constructor(page: ScriptedPage) {
@@ -42,15 +42,15 @@ export class PageScripts {
     });
   }
 
-  /** Scripts that stay must be the same objects. */
+  /** Replaces the list of scripts. Unchanged scripts must be the same objects as before. */
   set(scripts: readonly PageScript[]) {
     this._wanted = scripts;
     void this._follow();
   }
 
   /**
-   * One change after the other: a script whose name isn't known yet can't be taken away, and would run twice. The first
-   * is on its way when this returns, ahead of whatever is asked of the page next.
+   * Brings the engine's list up to date, one change at a time: without its id, a script couldn't be removed and would
+   * run twice. Sends the first command before it returns, so that later commands to the page follow it.
    */
   private async _follow() {
     this._isBehind = true;
@@ -65,10 +65,10 @@ export class PageScripts {
 
   private async _change() {
     const { session, isFormAnswer } = this._page;
-    // A window that a form opens: its first document takes no script that came later than the window.
+    // The first document of a popup that a form opened ignores scripts that are installed after the popup.
     if (isFormAnswer && !this._hasDocument) return;
     const wanted = this._wanted.filter(({ at }) => at === "start");
-    // They run in the order in which they came, so all that follow a new one come once more.
+    // The engine runs scripts in the order of their installation, so all scripts after a new one are installed again.
     const firstNew = wanted.findIndex((script) => !this._installed.has(script));
     const stay = firstNew === -1 ? wanted : wanted.slice(0, firstNew);
     for (const [script, identifier] of this._installed) {
@@ -85,7 +85,10 @@ export class PageScripts {
     );
   }
 
-  /** Here the host looks at the address: a page that has long run may have changed what expressions do. */
+  /**
+   * Runs the scripts for loaded pages. Checks the URL in the host, as the web page may have changed the functions that
+   * such a check would use there.
+   */
   private _end() {
     const { url, main } = this._page;
     const due = this._due.filter(
@@ -106,7 +109,7 @@ function canBeRead(source: string): boolean {
   }
 }
 
-/** Scripts may be large, and run in many pages. */
+/** Results of `getRunnableText`. Scripts may be large, and run in many pages. */
 const runnable = new WeakMap<PageScript, string>();
 
 export function runnableText(script: PageScript): string {
@@ -117,7 +120,7 @@ export function runnableText(script: PageScript): string {
   return text;
 }
 
-/** The engine runs it in every frame and document. */
+/** Adds a check of the URL to a script, as the engine runs it in every frame and document. */
 function onlyWhereItBelongs(script: PageScript): string {
   return `if (window === top && ${site}.test(location.href) && ${runsHere(script)}) {\n${runnableText(script)}\n}`;
 }

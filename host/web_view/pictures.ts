@@ -1,8 +1,8 @@
 import type { WebSocket } from "ws";
 import { type PictureNews, type PictureRequest, type Seen, writePicture } from "../../src/platform/picture_wire.ts";
-import { inTime } from "../../src/utils/in_time.ts";
 import { errorText, log } from "../../src/utils/log.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
+import { withTimeout } from "../../src/utils/with_timeout.ts";
 import type { Place } from "./documents.ts";
 import type { Engine } from "./engine.ts";
 import { Input, type InputRequest } from "./input.ts";
@@ -12,31 +12,31 @@ import type { EventOf } from "./protocol.ts";
 import { SentPictures } from "./sent_pictures.ts";
 import type { ShownNews } from "./told_by_page.ts";
 
-/** For that long after the player did something or the page scrolled, pictures come at full speed. */
+/** Time after user input or scrolling in which pictures come at full speed. */
 const followMs = 500;
-/** Otherwise twelve a second are enough. */
+/** Interval between pictures of a page at rest. */
 const restMs = 1000 / 12;
-/** Nothing scrolled for that long: time for a sharp picture. */
+/** Time after the last scrolling at which a sharp picture is made. */
 const stillMs = 120;
 const mostRatio = 2;
-/** In one picture: without a graphics card more take too long to draw. */
+/** Maximum number of pixels in a picture. Without a graphics card, larger ones take too long to draw. */
 const mostDots = 2_500_000;
 const leastDetail = 0.75;
 
 const turnMs = 3000;
-/** How long to wait after a failure. */
+/** Delay before another attempt to show a page after a failure. */
 const againMs = 200;
 /**
- * A page at rest that just came to the front sometimes gives no picture until it changes. Asking anew helps; each time
- * it gets longer, for machines that need it.
+ * Time to wait for the first picture of a page that has just come to the front. Some pages at rest deliver none until
+ * the screencast is restarted. Each restart doubles the time, for slow machines.
  */
 const firstPictureMs = 300;
 const mostStarts = 6;
-/** What the player did waits that long for a page that comes back to the screen or changes its size. */
+/** Maximum time that user input waits for a page that comes to the front or changes its size. */
 const mostWaitMs = 5000;
-/** So long it may take until there is a picture of a change. */
+/** Maximum time between a change on the page and a picture that shows it. */
 const drawMs = 100;
-/** How long a press waits for the page's answer before the page is checked for having left. */
+/** Time that a press waits for the page's answer before the host checks whether the page is navigating. */
 const patienceMs = 500;
 const maxBusyMs = 5000;
 
@@ -53,20 +53,20 @@ interface Shown {
 const ratioFor = ({ width, height, ratio }: Shown) =>
   Math.min(ratio, mostRatio, Math.max(1, Math.round(10 * Math.sqrt(mostDots / (width * height))) / 10));
 
-/** What is drawn now, and for whom. */
+/** The running screencast: the page that is drawn, and the view in the client that shows it. */
 interface Cast {
   shown: Shown;
   page: Page;
   input: Input;
   presses: Presses;
-  /** The document that the app knows to be shown. */
+  /** Number of the document that was last reported to the client. */
   document: number;
-  /** Smaller pictures while things move: they are there sooner. */
+  /** Whether pictures are smaller, and so arrive sooner, because the page scrolls. */
   isQuick: boolean;
   stop(): void;
 }
 
-/** Shows the page's views on this socket and plays its input, until it closes. */
+/** Shows views on this WebSocket as live pictures, and plays the user's input to them, until the connection closes. */
 export function attachPictures(engine: Engine, socket: WebSocket) {
   const line = new PictureLine(engine, socket);
   socket.on("message", (data, isBinary) => {
@@ -81,7 +81,7 @@ export function attachPictures(engine: Engine, socket: WebSocket) {
   socket.on("error", () => socket.terminate());
 }
 
-/** A JPEG's own size, from its frame header. */
+/** Reads the size of a JPEG from its frame header. */
 export function sizeOf(jpeg: Uint8Array): { width: number; height: number } {
   const view = new DataView(jpeg.buffer, jpeg.byteOffset, jpeg.length);
   for (let at = 2; at + 9 < jpeg.length; at += 2 + view.getUint16(at + 2)) {
@@ -95,13 +95,13 @@ class PictureLine {
   private readonly _engine: Engine;
   private readonly _socket: WebSocket;
   private readonly _stopListening: () => void;
-  /** The last one is on top and alive. */
+  /** All views that the client shows, the topmost last. Only the topmost one gets new pictures. */
   private _shown: Shown[] = [];
   private _cast: Cast | undefined;
   private _arranging = false;
   private _again = false;
   private _turns = 0;
-  /** What the player did to the page on top before it could take it. */
+  /** User input for the topmost view that came before its page was ready. */
   private _early: { request: PictureRequest; at: number }[] = [];
 
   private _picture = 0;
@@ -109,20 +109,20 @@ class PictureLine {
   private _drawn = 0;
   private _unanswered: number[] = [];
   private _answeredAt = 0;
-  /** The newest one, as it came. */
+  /** The JPEG data of the last picture, to recognise one that is the same. */
   private _last = "";
-  /** When that was made, in seconds since 1970. */
+  /** When the newest picture was made, in epoch seconds. */
   private _newest = 0;
-  /** Since when the engine may make another while none is on its way, in milliseconds since 1970. */
+  /** Since when the engine has been free to make another picture, in epoch milliseconds. Infinity while it isn't. */
   private _freeSince = 0;
-  /** The page may have changed since the newest one was made, and the engine won't tell. */
+  /** Whether the page may have changed since the newest picture without a message from the engine. */
   private _isBehind = false;
   private _touchedAt = 0;
   private _movedAt = 0;
   private _timer: NodeJS.Timeout | undefined;
   private _expecting: NodeJS.Timeout | undefined;
   private _roundTripMs = 0;
-  /** Dots for each of the page's pixels while it moves. */
+  /** Picture pixels per CSS pixel while the page scrolls. */
   private _detail = 1;
   private _paced: number[] = [];
   private readonly _beat: NodeJS.Timeout;
@@ -188,25 +188,26 @@ class PictureLine {
   }
 
   private _play(cast: Cast, request: Exclude<InputRequest, { is: "touch" | "mouse" | "wheel" }> | HoldRequest) {
-    // It was meant for what the player saw then.
+    // Ignores input that the user meant for a former document.
     if (cast.page.isLed || request.seen?.document !== cast.page.document) return;
     if (request.is === "hold") unawaited(this._hold(cast, request), "pictures");
     else cast.input.play(request);
   }
 
-  /** Finds where the thing is that the player saw at this place. */
+  /** Finds out where the element is now that the user saw at this point. */
   private async _judge(page: Page, x: number, y: number, seen: Seen | undefined): Promise<Verdict> {
     const span = seen?.picture ? this._sent.spanBehind(seen.picture) : undefined;
     const isSeen = () => !page.isLed && seen?.document === page.document;
     if (!span || !isSeen()) return "missed";
-    // On its way elsewhere the page answers only once it is there. The next document refuses what isn't meant for it.
+    // A navigating page answers only from its next document, which itself refuses presses meant for the old one.
     if (page.isMoving || !page.hasWorld) return unmoved;
     const answer = page.inWorld("findTapped", [x, y, span.from, span.to]);
     const late = new Error("The page is busy");
-    const found = await inTime(answer, patienceMs, late).catch((error) => {
+    const found = await withTimeout(answer, patienceMs, late).catch((error) => {
       if (error !== late) throw error;
-      // A page that left meanwhile answers only from the next document. Any other page takes the press once it is free.
-      return page.isMoving ? unmoved : inTime(answer, maxBusyMs, late);
+      // A page that has begun to navigate answers only from the next document. Any other page is busy, and gets more
+      // time.
+      return page.isMoving ? unmoved : withTimeout(answer, maxBusyMs, late);
     });
     return isSeen() && found ? found : "missed";
   }
@@ -215,7 +216,7 @@ class PictureLine {
     if (this._socket.readyState === 1) this._socket.send(JSON.stringify(news));
   }
 
-  /** Puts the right page on the line; however often that changes meanwhile, the last wish counts. */
+  /** Starts the screencast of the topmost view and stops any other. Changes that come meanwhile cause one more run. */
   private _arrange() {
     if (this._arranging) {
       this._again = true;
@@ -226,10 +227,10 @@ class PictureLine {
       do {
         this._again = false;
         try {
-          // A browser that breaks down leaves some of its answers open for ever.
-          await inTime(this._turn(), turnMs, new Error("the browser didn't answer"));
+          // An engine that crashes leaves some commands unanswered.
+          await withTimeout(this._turn(), turnMs, new Error("the browser didn't answer"));
         } catch (error) {
-          // The browser may be on its way down or up: what is shown must come again by itself.
+          // Tries again, as the engine may be restarting.
           log(`pictures: ${errorText(error)}`, "browser");
           await new Promise((done) => setTimeout(done, againMs));
           this._again ||= this._shown.length > 0;
@@ -261,7 +262,7 @@ class PictureLine {
     }
     await engine.setSize({ ...shown, ratio: ratioFor(shown) }, page);
     await engine.watch(view);
-    // One that came late has been given up, and another took its place.
+    // This run took too long, and a newer one has replaced it.
     if (turn !== this._turns) return;
     const input = old?.page === page ? old.input : new Input(page, this._engine);
     const presses =
@@ -273,7 +274,8 @@ class PictureLine {
             (isScrolling) => this._tell({ is: "missed", view: shown.view, isScrolling }),
           );
     const stopFrames = page.session.on("Page.screencastFrame", (frame) => this._send(frame));
-    // A page that has drawn itself before the engine looks at it would leave the former one on screen.
+    // Makes sure that a picture follows each load. A page that draws itself early may cause none, and the former page
+    // would stay on the screen.
     const stopLoads = page.session.on("Page.frameStoppedLoading", ({ frameId }) => {
       if (frameId === page.target && this._cast?.page === page) this._expectPicture(this._cast);
     });
@@ -286,7 +288,7 @@ class PictureLine {
     page.onPainted = () => {
       if (this._cast?.page !== page) return;
       this._tellDocument(this._cast);
-      // An empty one looks like the one before, and gives no picture by itself.
+      // An empty document looks like a former empty one, and causes no picture.
       if (this._cast.document !== page.document) this._expectPicture(this._cast, 1, page.paintedAt);
     };
     this._cast = {
@@ -310,7 +312,7 @@ class PictureLine {
     this._start(this._cast);
     this._expectPicture(this._cast);
     page.tellAll();
-    // Else the picture on the screen may still be the former document's, until the new one's comes.
+    // Reports a navigation that is under way, as the user may still see the old document, whose input is ignored.
     if (page.isLed) tellLed();
     this._playEarly();
   }
@@ -323,7 +325,7 @@ class PictureLine {
     return this._early.splice(0).filter(({ at }) => at > since);
   }
 
-  /** A document doesn't tell that it goes, and with it the field in focus, what is selected, and an open list. */
+  /** Resets focus, selection and open lists, whose end a replaced document doesn't report. */
   private _forget({ shown: { view }, input }: Cast) {
     input.focused = undefined;
     input.opened = undefined;
@@ -333,7 +335,10 @@ class PictureLine {
     this._tell({ is: "listGone", view });
   }
 
-  /** Once a picture shows the document that is there now: until then the player still acts on the one before. */
+  /**
+   * Reports a new document to the client once a picture shows it. Until then, the user's input is meant for the old
+   * one.
+   */
   private _tellDocument(cast: Cast) {
     const { document, paintedAt } = cast.page;
     if (cast.document === document || paintedAt === undefined || this._newest * 1000 < paintedAt - drawMs) return;
@@ -342,9 +347,12 @@ class PictureLine {
     this._tell({ is: "document", view: cast.shown.view, document, from: this._picture, isLed: cast.page.isLed });
   }
 
-  /** `since`: what was on its way already may show the former page. */
+  /**
+   * Restarts the screencast if no picture comes that was made after `since`, in epoch milliseconds. An older picture
+   * may still show the former page.
+   */
   private _expectPicture(cast: Cast, starts = 1, since = Date.now()) {
-    // Two of them would cut each other's pictures short.
+    // Two restarts at a time would interrupt each other's pictures.
     clearTimeout(this._expecting);
     this._expecting = setTimeout(
       () => {
@@ -371,7 +379,10 @@ class PictureLine {
     });
   }
 
-  /** After each second of scrolling: as much detail as this machine and the line can move. */
+  /**
+   * Adapts the resolution after each second of scrolling, to as much detail as the machine and the connection can
+   * transfer.
+   */
   private _pace(cast: Cast) {
     if (!cast.isQuick || performance.now() - this._movedAt > stillMs) this._paced = [];
     this._paced.push(performance.now());
@@ -396,15 +407,16 @@ class PictureLine {
     const { pageScaleFactor, scrollOffsetX, scrollOffsetY, deviceWidth, deviceHeight, timestamp = 0 } = metadata;
     const jpeg = Buffer.from(data, "base64");
     const { width, height } = sizeOf(jpeg);
-    // After a change of size some are still cut like the old ones.
+    // Some pictures still have the proportions of the old size after a resize.
     const isCut = Math.abs((width / height) * (deviceHeight / deviceWidth) - 1) > 0.02;
-    // Two are packed at a time, and the later one may be done first.
+    // Skips pictures that are older than the last one. The engine encodes two at a time, and the newer one may be ready
+    // first.
     if (isCut || timestamp < this._newest) {
       this._take(cast, sessionId);
       return;
     }
     this._newest = timestamp;
-    // While two are on their way the engine leaves out what changes, and never makes up for it.
+    // While two pictures are unacknowledged, the engine skips changes and never sends them later.
     this._isBehind = this._unanswered.length > 0 || timestamp * 1000 < this._freeSince;
     const { input } = cast;
     const isFirst = input.scrollX === undefined;
@@ -416,7 +428,7 @@ class PictureLine {
       if (!isFirst) this._moved(cast);
     }
     this._pace(cast);
-    // A page that was only asked whether it has changed looks the same.
+    // Skips a picture that equals the last one. The engine also sends pictures of unchanged pages.
     if (hasMoved || data !== this._last) {
       const picture = {
         view: cast.shown.view,
@@ -433,14 +445,14 @@ class PictureLine {
     this._last = data;
     this._tellDocument(cast);
     this._unanswered.push(sessionId);
-    // The engine makes no more of them now, whatever changes.
+    // The engine makes no further pictures until one of the two is acknowledged, so changes from now on stay unseen.
     if (this._unanswered.length > 1) this._sent.endNewest(Date.now());
     this._answer();
   }
 
   /**
-   * Asks for the next picture: at once while the player's hand is on the page, but never more than the line and the
-   * page's screen can take, or each would show an older state than the last.
+   * Acknowledges pictures, so that the engine makes new ones: at once after user input, otherwise at intervals. Limits
+   * the pictures on their way, as a slow connection would otherwise show ever older ones.
    */
   private _answer() {
     clearTimeout(this._timer);
@@ -465,7 +477,7 @@ class PictureLine {
     else this._timer = setTimeout(() => this._answer(), restIn);
   }
 
-  /** Tells the engine that this one is through. */
+  /** Acknowledges a picture, so that the engine can make another one. */
   private _take(cast: Cast, sessionId: number) {
     this._freeSince = Number.POSITIVE_INFINITY;
     const free = () => {
@@ -494,7 +506,7 @@ class PictureLine {
     const held = await page.inWorld("hold", point, place);
     if (held?.takes) input.takeTouch(gesture);
     const isElsewhere = focused && focused.frame !== (place?.frame ?? page.target);
-    // Else copying would still mean the field of another document.
+    // Removes the focus from a field in another document, as copying would otherwise still use that field.
     if (isElsewhere && held?.takes && held.hit.type === 0 && !held.editable) await page.inWorld("blur", [], focused);
     if (held) this._tell({ is: "held", view, x, y, ...held });
   }
@@ -520,7 +532,8 @@ class PictureLine {
     if (news.is === "focus") {
       input.focused = news.field ? place : undefined;
       const tell = () => this._tell({ ...news, view, turn: input.turn });
-      // Perhaps the field told this before the engine said that it is done.
+      // Repeats the message when all typed input is handled, as the page may report the focus before the engine
+      // confirms the input.
       input.onTyped = tell;
       tell();
       return;

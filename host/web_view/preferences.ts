@@ -6,21 +6,22 @@ type Tree = { [name: string]: unknown };
 const refuses = 2;
 
 /**
- * Whatever Chromium asks or opens by itself, nobody sees: its question takes all input of the tab, and a program starts
- * on the host's machine. So it is told beforehand what the player would answer to somebody they can't see.
+ * Preferences that prevent Chromium's own dialogs and external programs. Nobody would see such a dialog, which blocks
+ * all input of its tab, and programs would open on the host's machine.
  */
 const ours: Tree = {
-  // Addresses that lead to other programs. Those of a page go to the device in the player's hand.
+  // Blocks URLs that open other programs. The client opens them on the user's own device instead.
   policy: {
     url_blocklist: ["*"],
     url_allowlist: ["http://*", "https://*", "about:*", "blob:*", "data:*"],
   },
-  // The engine's own reader shows nothing in pictures: the player gets the file.
+  // Downloads PDF files, as Chromium's own viewer doesn't appear in pictures.
   plugins: { always_open_pdf_externally: true },
   custom_handlers: { enabled: false },
   printing: { enabled: false },
   hardware: { screen_capture_enabled: false },
-  // Each tab's history is the app's. Chromium's own would keep who visited what, and addresses that log a player in.
+  // Disables Chromium's history, which would keep visited sites and URLs that log a player in. The app stores the
+  // history of each tab.
   history: { saving_disabled: true },
   credentials_enable_service: false,
   profile: {
@@ -28,7 +29,8 @@ const ours: Tree = {
     default_content_setting_values: {
       bluetooth_guard: refuses,
       federated_identity_api: refuses,
-      // These would also be the host's own place, camera and microphone. Refused, pages offer another way at once.
+      // Blocks location, camera and microphone, which would be those of the host's machine. Web pages then offer
+      // alternatives at once.
       geolocation: refuses,
       hid_guard: refuses,
       media_stream_camera: refuses,
@@ -48,7 +50,7 @@ function merged(old: unknown, wanted: Tree): Tree {
   return tree;
 }
 
-/** Before each start: Chromium writes the same file while it runs. */
+/** Writes the preferences to the profile. Has to run before each start, as Chromium rewrites the file while it runs. */
 export async function setPreferences(profile: string) {
   const path = join(profile, "Default", "Preferences");
   const bytes = await readIfThere(path);
@@ -56,7 +58,7 @@ export async function setPreferences(profile: string) {
   try {
     old = bytes && JSON.parse(Buffer.from(bytes).toString("utf8"));
   } catch {
-    // Chromium would begin anew with a broken one, too.
+    // Replaces an unreadable file, as Chromium itself would do.
   }
   await replaceFile(path, JSON.stringify(merged(old, ours)));
 }

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { Presses, type Verdict } from "./presses.ts";
 
-/** Each finger's way down and up, its judgement coming when the test says so. */
+/** Records what `Presses` passes on. The test provides the verdict on each press. */
 function pressed(verdicts: Promise<Verdict>[]) {
   const done: string[] = [];
   const presses = new Presses(
@@ -24,7 +24,7 @@ function pressed(verdicts: Promise<Verdict>[]) {
 }
 const later = () => new Promise((next) => setTimeout(next));
 
-test("a press waits until it is judged, and what is typed after it waits for it; a finger that scrolls waits for nothing", async () => {
+test("delays a press and the text typed after it until the verdict, but never a finger that scrolls", async () => {
   let judge: (verdict: Verdict) => void = () => undefined;
   const { done, presses, finger } = pressed([
     new Promise((next) => (judge = next)),
@@ -39,13 +39,13 @@ test("a press waits until it is judged, and what is typed after it waits for it;
   expect(done.splice(0)).toEqual([]);
   judge({ dx: 0, dy: 40 });
   await later();
-  // The first press follows what it was meant for.
+  // The first press follows the element that the user meant.
   expect(done.splice(0)).toEqual(["start 40", "end", "typed", "start 0", "move 30", "move 60", "end"]);
 
   finger(0);
   await later();
   expect(done.splice(0)).toEqual(["missed"]);
-  // It stops the page, and taps nothing.
+  // The press stops the scrolling page, but taps nothing.
   finger(0);
   await later();
   expect(done.splice(0)).toEqual(["start 0", "cancel", "missed"]);

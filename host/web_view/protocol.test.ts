@@ -2,7 +2,7 @@ import { PassThrough } from "node:stream";
 import { expect, test } from "vitest";
 import { MessageReader, ProtocolLine } from "./protocol.ts";
 
-test("messages are put together from pieces, and oversized ones passed over", () => {
+test("joins messages from pieces and skips oversized ones", () => {
   const messages: string[] = [];
   const skipped: string[] = [];
   const reader = new MessageReader(
@@ -20,7 +20,7 @@ test("messages are put together from pieces, and oversized ones passed over", ()
   }
 });
 
-test("calls end with their answer, their failure, their page or the browser", async () => {
+test("settles each call by its response or error, or by the end of its page or the browser", async () => {
   const [out, input] = [new PassThrough(), new PassThrough()];
   const line = new ProtocolLine(out, input);
   const page = line.session("page");

@@ -10,12 +10,12 @@ export type Params<M extends keyof Commands> = Commands[M]["paramsType"][0];
 export type Result<M extends keyof Commands> = Commands[M]["returnType"];
 export type EventOf<E extends keyof Events> = Events[E][0];
 
-/** A page may log whatever it likes: what is larger than this is passed over, not collected. */
+/** Maximum size of a message. Larger ones are skipped, as a web page may log any amount of text. */
 const mostBytes = 16 * 1024 * 1024;
-/** Enough to tell what a message was that is passed over. */
+/** Number of bytes kept of a skipped message, to find out its type. */
 const headBytes = 400;
 
-/** Cuts the byte stream into messages, which end with a zero byte. */
+/** Splits a stream of bytes into messages, each of which ends with a zero byte. */
 export class MessageReader {
   private readonly _onMessage: (text: string) => void;
   private readonly _onSkipped: (head: string) => void;
@@ -73,7 +73,7 @@ interface Message {
   error?: { message: string; code: number };
 }
 
-/** One conversation with Chromium: about the browser as a whole, or about one page. */
+/** One session of the browser's debugging protocol: with the browser as a whole, or with one page or frame. */
 export class Session {
   readonly id: string;
   private readonly _line: ProtocolLine;
@@ -88,12 +88,12 @@ export class Session {
     return this._line.send(this.id, method, params);
   }
 
-  /** For what needs no answer: moves of a finger, settings whose failure changes nothing. */
+  /** Sends a command whose response doesn't matter, such as the movement of a finger. */
   post<M extends keyof Commands>(method: M, params?: Params<M>) {
     this.send(method, params).catch(() => undefined);
   }
 
-  /** Another conversation that the engine began about a part of this one's page. */
+  /** Returns the session for a frame that runs in a process of its own. */
   inner(id: string): Session {
     return this._line.session(id);
   }
@@ -101,14 +101,14 @@ export class Session {
     this._line.endSession(this.id);
   }
 
-  /** Returns how to stop listening. */
+  /** Adds a listener. Returns a function that removes it. */
   on<E extends keyof Events>(event: E, listener: (event: EventOf<E>) => unknown): () => void {
     const others = () => (this._listeners.get(event) ?? []).filter((one) => one !== listener);
     this._listeners.set(event, [...others(), listener]);
     return () => void this._listeners.set(event, others());
   }
 
-  /** Chromium never answers what it was asked about a lost page. */
+  /** Rejects all open calls, as Chromium never answers them after a page has crashed. */
   rejectCalls(error: PlatformError) {
     this._line.rejectCalls(this.id, error);
   }
@@ -118,9 +118,9 @@ export class Session {
   }
 }
 
-/** The pipe to Chromium. Ends with it; every call that is open then fails. */
+/** The connection to Chromium through a pipe. When the pipe closes, all open calls fail. */
 export class ProtocolLine {
-  /** About the browser as a whole. */
+  /** Session for commands that concern the browser as a whole. */
   readonly browser: Session;
   private readonly _out: Writable;
   private readonly _sessions = new Map<string, Session>();
@@ -149,7 +149,7 @@ export class ProtocolLine {
     out.on("error", end);
   }
 
-  /** Called once, when Chromium is gone. */
+  /** Sets the function that is called once when the connection to Chromium has ended. */
   onEnd(listener: () => void) {
     this._onEnd = listener;
     if (!this._isOpen) listener();

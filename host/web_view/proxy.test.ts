@@ -26,7 +26,7 @@ afterAll(() => {
   site.close();
 });
 
-/** A line to that place, as Chromium asks for it. Null: refused. */
+/** Connects to a server through the proxy, as Chromium does. Null: the proxy refused. */
 const lineTo = (host: string, to: number) =>
   new Promise<Socket | null>((done, fail) => {
     const line = connect(port, "127.0.0.1", () => line.write(Buffer.from([5, 1, 0])));
@@ -42,21 +42,21 @@ const lineTo = (host: string, to: number) =>
     line.on("error", fail);
   });
 
-test("the small game's names lead to it, whatever port they are asked for", async () => {
+test("connects to the local game for its host names, whatever port is requested", async () => {
   const line = (await lineTo("www.game.test", 443))!;
   line.write("GET /a?b HTTP/1.1\r\nhost: www.game.test\r\nconnection: close\r\n\r\n");
   expect(await text(line)).toContain("HTTP/1.1 201 Created");
   expect(seen).toEqual(["www.game.test/a?b"]);
 });
 
-test.runIf(process.platform === "linux")("a line on which nothing is said is looked after by the system", async () => {
+test.runIf(process.platform === "linux")("lets the system check idle connections to servers", async () => {
   const line = (await lineTo("www.game.test", 443))!;
-  // Only what is connected: a line of another test may just have ended at the same port.
+  // Looks only at connected sockets, as one of another test may just have closed at the same port.
   const to = sitePort.toString(16).toUpperCase().padStart(4, "0");
   const ourEnd = new RegExp(`0100007F:\\w+ 0100007F:${to} 01 \\S+ (\\w+):`);
   const timer = ourEnd.exec(readFileSync("/proc/net/tcp", "utf8"))?.[1];
   line.destroy();
-  // The one that asks whether the other end is still there.
+  // 02 stands for the timer that checks whether the other end still exists.
   expect(timer).toBe("02");
 });
 
@@ -79,7 +79,7 @@ test.each([
   ...own
     .filter((address) => !address.includes("%"))
     .map((address) => (address.includes(":") ? `[${address}]` : address)),
-])("%s can't be reached", async (host) => {
+])("blocks connections to %s", async (host) => {
   seen.length = 0;
   expect(await lineTo(host, sitePort)).toBeNull();
   expect(seen).toEqual([]);

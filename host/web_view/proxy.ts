@@ -3,7 +3,7 @@ import { networkInterfaces } from "node:os";
 import { PlatformError } from "../../src/platform/platform_error.ts";
 import { lookupOf, type Place, resolvePlace } from "../services/addresses.ts";
 
-/** Chromium's own errands, which no page asks for. */
+/** Hosts that Chromium contacts for itself, without any web page. */
 const errands = new Set([
   "clients2.google.com",
   "optimizationguide-pa.googleapis.com",
@@ -16,14 +16,14 @@ const toConnect = 1;
 const byName = 3;
 const unreachable = 4;
 /**
- * After a sleep of the machine or in another network a line may be dead without saying so, and a page that only listens
- * would do so for ever. Chromium itself looks that often, but what it has here is a line to this machine.
+ * Detects dead connections to servers. After sleep or a change of network, a web page that only listens would otherwise
+ * wait forever. Chromium's own check only reaches this proxy.
  */
 const alive = { keepAlive: true, keepAliveInitialDelay: 45_000 };
 
 /**
- * The only way from the pages to any server, WebSockets included: what runs in a page must not reach this machine or its
- * network, under whatever name. It resolves each name itself and connects to exactly the addresses that it checked.
+ * The proxy through which all connections of web pages go, WebSockets included. It blocks this machine and its network:
+ * it resolves each host name itself, and connects only to the addresses that it has checked.
  */
 export class FilteringProxy {
   private readonly _localNames: Record<string, string>;
@@ -61,14 +61,14 @@ export class FilteringProxy {
     if (errands.has(host)) throw new PlatformError("refused", "Not asked for by any page");
     const place = await resolvePlace(host, port, this._localNames, false);
     if (this._localNames[host]) return place;
-    // The host may be reachable from the network, or this machine have a public address.
+    // Blocks the public addresses of this machine, too, as the host may be reachable there.
     const own = Object.values(networkInterfaces()).flat();
     if (place.addresses.some(({ address }) => own.some((one) => one?.address === address)))
       throw new PlatformError("refused", "This machine can't be reached from here");
     return place;
   }
 
-  /** SOCKS 5, of which Chromium says each part in one piece and then waits for the answer. */
+  /** Handles the first step of SOCKS 5. Chromium sends each step in one piece, and then waits for the response. */
   private _greet(socket: Socket) {
     socket.once("data", (greeting) => {
       if (greeting[0] !== version) {

@@ -8,7 +8,7 @@ test.each([
   ["http://www.game.test/a?b=http://x", "https://www.game.test/a?b=http://x"],
   ["HTTP://Other.test", "https://other.test/"],
   ["https://other.test/", "https://other.test/"],
-  // The small game has no certificate.
+  // The local game has no certificate.
   ["http://www.zendra.localhost:9/x", "http://www.zendra.localhost:9/x"],
   ["http://plain.test:81/x", "http://plain.test:81/x"],
   ["http://plain.test/x", "https://plain.test/x"],
@@ -18,7 +18,7 @@ test.each([
   expect(asSecure(url, keepsHttp(config))).toBe(loaded);
 });
 
-test("only web addresses open", () => {
+test("opens only web addresses", () => {
   expect(checkAddress("https://a.test/ä b")).toBe("https://a.test/%C3%A4%20b");
   expect(checkAddress("about:blank")).toBe("about:blank");
   const others = [
@@ -33,7 +33,7 @@ test("only web addresses open", () => {
   for (const url of others) expect(() => checkAddress(url)).toThrow("Only http and https");
 });
 
-test("pages see an ordinary phone's browser", () => {
+test("sends the user agent of an ordinary phone's browser", () => {
   const device = { brand: "Kuvo", model: "K1", buildId: "B", apiLevel: 34 };
   expect(mobileAgent("156.0.8078.159", device)).toBe(
     "Mozilla/5.0 (Linux; Android 14; K1) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/156.0.0.0 Mobile Safari/537.36",

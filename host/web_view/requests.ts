@@ -9,17 +9,25 @@ type Paused = EventOf<"Fetch.requestPaused">;
 
 const decisionMs = 5000;
 const loginMs = 5 * 60_000;
-/** No usual server takes a longer address, and the engine would be busy with it for long. */
+/**
+ * Maximum length of a requested URL in characters. Ordinary servers accept no longer one, and the engine would be busy
+ * with it for long.
+ */
 const longestRequest = 32_000;
 
 export interface RequestOwner {
-  /** A window that a page opened wants its first document. Resolves when a view has taken it; false: it was closed. */
+  /**
+   * Called when a new window requests its first document. Resolves to true when a view has taken the window, and to
+   * false when the window was closed.
+   */
   onWindow(page: Page, url: string): Promise<boolean>;
-  /** What the last document's answer said of itself. */
+  /** Called with the type and length of each document that a server sends. */
   onAnswer(url: string, headers: { mime: string; length: number }): void;
 }
 
-/** Origins that the configuration gives as http; everything else is loaded by https. */
+/**
+ * Returns a function that checks whether a URL stays http, as the configuration says so. All others change to https.
+ */
 export function keepsHttp({ page, localNames }: HostContext["config"]): (url: URL) => boolean {
   const given = [page.gameSite, page.gameApi, ...Object.values(page.services)].filter((url) => URL.canParse(url));
   const origins = new Set(given.map((url) => new URL(url).origin));
@@ -34,8 +42,8 @@ export function asSecure(url: string, keeps: (url: URL) => boolean): string {
 }
 
 /**
- * Sees every request of every page before it leaves. Most pass at once; documents of a main frame are where the app
- * decides on moves, on new windows and on logins.
+ * Intercepts every request of every page. Most continue at once. For the documents of main frames, the client decides
+ * on navigations, new windows and logins.
  */
 export class Requests {
   readonly logins = new Logins();
@@ -43,11 +51,11 @@ export class Requests {
   private readonly _chromium: Chromium;
   private readonly _owner: RequestOwner;
   private readonly _keepsHttp: (url: URL) => boolean;
-  /** Documents that the app itself wrote, by page. */
+  /** HTML that the app has provided for the next document of a page. */
   private readonly _written = new Map<Page, string>();
-  /** Pages whose present move is their own wish, redirects included. */
+  /** Pages whose current navigation was started by the web page itself. Redirects belong to the same navigation. */
   private readonly _theirs = new WeakSet<Page>();
-  /** New windows: the app has decided on their first move already. */
+  /** New windows whose first navigation the client has already allowed. */
   private readonly _decided = new WeakSet<Page>();
 
   constructor(context: HostContext, chromium: Chromium, owner: RequestOwner) {
@@ -61,11 +69,11 @@ export class Requests {
     const { browser } = this._chromium;
     browser.on("Fetch.requestPaused", (event) => this._paused(event));
     browser.on("Fetch.authRequired", (event) => this._login(event));
-    // Without a pattern for all of them, one image behind a login would stop its page for ever.
+    // Intercepts all types of requests, as an image that needs a login would otherwise block its page forever.
     return browser.send("Fetch.enable", { patterns: [{ urlPattern: "*" }], handleAuthRequests: true });
   }
 
-  /** The next document of this page is this text, whatever the server would say. */
+  /** Sets the HTML of the page's next document, in place of the server's response. */
   write(page: Page, html: string) {
     this._written.set(page, html);
   }
@@ -81,7 +89,7 @@ export class Requests {
       });
       return;
     }
-    // Documents that a service worker answers would pass by the app.
+    // Blocks service workers, as the client couldn't decide on documents that they provide.
     if (request.headers["Service-Worker"] === "script") {
       this._chromium.browser.post("Fetch.failRequest", { requestId, errorReason: "BlockedByClient" });
       return;
@@ -90,7 +98,10 @@ export class Requests {
     this._chromium.browser.post("Fetch.continueRequest", { requestId, interceptResponse: isDocument });
   }
 
-  /** A frame that a server sends to another program; the engine would break down over it. */
+  /**
+   * Blocks a redirect of a frame to a URL of another program, over which the engine would crash. Returns whether there
+   * was one.
+   */
   private _leadsOut({ requestId, frameId, responseHeaders }: Paused): boolean {
     const target = responseHeaders?.find(({ name }) => name.toLowerCase() === "location")?.value ?? "";
     if (!isOutside(target)) return false;
@@ -122,14 +133,15 @@ export class Requests {
       if (target && isOutside(target)) {
         refuse();
         page.leadOut(target, true);
-        // Nothing would ever show in a tab that was opened for that.
+        // Closes a tab that was opened only for such a URL, as it would stay empty.
         if (page.opener && page.isFresh) page.tell({ is: "closeWindow" });
         return;
       }
       if (!target) page.isFormAnswer = request.method !== "GET";
       const [mime = ""] = header("content-type").split(";");
       this._owner.onAnswer(request.url, { mime: mime.trim(), length: Number(header("content-length")) || 0 });
-      // What the page itself wanted may be a deed: it isn't asked for twice.
+      // Sets a time limit for documents that the app has requested. Others aren't requested again after a timeout, as
+      // the request may have spent something in the game.
       if (!target && !this._theirs.has(page)) page.comes(request.url + (request.urlFragment ?? ""));
       browser.post("Fetch.continueRequest", { requestId });
       return;
@@ -146,14 +158,14 @@ export class Requests {
       });
       return;
     }
-    // Redirects belong to the move that they continue.
+    // Redirects belong to the navigation that they continue.
     if (!event.redirectedRequestId) {
       const isDecided = this._decided.delete(page);
       if (page.isAsking && !isDecided) this._theirs.add(page);
       else this._theirs.delete(page);
       page.isAsking = false;
     }
-    // A form that was sent isn't sent again: that would train or buy once more. Its page is only asked for.
+    // Reloads the result of a form without sending the form again, which would train or buy a second time.
     if (page.isReloading && request.method !== "GET") {
       send(request.url, 303);
       return;
@@ -187,8 +199,8 @@ export class Requests {
   }
 
   /**
-   * A new window's first document takes no start scripts that came after the window itself, but the next one does. From
-   * inside the window the move looks like the opener's own, cookies and referrer included.
+   * Restarts the first navigation of a new window, as start scripts only run from the second document on. Navigates
+   * from inside the window if possible, to send the same cookies and referrer as the opener.
    */
   private _startAgain(page: Page, { url, urlFragment = "", headers }: Paused["request"]) {
     this._decided.add(page);
@@ -200,7 +212,7 @@ export class Requests {
 
   askForMove(page: Page, url: string, method: string, isMainFrame = true): Promise<boolean> {
     const move = { url, isMainFrame, method, byTap: page.isTapped };
-    return this._context.ask("webView.navigate", [page.view, move], decisionMs, true);
+    return this._context.requestFromClient("webView.navigate", [page.view, move], decisionMs, true);
   }
 
   private async _login({ requestId, frameId, resourceType, authChallenge }: EventOf<"Fetch.authRequired">) {
@@ -218,8 +230,8 @@ export class Requests {
 
   private async _loginFor(page: Page, space: { host: string; realm: string }) {
     const known = this.logins.take(space);
-    if (known || !page.logins.take()) return known;
-    const given = await this._context.ask("webView.login", [page.view, space], loginMs, null);
+    if (known || !page.logins.tryAcquire()) return known;
+    const given = await this._context.requestFromClient("webView.login", [page.view, space], loginMs, null);
     if (given) this.logins.keep({ ...space, ...given });
     return given;
   }

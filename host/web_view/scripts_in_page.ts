@@ -1,6 +1,6 @@
 /**
- * What the engine itself runs inside pages. The functions in `in_page/` see a browser's globals and none of the host's,
- * so they are checked apart from it and taken over as text.
+ * Loads the page scripts of the host as text. The functions in `in_page/` use the globals of a browser instead of those
+ * of Node.js, so they are type-checked separately.
  */
 const functionIn = async (file: string): Promise<string> =>
   String(Object.values(await import(new URL(`./in_page/${file}.ts`, import.meta.url).href))[0]);
@@ -17,24 +17,27 @@ export interface BridgeNames {
   readyEvent: string;
 }
 
-/** So many letters even the shortest call counts for: thousands of them would keep the app from all else. */
+/**
+ * Size that even the shortest handler call counts for, in characters. Thousands of tiny calls would otherwise keep the
+ * client busy.
+ */
 export const callCosts = 1000;
 export const bridgeSource = (names: BridgeNames) => `(${bridge})(${JSON.stringify(names)}, ${callCosts})`;
 
 /**
- * The app keeps addresses, and the engine writes each one into a bar that nobody sees: over one of a million letters it
- * stands still for a second.
+ * Maximum length of a page's URL in characters. The client stores URLs, and the engine freezes for a second when it
+ * displays one with a million characters.
  */
 export const longestAddress = 8000;
 
-/** The world that pages can't see, with its binding and the object that holds its functions. */
+/** Name of the isolated world for our page scripts, and of the object in it that holds their functions. */
 export const world = "kuvo";
 export const worldBinding = "kuvoTell";
 export const worldSource = `if (globalThis.${worldBinding} && !Object.hasOwn(globalThis, "kuvo")) {
   const tools = (${tools})("${worldBinding}");
-  // Ahead of all other listeners, ours included: those must not hear of presses that don't count.
+  // Must come first, so that our other listeners don't receive refused presses.
   (${refuseEarlyPresses})(tools);
-  // A frame is judged as a part of the page around it.
+  // Only the main document checks taps. It treats a frame as one of its elements.
   const guard = window === top && (${tapGuard})(tools, (${layoutHistory})(tools, (${tapTargets})(tools)));
   (${watch})(${longestAddress}, tools);
   const touch = (${touch})(tools);

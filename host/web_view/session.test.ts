@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import { testPlatform } from "../testing.ts";
 
-test("a session ends while the browser is off: the next one doesn't start with it", async () => {
+test("deletes the session from the saved cookies while the browser isn't running", async () => {
   const { folder, config, webViews, end } = await testPlatform();
   const { hostname } = new URL(config.gameSite);
   const file = join(folder, "host", "cookies.json");

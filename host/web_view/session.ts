@@ -3,7 +3,7 @@ import { createSecure } from "../services/secure_file.ts";
 import { cookiesOf, deleteCookie, deleteFromCopy, setCookie } from "./cookies.ts";
 import type { Engine, Running } from "./engine.ts";
 
-// The player's session on the game's website. It lies with the passwords and never reaches the app's page.
+// Saves the user's session on the game's website in the secure store, and never sends it to the client.
 
 const name = "PHPSESSID";
 const key = "kuvo_webViewSessionCookie";
@@ -13,7 +13,10 @@ const siteOf = ({ context }: Engine) => context.config.page.gameSite;
 const sessionsIn = async ({ chromium }: Running, site: string) =>
   (await cookiesOf(chromium, site)).filter((cookie) => cookie.name === name);
 
-/** However many places hold one: else an old one would count beside the new. */
+/**
+ * Deletes all session cookies of a site and returns the first. With a remaining old one, the game could ignore a new
+ * session.
+ */
 async function logOut(running: Running, site: string) {
   const sessions = await sessionsIn(running, site);
   for (const session of sessions) await deleteCookie(running.chromium, site, session);
@@ -25,7 +28,7 @@ export async function keepSession(engine: Engine) {
   if (session) await createSecure(engine.context).set(key, session.value);
 }
 
-/** Without a kept session the browser's own stays. */
+/** Restores the saved session. If none is saved, the browser keeps its current one. */
 export async function restoreSession(engine: Engine, inClear = "") {
   const secure = createSecure(engine.context);
   if (inClear !== "") await secure.set(key, inClear);
@@ -34,9 +37,10 @@ export async function restoreSession(engine: Engine, inClear = "") {
   const site = siteOf(engine);
   const running = await engine.start();
   const former = await logOut(running, site);
-  // Scripts in the page have no business with the session, unless the game itself lets them read it.
+  // Hides the cookie from scripts of web pages, unless the game's own cookie was visible to them.
   const { secure: isSecure, httpOnly, sameSite } = former ?? { secure: site.startsWith("https:"), httpOnly: true };
-  // Under another domain it would stay beside the one of the next login, and the game would go by the older.
+  // Uses the same domain as the game. With another one, the cookie would stay beside that of the next login, and the
+  // game would use the older.
   const domain = former?.domain ?? new URL(site).hostname;
   const cookie = { name, value, domain, path: "/", secure: isSecure, httpOnly, sameSite };
   await setCookie(running.chromium, site, cookie);
@@ -50,6 +54,6 @@ export async function endSession(engine: Engine) {
   const running = await engine.running?.catch(() => undefined);
   if (!running) return deleteFromCopy(engine.context.folder, name, new URL(siteOf(engine)));
   await logOut(running, siteOf(engine));
-  // Else a crash right now would bring it back.
+  // Saves the copy of the cookies at once, as a crash would otherwise restore the session.
   await running.cookies.save();
 }

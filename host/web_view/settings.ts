@@ -14,7 +14,7 @@ export const standardSettings: ViewSettings = {
   allowDownloads: true,
 };
 
-/** Gives a page what its view asks for, as far as it changed. */
+/** Applies the settings of a view to its page, as far as they have changed. */
 export class PageSettings {
   private readonly _page: Page;
   private readonly _version: string;
@@ -37,7 +37,7 @@ export class PageSettings {
     }
     if (wanted.background !== now.background) {
       const [r, g, b] = [16, 8, 0].map((shift) => (wanted.background >>> shift) & 255);
-      // Pictures know no transparency: it would be black.
+      // Uses an opaque colour, as JPEG pictures would show a transparent one as black.
       session.post("Emulation.setDefaultBackgroundColorOverride", { color: { r: r!, g: g!, b: b!, a: 1 } });
     }
     if (wanted.prefersDark !== (now.prefersDark ?? false)) {
@@ -45,7 +45,7 @@ export class PageSettings {
       session.post("Emulation.setEmulatedMedia", { features: [{ name: "prefers-color-scheme", value }] });
     }
     if (wanted.cache !== (now.cache ?? true)) {
-      // Its events cost much; only here they are needed.
+      // Enables network events only to switch off the cache, as they slow the page down.
       if (wanted.cache) session.post("Network.disable");
       else {
         session.post("Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0 });
@@ -53,11 +53,11 @@ export class PageSettings {
       }
     }
     if (wanted.textZoom !== (now.textZoom ?? 100)) this._zoomText(wanted.textZoom);
-    // The page at hand is larger or smaller still; the next ones begin as they like.
+    // Changes the current page at once. 0 lets pages choose their scale, so the current one returns to 100 %.
     if (wanted.initialScale !== (now.initialScale ?? 0)) this._scaleTo(wanted.initialScale || 100);
   }
 
-  /** Chromium forgets the scale with each document. */
+  /** Applies the initial scale to a new document, as Chromium resets it with each one. */
   scale() {
     if (this._now.initialScale) this._scaleTo(this._now.initialScale);
   }

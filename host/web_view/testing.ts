@@ -5,12 +5,12 @@ import type { WebSocket } from "ws";
 import { type Picture, type PictureNews, type PictureRequest, readPicture } from "../../src/platform/picture_wire.ts";
 import type { TestPlatform } from "../testing.ts";
 
-/** Nothing at all: the server takes its time. */
+/** Stands for a response that never comes. */
 export const never = Symbol("never");
 type Answer =
   typeof never | string | { status?: number; headers?: Record<string, string | string[]>; body?: string | Buffer };
 
-/** A site whose pages tests write as they need them. */
+/** A web server for tests, which provide its pages. */
 export class Site {
   readonly pages = new Map<string, Answer | ((request: IncomingMessage) => Answer | Promise<Answer>)>();
   readonly seen: string[] = [];
@@ -28,7 +28,7 @@ export class Site {
       response.end(answer.body);
     });
   }
-  /** Resolves with the place for the configuration's `localNames`. */
+  /** Starts the server. Resolves to its address for `localNames` in the configuration. */
   async listen(): Promise<string> {
     await new Promise<void>((done) => this._server.listen(0, "127.0.0.1", done));
     return `127.0.0.1:${(this._server.address() as AddressInfo).port}`;
@@ -39,19 +39,19 @@ export class Site {
   }
 }
 
-/** The app's end of the line for pictures, without a screen: it takes each picture as drawn. */
+/** A client without a screen that receives pictures in tests. Reports each picture as drawn at once. */
 export class Screen {
   readonly news: PictureNews[] = [];
   pictures: (Picture & { jpeg: Uint8Array; at: number })[] = [];
   onPicture: (() => void) | undefined;
   private readonly _line = new EventEmitter();
   private readonly _delayMs: number;
-  /** What each view shows, and since when. */
+  /** For each view: the number of its document, the first picture that shows it, and when this was reported. */
   private readonly _documents = new Map<number, { document: number; picture: number; at: number }>();
   private _picture = 0;
   private _acts: Promise<void> = Promise.resolve();
 
-  /** `delayMs`: how long the line takes for each way. */
+  /** `delayMs`: duration of the transfer in each direction. */
   constructor(platform: TestPlatform, delayMs = 0) {
     this._delayMs = delayMs;
     const socket = Object.assign(this._line, {
@@ -62,7 +62,10 @@ export class Screen {
     platform.lines.get("/pictures")!(socket as unknown as WebSocket, "page");
   }
 
-  /** Whoever acts has seen the page for a moment. */
+  /**
+   * Sends a message. User input waits until the page has been visible for a moment, as the host ignores faster
+   * reactions.
+   */
   send(request: PictureRequest) {
     if (request.is === "show" || request.is === "hide" || request.is === "drawn") this._send(request);
     else {

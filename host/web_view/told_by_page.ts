@@ -1,14 +1,14 @@
 import type { PictureNews, Rect } from "../../src/platform/picture_wire.ts";
 import type { HitResult } from "../../src/platform/web_views.ts";
 
-/** Where a document begins in what is around it, and how much larger it is drawn there. */
+/** Position and scale of a document in its surroundings. */
 export interface Origin {
   x: number;
   y: number;
   scale: number;
 }
 
-/** How far something has moved in the picture. */
+/** How far an element has moved in the picture, in CSS pixels. */
 export interface Shift {
   dx: number;
   dy: number;
@@ -16,7 +16,7 @@ export interface Shift {
 
 type WithoutView<T> = T extends unknown ? Omit<T, "view"> : never;
 
-/** What goes on to whoever shows the page. */
+/** Messages from page scripts that concern the connection which shows the page. */
 export type ShownNews =
   | WithoutView<
       Extract<
@@ -24,68 +24,78 @@ export type ShownNews =
         { is: "fields" | "focus" | "list" | "picker" | "selection" | "copied" | "cursor" | "missed" }
       >
     >
-  /** The player zooms in or out. */
+  /** The user zooms by pinching. */
   | { is: "scale"; scale: number }
-  /** It filled the screen and no longer does. */
+  /** The page has left full screen. */
   | { is: "leftFullScreen" }
-  /** A finger or the mouse went down. */
+  /** A finger or mouse button was pressed. */
   | { is: "pressed"; hit: HitResult }
-  /** The finger begins to move, and nothing under it in this document could scroll further up, or follows it. */
+  /**
+   * A finger begins to move, and nothing under it can scroll up or follow it. Pulling down may then refresh the page.
+   */
   | { is: "pulls" };
 
-/** `here`: how the document lies in the box that shows it. `frames`: those inside it; what moves them is told by that. */
+/**
+ * Positions of the editable fields. `here`: where the document lies in the box that shows it. `frames`: positions of
+ * its frames, included so that the message is sent again when a frame moves.
+ */
 export type ToldFields = Extract<ShownNews, { is: "fields" }> & { here: Origin; frames: Rect[] };
 
-/** What the engine's own scripts tell of their document, a frame's in its own coordinates. */
+/** All messages from our page scripts to the host. Positions in a frame's messages are relative to the frame. */
 export type ToldByPage =
   | Exclude<ShownNews, { is: "fields" }>
   | ToldFields
-  /** The focus is in a part of the document that no script can see into. */
+  /** The focus is in a closed shadow root, which no script can access. */
   | { is: "closedPart" }
-  /** A frame inside has the focus, and its field may be out of sight now. */
+  /** The document was resized while a frame in it had the focus. The focused field may be hidden now. */
   | { is: "resized" }
   | { is: "title"; title: string }
-  /** It has drawn itself for the first time, in milliseconds since 1970. */
+  /** The document has drawn itself for the first time, at this time in epoch milliseconds. */
   | { is: "painted"; at: number }
-  /** It was on its way to another program, and stays. */
+  /** The page tried to open a URL of another program, and stays where it is. */
   | { is: "outside"; url: string }
   | { is: "fetched" };
 
-/** What the host can call in a document, all places being those of the box that shows it. */
+/** Functions that the host calls in a document. All positions are relative to the box that shows the document. */
 export interface InPage {
   hitAt(x: number, y: number): HitResult;
-  /** Somebody new looks at the page: everything counts as unsaid. */
+  /** Reports fields, focus and selection again, even if they haven't changed. */
   tellAll(): void;
   /**
-   * Finds what lay at this place between two times, in epoch milliseconds. Answers how far that has moved since;
-   * "missed": it is gone, covered or another; "scrolls": the page is still scrolling it.
+   * Finds the element that lay at this point between two times, in epoch milliseconds. Returns how far it has moved
+   * since. "missed": it is gone, covered or replaced. "scrolls": the page is still scrolling it.
    */
   findTapped(x: number, y: number, from: number, to: number): Shift | "scrolls" | "missed";
   /**
-   * A long press; selects what it hit, unless that is a link or an image. Tells whether it hit a field. `takes`: a menu
-   * opens or a text was selected, and the finger is the page's no more.
+   * Handles a long press. Selects the word under the finger, unless that is a link or an image. `editable`: whether the
+   * finger is on a text field. `takes`: a menu opens or text was selected, so the page gets no more events of this
+   * finger.
    */
   hold(x: number, y: number): { hit: HitResult; editable: boolean; takes: boolean };
   selectTo(edge: "start" | "end", x: number, y: number): void;
   selectAll(): void;
   unselect(): void;
-  /** The player goes on in another document. What is selected stays so, as an editor's buttons there may be for it. */
+  /**
+   * Hides the selection handles when the user continues in another document. The text stays selected, as buttons of an
+   * editor there may apply to it.
+   */
   leaveSelection(): void;
-  /** Scrolls the field that has the focus into sight. */
+  /** Scrolls the focused field into view. */
   showField(): void;
-  /** The caret or selection inside the field that has the focus. */
+  /** Sets the caret or selection in the focused field. */
   setCaret(start: number, end: number): void;
   blur(): void;
-  /** False: only the engine itself can do it here. */
+  /** Copies or cuts the selection. False: only the engine's own command can do that here. */
   copy(cut: boolean): boolean;
   /**
-   * "text": the page did nothing with it, the text still has to be written. "whole": the field takes formats, and the
-   * engine's clipboard has them. `html`: what to put there first; "": nothing, null: there are no formats.
+   * Pastes into the focused field. Returns "done" if the web page handled it, "text" if the host has to insert the
+   * text, and "whole" if the host has to run the engine's paste command. `html`: formatted content for the engine's
+   * clipboard; "": the clipboard has it already; null: only plain text.
    */
   pastes(text: string, html: string | null): "done" | "text" | "whole";
   choose(list: number, chosen: number[]): void;
   pick(picker: number, value: string): void;
   zoomText(percent: number): void;
-  /** Whether a search for this could find it. */
+  /** Whether a search for this text could find anything. */
   holds(text: string): boolean;
 }

@@ -7,20 +7,23 @@ import { type PageSettings, standardSettings } from "./settings.ts";
 
 type StorageKind = "local" | "session";
 
-/** What a view needs of the browser that is running now. */
+/** The functions of the running engine that a view needs. */
 export interface ViewHost {
   newPage(): Promise<Page>;
   closePage(page: Page): void;
   requests: Requests;
   pageSettings(page: Page): PageSettings;
-  /** Gives the page the scripts of its view and those of all. */
+  /** Installs the scripts of the page's view and those that run in every tab. */
   giveScripts(page: Page): void;
 }
 
-/** All that a site keeps, but for its cookies: they hold the player's login. */
+/** All types of stored site data except cookies, which hold the user's login. */
 const withoutLogins = "file_systems,indexeddb,local_storage,websql,service_workers,cache_storage";
 
-/** Only what a browser's address field would open; everything else could read files or run scripts of ours. */
+/**
+ * Returns the normalized URL. Throws for everything but http, https and about:blank, as other URLs could read files of
+ * the host or run scripts.
+ */
 export function checkAddress(url: string): string {
   if (/^about:blank(#.*)?$/i.test(url)) return url;
   if (!URL.canParse(url) || !/^https?:$/.test(new URL(url).protocol)) {
@@ -30,19 +33,21 @@ export function checkAddress(url: string): string {
 }
 
 /**
- * One view of the app. It outlives its page: after a crash of the browser the next load gets a new one with the same
+ * One view of the in-app browser. It outlives its page: after a crash, the next load creates a new page with the same
  * scripts and settings.
  */
 export class View {
   readonly id: string;
   scripts: readonly PageScript[] = [];
-  /** The player's own pause; `pauseAll` is another. */
+  /** Whether this view was paused by itself, as opposed to `pauseAll`, which pauses all tabs. */
   isPaused = false;
-  /** Outside the browser's tabs, which rest together. */
+  /**
+   * Whether the view isn't one of the browser's tabs. `pauseAll` and the scripts for all tabs then don't apply to it.
+   */
   isApart = false;
   settings: ViewSettings;
   page: Page | undefined;
-  /** It has got another page. */
+  /** Called when the view has got a new page. */
   onPage: (() => void) | undefined;
   private readonly _start: () => Promise<ViewHost>;
   private readonly _asSecure: (url: string) => string;
@@ -56,7 +61,7 @@ export class View {
     this._asSecure = asSecure;
   }
 
-  /** From now on this page belongs to this view. */
+  /** Attaches a page to this view, and applies the view's settings and scripts to it. */
   async show(page: Page, host: ViewHost) {
     page.view = this.id;
     this.page = page;
@@ -115,7 +120,7 @@ export class View {
   async html(): Promise<string | null> {
     const page = this.live;
     if (!page.isMoving) return (await page.evaluate("document.documentElement.outerHTML")) as string | null;
-    // Scripts don't answer now, but a copy of the page can be had.
+    // A page that is navigating runs no scripts, so its HTML is taken from a snapshot.
     const { data } = await page.session.send("Page.captureSnapshot", { format: "mhtml" });
     return htmlOf(data);
   }
@@ -143,14 +148,14 @@ export class View {
     await this.live.session.send("Storage.clearDataForOrigin", { origin: this._origin, storageTypes: withoutLogins });
   }
 
-  /** The page, when it can answer. */
+  /** Returns the page. Throws if it is closed or has crashed. */
   get live(): Page {
     if (!this.page) throw gone();
     this.page.check();
     return this.page;
   }
 
-  /** The page for a load, which also repairs one that was lost. */
+  /** Returns the page for a load, and first replaces a closed or crashed one. */
   private async _livePage(): Promise<Page> {
     if (!this.page || this.page.isClosed || this.page.isLost) {
       this._reviving ??= this._revive();
@@ -180,7 +185,7 @@ export class View {
   }
 }
 
-/** The main document out of a saved page: the first part that is HTML. */
+/** Extracts the main document from an MHTML snapshot: the first part that is HTML. */
 function htmlOf(mhtml: string): string | null {
   const part = /\r\nContent-Type: text\/html\r\n(?:[^\r]+\r\n)*\r\n([\s\S]*?)\r\n------MultipartBoundary/.exec(
     mhtml,

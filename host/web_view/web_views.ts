@@ -6,10 +6,10 @@ import { findChromium, howToInstall } from "./executable.ts";
 import { attachPictures } from "./pictures.ts";
 import { endSession, forgetSession, keepSession, restoreSession } from "./session.ts";
 
-/** The browser engine: a real Chromium, one of its pages for each view. */
+/** Creates the service that controls the in-app browser: one Chromium process, with a page for each view. */
 export function createWebViews(context: HostContext): WebViews {
   const engine = new Engine(context);
-  context.addSocket("/pictures", (socket) => attachPictures(engine, socket));
+  context.addSocketHandler("/pictures", (socket) => attachPictures(engine, socket));
   const view = (id: string) => engine.view(id);
   const page = (id: string) => engine.view(id).live;
   const chromium = async () => (await engine.start()).chromium;
@@ -68,7 +68,7 @@ export function createWebViews(context: HostContext): WebViews {
     async deleteAllCookies() {
       const running = await engine.start();
       await running.chromium.browser.send("Storage.clearCookies");
-      // Else a crash right now would bring them back.
+      // Saves the copy of the cookies at once, as a crash would otherwise restore the deleted ones.
       await running.cookies.save();
     },
     keepSession: () => keepSession(engine),

@@ -4,10 +4,10 @@ import type { Page } from "./page.ts";
 import { longestAddress } from "./scripts_in_page.ts";
 
 const decisionMs = 5000;
-/** The app creates the view for a window right after it accepted it. */
+/** Maximum time between the client's acceptance of a window and the creation of its view. */
 const adoptionMs = 5000;
 
-/** Windows that pages opened, until a view takes them. */
+/** Holds new windows of web pages until the client has created a view for them. */
 export class Windows {
   private readonly _context: HostContext;
   private readonly _chromium: Chromium;
@@ -19,7 +19,7 @@ export class Windows {
     this._chromium = chromium;
   }
 
-  /** False: nobody wants it, and it was closed before any of its requests left. */
+  /** Asks the client whether it wants a new window. False: the window was closed before it sent any request. */
   offer(page: Page, url: string | null): Promise<boolean> {
     const offer = this._offers.get(page) ?? this._offer(page, url);
     this._offers.set(page, offer);
@@ -28,27 +28,32 @@ export class Windows {
 
   private async _offer(page: Page, url: string | null): Promise<boolean> {
     const { opener } = page;
-    if (!opener?.view || !opener.windows.take()) {
+    if (!opener?.view || !opener.windows.tryAcquire()) {
       this._chromium.close(page);
       return false;
     }
     const taken = new Promise<boolean>((done) => this._waiting.set(page.target, done));
     const question = { windowId: page.target, url: url?.slice(0, longestAddress) ?? null, byTap: page.isOpenedByTap };
-    const isWanted = await this._context.ask("webView.createWindow", [opener.view, question], decisionMs, false);
+    const isWanted = await this._context.requestFromClient(
+      "webView.createWindow",
+      [opener.view, question],
+      decisionMs,
+      false,
+    );
     const timer = setTimeout(() => this._refuse(page), isWanted ? adoptionMs : 0);
     const isTaken = await taken;
     clearTimeout(timer);
     return isTaken;
   }
 
-  /** The page behind a window's id, which from now on has a view; undefined when it was closed meanwhile. */
+  /** Returns the page of a window for its new view. Undefined if the window was closed meanwhile. */
   take(windowId: string): Page | undefined {
     const page = this._chromium.pages.get(windowId);
     if (!page || page.view) return undefined;
     return page;
   }
 
-  /** Its view is set up: the window may go on. */
+  /** Lets a window load, as its view is set up. */
   taken(page: Page) {
     this._waiting.get(page.target)?.(true);
     this._waiting.delete(page.target);

@@ -5,13 +5,13 @@ import { join } from "node:path";
 import { replaceFile } from "../../host/files/atomic.ts";
 import { SmallStore } from "../../host/files/small_store.ts";
 import type { CloudFields } from "../../src/platform/cloud.ts";
+import { CloudError } from "./cloud_error.ts";
 import type { CloudDocument } from "./documents.ts";
-import { CloudRefusal } from "./refusal.ts";
 
 export const editableFiles = ["remote_config", "realtime"] as const;
 export type EditableFile = (typeof editableFiles)[number];
 
-/** What a player stored online: settings by key, and how others may fetch them. */
+/** A player's online backup: settings by key, and which of them others may load. */
 export interface Backup {
   prefs: Record<string, unknown>;
   share: { ownShareEnabled: boolean; ownSharePassword: string; ownSharePrefs: string[] };
@@ -25,33 +25,33 @@ export interface CloudPush {
 export interface KeyOwner {
   id: number;
   name: string;
-  /** 0: none. */
+  /** The faction's id; 0 for none. */
   faction: number;
 }
 
 export interface CloudOptions {
-  /** Holds all that the stand-in knows; only the player's own account can read it. */
+  /** The folder for the cloud's data, which only the current user of the computer can read. */
   folder: string;
-  /** The game's player behind an API key; undefined: nobody. */
-  playerOf(key: string): KeyOwner | undefined;
-  /** What the project's own server writes and players only read: the realtime database's top, and documents by path. */
-  told?: { realtime(): Record<string, unknown>; document(path: string): CloudFields | undefined };
-  /** How long a token of a user is good. */
+  /** Returns the player who owns an API key, or undefined if it is unknown. */
+  findKeyOwner(key: string): KeyOwner | undefined;
+  /** Data that only the server writes: the top level of the realtime database, and documents by path. */
+  serverData?: { realtime(): Record<string, unknown>; document(path: string): CloudFields | undefined };
+  /** How long a user's access token is valid. */
   tokenSeconds?: number;
 }
 
-const mostWaitingPushes = 100;
+const maxWaitingPushes = 100;
 
-/** What the local cloud knows. Everything but the open streams is kept in files. */
+/** The local cloud's data. Everything except the open push connections is stored in files. */
 export class CloudState {
   readonly options: CloudOptions;
   /** By user id. */
   readonly users: SmallStore<{ refreshToken: string }>;
-  /** By path: "players/UID". */
+  /** By path, such as "players/UID". */
   readonly documents: SmallStore<CloudDocument>;
   /** By player id. */
   readonly backups: SmallStore<Backup>;
-  /** Pushes that nobody has fetched yet, by the receiver's token. */
+  /** Undelivered pushes by the receiver's token. */
   private readonly _pushes: SmallStore<CloudPush[]>;
   private readonly _secrets: SmallStore<string>;
   private readonly _streams = new Map<string, ServerResponse>();
@@ -66,7 +66,10 @@ export class CloudState {
     this._secrets = store("secrets");
   }
 
-  /** A random text that is made once. "sender" is the password of whoever sends pushes or edits a file from outside. */
+  /**
+   * Returns a random secret, which is created once. "sender" is the password for sending pushes and editing files from
+   * outside.
+   */
   async secret(name: "tokens" | "sender" | "chat"): Promise<string> {
     const known = (await this._secrets.read()).get(name);
     if (known) return known;
@@ -77,7 +80,10 @@ export class CloudState {
     });
   }
 
-  /** "remote_config": texts by key. "realtime": the tree of the realtime database. Edit the files at any time. */
+  /**
+   * Reads an editable file. "remote_config" holds texts by key, "realtime" the tree of the realtime database. Both can
+   * be edited at any time.
+   */
   async file(name: EditableFile): Promise<{ content: Record<string, unknown>; version: number }> {
     const path = join(this.options.folder, `${name}.json`);
     try {
@@ -106,20 +112,20 @@ export class CloudState {
     return (await this._pushes.read()).has(token);
   }
 
-  /** False: nobody has that token. */
+  /** Sends a push. Returns false if no device has this token. */
   async push(token: string, message: CloudPush): Promise<boolean> {
     const isKnown = await this._pushes.change((all) => {
       const waiting = all.get(token);
-      if (waiting) all.set(token, [...waiting, message].slice(-mostWaitingPushes));
+      if (waiting) all.set(token, [...waiting, message].slice(-maxWaitingPushes));
       return waiting !== undefined;
     });
     if (isKnown) await this._flush(token);
     return isKnown;
   }
 
-  /** From now on the pushes for this token go here; those that waited come first. */
+  /** Sends all pushes for this token to the response from now on, starting with undelivered ones. */
   async listen(token: string, response: ServerResponse) {
-    if (!(await this._pushes.read()).has(token)) throw new CloudRefusal(404, "UNREGISTERED");
+    if (!(await this._pushes.read()).has(token)) throw new CloudError(404, "UNREGISTERED");
     response.writeHead(200, { "content-type": "text/event-stream" }).flushHeaders();
     this._streams.get(token)?.end();
     this._streams.set(token, response);

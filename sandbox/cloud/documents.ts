@@ -1,6 +1,6 @@
-import { CloudRefusal } from "./refusal.ts";
+import { CloudError } from "./cloud_error.ts";
 
-/** A value as it travels: `{"stringValue": "x"}`, `{"mapValue": {"fields": {}}}`. */
+/** A value in the cloud's JSON format: `{"stringValue": "x"}`, `{"mapValue": {"fields": {}}}`. */
 export type WireValue = { mapValue?: { fields?: WireFields } } & Record<string, unknown>;
 export type WireFields = Record<string, WireValue>;
 
@@ -17,28 +17,30 @@ export interface DocumentWrite {
   delete?: string;
 }
 
-/** "a.`odd-key.z`.b" → ["a", "odd-key.z", "b"] */
-function partsOf(path: string): string[] {
+/** Splits a field path: "a.`odd-key.z`.b" becomes ["a", "odd-key.z", "b"]. */
+function splitFieldPath(path: string): string[] {
   return [...path.matchAll(/`((?:[^`\\]|\\.)*)`|([^.`]+)/g)].map(
     ([, quoted, plain]) => plain ?? quoted!.replace(/\\(.)/g, "$1"),
   );
 }
 
-function valueAt(fields: WireFields, path: string[]): WireValue | undefined {
+function getValue(fields: WireFields, path: string[]): WireValue | undefined {
   let value: WireValue | undefined = { mapValue: { fields } };
   for (const part of path) value = value?.mapValue?.fields?.[part];
   return value;
 }
 
-/** Sets the value there, or removes the field; the maps on the way are made when they are missing. */
-function put(fields: WireFields, [first = "", ...rest]: string[], value: WireValue | undefined): WireFields {
+/**
+ * Returns the fields with the value at this path set, or removed if undefined. Missing maps on the path are created.
+ */
+function setValue(fields: WireFields, [first = "", ...rest]: string[], value: WireValue | undefined): WireFields {
   const { [first]: old, ...others } = fields;
   if (rest.length > 0)
-    return { ...fields, [first]: { mapValue: { fields: put(old?.mapValue?.fields ?? {}, rest, value) } } };
+    return { ...fields, [first]: { mapValue: { fields: setValue(old?.mapValue?.fields ?? {}, rest, value) } } };
   return value === undefined ? others : { ...fields, [first]: value };
 }
 
-/** Carries out one write of a commit on the documents by path. */
+/** Applies one write of a commit to the documents, which are stored by path. */
 export function applyWrite(all: Map<string, CloudDocument>, path: string, write: DocumentWrite, updateTime: string) {
   if (!write.update) {
     all.delete(path);
@@ -46,12 +48,12 @@ export function applyWrite(all: Map<string, CloudDocument>, path: string, write:
   }
   const old = all.get(path);
   if (write.currentDocument?.exists && !old) {
-    throw new CloudRefusal(404, "NOT_FOUND", `No document to update: ${write.update.name}`);
+    throw new CloudError(404, "NOT_FOUND", `No document to update: ${write.update.name}`);
   }
   const sent = write.update.fields ?? {};
   const mask = write.updateMask?.fieldPaths;
   const fields = mask
-    ? mask.map(partsOf).reduce((now, place) => put(now, place, valueAt(sent, place)), old?.fields ?? {})
+    ? mask.map(splitFieldPath).reduce((now, place) => setValue(now, place, getValue(sent, place)), old?.fields ?? {})
     : sent;
   all.set(path, { fields, createTime: old?.createTime ?? updateTime, updateTime });
 }

@@ -1,42 +1,42 @@
 import {
   type ChannelSubject,
-  channelOf,
+  getChannel,
   getNotificationChannelsModifiers,
 } from "../../src/services/notification_channels.ts";
+import { CloudError } from "./cloud_error.ts";
 import type { Backup, CloudState } from "./cloud_state.ts";
 import type { WireFields } from "./documents.ts";
-import { CloudRefusal } from "./refusal.ts";
 
 interface Caller {
   state: CloudState;
-  /** Null: not signed in. */
+  /** The signed-in user's id; null without one. */
   uid: string | null;
 }
 
-const textOf = (fields: WireFields | undefined, name: string) => String(fields?.[name]?.stringValue ?? "");
+const getText = (fields: WireFields | undefined, name: string) => String(fields?.[name]?.stringValue ?? "");
 
-/** What a document holds, as plain JSON. */
-function plain(value: WireFields[string]): unknown {
+/** Converts a value from the cloud's format to plain JSON. */
+function toPlainValue(value: WireFields[string]): unknown {
   const [kind, held] = Object.entries(value)[0] ?? [];
   if (kind === "nullValue") return null;
   if (kind === "integerValue" || kind === "doubleValue") return Number(held);
-  if (kind === "mapValue") return plainFields(value.mapValue?.fields ?? {});
-  if (kind === "arrayValue") return ((held as { values?: WireFields[string][] }).values ?? []).map(plain);
+  if (kind === "mapValue") return toPlainFields(value.mapValue?.fields ?? {});
+  if (kind === "arrayValue") return ((held as { values?: WireFields[string][] }).values ?? []).map(toPlainValue);
   return held;
 }
-const plainFields = (fields: WireFields) =>
-  Object.fromEntries(Object.entries(fields).map(([name, value]) => [name, plain(value)]));
+const toPlainFields = (fields: WireFields) =>
+  Object.fromEntries(Object.entries(fields).map(([name, value]) => [name, toPlainValue(value)]));
 
-const playerDocument = async ({ documents }: CloudState, uid: string | null) =>
+const getPlayerDocument = async ({ documents }: CloudState, uid: string | null) =>
   (await documents.read()).get(`players/${uid}`)?.fields;
 
-/** Everybody's document, as it travels and as plain values. */
-export async function playerDocuments({ documents }: CloudState) {
+/** Returns all players' documents, in the cloud's format and as plain values. */
+export async function getPlayerDocuments({ documents }: CloudState) {
   const all = [...(await documents.read())].filter(([path]) => path.startsWith("players/"));
-  return all.map(([uid, { fields: wire }]) => ({ uid, wire, wants: plainFields(wire) as Record<string, unknown> }));
+  return all.map(([uid, { fields: wire }]) => ({ uid, wire, wants: toPlainFields(wire) as Record<string, unknown> }));
 }
 
-/** Sends an alert to the device that the player's document names. False: there is none. */
+/** Sends an alert to the device in the player's document. Returns false if there is none. */
 export async function sendAlert(
   state: CloudState,
   player: WireFields | undefined,
@@ -45,21 +45,24 @@ export async function sendAlert(
   body: string,
   data: Record<string, string> = {},
 ): Promise<boolean> {
-  const vibration = await getNotificationChannelsModifiers(textOf(player, "vibration") || "medium");
-  const { id } = channelOf(subject, vibration);
-  return state.push(textOf(player, "token"), {
+  const vibration = await getNotificationChannelsModifiers(getText(player, "vibration") || "medium");
+  const { id } = getChannel(subject, vibration);
+  return state.push(getText(player, "token"), {
     notification: { title, body },
     data: { channelId: id, title, body, ...data },
   });
 }
 
-/** A backup function: one JSON text in, one out. The key says who the player is; a known id has to be the same one's. */
-function forPlayer(
+/**
+ * Creates a function of the online backup, with JSON text as argument and result. The API key identifies the player; if
+ * an id is sent, too, it must match.
+ */
+function createBackupFunction(
   answer: (player: string, backup: Backup | undefined, sent: Sent, caller: Caller) => Promise<object>,
 ) {
   return async (data: unknown, caller: Caller) => {
     const sent: Sent = JSON.parse(String(data));
-    const player = caller.state.options.playerOf(String(sent.key))?.id;
+    const player = caller.state.options.findKeyOwner(String(sent.key))?.id;
     if (player === undefined) return JSON.stringify({ success: false, message: "Your API key isn't known" });
     if (sent.id && sent.id !== player) {
       return JSON.stringify({ success: false, message: "Your API key belongs to another player" });
@@ -72,8 +75,8 @@ type Sent = Record<string, unknown>;
 
 const notShared: Backup["share"] = { ownShareEnabled: false, ownSharePassword: "", ownSharePrefs: [] };
 
-/** Setting keys by the name of the group that players share. */
-const groups: Record<string, string[]> = {
+/** Setting keys by the name of a group that players can share. */
+const sharedGroups: Record<string, string[]> = {
   shortcuts: ["kuvo_activeShortcutsList", "kuvo_shortcutMenu", "kuvo_shortcutTile"],
   userscripts: ["kuvo_userScriptsList"],
   targets: ["kuvo_targetsList"],
@@ -81,8 +84,8 @@ const groups: Record<string, string[]> = {
 
 type Attack = Record<string, string | undefined>;
 
-/** What the caller chose to tell of the opponent. */
-function factsOf(attack: Attack): string[] {
+/** Returns the facts about the opponent that the caller has chosen to share. */
+function describeOpponent(attack: Attack): string[] {
   const { attackLevel, attackLife, attackAge, exactStats, ffsStats, fairFight, estimatedStats } = attack;
   const { xanax, refills, drinks } = attack;
   const [estimate] = (estimatedStats ?? "").split("\n");
@@ -100,35 +103,38 @@ function factsOf(attack: Attack): string[] {
 
 /** The cloud's functions by name. */
 export const functions: Record<string, (data: unknown, caller: Caller) => Promise<unknown>> = {
-  /** The newest other user with that game key, so that a lost identity gets its alerts back. */
+  /**
+   * Returns the newest other user with this API key, so that a player who has lost their cloud user gets their alerts
+   * back.
+   */
   async lookupPlayerByApiKey(data, { state, uid }) {
     const { apiKey, currentUid } = data as { apiKey?: string; currentUid?: string };
-    if (!uid) throw new CloudRefusal(401, "UNAUTHENTICATED");
-    if (!apiKey) throw new CloudRefusal(400, "INVALID_ARGUMENT");
+    if (!uid) throw new CloudError(401, "UNAUTHENTICATED");
+    if (!apiKey) throw new CloudError(400, "INVALID_ARGUMENT");
     const found = [...(await state.documents.read())]
-      .filter(([path, { fields }]) => path.startsWith("players/") && textOf(fields, "apiKey") === apiKey)
+      .filter(([path, { fields }]) => path.startsWith("players/") && getText(fields, "apiKey") === apiKey)
       .map(([path, document]) => ({ ...document, uid: path.slice("players/".length) }))
       .filter((other) => other.uid !== currentUid)
       .sort((a, b) => b.updateTime.localeCompare(a.updateTime))[0];
-    return found ? { uid: found.uid, data: plainFields(found.fields) } : null;
+    return found ? { uid: found.uid, data: toPlainFields(found.fields) } : null;
   },
 
   async "troubleshooting-sendTroubleshootingAutoNotification"(_, { state, uid }) {
-    const player = await playerDocument(state, uid);
+    const player = await getPlayerDocument(state, uid);
     return sendAlert(state, player, "Alerts test", "Test notification", "Your alerts reach this device!");
   },
 
   /**
-   * Tells the players of the same faction who want to hear of it; gives how many were told. Who they are is what their
-   * keys say: anybody can write another name or faction into a document.
+   * Alerts all members of the caller's faction who want to help in attacks. Returns how many were alerted. API keys
+   * identify the members, because anybody can write a wrong name or faction into their own document.
    */
   async "factionAssist-sendAssistMessage"(data, { state, uid }) {
-    const ownerOf = (fields: WireFields | undefined) => state.options.playerOf(textOf(fields, "apiKey"));
-    const caller = ownerOf(await playerDocument(state, uid));
+    const ownerOf = (fields: WireFields | undefined) => state.options.findKeyOwner(getText(fields, "apiKey"));
+    const caller = ownerOf(await getPlayerDocument(state, uid));
     if (!caller?.faction) return -2;
     const attack = data as Attack;
     const who = attack.attackName || `ID ${attack.attackId}`;
-    const body = `${caller.name} needs help with ${[who, ...factsOf(attack)].join(", ")}`;
+    const body = `${caller.name} needs help with ${[who, ...describeOpponent(attack)].join(", ")}`;
     const { attackLevel, attackAge } = attack;
     const discreet = [attackLevel && `Level ${attackLevel}`, attackAge && `${attackAge} days old`].filter(Boolean);
     const details = { assistId: String(attack.attackId), bulkDetails: "" };
@@ -144,22 +150,22 @@ export const functions: Record<string, (data: unknown, caller: Caller) => Promis
     return told;
   },
 
-  "prefsBackup-saveUserPrefs": forPlayer(async (player, backup, { prefs }, { state }) => {
+  "prefsBackup-saveUserPrefs": createBackupFunction(async (player, backup, { prefs }, { state }) => {
     const fresh = { ...backup?.prefs, ...(prefs as Backup["prefs"]) };
     await state.backups.change((all) => void all.set(player, { prefs: fresh, share: backup?.share ?? notShared }));
     return { success: true, message: "Your settings were saved" };
   }),
-  "prefsBackup-getUserPrefs": forPlayer(async (_player, backup) => ({
+  "prefsBackup-getUserPrefs": createBackupFunction(async (_player, backup) => ({
     success: true,
     message: backup ? "Your settings were restored" : "You have no settings online yet",
     prefs: backup?.prefs ?? {},
     configuration: backup?.share ?? notShared,
   })),
-  "prefsBackup-deleteUserPrefs": forPlayer(async (player, _backup, _sent, { state }) => {
+  "prefsBackup-deleteUserPrefs": createBackupFunction(async (player, _backup, _sent, { state }) => {
     await state.backups.change((all) => void all.delete(player));
     return { success: true, message: "Your online settings were deleted" };
   }),
-  "prefsBackup-setOwnSharePrefs": forPlayer(async (player, backup, sent, { state }) => {
+  "prefsBackup-setOwnSharePrefs": createBackupFunction(async (player, backup, sent, { state }) => {
     const share = {
       ownShareEnabled: sent.ownShareEnabled === true,
       ownSharePassword: String(sent.ownSharePassword),
@@ -174,7 +180,7 @@ export const functions: Record<string, (data: unknown, caller: Caller) => Promis
     if (!share.ownShareEnabled || share.ownSharePassword !== sharePassword) {
       return JSON.stringify({ success: false, message: "No backup is shared under this id and password" });
     }
-    const keys = share.ownSharePrefs.flatMap((group) => groups[group] ?? []);
+    const keys = share.ownSharePrefs.flatMap((group) => sharedGroups[group] ?? []);
     const shared = Object.fromEntries(Object.entries(prefs).filter(([key]) => keys.includes(key)));
     return JSON.stringify({ success: true, message: "", prefs: shared });
   },

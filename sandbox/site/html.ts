@@ -1,6 +1,6 @@
 import { escapeHtml } from "../texts.ts";
 
-/** A piece of a page. Whatever else is put into one is escaped. */
+/** HTML code. All other values are escaped when inserted into HTML. */
 export class Html {
   readonly text: string;
   constructor(text: string) {
@@ -10,11 +10,11 @@ export class Html {
 
 type Part = Html | string | number | false | undefined | readonly Part[];
 
-function written(part: Part): string {
+function toHtmlText(part: Part): string {
   if (part instanceof Html) return part.text;
   if (part === false || part === undefined) return "";
-  return typeof part === "object" ? part.map(written).join("") : escapeHtml(part);
+  return typeof part === "object" ? part.map(toHtmlText).join("") : escapeHtml(part);
 }
 
 export const html = (texts: TemplateStringsArray, ...parts: Part[]) =>
-  new Html(texts.reduce((page, text, n) => page + written(parts[n - 1]) + text));
+  new Html(texts.reduce((page, text, n) => page + toHtmlText(parts[n - 1]) + text));

@@ -1,10 +1,10 @@
 import { subjects } from "../subjects/subjects.ts";
 
-/** Every page of the website. The first that fits an address is shown. */
+/** All web pages of the game. The first one that matches an address is shown. */
 export const pages = subjects.flatMap((subject) => subject.pages ?? []);
 
-/** What they do by themselves, each with names of its own. */
+/** The scripts of all web pages. Each is in a block of its own, so that names can't collide. */
 export const pageScripts = subjects.flatMap(({ script }) => (script ? `{\n${script}\n}` : [])).join("\n");
 
-/** What their scripts ask for. It comes before a page of the same address. */
-export const answers = subjects.flatMap((subject) => subject.answers ?? []);
+/** All responses for the scripts. They take precedence over a page with the same address. */
+export const scriptResponses = subjects.flatMap((subject) => subject.scriptResponses ?? []);

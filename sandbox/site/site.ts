@@ -1,23 +1,29 @@
 import { randomBytes } from "node:crypto";
-import { type Writable, writeJson } from "../../src/utils/exact_json.ts";
-import { painting, tile } from "../pictures.ts";
+import { type JsonWritable, writeJson } from "../../src/utils/exact_json.ts";
+import { createPainting, createTile } from "../pictures.ts";
 import type { Player } from "../state.ts";
-import { answerApp, password, playerOfLink, solveCaptcha, vouchFor } from "../subjects/website_login.ts";
-import { dollars } from "../texts.ts";
+import {
+  createIdToken,
+  getPlayerByLoginLink,
+  handleAppSignIn,
+  password,
+  solveCaptcha,
+} from "../subjects/website_login.ts";
+import { formatDollars } from "../texts.ts";
 import type { World } from "../world.ts";
 import { Html, html } from "./html.ts";
-import { heading, type Page, type View } from "./page.ts";
-import { answers, pageScripts, pages } from "./pages.ts";
+import { heading, type Page, type PageView } from "./page.ts";
+import { pageScripts, pages, scriptResponses } from "./pages.ts";
 import { siteScript, styleSheet, themeScript } from "./static.ts";
 
 export interface SiteRequest {
   method: string;
-  /** Without the leading "/". */
+  /** The path without the leading "/". */
   path: string;
   query: URLSearchParams;
   cookie: string;
   form: URLSearchParams;
-  /** What the form was read from. */
+  /** The unparsed text of the form. */
   body: string;
 }
 
@@ -27,21 +33,21 @@ export interface SiteReply {
   body: string | Buffer;
 }
 
-const policy =
+const contentSecurityPolicy =
   "default-src 'none'; script-src 'self'; style-src 'self'; img-src 'self' data:; connect-src 'self'; form-action 'self'; frame-ancestors 'self'; base-uri 'none'";
 
-const page = (content: Html, status = 200, headers: Record<string, string> = {}): SiteReply => ({
+const htmlResponse = (content: Html, status = 200, headers: Record<string, string> = {}): SiteReply => ({
   status,
   headers: {
     "content-type": "text/html; charset=utf-8",
-    "content-security-policy": policy,
+    "content-security-policy": contentSecurityPolicy,
     "cache-control": "no-store",
     ...headers,
   },
   body: content.text,
 });
 
-/** The last words of the city's chat, on every page. */
+/** The chat's latest messages, shown on every page. */
 const chat = ({ name }: Player) => html`<aside id="chatRoot">
 <h5 class="chat-list-button__global"><a href="chat.php">Chat</a></h5>
 <div class="chat-box-body__global">${[
@@ -51,7 +57,7 @@ const chat = ({ name }: Player) => html`<aside id="chatRoot">
 ].map((line) => html`<p class="chat-box-message__box__global">${line}</p>`)}</div>
 </aside>`;
 
-const frame = (title: string, content: Html, player?: Player) => html`<!DOCTYPE html>
+const drawFrame = (title: string, content: Html, player?: Player) => html`<!DOCTYPE html>
 <html lang="en">
 <head>
 <meta charset="utf-8">
@@ -68,7 +74,7 @@ ${
   player &&
   html`<nav><a href="index.php">Home</a><a href="item.php">Items</a><a href="city.php">City</a><a href="gym.php">Gym</a>
 <a href="crimes.php">Crimes</a><a href="events.php">Events</a><a href="messages.php">Messages</a></nav>
-<span id="user-money" data-money="${player.money.wallet}">${dollars(player.money.wallet)}</span>
+<span id="user-money" data-money="${player.money.wallet}">${formatDollars(player.money.wallet)}</span>
 <form method="post" action="logout.php"><button title="${player.name}">Log out</button></form>`
 }
 </header>
@@ -80,18 +86,18 @@ ${player && chat(player)}
 </html>
 `;
 
-const played = ({ state }: World) => state.players.filter(({ key }) => key);
+const getPlayablePlayers = ({ state }: World) => state.players.filter(({ key }) => key);
 
 const loginForm = (world: World, note = "") => html`
 ${note && html`<p class="note" role="alert">${note}</p>`}
 <form class="logInWrap_l1" method="post" action="login.php">
-<p><label>Player <select name="player">${played(world).map(({ id, name }) => html`<option value="${id}">${name}</option>`)}</select></label></p>
+<p><label>Player <select name="player">${getPlayablePlayers(world).map(({ id, name }) => html`<option value="${id}">${name}</option>`)}</select></label></p>
 <p><label>Password <input name="password" type="password" autocomplete="current-password"></label></p>
 <p><button>Log in</button></p>
 </form>
 <p>This is the small game on your own computer. The password is "${password}".</p>
 <p>An app that logs in for you asks for your e-mail, too:</p>
-<ul>${played(world).map(({ name, login }) => html`<li>${name} <span>${login.email}</span></li>`)}</ul>`;
+<ul>${getPlayablePlayers(world).map(({ name, login }) => html`<li>${name} <span>${login.email}</span></li>`)}</ul>`;
 
 const captcha = (note = "") => html`
 ${note && html`<p class="note" role="alert">${note}</p>`}
@@ -100,126 +106,127 @@ ${note && html`<p class="note" role="alert">${note}</p>`}
 <p><button>I am human</button></p>
 </form>`;
 
-const tokenOf = (cookie: string) => /(?:^|;\s*)PHPSESSID=([\w-]+)/.exec(cookie)?.[1] ?? "";
+const getSessionToken = (cookie: string) => /(?:^|;\s*)PHPSESSID=([\w-]+)/.exec(cookie)?.[1] ?? "";
 
-export function loggedIn(world: World, cookie: string): Player | undefined {
+export function getSignedInPlayer(world: World, cookie: string): Player | undefined {
   const { sessions } = world.state;
-  const token = tokenOf(cookie);
+  const token = getSessionToken(cookie);
   return Object.hasOwn(sessions, token) ? world.player(sessions[token]!) : undefined;
 }
 
 function logIn(world: World, form: URLSearchParams): SiteReply {
   const player = world.state.players.find(({ id, key }) => key && String(id) === form.get("player"));
   if (!player || form.get("password") !== password) {
-    return page(frame("Login", loginForm(world, "Incorrect player or password.")), 403);
+    return htmlResponse(drawFrame("Login", loginForm(world, "Incorrect player or password.")), 403);
   }
-  return enter(world, player, "index.php");
+  return startSession(world, player, "index.php");
 }
 
-function enter(world: World, player: Player, location: string): SiteReply {
+function startSession(world: World, player: Player, location: string): SiteReply {
   const token = randomBytes(24).toString("base64url");
   world.state.sessions[token] = player.id;
   player.seen = world.now();
   world.save();
   const headers = { location, "set-cookie": `PHPSESSID=${token}; Path=/; HttpOnly; SameSite=Lax` };
-  return page(html`Welcome`, 303, headers);
+  return htmlResponse(html`Welcome`, 303, headers);
 }
 
-/** Only to pages of this website, wherever an address may want to lead. */
-function placeOf(wanted: string | null): string {
+/** Returns the address to open after a login. Addresses of other sites are reduced to their path on this site. */
+function getRedirectPath(wanted: string | null): string {
   if (!wanted || !URL.canParse(wanted)) return "index.php";
   const { pathname, search, hash } = new URL(wanted);
   return `${pathname.replace(/^\/+/, "") || "index.php"}${search}${hash}`;
 }
 
-const json = (value: Writable): SiteReply => ({
+const jsonResponse = (value: JsonWritable): SiteReply => ({
   status: 200,
   headers: { "content-type": "application/json", "cache-control": "no-store" },
   body: writeJson(value),
 });
 
-/** What is there for somebody who isn't logged in yet. */
-async function answerStranger(world: World, request: SiteRequest): Promise<SiteReply | undefined> {
+/** Handles requests that need no login. */
+async function handleLoggedOutRequest(world: World, request: SiteRequest): Promise<SiteReply | undefined> {
   const { method, path, query, form, body } = request;
   const isSent = method === "POST";
   if (isSent && path === "login.php") return logIn(world, form);
   if (isSent && path === "page.php" && query.get("sid") === "ZendraMobileApp")
-    return json(await answerApp(world, body));
-  if (isSent && path === "googleSignIn.php") return json(vouchFor(world, body));
+    return jsonResponse(await handleAppSignIn(world, body));
+  if (isSent && path === "googleSignIn.php") return jsonResponse(createIdToken(world, body));
   if (path === "citywatch-auth.php") {
-    const player = playerOfLink(world, query);
-    if (player) return enter(world, player, placeOf(query.get("redirectUrl")));
-    return page(frame("Login", loginForm(world, "Email address or password incorrect")), 403);
+    const player = getPlayerByLoginLink(world, query);
+    if (player) return startSession(world, player, getRedirectPath(query.get("redirectUrl")));
+    return htmlResponse(drawFrame("Login", loginForm(world, "Email address or password incorrect")), 403);
   }
   if (path !== "mobileCaptcha.php") return undefined;
-  if (!isSent) return page(frame("Captcha", captcha()));
-  if (solveCaptcha(world, query.get("email") ?? "", form.get("answer") ?? "")) return json({ success: true });
-  return page(frame("Captcha", captcha("That isn't right.")));
+  if (!isSent) return htmlResponse(drawFrame("Captcha", captcha()));
+  if (solveCaptcha(world, query.get("email") ?? "", form.get("answer") ?? "")) return jsonResponse({ success: true });
+  return htmlResponse(drawFrame("Captcha", captcha("That isn't right.")));
 }
 
-const files: Record<string, [type: string, body: string]> = {
+const staticFiles: Record<string, [type: string, body: string]> = {
   "style.css": ["text/css", styleSheet],
   "theme.js": ["text/javascript", themeScript],
   "site.js": ["text/javascript", `${siteScript}\n${pageScripts}`],
-  "mark.svg": ["image/svg+xml", tile("Zendra", "Z")],
-  "images/v2/main/ajax-loader.gif": ["image/svg+xml", tile("Loading", "…")],
+  "mark.svg": ["image/svg+xml", createTile("Zendra", "Z")],
+  "images/v2/main/ajax-loader.gif": ["image/svg+xml", createTile("Loading", "…")],
   "files/newspaper.txt": [
     "text/plain; charset=utf-8",
     "THE HARBOUR GAZETTE\n\nNothing happened today. More tomorrow.\n",
   ],
 };
 
-function file(world: World, path: string): SiteReply | undefined {
+function getFile(world: World, path: string): SiteReply | undefined {
   const cached = (type: string, body: string | Buffer, more = {}) => ({
     status: 200,
     headers: { "content-type": type, "cache-control": "max-age=3600", ...more },
     body,
   });
-  if (Object.hasOwn(files, path)) {
-    const [type, body] = files[path]!;
+  if (Object.hasOwn(staticFiles, path)) {
+    const [type, body] = staticFiles[path]!;
     return cached(type, body, path.startsWith("files/") ? { "content-disposition": "attachment" } : {});
   }
-  if (path === "files/poster.png") return cached("image/png", painting(7), { "content-disposition": "attachment" });
+  if (path === "files/poster.png")
+    return cached("image/png", createPainting(7), { "content-disposition": "attachment" });
   const [, kind = "", id = ""] =
     /^images\/(items|city_items|players|museum)\/(\d{1,9})(?:\/large)?\.(?:svg|png)$/.exec(path) ?? [];
-  if (kind === "museum") return cached("image/png", painting(Number(id)));
+  if (kind === "museum") return cached("image/png", createPainting(Number(id)));
   const name = kind.endsWith("items") ? world.item(Number(id))?.name : kind && world.player(Number(id))?.name;
-  return name ? cached("image/svg+xml", tile(name, name[0]!)) : undefined;
+  return name ? cached("image/svg+xml", createTile(name, name[0]!)) : undefined;
 }
 
-export async function answerSite(world: World, request: SiteRequest): Promise<SiteReply> {
+export async function handleSiteRequest(world: World, request: SiteRequest): Promise<SiteReply> {
   const { method, path, query, cookie, form } = request;
-  const picture = file(world, path);
+  const picture = getFile(world, path);
   if (picture) return picture;
-  const early = await answerStranger(world, request);
+  const early = await handleLoggedOutRequest(world, request);
   if (early) {
     world.save();
     return early;
   }
   if (method === "POST" && path === "logout.php") {
-    delete world.state.sessions[tokenOf(cookie)];
+    delete world.state.sessions[getSessionToken(cookie)];
     world.save();
-    return page(html`Goodbye`, 303, { location: "login.php", "set-cookie": "PHPSESSID=; Path=/; Max-Age=0" });
+    return htmlResponse(html`Goodbye`, 303, { location: "login.php", "set-cookie": "PHPSESSID=; Path=/; Max-Age=0" });
   }
 
-  const player = loggedIn(world, cookie);
-  if (!player) return page(frame("Login", loginForm(world)));
-  if (path === "login.php") return page(html`Welcome`, 303, { location: "index.php" });
+  const player = getSignedInPlayer(world, cookie);
+  if (!player) return htmlResponse(drawFrame("Login", loginForm(world)));
+  if (path === "login.php") return htmlResponse(html`Welcome`, 303, { location: "index.php" });
   const fits = (one: Pick<Page, "path" | "query">) =>
     one.path === path && Object.entries(one.query ?? {}).every(([name, value]) => value.test(query.get(name) ?? ""));
   player.seen = world.now();
-  const view: View = { world, player, query };
-  const asked = answers.find(fits);
+  const view: PageView = { world, player, query };
+  const asked = scriptResponses.find(fits);
   if (asked) {
-    const answer = asked.answer(view, form);
+    const answer = asked.respond(view, form);
     world.save();
-    if (answer instanceof Html) return page(answer);
-    return json(answer);
+    if (answer instanceof Html) return htmlResponse(answer);
+    return jsonResponse(answer);
   }
   const found = pages.find(fits);
   if (!found)
-    return page(
-      frame(
+    return htmlResponse(
+      drawFrame(
         "Not found",
         html`<p>This street of the small city isn't built yet. <a href="index.php">Home</a></p>`,
         player,
@@ -227,9 +234,11 @@ export async function answerSite(world: World, request: SiteRequest): Promise<Si
       404,
     );
 
-  const note = method === "POST" ? found.act?.(view, form) : undefined;
+  const note = method === "POST" ? found.handleForm?.(view, form) : undefined;
   const title = typeof found.title === "string" ? found.title : found.title(view);
   const content = found.draw(view);
   world.save();
-  return page(frame(title, html`${note && html`<p class="note" role="status">${note}</p>`}${content}`, player));
+  return htmlResponse(
+    drawFrame(title, html`${note && html`<p class="note" role="status">${note}</p>`}${content}`, player),
+  );
 }

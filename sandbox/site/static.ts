@@ -106,7 +106,7 @@ pre { overflow-x: auto; font-size: 12px; }
 `;
 
 /**
- * Chooses between light and dark before the page's first paint. Until the player has chosen, the site follows
+ * Applies the light or dark theme before the page is painted. Until the player chooses one, the site follows
  * `prefers-color-scheme`.
  */
 export const themeScript = `

@@ -1,4 +1,4 @@
-import { between } from "../chance.ts";
+import { seededInteger } from "../seeded_random.ts";
 import { html } from "../site/html.ts";
 import { button, form } from "../site/page.ts";
 import type { Player } from "../state.ts";
@@ -6,15 +6,16 @@ import type { Subject } from "../subject.ts";
 
 declare module "../state.ts" {
   interface Player {
-    /** Keys that they made beside their first one. */
+    /** Further API keys that the player has created. */
     moreKeys: string[];
   }
 }
 
-const signs = "abcdefghijkmnpqrstuvwxyzABCDEFGHJKLMNPQRSTUVWXYZ23456789";
+const keyCharacters = "abcdefghijkmnpqrstuvwxyzABCDEFGHJKLMNPQRSTUVWXYZ23456789";
 
-function newKey({ id, moreKeys }: Player): string {
-  const sign = (_: unknown, n: number) => signs[between(0, signs.length - 1, "key", id, moreKeys.length, n)];
+function createKey({ id, moreKeys }: Player): string {
+  const sign = (_: unknown, n: number) =>
+    keyCharacters[seededInteger(0, keyCharacters.length - 1, "key", id, moreKeys.length, n)];
   return Array.from({ length: 16 }, sign).join("");
 }
 
@@ -27,9 +28,9 @@ export const apiKeys: Subject = {
       draw: ({ player }) => html`<p>Programs that ask the game in your name need one of these.</p>
       <ul>${[player.key, ...player.moreKeys].map((key) => html`<li><code>${key}</code></li>`)}</ul>
       ${form(button("Make a new key", "make", "key"))}`,
-      act({ player }) {
+      handleForm({ player }) {
         if (player.moreKeys.length >= 10) return "You have enough keys.";
-        player.moreKeys.push(newKey(player));
+        player.moreKeys.push(createKey(player));
         return "Your new key is the last one of the list.";
       },
     },

@@ -1,15 +1,15 @@
-import { uses } from "../catalogue.ts";
+import { itemEffects } from "../catalogue.ts";
 import { html } from "../site/html.ts";
-import type { View } from "../site/page.ts";
+import type { PageView } from "../site/page.ts";
 import type { Player } from "../state.ts";
 import type { Subject } from "../subject.ts";
 import type { World } from "../world.ts";
-import { barOf, setBar } from "./bars.ts";
-import { typed } from "./items.ts";
+import { getBar, setBar } from "./bars.ts";
+import { getItemIdOfType } from "./items.ts";
 
 declare module "../state.ts" {
   interface Faction {
-    /** How many of each item its members may use. */
+    /** Number of pieces by item id that members may use. */
     armoury: Record<string, number>;
     points: number;
   }
@@ -17,10 +17,10 @@ declare module "../state.ts" {
 
 const refillPoints = 30;
 
-function refill(world: World, player: Player, bar: "energy" | "nerve"): string {
+function refillBar(world: World, player: Player, bar: "energy" | "nerve"): string {
   const faction = world.faction(player.faction);
   if (!faction) return "You have no faction.";
-  const { current, maximum } = barOf(world, player, bar);
+  const { current, maximum } = getBar(world, player, bar);
   if (current >= maximum) return `Your ${bar} bar is full.`;
   if (faction.points < refillPoints) return "Your faction has no points left.";
   faction.points -= refillPoints;
@@ -28,8 +28,8 @@ function refill(world: World, player: Player, bar: "energy" | "nerve"): string {
   return `You refilled your ${bar} for ${refillPoints} of your faction's points.`;
 }
 
-/** Part of the faction's page, which shows it at the address of the armoury. */
-export const armouryPart = ({ world, player }: View) => {
+/** The armoury on the faction's page. The script below shows it only at the armoury's address. */
+export const drawArmoury = ({ world, player }: PageView) => {
   const faction = world.faction(player.faction);
   return html`<section id="faction-armoury" hidden><h5>Armoury</h5>
     <p>${faction?.points ?? 0} points</p>
@@ -53,17 +53,18 @@ if (armoury) {
 
 export const armoury: Subject = {
   faction: {
-    armoury: (_, world) => Object.fromEntries(Object.keys(uses).map((type, n) => [typed(world, type), 20 + n * 7])),
+    armoury: (_, world) =>
+      Object.fromEntries(Object.keys(itemEffects).map((type, n) => [getItemIdOfType(world, type), 20 + n * 7])),
     points: () => 1_200,
   },
-  answers: [
+  scriptResponses: [
     {
       path: "factions.php",
       query: { rfcv: /./ },
-      answer({ world, player }, sent) {
+      respond({ world, player }, sent) {
         const [, bar] = /^armouryRefill(Energy|Nerve)$/.exec(sent.get("step") ?? "") ?? [];
         if (!bar) return { success: false, message: "You can't do that." };
-        return { success: true, message: refill(world, player, bar === "Energy" ? "energy" : "nerve") };
+        return { success: true, message: refillBar(world, player, bar === "Energy" ? "energy" : "nerve") };
       },
     },
   ],

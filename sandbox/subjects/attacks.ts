@@ -1,20 +1,20 @@
-import { type Call, keyed, limitOf, own, ownFaction } from "../call.ts";
-import { castOf } from "../cast.ts";
-import { between, chance, pick } from "../chance.ts";
-import { type Fields, fields, found, number } from "../control_fields.ts";
+import { type ApiCall, getLimit, requireOwnFaction, requireOwnPlayer, toKeyedObject } from "../api_call.ts";
+import { type Fields, findPlayer, requireNumber, toFields } from "../control_fields.ts";
+import { getMainPlayers } from "../population.ts";
+import { seededInteger, seededPick, seededRandom } from "../seeded_random.ts";
 import { html } from "../site/html.ts";
-import { button, chosen, form, type Page, person, type View } from "../site/page.ts";
+import { button, form, getAddressedPlayer, type Page, type PageView, playerLink } from "../site/page.ts";
 import type { Player } from "../state.ts";
-import type { Reply, Subject } from "../subject.ts";
+import type { ApiResponse, Subject } from "../subject.ts";
 import { escapeHtml } from "../texts.ts";
 import { minute } from "../times.ts";
 import type { World } from "../world.ts";
-import { barOf, setBar } from "./bars.ts";
+import { getBar, setBar } from "./bars.ts";
 import { addHit } from "./chain.ts";
-import { linkTo, tell } from "./events.ts";
-import { totalOf } from "./gym.ts";
-import { hindrance, home, hospitalizedBy, plightOf, statusOf } from "./status.ts";
-import { warsOf } from "./wars.ts";
+import { addEvent, getPlayerLinkText } from "./events.ts";
+import { getTotalStats } from "./gym.ts";
+import { getAttackerText, getBlockedReason, getPlight, getStatus, homeCity } from "./status.ts";
+import { getWars } from "./wars.ts";
 
 declare module "../state.ts" {
   interface State {
@@ -36,33 +36,33 @@ interface Attack {
   abroad: boolean;
 }
 
-/** Two days of quarrels, the latest just now. */
-function firstAttacks(world: World): Attack[] {
-  const { mara, friends, rivals, foe } = castOf(world);
+/** Returns attacks of the last two days for a new world. */
+function createAttacks(world: World): Attack[] {
+  const { mara, friends, rivals, foe } = getMainPlayers(world);
   const results = ["Attacked", "Mugged", "Hospitalized", "Hospitalized", "Lost", "Stalemate", "Escape", "Assist"];
   return Array.from({ length: 90 }, (_, n) => {
-    const ours = chance("ours", n) < 0.55;
-    const own = n % 4 === 0 ? mara : pick(friends, "own", n);
-    const other = n % 9 === 0 ? foe : pick(rivals, "other", n);
+    const ours = seededRandom("ours", n) < 0.55;
+    const own = n % 4 === 0 ? mara : seededPick(friends, "own", n);
+    const other = n % 9 === 0 ? foe : seededPick(rivals, "other", n);
     const ended = world.now() - 5 * minute - (89 - n) * 31 * minute;
     return {
       id: world.newId(),
-      started: ended - between(8, 90, "fight", n),
+      started: ended - seededInteger(8, 90, "fight", n),
       ended,
       attacker: ours ? own.id : other.id,
       defender: ours ? other.id : own.id,
-      result: pick(results, "result", n),
-      stealthed: !ours && chance("stealth", n) < 0.3,
+      result: seededPick(results, "result", n),
+      stealthed: !ours && seededRandom("stealth", n) < 0.3,
       chain: ours ? (n % 30) + 1 : 0,
       war: false,
-      fairFight: between(100, 300, "fair", n) / 100,
-      abroad: chance("abroad", n) < 0.1,
+      fairFight: seededInteger(100, 300, "fair", n) / 100,
+      abroad: seededRandom("abroad", n) < 0.1,
     };
   });
 }
 
-/** What one attack was worth. The target's level can be worked back from it. */
-function worth(world: World, attack: Attack) {
+/** Returns the respect for an attack and its modifiers. The app can calculate the target's level from them. */
+function calculateRespect(world: World, attack: Attack) {
   const modifiers = {
     fair_fight: attack.fairFight,
     war: attack.war ? 2 : 1,
@@ -79,23 +79,23 @@ function worth(world: World, attack: Attack) {
   return { modifiers, respect };
 }
 
-function listed(call: Call, list: Attack[]): Reply {
-  const { world, me } = call;
-  const latest = list.toSorted((a, b) => b.ended - a.ended).slice(0, limitOf(call));
-  const side = (player: Player | undefined, role: string, hidden: boolean): Reply => ({
+function listAttacks(call: ApiCall, list: Attack[]): ApiResponse {
+  const { world, caller } = call;
+  const latest = list.toSorted((a, b) => b.ended - a.ended).slice(0, getLimit(call));
+  const side = (player: Player | undefined, role: string, hidden: boolean): ApiResponse => ({
     [`${role}_id`]: hidden ? "" : (player?.id ?? ""),
     [`${role}_name`]: hidden ? "" : (player?.name ?? ""),
     [`${role}_faction`]: hidden ? "" : (player?.faction ?? 0),
     [`${role}_factionname`]: hidden ? "" : escapeHtml(world.faction(player?.faction ?? 0)?.name ?? ""),
   });
   return {
-    attacks: keyed(
+    attacks: toKeyedObject(
       latest,
       ({ id }) => id,
       (attack) => {
-        const { modifiers, respect } = worth(world, attack);
+        const { modifiers, respect } = calculateRespect(world, attack);
         const attacker = world.player(attack.attacker);
-        const hidden = attack.stealthed && attacker !== me && attacker?.faction !== me.faction;
+        const hidden = attack.stealthed && attacker !== caller && attacker?.faction !== caller.faction;
         return {
           code: (attack.id * 2_654_435_761).toString(16).padStart(16, "a"),
           timestamp_started: attack.started,
@@ -118,37 +118,37 @@ function listed(call: Call, list: Attack[]): Reply {
 }
 
 const isWarBetween = (world: World, one: Player, other: Player) =>
-  warsOf(world).some(({ sides, start, end }) => {
+  getWars(world).some(({ sides, start, end }) => {
     const ids = sides.map((side) => side.faction.id);
     return start <= world.now() && !end && ids.includes(one.faction) && ids.includes(other.faction);
   });
 
-/** What the clock brings: whoever was beaten up lately, by whom. */
-function quarrels(world: World): Attack[] {
+/** Returns the attacks behind the hospital stays that the clock has caused. */
+function getClockAttacks(world: World): Attack[] {
   return world.state.players.flatMap((player, place) => {
-    // Nobody's faction hears of the others.
-    const hospital = player.faction === 0 ? undefined : plightOf(world, player).hospital;
+    // Players without a faction are left out, because only factions' lists show these attacks.
+    const hospital = player.faction === 0 ? undefined : getPlight(world, player).hospital;
     const { by = 0, at: ended = 0 } = hospital?.beaten ?? {};
     const attacker = world.player(by);
     if (!attacker) return [];
     return {
-      // Below the ids of what players do.
+      // Smaller than the ids of players' own attacks.
       id: 1_000_000 + (Math.floor(ended / minute) % 4_000) * 1_000 + place,
-      started: ended - between(8, 90, "fight", player.id, ended),
+      started: ended - seededInteger(8, 90, "fight", player.id, ended),
       ended,
       attacker: by,
       defender: player.id,
       result: "Hospitalized",
-      stealthed: chance("stealth", player.id, ended) < 0.2,
+      stealthed: seededRandom("stealth", player.id, ended) < 0.2,
       chain: 0,
       war: isWarBetween(world, attacker, player),
-      fairFight: between(100, 300, "fair", player.id, ended) / 100,
+      fairFight: seededInteger(100, 300, "fair", player.id, ended) / 100,
       abroad: false,
     };
   });
 }
 
-/** It goes into both factions' lists, and the loser into hospital. */
+/** Records a fight in both factions' lists and puts the loser into hospital. */
 function fight(world: World, player: Player, target: Player, won: boolean, seconds = 45 * minute) {
   const now = world.now();
   const faction = world.faction(player.faction);
@@ -163,40 +163,40 @@ function fight(world: World, player: Player, target: Player, won: boolean, secon
     stealthed: false,
     chain: hits,
     war: isWarBetween(world, player, target),
-    fairFight: Math.round(Math.min(3, Math.max(1, 1 + totalOf(target) / totalOf(player))) * 100) / 100,
+    fairFight: Math.round(Math.min(3, Math.max(1, 1 + getTotalStats(target) / getTotalStats(player))) * 100) / 100,
     abroad: false,
   });
-  tell(world, target, `${linkTo(player)} attacked ${won ? "and hospitalized you" : "you and lost"}`);
+  addEvent(world, target, `${getPlayerLinkText(player)} attacked ${won ? "and hospitalized you" : "you and lost"}`);
   const [winner, loser] = won ? [player, target] : [target, player];
-  const hospital = { until: now + seconds, place: home, details: hospitalizedBy(winner) };
+  const hospital = { until: now + seconds, place: homeCity, details: getAttackerText(winner) };
   loser.plight = { hospital, passing: !loser.key };
 }
 
 function attack(world: World, player: Player, target: Player): string {
-  const reason = hindrance(world, player);
+  const reason = getBlockedReason(world, player);
   if (reason) return reason;
   if (target === player) return "You can't attack yourself.";
-  const { state, description } = statusOf(world, target);
+  const { state, description } = getStatus(world, target);
   if (state !== "Okay") return `${target.name} can't be attacked: ${description}.`;
-  const energy = barOf(world, player, "energy").current;
+  const energy = getBar(world, player, "energy").current;
   if (energy < 25) return "You need 25 energy to attack.";
   setBar(world, player, "energy", energy - 25);
 
-  const odds = totalOf(player) / totalOf(target);
-  const won = odds > 0.8 + chance("fight", player.id, target.id, world.now()) * 0.4;
+  const odds = getTotalStats(player) / getTotalStats(target);
+  const won = odds > 0.8 + seededRandom("fight", player.id, target.id, world.now()) * 0.4;
   fight(world, player, target, won);
   return won ? `You won. ${target.name} needs a doctor.` : `You lost against ${target.name}.`;
 }
 
-function attackPage(view: View) {
+function attackPage(view: PageView) {
   const { world } = view;
-  const target = chosen(view);
+  const target = getAddressedPlayer(view);
   if (!target) return html`<p>There is no such player.</p>`;
-  const { current, maximum } = barOf(world, target, "life");
+  const { current, maximum } = getBar(world, target, "life");
   return html`
-    <p>${person(target)}, level ${target.level}</p>
+    <p>${playerLink(target)}, level ${target.level}</p>
     <p><meter value="${current}" max="${maximum}"></meter> ${current} / ${maximum} life</p>
-    <p>${statusOf(world, target).description}</p>
+    <p>${getStatus(world, target).description}</p>
     ${form(button("Start fight", "do", "attack"))}`;
 }
 const pageAt = (path: string, sid: string): Page => ({
@@ -204,20 +204,20 @@ const pageAt = (path: string, sid: string): Page => ({
   query: { sid: new RegExp(`^${sid}$`), user2ID: /^\d+$/ },
   title: "Attacking",
   draw: attackPage,
-  act: (view) => {
-    const target = chosen(view);
+  handleForm: (view) => {
+    const target = getAddressedPlayer(view);
     return target ? attack(view.world, view.player, target) : "There is no such player.";
   },
 });
 
 export const attacks: Subject = {
-  state: { attacks: (_, world) => firstAttacks(world) },
+  state: { attacks: (_, world) => createAttacks(world) },
   v1: {
     user: {
       attacks(call) {
-        const { id } = own(call);
+        const { id } = requireOwnPlayer(call);
         const { attacks } = call.world.state;
-        return listed(
+        return listAttacks(
           call,
           attacks.filter(({ attacker, defender }) => attacker === id || defender === id),
         );
@@ -225,10 +225,10 @@ export const attacks: Subject = {
     },
     faction: {
       attacks(call) {
-        const { id } = ownFaction(call);
+        const { id } = requireOwnFaction(call);
         const ours = (player: number) => call.world.player(player)?.faction === id;
-        const all = [...call.world.state.attacks, ...quarrels(call.world)];
-        return listed(
+        const all = [...call.world.state.attacks, ...getClockAttacks(call.world)];
+        return listAttacks(
           call,
           all.filter(({ attacker, defender }) => ours(attacker) || ours(defender)),
         );
@@ -236,12 +236,12 @@ export const attacks: Subject = {
     },
   },
   pages: [pageAt("loader.php", "attack"), pageAt("page.php", "attack"), pageAt("loader2.php", "getInAttack")],
-  changes: {
-    /** Somebody puts the player into hospital: by name or id, or `{ by, seconds }`. */
+  playerChanges: {
+    /** Lets another player put this one into hospital: the attacker's name or id, or `{ by, seconds }`. */
     hit(world, player, value) {
-      const sent: Fields = typeof value === "object" ? fields(value) : { by: value };
+      const sent: Fields = typeof value === "object" ? toFields(value) : { by: value };
       const { by, seconds = 45 * minute } = sent;
-      fight(world, found(world, by), player, true, number(seconds, "seconds"));
+      fight(world, findPlayer(world, by), player, true, requireNumber(seconds, "seconds"));
     },
   },
 };

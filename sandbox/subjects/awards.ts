@@ -1,19 +1,19 @@
-import { chance } from "../chance.ts";
-import type { ServiceCall, ServiceReply } from "../services.ts";
+import { seededRandom } from "../seeded_random.ts";
+import type { ServiceCall, ServiceResponse } from "../services.ts";
 import type { Player } from "../state.ts";
-import type { Reply, Subject } from "../subject.ts";
+import type { ApiResponse, Subject } from "../subject.ts";
 import { day, daysSince } from "../times.ts";
 import type { World } from "../world.ts";
 
 declare module "../state.ts" {
   interface Player {
-    /** At the community site, which takes three. */
+    /** Awards that the player has pinned on the awards site, at most three. */
     pinnedAwards: string[];
   }
 }
 
-/** Category, what earns its awards, and their names. */
-const categories = [
+/** Category, what players do for its awards, and the awards' names. */
+const awardCategories = [
   [
     "Crimes",
     "Commit",
@@ -93,43 +93,44 @@ const categories = [
     "Warm Soup, Wrong Ward, Loose Stitch, Visiting Hours, Bed by the Window, Signed Plaster, Borrowed Crutches, Night Nurse's Friend, Ninth Bandage, Own Pillow",
   ],
 ] as const;
-/** Each award is given four times, with an ever higher goal. */
-const steps = [
+/** Each award has four levels with rising goals. */
+const awardLevels = [
   ["", 10],
   [" II", 50],
   [" III", 250],
   [" IV", 1000],
 ] as const;
-const all = categories.flatMap(([category, deed, things, names], kind) =>
+const allAwards = awardCategories.flatMap(([category, deed, things, names], kind) =>
   names.split(", ").flatMap((title, n) =>
-    steps.map(([step, least], m) => {
-      const place = (kind * 10 + n) * steps.length + m;
+    awardLevels.map(([step, least], m) => {
+      const place = (kind * 10 + n) * awardLevels.length + m;
       const goal = least * (1 + n);
       const isMedal = place % 3 === 1;
       return { id: String(100 + place), category, isMedal, title, name: title + step, goal, deed, things };
     }),
   ),
 );
-type Award = (typeof all)[number];
+type Award = (typeof allAwards)[number];
 
-function progressOf(world: World, player: Player, { title, goal }: Award) {
-  // All steps of an award count the same deeds.
-  const highest = all.findLast((award) => award.title === title)!.goal;
-  const deeds = Math.floor((highest * player.level * chance("award", player.id, title) ** 4) / 30);
+function getProgress(world: World, player: Player, { title, goal }: Award) {
+  // All levels of an award share one counter.
+  const highest = allAwards.findLast((award) => award.title === title)!.goal;
+  const deeds = Math.floor((highest * player.level * seededRandom("award", player.id, title) ** 4) / 30);
   const daysAfter = Math.round(daysSince(world, player.signup) * (1 - goal / deeds));
   return { current: Math.min(goal, deeds), isDone: deeds >= goal, awarded: world.now() - daysAfter * day };
 }
 
-const circulationOf = ({ id, goal }: Award) => Math.max(1, Math.round((900_000 * (0.3 + chance("held", id))) / goal));
+const getCirculation = ({ id, goal }: Award) =>
+  Math.max(1, Math.round((900_000 * (0.3 + seededRandom("held", id))) / goal));
 
-function list(world: World, player: Player): Reply {
-  const groups = new Map<string, Map<string, Reply>>();
+function listAwards(world: World, player: Player): ApiResponse {
+  const groups = new Map<string, Map<string, ApiResponse>>();
   const summary: Record<string, { nAwarded: number; nAwards: number }> = {};
   const graph: [string, number, number, number, number][] = [];
-  for (const award of all) {
+  for (const award of allAwards) {
     const { id, category, isMedal, name, goal, deed, things } = award;
-    const { current, isDone, awarded } = progressOf(world, player, award);
-    const circulation = circulationOf(award);
+    const { current, isDone, awarded } = getProgress(world, player, award);
+    const circulation = getCirculation(award);
     const rScore = Math.round((100_000 / circulation) * 1e4) / 1e4;
     for (const key of ["AllAwards", isMedal ? "AllMedals" : "AllHonors", category]) {
       summary[key] ??= { nAwarded: 0, nAwards: 0 };
@@ -142,7 +143,7 @@ function list(world: World, player: Player): Reply {
       : Number(id) % 4 === 0
         ? {}
         : { left: Number(id) % 9 ? goal / 90 : -1 };
-    const group = groups.get(category) ?? new Map<string, Reply>();
+    const group = groups.get(category) ?? new Map<string, ApiResponse>();
     groups.set(category, group);
     group.set(id, {
       id: Number(id),
@@ -170,13 +171,13 @@ function list(world: World, player: Player): Reply {
     awards: groups,
     player: { awardsScor: score },
     summaryByType: summary,
-  } as Reply;
+  } as ApiResponse;
 }
 
-const page: ServiceReply = { body: null, text: "<!doctype html><title>Log in</title>", type: "text/html" };
+const loginPage: ServiceResponse = { body: null, text: "<!doctype html><title>Log in</title>", type: "text/html" };
 
-/** It knows a browser by its cookies, which only the app's own sign-in brings. */
-export function answerAwards({ world, method, path, headers, body }: ServiceCall): ServiceReply | undefined {
+/** The awards site. It identifies a browser by its cookies, which only the app's sign-in sets. */
+export function handleAwardsSite({ world, method, path, headers, body }: ServiceCall): ServiceResponse | undefined {
   if (path === "/api/v1/auth/") {
     const player = world.playerWithKey(headers["api-key"] ?? "");
     if (!player || !headers.authorization?.startsWith("Basic "))
@@ -187,11 +188,11 @@ export function answerAwards({ world, method, path, headers, body }: ServiceCall
   if (!path.startsWith("/awards/")) return undefined;
   const visitor = /sessionid=visit-(\d+)/.exec(headers.cookie ?? "")?.[1];
   const player = visitor ? world.player(Number(visitor)) : undefined;
-  if (!player) return page;
-  if (path === "/awards/") return { body: list(world, player) };
+  if (!player) return loginPage;
+  if (path === "/awards/") return { body: listAwards(world, player) };
   if (path !== "/awards/pin/" || method !== "POST") return undefined;
   if (headers["x-csrftoken"] !== `guard-${player.id}`)
-    return { ...page, text: "<!doctype html><title>Forbidden</title>" };
+    return { ...loginPage, text: "<!doctype html><title>Forbidden</title>" };
   const { awardId } = JSON.parse(body) as { awardId: string };
   if (player.pinnedAwards.includes(awardId)) player.pinnedAwards = player.pinnedAwards.filter((id) => id !== awardId);
   else if (player.pinnedAwards.length < 3) player.pinnedAwards.push(awardId);

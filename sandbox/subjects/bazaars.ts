@@ -1,18 +1,18 @@
 import { html } from "../site/html.ts";
-import { late, type View } from "../site/page.ts";
+import { delayedContent, type PageView } from "../site/page.ts";
 import type { Player } from "../state.ts";
 import type { Subject } from "../subject.ts";
-import { dollars } from "../texts.ts";
+import { formatDollars } from "../texts.ts";
 import type { World } from "../world.ts";
 
-const ownerOf = ({ world, player, query }: View) => world.player(Number(query.get("userId"))) ?? player;
+const getOwner = ({ world, player, query }: PageView) => world.player(Number(query.get("userId"))) ?? player;
 
-/** On a narrow screen the amount stands there from the start, on a wide one it comes with the buy button. */
-const offers = (world: World, owner: Player) =>
-  late(html`<div class="offers___b1">${owner.bazaar.map(({ item, quantity, price }) => {
+/** Shows a bazaar's items. Like on the real website, the layout differs between narrow and wide screens. */
+const drawOffers = (world: World, owner: Player) =>
+  delayedContent(html`<div class="offers___b1">${owner.bazaar.map(({ item, quantity, price }) => {
     const { name } = world.item(item)!;
     return html`<form method="post" class="item___b1">
-      <span>${name}</span> <span class="price___b1">${dollars(price)}</span>
+      <span>${name}</span> <span class="price___b1">${formatDollars(price)}</span>
       <span class="amount___b1">(${quantity.toLocaleString("en-US")} in stock)</span>
       <span class="field___b1"><input class="buyAmountInput_b1" name="amount" inputmode="numeric" aria-label="Amount"></span>
       <span><button class="buy___b1" name="buy" value="${item}" aria-label="Buy: ${name}">Buy</button></span>
@@ -20,8 +20,8 @@ const offers = (world: World, owner: Player) =>
   })}</div>
   ${owner.bazaar.length === 0 && html`<p>Nothing is for sale.</p>`}`);
 
-/** The script shows it at "#/add". */
-const addItems = ({ world, player }: View) =>
+/** The form for adding items, which the script shows at the address "#/add". */
+const drawAddForm = ({ world, player }: PageView) =>
   html`<form method="post" class="add-items">${Object.entries(player.items).map(([id, count]) => {
     const item = world.item(Number(id))!;
     return html`<div class="clearfix no-mods">
@@ -30,9 +30,9 @@ const addItems = ({ world, player }: View) =>
     </div>`;
   })}<p><button name="add" value="1">Add to bazaar</button></p></form>`;
 
-function act(view: View, sent: URLSearchParams): string {
+function handleForm(view: PageView, sent: URLSearchParams): string {
   const { world, player } = view;
-  const owner = ownerOf(view);
+  const owner = getOwner(view);
   if (sent.has("add")) {
     const added = Object.keys(player.items).flatMap((id) => {
       const amount = Number(sent.get(`amount${id}`));
@@ -59,18 +59,18 @@ function act(view: View, sent: URLSearchParams): string {
   return `You bought ${amount}.`;
 }
 
-/** What players sell at home. */
+/** Players' own shops in the home city. */
 export const bazaars: Subject = {
   pages: [
     {
       path: "bazaar.php",
-      title: (view) => (ownerOf(view) === view.player ? "Your Bazaar" : `${ownerOf(view).name}'s Bazaar`),
+      title: (view) => (getOwner(view) === view.player ? "Your Bazaar" : `${getOwner(view).name}'s Bazaar`),
       draw: (view) => {
-        const owner = ownerOf(view);
-        if (owner !== view.player) return offers(view.world, owner);
-        return html`<p><a class="button" href="bazaar.php#/add">Add items</a></p>${addItems(view)}${offers(view.world, owner)}`;
+        const owner = getOwner(view);
+        if (owner !== view.player) return drawOffers(view.world, owner);
+        return html`<p><a class="button" href="bazaar.php#/add">Add items</a></p>${drawAddForm(view)}${drawOffers(view.world, owner)}`;
       },
-      act,
+      handleForm,
     },
   ],
   map: [["Getting by", "bazaar.php", "Your bazaar"]],

@@ -1,10 +1,10 @@
-import { between, chance } from "../chance.ts";
+import { seededInteger, seededRandom } from "../seeded_random.ts";
 import { html } from "../site/html.ts";
-import { person, type View } from "../site/page.ts";
-import { turningList } from "../site/turning.ts";
-import { named, type Subject } from "../subject.ts";
-import { dollars } from "../texts.ts";
-import { statusOf } from "./status.ts";
+import { type PageView, playerLink } from "../site/page.ts";
+import { createPagedList } from "../site/paged_list.ts";
+import { type Subject, valueByName } from "../subject.ts";
+import { formatDollars } from "../texts.ts";
+import { getStatus } from "./status.ts";
 
 declare module "../state.ts" {
   interface Player {
@@ -12,33 +12,33 @@ declare module "../state.ts" {
   }
 }
 
-const rows = ({ world }: View) =>
+const rows = ({ world }: PageView) =>
   world.state.players.flatMap((player) => {
     if (!player.bounty) return [];
-    const { state, color } = statusOf(world, player);
-    return html`<li>${person(player)} <b>${dollars(player.bounty.amount)}</b> <span class="level">Level: ${player.level}</span>
+    const { state, color } = getStatus(world, player);
+    return html`<li>${playerLink(player)} <b>${formatDollars(player.bounty.amount)}</b> <span class="level">Level: ${player.level}</span>
       <span class="user-${color}-status">${state}</span>
       <a href="loader.php?sid=attack&user2ID=${player.id}">Attack</a></li>`;
   });
 
-const { page, answer } = turningList("bounties.php", "Bounties", rows, "bounties-list");
+const { page, answer } = createPagedList("bounties.php", "Bounties", rows, "bounties-list");
 
 export const bounties: Subject = {
   player: {
-    bounty: named(
+    bounty: valueByName(
       () => ({ TobiasFenn: { amount: 250_000, reason: "Ate Mara's sandwich" } }),
       ({ id, key }) => {
-        if (key || chance("bounty", id) > 0.25) return null;
-        return { amount: between(1, 80, "reward", id) * 25_000, reason: "Sings at night" };
+        if (key || seededRandom("bounty", id) > 0.25) return null;
+        return { amount: seededInteger(1, 80, "reward", id) * 25_000, reason: "Sings at night" };
       },
     ),
   },
   icons(_, { bounty }) {
     if (!bounty) return [];
-    const description = `On this person's head for ${dollars(bounty.amount)} : "${bounty.reason}"`;
+    const description = `On this person's head for ${formatDollars(bounty.amount)} : "${bounty.reason}"`;
     return [{ id: 13, title: "Bounty", description }];
   },
   pages: [page],
-  answers: [answer],
+  scriptResponses: [answer],
   map: [["Getting into trouble", "bounties.php", "Bounties"]],
 };

@@ -1,8 +1,8 @@
-import { between } from "../chance.ts";
+import { seededInteger } from "../seeded_random.ts";
 import type { Subject } from "../subject.ts";
 import { day } from "../times.ts";
 
-/** Month, day, length in days, title, description, starts for everybody at the same moment. */
+/** Month, day, length in days, title, description, and whether the event starts at the same time for all players. */
 const festivals = [
   [1, 12, 3, "Double Soup Days", "Every canteen fills the bowl twice.", true],
   [4, 1, 1, "Silly Hat Day", "Hats give happiness.", false],
@@ -13,7 +13,10 @@ const festivals = [
 
 export const calendar: Subject = {
   v2: [
-    [/^\/user\/calendar$/, ({ me }) => ({ calendar: { start_time: `${between(0, 23, "calendar", me.id)}:15 ZCT` } })],
+    [
+      /^\/user\/calendar$/,
+      ({ caller }) => ({ calendar: { start_time: `${seededInteger(0, 23, "calendar", caller.id)}:15 ZCT` } }),
+    ],
     [
       /^\/zendra\/calendar$/,
       ({ world }) => {

@@ -1,20 +1,20 @@
-import { askedFaction, GameError } from "../call.ts";
-import { ControlError, type Fields, fields, number } from "../control_fields.ts";
+import { GameError, getRequestedFaction } from "../api_call.ts";
+import { ControlError, type Fields, requireNumber, toFields } from "../control_fields.ts";
 import type { Faction } from "../state.ts";
-import { named, type Subject } from "../subject.ts";
+import { type Subject, valueByName } from "../subject.ts";
 import { hour, minute } from "../times.ts";
 import type { World } from "../world.ts";
 
 declare module "../state.ts" {
   interface Faction {
-    /** With a pace, the members add a hit every so many seconds until the end of their party. */
+    /** `pace` is the seconds between two hits that the members add by themselves until `partyEnds`; 0 for none. */
     chain: { hits: number; start: number; last: number; pace: number; partyEnds: number } | null;
   }
 }
 
 const milestones = [10, 25, 50, 100, 250, 500, 1_000, 2_500, 5_000, 10_000, 25_000, 50_000, 100_000];
 
-export function chainOf(world: World, faction: Faction) {
+export function getChain(world: World, faction: Faction) {
   const now = world.now();
   const none = { current: 0, max: 10, timeout: 0, modifier: 1, cooldown: 0, start: 0 };
   if (!faction.chain) return none;
@@ -33,10 +33,10 @@ export function chainOf(world: World, faction: Faction) {
   return cooldown > 0 ? { ...none, ...chain, cooldown } : none;
 }
 
-/** Returns how many hits the chain has now. */
+/** Adds a hit to the faction's chain and returns its new length. */
 export function addHit(world: World, faction: Faction): number {
   const now = world.now();
-  const { current, start, timeout } = chainOf(world, faction);
+  const { current, start, timeout } = getChain(world, faction);
   const goesOn = current > 0 && timeout > 0;
   const hits = goesOn ? current + 1 : 1;
   const party = goesOn && faction.chain ? faction.chain : { pace: 0, partyEnds: 0 };
@@ -44,19 +44,22 @@ export function addHit(world: World, faction: Faction): number {
   return hits;
 }
 
-/** So many hits, of which the last leaves `timeout` or, when the chain is over, `cooldown` seconds from now. */
+/**
+ * Sets a chain with this number of hits. It breaks after `timeout` seconds, or is over with `cooldown` seconds
+ * remaining.
+ */
 function setChain(world: World, faction: Faction, sent: Fields) {
   const { hits = 0, timeout = 5 * minute, cooldown = 0, pace = 0 } = sent;
-  const count = number(hits, "hits");
-  const left = cooldown ? number(cooldown, "cooldown") - count * 6 : number(timeout, "timeout");
+  const count = requireNumber(hits, "hits");
+  const left = cooldown ? requireNumber(cooldown, "cooldown") - count * 6 : requireNumber(timeout, "timeout");
   const last = world.now() + left - 5 * minute;
-  const party = { pace: number(pace, "pace"), partyEnds: pace ? world.now() + 3 * hour : 0 };
+  const party = { pace: requireNumber(pace, "pace"), partyEnds: pace ? world.now() + 3 * hour : 0 };
   faction.chain = count > 0 ? { ...party, hits: count, start: last, last } : null;
 }
 
 export const chain: Subject = {
   faction: {
-    chain: named(
+    chain: valueByName(
       (now) => ({
         "Harbour Lanterns": { hits: 27, start: now - hour, last: now - 20, pace: 100, partyEnds: now + 3 * hour },
       }),
@@ -66,20 +69,20 @@ export const chain: Subject = {
   v1: {
     faction: {
       chain(call) {
-        const faction = askedFaction(call);
+        const faction = getRequestedFaction(call);
         if (!faction) throw new GameError(7);
-        const { current, max, timeout, modifier, cooldown, start } = chainOf(call.world, faction);
+        const { current, max, timeout, modifier, cooldown, start } = getChain(call.world, faction);
         return { chain: { current, max, timeout, modifier, cooldown, start } };
       },
     },
   },
-  changes: {
-    /** Of the player's faction: "hit" for one more by somebody else, or { hits, timeout, cooldown, pace }. */
+  playerChanges: {
+    /** The chain of the player's faction: "hit" adds one, `{ hits, timeout, cooldown, pace }` sets it. */
     chain(world, player, value) {
       const faction = world.faction(player.faction);
       if (!faction) throw new ControlError(`${player.name} is in no faction`);
       if (value === "hit") addHit(world, faction);
-      else setChain(world, faction, fields(value));
+      else setChain(world, faction, toFields(value));
     },
   },
 };

@@ -1,5 +1,5 @@
-import { castOf } from "../cast.ts";
-import { ControlError, fields } from "../control_fields.ts";
+import { ControlError, toFields } from "../control_fields.ts";
+import { getMainPlayers } from "../population.ts";
 import { html } from "../site/html.ts";
 import { button } from "../site/page.ts";
 import type { Player } from "../state.ts";
@@ -8,11 +8,11 @@ import type { World } from "../world.ts";
 
 declare module "../state.ts" {
   interface State {
-    chat: { said: ChatLine[]; users: Record<string, ChatUser> };
+    chat: { said: ChatMessage[]; users: Record<string, ChatUser> };
   }
 }
 
-export interface ChatLine {
+export interface ChatMessage {
   id: number;
   channel: string;
   from: number;
@@ -20,45 +20,45 @@ export interface ChatLine {
   text: string;
 }
 
-/** What the chat service knows of a player: where their pushes go, and which they want. */
+/** A player's settings in the chat service, and the push tokens of their devices. */
 export interface ChatUser {
   tokens: string[];
-  /** By the chat's address; "": in general. */
+  /** Push setting by channel; "" is the general one. */
   push: Record<string, string>;
   quiet: { [name: string]: boolean | number | string };
 }
 
-const mostLines = 200;
+const maxMessages = 200;
 
-/** The chats that a player is in, by their addresses. */
-export function chatsOf({ faction, company }: Player): string[] {
+/** Returns the channels that a player belongs to. */
+export function getChannels({ faction, company }: Player): string[] {
   return [
     ...(faction ? [`faction-${faction}`] : []),
     ...(company ? [`company-${company}`] : []),
-    // All who are in a faction run for the same team.
+    // All players with a faction are in the same elimination team.
     ...(faction ? ["elimination-lanterns"] : []),
   ];
 }
 
-export const chatUserOf = ({ state: { chat } }: World, { id }: Player): ChatUser => {
+export const getChatUser = ({ state: { chat } }: World, { id }: Player): ChatUser => {
   chat.users[id] ??= { tokens: [], push: {}, quiet: {} };
   return chat.users[id];
 };
 
-export function say(world: World, from: Player, channel: string, text: string): ChatLine {
+export function sendChatMessage(world: World, from: Player, channel: string, text: string): ChatMessage {
   const line = { id: world.newId(), channel, from: from.id, at: world.now(), text };
   const { chat } = world.state;
-  chat.said = [...chat.said, line].slice(-mostLines);
-  world.onSaid?.(line);
+  chat.said = [...chat.said, line].slice(-maxMessages);
+  world.onChatMessage?.(line);
   return line;
 }
 
-const nameOf = (channel: string) => channel.replace(/-.*/, "").replace(/^./, (first) => first.toUpperCase());
+const getChannelName = (channel: string) => channel.replace(/-.*/, "").replace(/^./, (first) => first.toUpperCase());
 
 export const chat: Subject = {
   state: {
     chat: (_, world) => {
-      const { odette, ines } = castOf(world);
+      const { odette, ines } = getMainPlayers(world);
       const channel = `faction-${odette.faction}`;
       const line = (from: Player, text: string) => ({
         id: world.newId(),
@@ -75,29 +75,29 @@ export const chat: Subject = {
       path: "chat.php",
       title: "Chat",
       draw: ({ world, player }) =>
-        html`${chatsOf(player).map(
-          (channel) => html`<h5>${nameOf(channel)}</h5>
+        html`${getChannels(player).map(
+          (channel) => html`<h5>${getChannelName(channel)}</h5>
 ${world.state.chat.said
   .filter((line) => line.channel === channel)
   .slice(-20)
   .map(({ from, text }) => html`<p><b>${world.player(from)?.name ?? "Somebody"}</b>: ${text}</p>`)}
-<form method="post"><input name="text" aria-label="${nameOf(channel)} message" required>${button("Say", "channel", channel)}</form>`,
+<form method="post"><input name="text" aria-label="${getChannelName(channel)} message" required>${button("Say", "channel", channel)}</form>`,
         )}`,
-      act({ world, player }, sent) {
+      handleForm({ world, player }, sent) {
         const channel = sent.get("channel") ?? "";
-        if (!chatsOf(player).includes(channel)) return "You aren't in this chat.";
-        say(world, player, channel, sent.get("text") ?? "");
+        if (!getChannels(player).includes(channel)) return "You aren't in this chat.";
+        sendChatMessage(world, player, channel, sent.get("text") ?? "");
         return "Said.";
       },
     },
   ],
-  changes: {
-    /** `{ in, text }`: says it in their "faction", "company" or "elimination" chat. */
+  playerChanges: {
+    /** Sends a message from this player: `{ in, text }`, with "faction", "company" or "elimination" as channel. */
     says(world, player, value) {
-      const { in: place = "faction", text = "" } = fields(value);
-      const channel = chatsOf(player).find((one) => one.startsWith(`${place}-`));
+      const { in: place = "faction", text = "" } = toFields(value);
+      const channel = getChannels(player).find((one) => one.startsWith(`${place}-`));
       if (!channel) throw new ControlError("They aren't in such a chat");
-      say(world, player, channel, String(text));
+      sendChatMessage(world, player, channel, String(text));
     },
   },
 };

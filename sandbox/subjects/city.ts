@@ -1,9 +1,9 @@
 import { html } from "../site/html.ts";
-import { button, type View } from "../site/page.ts";
-import { type Subject, streets } from "../subject.ts";
-import { itemMap } from "./lost_items.ts";
+import { button, type PageView } from "../site/page.ts";
+import { mapStreets, type Subject } from "../subject.ts";
+import { drawItemMap } from "./lost_items.ts";
 
-const stories = [
+const newspaperStories = [
   "A gull stole the mayor's hat",
   "Soup prices rise",
   "Tram late, nobody surprised",
@@ -27,22 +27,22 @@ const newspaper = () => html`
     </form>
     ${Array.from(
       { length: 80 },
-      (_, n) => html`<article><h5>${stories[n % stories.length]!}, part ${Math.floor(n / 4) + 1}</h5>
+      (_, n) => html`<article><h5>${newspaperStories[n % newspaperStories.length]!}, part ${Math.floor(n / 4) + 1}</h5>
       <p>${"Witnesses saw nothing, twice. The harbour master promised to look into it as soon as the fog lifts. ".repeat(3)}</p></article>`,
     )}`;
 
-function cityMap(view: View) {
+function cityMap(view: PageView) {
   const { world } = view;
   const places = world.subjects.flatMap(({ map = [] }) => map);
-  return html`${streets.map(
+  return html`${mapStreets.map(
     (street) =>
       html`<h5>${street}</h5><ul class="street">${places
         .filter(([where]) => where === street)
         .map(([, address, name]) => html`<li><a href="${address}">${name}</a></li>`)}</ul>`,
-  )}${itemMap(view)}`;
+  )}${drawItemMap(view)}`;
 }
 
-/** The map, and places to while away the time. */
+/** The city's map, newspaper, archive and museum. */
 export const city: Subject = {
   pages: [
     { path: "city.php", title: "City", draw: cityMap },
@@ -50,7 +50,7 @@ export const city: Subject = {
       path: "newspaper.php",
       title: "Newspaper",
       draw: newspaper,
-      act: (_, sent) => `Thank you for "${sent.get("title") || "nothing"}".`,
+      handleForm: (_, sent) => `Thank you for "${sent.get("title") || "nothing"}".`,
     },
     {
       path: "archive.php",
@@ -64,8 +64,8 @@ export const city: Subject = {
         html`<p><a href="files/poster.png">Poster of the exhibition</a></p><p class="museum">${Array.from({ length: 200 }, (_, n) => html`<img src="images/museum/${n + 1}.png" alt="Exhibit ${n + 1}" width="160" height="120"> `)}</p>`,
     },
   ],
-  answers: [
-    { path: "archive.php", query: { card: /^\d+$/ }, answer: ({ query }) => ({ card: query.get("card") ?? "" }) },
+  scriptResponses: [
+    { path: "archive.php", query: { card: /^\d+$/ }, respond: ({ query }) => ({ card: query.get("card") ?? "" }) },
   ],
   script: `
 // Each card is asked for by itself, as pages do that never learned better.

@@ -1,25 +1,25 @@
-import { asked, type Call, GameError } from "../call.ts";
-import { between, pick } from "../chance.ts";
+import { type ApiCall, GameError, getRequestedPlayer } from "../api_call.ts";
+import { seededInteger, seededPick } from "../seeded_random.ts";
 import { html } from "../site/html.ts";
 import { button, form } from "../site/page.ts";
 import type { Player } from "../state.ts";
-import { named, type Reply, type Subject } from "../subject.ts";
+import { type ApiResponse, type Subject, valueByName } from "../subject.ts";
 import { escapeHtml } from "../texts.ts";
 import { day, daysSince } from "../times.ts";
-import { lastActionOf, statusOf } from "./status.ts";
+import { getLastAction, getStatus } from "./status.ts";
 
 declare module "../state.ts" {
   interface Player {
     company: number;
-    /** Position in the company, or the starter job when there is no company. */
+    /** Position in the company, or the starter job of players without a company. */
     job: string;
     hired: number;
     work: { manual_labor: number; intelligence: number; endurance: number };
   }
 }
 
-/** Kind of company, and the positions in it. */
-const kinds: Record<number, readonly [string, ...string[]]> = {
+/** Kinds of companies, each with its name and positions. */
+const companyKinds: Record<number, readonly [string, ...string[]]> = {
   1: ["Noodle Bar", "Dishwasher", "Cook", "Head Cook"],
   2: ["Toy Workshop", "Packer", "Carver", "Master Carver"],
   3: ["Bicycle Couriers", "Rider", "Dispatcher", "Route Planner"],
@@ -27,7 +27,7 @@ const kinds: Record<number, readonly [string, ...string[]]> = {
   5: ["Lock Shop", "Apprentice", "Locksmith", "Vault Expert"],
   6: ["Airship Line", "Porter", "Navigator", "Pilot"],
 };
-const list = [
+const companyList = [
   { id: 2101, type: 1, name: "Mara's Noodle Bar" },
   { id: 2102, type: 3, name: "Two Wheels Good" },
   { id: 2103, type: 5, name: "Pins & Tumblers" },
@@ -35,8 +35,8 @@ const list = [
 ];
 const starterJobs = ["army", "medical", "casino", "education", "law", "grocer"] as const;
 
-/** Company and job of those that somebody plays. */
-const jobs: Record<string, [number, string]> = {
+/** Company id and job of the players that can be signed in to. */
+const jobByPlayerName: Record<string, [number, string]> = {
   MaraQuill: [2_101, "Head Cook"],
   TobiasFenn: [2_103, "Vault Expert"],
   OdetteMarsh: [0, "grocer"],
@@ -44,13 +44,13 @@ const jobs: Record<string, [number, string]> = {
   InesCalloway: [2_104, "Pilot"],
 };
 
-export function companyOf(player: Player) {
-  const company = list.find(({ id }) => id === player.company);
-  return company && { ...company, kind: kinds[company.type]![0] };
+export function getCompany(player: Player) {
+  const company = companyList.find(({ id }) => id === player.company);
+  return company && { ...company, kind: companyKinds[company.type]![0] };
 }
 
-export function jobBlock(player: Player) {
-  const company = companyOf(player);
+export function getJobBlock(player: Player) {
+  const company = getCompany(player);
   return company
     ? {
         job: "Employee",
@@ -69,15 +69,15 @@ export function jobBlock(player: Player) {
 }
 
 const jobPoints = (player: Player) => ({
-  jobs: Object.fromEntries(starterJobs.map((job) => [job, between(0, 60, "points", player.id, job)])),
+  jobs: Object.fromEntries(starterJobs.map((job) => [job, seededInteger(0, 60, "points", player.id, job)])),
   companies: player.company
-    ? [1, 3, 5, 6].map((type) => ({ type, points: between(0, 240, "points", player.id, type) }))
+    ? [1, 3, 5, 6].map((type) => ({ type, points: seededInteger(0, 240, "points", player.id, type) }))
     : [],
 });
 
-function employees({ world, me }: Call): Reply {
-  if (!me.company) throw new GameError(7);
-  const staff = world.state.players.filter((player) => player.company === me.company);
+function employees({ world, caller }: ApiCall): ApiResponse {
+  if (!caller.company) throw new GameError(7);
+  const staff = world.state.players.filter((player) => player.company === caller.company);
   return {
     company_employees: new Map(
       staff.map((player) => {
@@ -85,8 +85,8 @@ function employees({ world, me }: Call): Reply {
           working_stats: Math.min(120, Math.round(Math.sqrt(player.work.manual_labor + player.work.endurance) / 2)),
           settled_in: Math.min(10, Math.floor(daysSince(world, player.hired) / 10)),
           director_education: 8,
-          addiction: -between(0, 12, "addiction", player.id),
-          merits: between(0, 10, "merits", player.id),
+          addiction: -seededInteger(0, 12, "addiction", player.id),
+          merits: seededInteger(0, 10, "merits", player.id),
           inactivity: 0,
         };
         const { working_stats, settled_in, director_education, ...rest } = parts;
@@ -99,9 +99,9 @@ function employees({ world, me }: Call): Reply {
             days_in_company: daysSince(world, player.hired),
             ...player.work,
             effectiveness: { working_stats, settled_in, director_education, total, ...rest },
-            last_action: lastActionOf(world, player),
-            status: statusOf(world, player),
-            wage: between(20, 200, "wage", player.id) * 1_000,
+            last_action: getLastAction(world, player),
+            status: getStatus(world, player),
+            wage: seededInteger(20, 200, "wage", player.id) * 1_000,
           },
         ];
       }),
@@ -109,7 +109,7 @@ function employees({ world, me }: Call): Reply {
   };
 }
 
-/** Article, pieces in stock, pieces sold a day. */
+/** Article, number in stock, number sold per day. */
 const articles = [
   ["Noodles", 40, 65],
   ["Broth", 90, 60],
@@ -125,28 +125,28 @@ const companyPage = () =>
 
 export const companies: Subject = {
   player: {
-    company: ({ id, name }) => jobs[name]?.[0] ?? pick([...list.map((one) => one.id), 0], "company", id),
+    company: ({ id, name }) => jobByPlayerName[name]?.[0] ?? seededPick([...companyList.map((one) => one.id), 0], "company", id),
     job: (player) => {
-      const type = companyOf(player)?.type;
-      return jobs[player.name]?.[1] ?? pick(type ? kinds[type]!.slice(1) : starterJobs, "job", player.id);
+      const type = getCompany(player)?.type;
+      return jobByPlayerName[player.name]?.[1] ?? seededPick(type ? companyKinds[type]!.slice(1) : starterJobs, "job", player.id);
     },
-    hired: ({ id }, world) => world.now() - between(5, 400, "hired", id) * day,
-    work: named(
+    hired: ({ id }, world) => world.now() - seededInteger(5, 400, "hired", id) * day,
+    work: valueByName(
       () => ({ PietNovice: { manual_labor: 5, intelligence: 5, endurance: 5 } }),
       ({ id }) => ({
-        manual_labor: between(500, 90_000, "manual", id),
-        intelligence: between(500, 90_000, "wits", id),
-        endurance: between(500, 90_000, "endurance", id),
+        manual_labor: seededInteger(500, 90_000, "manual", id),
+        intelligence: seededInteger(500, 90_000, "wits", id),
+        endurance: seededInteger(500, 90_000, "endurance", id),
       }),
     ),
   },
   v1: { company: { employees } },
   v2User: {
     job: {
-      ofOthers: true,
-      now(call) {
-        const player = asked(call);
-        const company = companyOf(player);
+      isPublic: true,
+      newFormat(call) {
+        const player = getRequestedPlayer(call);
+        const company = getCompany(player);
         return {
           job: company
             ? {
@@ -159,33 +159,36 @@ export const companies: Subject = {
         };
       },
     },
-    workstats: { now: ({ me }) => ({ workstats: me.work }), before: ({ me }) => me.work },
+    workstats: { newFormat: ({ caller }) => ({ workstats: caller.work }), oldFormat: ({ caller }) => caller.work },
     jobpoints: {
-      now: ({ me }) => {
-        const { jobs, companies } = jobPoints(me);
-        const rows = companies.map(({ type, points }) => ({ company: { id: type, name: kinds[type]![0] }, points }));
+      newFormat: ({ caller }) => {
+        const { jobs, companies } = jobPoints(caller);
+        const rows = companies.map(({ type, points }) => ({
+          company: { id: type, name: companyKinds[type]![0] },
+          points,
+        }));
         return { jobpoints: { jobs, companies: rows } };
       },
-      before: ({ me }) => {
-        const { jobs, companies } = jobPoints(me);
+      oldFormat: ({ caller }) => {
+        const { jobs, companies } = jobPoints(caller);
         const byType = companies.map(
-          ({ type, points }) => [String(type), { name: kinds[type]![0], jobpoints: points }] as const,
+          ({ type, points }) => [String(type), { name: companyKinds[type]![0], jobpoints: points }] as const,
         );
         return { jobpoints: { jobs, companies: new Map(byType) } };
       },
     },
   },
   icons(_, player) {
-    const company = companyOf(player);
+    const company = getCompany(player);
     if (!company) return [];
     return [{ id: 27, title: "Company", description: `${player.job} of ${company.name} (${company.kind})` }];
   },
   pages: [
     {
       path: "companies.php",
-      title: ({ player }) => companyOf(player)?.name ?? "Company",
+      title: ({ player }) => getCompany(player)?.name ?? "Company",
       draw: companyPage,
-      act: (_, sent) => `Ordered: ${articles.map(([name]) => `${Number(sent.get(name)) || 0} ${name}`).join(", ")}.`,
+      handleForm: (_, sent) => `Ordered: ${articles.map(([name]) => `${Number(sent.get(name)) || 0} ${name}`).join(", ")}.`,
     },
   ],
 };

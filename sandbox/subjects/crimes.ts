@@ -1,29 +1,29 @@
-import { between, chance } from "../chance.ts";
+import { seededInteger, seededRandom } from "../seeded_random.ts";
 import { html } from "../site/html.ts";
-import { button, form, heading, type View } from "../site/page.ts";
+import { button, form, heading, type PageView } from "../site/page.ts";
 import type { Player } from "../state.ts";
-import { named, type Subject } from "../subject.ts";
-import { dollars } from "../texts.ts";
+import { type Subject, valueByName } from "../subject.ts";
+import { formatDollars } from "../texts.ts";
 import { minute } from "../times.ts";
 import type { World } from "../world.ts";
-import { barOf, setBar } from "./bars.ts";
-import { hindrance, plightOf } from "./status.ts";
+import { getBar, setBar } from "./bars.ts";
+import { getBlockedReason, getPlight } from "./status.ts";
 
 declare module "../state.ts" {
   interface Player {
-    /** How many this one has committed. */
+    /** Number of crimes that the player has committed. */
     crimes: number;
   }
 }
 
-/** Name, nerve, most money. */
-const kinds = [
+/** Name, nerve cost, maximum reward in dollars. */
+const crimeKinds = [
   ["Look for coins behind the clock tower", 2, 400],
   ["Swap the price tags in the toy shop", 4, 2_500],
   ["Sell a tourist the harbour bridge", 8, 20_000],
 ] as const;
 
-/** Skill by slug, as crimes train them. */
+/** Names of the crime skills by slug. */
 const skills = {
   search_for_cash: "Search for Cash",
   bootlegging: "Bootlegging",
@@ -43,70 +43,73 @@ const skills = {
   arson: "Arson",
 } as const;
 const skillLevel = (player: Player, slug: string) =>
-  Math.min(10_000, between(0, player.level * 110, "skill", player.id, slug)) / 100;
+  Math.min(10_000, seededInteger(0, player.level * 110, "skill", player.id, slug)) / 100;
 
-function commit(world: World, player: Player, cost: number, most: number): string {
-  const reason = hindrance(world, player);
+function commitCrime(world: World, player: Player, cost: number, most: number): string {
+  const reason = getBlockedReason(world, player);
   if (reason) return reason;
-  const nerve = barOf(world, player, "nerve").current;
+  const nerve = getBar(world, player, "nerve").current;
   if (nerve < cost) return "You don't dare.";
   setBar(world, player, "nerve", nerve - cost);
   player.crimes++;
-  const luck = chance("crime", player.id, player.crimes);
+  const luck = seededRandom("crime", player.id, player.crimes);
   if (luck < 0.1) {
-    const until = world.now() + between(5, 40, "term", player.id, player.crimes) * minute;
-    player.plight = { ...plightOf(world, player), jail: { until, details: "Caught in the act" } };
+    const until = world.now() + seededInteger(5, 40, "term", player.id, player.crimes) * minute;
+    player.plight = { ...getPlight(world, player), jail: { until, details: "Caught in the act" } };
     return "Somebody was watching. You are in jail.";
   }
   const loot = Math.round(most * luck);
   player.money.wallet += loot;
-  return `That went well: ${dollars(loot)}.`;
+  return `That went well: ${formatDollars(loot)}.`;
 }
 
-const list = ({ world, player }: View) => html`<p>You have ${barOf(world, player, "nerve").current} nerve.</p>
-  ${form(kinds.map(([name, nerve], n) => html`<p class="choice"><span>${name} (${nerve}&nbsp;nerve)</span> ${button("Go", "crime", n)}</p>`))}`;
+const drawCrimes = ({
+  world,
+  player,
+}: PageView) => html`<p>You have ${getBar(world, player, "nerve").current} nerve.</p>
+  ${form(crimeKinds.map(([name, nerve], n) => html`<p class="choice"><span>${name} (${nerve}&nbsp;nerve)</span> ${button("Go", "crime", n)}</p>`))}`;
 
-/** What the older pages of this kind send: the crime by its name in the game, and what it costs. */
-function doCrime(view: View, sent: URLSearchParams): string {
+/** Handles a crime from the old crimes page, which sends the crime's name and its nerve cost. */
+function doCrime(view: PageView, sent: URLSearchParams): string {
   const [crime, nerve] = [sent.get("crime") ?? "", Number(sent.get("nervetake"))];
   const step = nerve > 3 ? "docrime4" : "docrime2";
   if (!/^\w+$/.test(crime) || !(nerve >= 2) || view.query.get("step") !== step) return "There is no such crime.";
-  return `${crime}: ${commit(view.world, view.player, nerve, nerve ** 2 * 300)}`;
+  return `${crime}: ${commitCrime(view.world, view.player, nerve, nerve ** 2 * 300)}`;
 }
 
 export const crimes: Subject = {
   player: {
-    crimes: named(
+    crimes: valueByName(
       () => ({ MaraQuill: 6_210, TobiasFenn: 14_800, OdetteMarsh: 420, PietNovice: 0, InesCalloway: 41_000 }),
-      ({ id, level }) => Math.round(level ** 2 * (1 + chance("crimes", id) * 4)),
+      ({ id, level }) => Math.round(level ** 2 * (1 + seededRandom("crimes", id) * 4)),
     ),
   },
   v2User: {
     skills: {
-      now: ({ me }) => ({
-        skills: Object.entries(skills).map(([slug, name]) => ({ slug, name, level: skillLevel(me, slug) })),
+      newFormat: ({ caller }) => ({
+        skills: Object.entries(skills).map(([slug, name]) => ({ slug, name, level: skillLevel(caller, slug) })),
       }),
-      before: ({ me }) =>
-        Object.fromEntries(Object.keys(skills).map((slug) => [slug, skillLevel(me, slug).toFixed(2)])),
+      oldFormat: ({ caller }) =>
+        Object.fromEntries(Object.keys(skills).map((slug) => [slug, skillLevel(caller, slug).toFixed(2)])),
     },
   },
   pages: [
     {
       path: "crimes.php",
       title: "Crimes",
-      draw: list,
-      act({ world, player }, sent) {
-        const crime = kinds[Number(sent.get("crime") ?? -1)];
-        return crime ? commit(world, player, crime[1], crime[2]) : "There is no such crime.";
+      draw: drawCrimes,
+      handleForm({ world, player }, sent) {
+        const crime = crimeKinds[Number(sent.get("crime") ?? -1)];
+        return crime ? commitCrime(world, player, crime[1], crime[2]) : "There is no such crime.";
       },
     },
   ],
-  answers: [
+  scriptResponses: [
     {
       path: "crimes.php",
       query: { step: /^docrime/ },
-      answer: (view, sent) =>
-        html`${heading("Crimes")}<p class="note" role="status">${doCrime(view, sent)}</p>${list(view)}`,
+      respond: (view, sent) =>
+        html`${heading("Crimes")}<p class="note" role="status">${doCrime(view, sent)}</p>${drawCrimes(view)}`,
     },
   ],
   map: [["Getting by", "crimes.php", "Crimes"]],

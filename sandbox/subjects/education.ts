@@ -1,7 +1,7 @@
-import { own } from "../call.ts";
-import { chance } from "../chance.ts";
+import { requireOwnPlayer } from "../api_call.ts";
+import { seededRandom } from "../seeded_random.ts";
 import type { Player } from "../state.ts";
-import { named, type Subject } from "../subject.ts";
+import { type Subject, valueByName } from "../subject.ts";
 import { day, hour } from "../times.ts";
 import type { World } from "../world.ts";
 
@@ -12,8 +12,8 @@ declare module "../state.ts" {
   }
 }
 
-/** Course number by number: name, what it teaches, days, price; three courses build on one another. */
-const lessons = [
+/** Subjects of the courses with a description. Each subject has three courses that build on each other. */
+const courseSubjects = [
   ["Locks", "How a lock thinks"],
   ["Disguise", "Moustaches and beyond"],
   ["Maps", "Finding the way back"],
@@ -24,7 +24,7 @@ const lessons = [
   ["Law", "What not to sign"],
 ] as const;
 const tiers = ["Introduction to", "Practical", "Advanced"] as const;
-const courses = lessons.flatMap(([subject, lesson], s) =>
+const courses = courseSubjects.flatMap(([subject, lesson], s) =>
   tiers.map((tier, t) => ({
     id: s * 3 + t + 1,
     name: `${tier} ${subject}`,
@@ -37,18 +37,19 @@ const courses = lessons.flatMap(([subject, lesson], s) =>
   })),
 );
 
-function educationOf(world: World, { course, courses }: Player) {
+function getEducation(world: World, { course, courses }: Player) {
   if (!course || course.until > world.now()) return { complete: courses, current: course };
   return { complete: [...courses, course.id], current: null };
 }
 
 export const education: Subject = {
   player: {
-    courses: named(
+    courses: valueByName(
       () => ({ MaraQuill: [1, 2, 4, 10, 11, 16], PietNovice: [] }),
-      (player) => courses.map(({ id }) => id).filter((id) => chance("course", player.id, id) < player.level / 120),
+      (player) =>
+        courses.map(({ id }) => id).filter((id) => seededRandom("course", player.id, id) < player.level / 120),
     ),
-    course: named(
+    course: valueByName(
       (now) => ({ MaraQuill: { id: 3, until: now + 3 * day + 5 * hour } }),
       () => null,
     ),
@@ -56,7 +57,7 @@ export const education: Subject = {
   v1: {
     user: {
       education(call) {
-        const { complete, current } = educationOf(call.world, own(call));
+        const { complete, current } = getEducation(call.world, requireOwnPlayer(call));
         return {
           education_current: current?.id ?? 0,
           education_timeleft: current ? current.until - call.world.now() : 0,
@@ -68,8 +69,8 @@ export const education: Subject = {
   },
   v2User: {
     education: {
-      now: ({ world, me }) => {
-        const { complete, current } = educationOf(world, me);
+      newFormat: ({ world, caller }) => {
+        const { complete, current } = getEducation(world, caller);
         return { education: { complete, current } };
       },
     },

@@ -1,103 +1,105 @@
-import { type Call, keyed, limitOf, own } from "../call.ts";
-import { castOf } from "../cast.ts";
-import { between } from "../chance.ts";
+import { type ApiCall, getLimit, requireOwnPlayer, toKeyedObject } from "../api_call.ts";
+import { getMainPlayers } from "../population.ts";
+import { seededInteger } from "../seeded_random.ts";
 import { Html, html } from "../site/html.ts";
 import type { Player, State } from "../state.ts";
-import type { Reply, Subject } from "../subject.ts";
-import { agoText, escapeHtml } from "../texts.ts";
+import type { ApiResponse, Subject } from "../subject.ts";
+import { escapeHtml, formatAge } from "../texts.ts";
 import { day, hour, minute } from "../times.ts";
 import type { World } from "../world.ts";
 
 declare module "../state.ts" {
   interface State {
-    /** One with a later time is told when that time comes. */
+    /** All players' events. Events with a future time appear only then. */
     events: { id: number; to: number; at: number; html: string; read: boolean }[];
   }
 }
 
-export const linkTo = ({ id, name }: Player) => `<a href="/profiles.php?XID=${id}">${escapeHtml(name)}</a>`;
+export const getPlayerLinkText = ({ id, name }: Player) => `<a href="/profiles.php?XID=${id}">${escapeHtml(name)}</a>`;
 
-/** What the game tells the player; `at` may lie ahead. Links lead to pages of the website. */
-export function tell(world: World, player: Player, html: string, at = world.now()) {
+/** Adds an event for a player. `at` may be in the future. Links must be relative to the website. */
+export function addEvent(world: World, player: Player, html: string, at = world.now()) {
   world.state.events.push({ id: world.newId(), to: player.id, at, html, read: false });
 }
 
-function firstEvents(world: World): State["events"] {
-  const { mara, tobias, odette, piet, ines, foe } = castOf(world);
+function createEvents(world: World): State["events"] {
+  const { mara, tobias, odette, piet, ines, foe } = getMainPlayers(world);
   const now = world.now();
   const events: State["events"] = [];
   const tell = (to: Player, ago: number, html: string, read = true) =>
     events.push({ id: world.newId(), to: to.id, at: now - ago, html, read });
   const view = '[<a href="/loader.php?sid=attackLog&ID=1">view</a>]';
-  tell(odette, 8 * minute, `${linkTo(foe)} attacked and hospitalized you ${view}`, false);
-  tell(tobias, 12 * hour, `You have been selected by ${linkTo(foe)} to take part in a crime in 21 hours`);
+  tell(odette, 8 * minute, `${getPlayerLinkText(foe)} attacked and hospitalized you ${view}`, false);
+  tell(tobias, 12 * hour, `You have been selected by ${getPlayerLinkText(foe)} to take part in a crime in 21 hours`);
   tell(piet, 2 * hour, "Welcome to the city. The <b>harbour master</b> left $750 for you", false);
   const collect = '<a href="/bank.php">Please click here to collect your funds.</a>';
   tell(ines, hour, `Your bank investment has ended. ${collect}`, false);
   const told: [number, string][] = [
-    [3 * minute, `${linkTo(foe)} attacked you and lost`],
-    [25 * minute, `You were sent 3x Toffee Anchor from ${linkTo(odette)} with the message: for the road`],
-    [2 * hour, `${linkTo(ines)} has given you access to the faction vault`],
+    [3 * minute, `${getPlayerLinkText(foe)} attacked you and lost`],
+    [25 * minute, `You were sent 3x Toffee Anchor from ${getPlayerLinkText(odette)} with the message: for the road`],
+    [2 * hour, `${getPlayerLinkText(ines)} has given you access to the faction vault`],
     [5 * hour, `Someone bought 4x Plush Turtle from your bazaar for $246,000`],
     [9 * hour, "You came 3rd in the Harbour Run race. <br />Your best lap was 01:12"],
     [14 * hour, "Your faction's next ranked war has been announced"],
     [20 * hour, "You upgraded your level to 38. Congratulations!"],
-    [27 * hour, `${linkTo(foe)} mugged you and stole $12,400`],
+    [27 * hour, `${getPlayerLinkText(foe)} mugged you and stole $12,400`],
     [31 * hour, "The education course you were taking has ended: <b>Introduction to Law</b>"],
     [50 * hour, "You can begin programming a new virus"],
     [53 * hour, `The director of <b>Mara&#39;s Noodle Bar</b> has changed your wage to $85,000`],
-    [70 * hour, `${linkTo(tobias)} has accepted your proposal, you are now engaged`],
+    [70 * hour, `${getPlayerLinkText(tobias)} has accepted your proposal, you are now engaged`],
   ];
   for (const [n, [ago, html]] of told.entries()) tell(mara, ago, html, n > 1);
   for (let n = 0; n < 40; n++) {
-    tell(mara, (75 + n * 7) * hour, `You found ${between(2, 9, "coins", n)} coins behind the clock tower`);
+    tell(mara, (75 + n * 7) * hour, `You found ${seededInteger(2, 9, "coins", n)} coins behind the clock tower`);
   }
-  // Told when their time comes.
+  // These events appear in the future.
   tell(mara, -(3 * day + 5 * hour), "The education course you were taking has ended: <b>Advanced Locks</b>", false);
   tell(mara, -9 * day, 'Your bank investment has ended [<a href="/bank.php">view</a>]', false);
   return events;
 }
 
-/** Newest first. */
-export function eventsOf(world: World, player: Player) {
+/** Returns a player's events, the newest first. */
+export function getEvents(world: World, player: Player) {
   const now = world.now();
   return world.state.events
     .filter(({ to, at }) => to === player.id && at <= now)
     .sort((a, b) => b.at - a.at || b.id - a.id);
 }
 
-/** Links in the game's texts are whole addresses. */
-const withSite = (html: string, site: string) => html.replaceAll('<a href="/', `<a href = "${site}/`);
+/** Makes the links in an event absolute, as in the real game's responses. */
+const makeLinksAbsolute = (html: string, site: string) => html.replaceAll('<a href="/', `<a href = "${site}/`);
 
-function answer(call: Call, unreadOnly: boolean): Reply {
+function listEvents(call: ApiCall, unreadOnly: boolean): ApiResponse {
   const from = Number(call.query.get("from") ?? 0);
-  const list = eventsOf(call.world, own(call)).filter(({ at, read }) => at >= from && !(unreadOnly && read));
+  const list = getEvents(call.world, requireOwnPlayer(call)).filter(
+    ({ at, read }) => at >= from && !(unreadOnly && read),
+  );
   return {
-    events: keyed(
-      list.slice(0, limitOf(call)),
+    events: toKeyedObject(
+      list.slice(0, getLimit(call)),
       ({ id }) => id,
-      ({ at, html }) => ({ timestamp: at, event: withSite(html, call.site) }),
+      ({ at, html }) => ({ timestamp: at, event: makeLinksAbsolute(html, call.site) }),
     ),
   };
 }
 
 export const events: Subject = {
-  state: { events: (_, world) => firstEvents(world) },
-  v1: { user: { events: (call) => answer(call, false), newevents: (call) => answer(call, true) } },
+  state: { events: (_, world) => createEvents(world) },
+  v1: { user: { events: (call) => listEvents(call, false), newevents: (call) => listEvents(call, true) } },
   pages: [
     {
       path: "events.php",
       title: "Events",
       draw: ({ world, player }) => {
-        const list = eventsOf(world, player);
+        const list = getEvents(world, player);
         const page = html`<ul class="events">${list.map(
           ({ at, html: text, read }) =>
-            html`<li class="${read ? "read" : "unread"}"><span>${agoText(world.now() - at)}</span> ${new Html(text)}</li>`,
+            html`<li class="${read ? "read" : "unread"}"><span>${formatAge(world.now() - at)}</span> ${new Html(text)}</li>`,
         )}</ul>`;
         for (const event of list) event.read = true;
         return page;
       },
     },
   ],
-  changes: { event: (world, player, value) => tell(world, player, String(value)) },
+  playerChanges: { event: (world, player, value) => addEvent(world, player, String(value)) },
 };

@@ -1,17 +1,17 @@
-import { asked, askedFaction, type Call } from "../call.ts";
-import { between } from "../chance.ts";
-import { number } from "../control_fields.ts";
+import { type ApiCall, getRequestedFaction, getRequestedPlayer } from "../api_call.ts";
+import { requireNumber } from "../control_fields.ts";
+import { seededInteger } from "../seeded_random.ts";
 import { html } from "../site/html.ts";
-import { person, type View } from "../site/page.ts";
+import { type PageView, playerLink } from "../site/page.ts";
 import type { Player } from "../state.ts";
-import { named, type Reply, type Subject } from "../subject.ts";
+import { type ApiResponse, type Subject, valueByName } from "../subject.ts";
 import { escapeHtml } from "../texts.ts";
 import { day, daysSince } from "../times.ts";
 import type { World } from "../world.ts";
-import { armouryPart } from "./armoury.ts";
-import { chainOf } from "./chain.ts";
-import { lastActionOf, statusOf } from "./status.ts";
-import { warsOf } from "./wars.ts";
+import { drawArmoury } from "./armoury.ts";
+import { getChain } from "./chain.ts";
+import { getLastAction, getStatus } from "./status.ts";
+import { getWars } from "./wars.ts";
 
 declare module "../state.ts" {
   interface Faction {
@@ -22,12 +22,12 @@ declare module "../state.ts" {
   interface Player {
     position: string;
     joined: number;
-    /** May its key read the faction's attacks and crimes? */
+    /** Whether the player's API key may read the faction's attacks and crimes. */
     factionAccess: boolean;
   }
 }
 
-const positions: Record<string, string> = {
+const positionByPlayerName: Record<string, string> = {
   MaraQuill: "Co-leader",
   TobiasFenn: "Planner",
   OdetteMarsh: "Recruit",
@@ -35,11 +35,11 @@ const positions: Record<string, string> = {
   InesCalloway: "Leader",
 };
 
-/** The leader first, then as they joined. */
-export const membersOf = (world: World, faction: number) =>
+/** Returns the faction's members, the leader first, then by the time they joined. */
+export const getMembers = (world: World, faction: number) =>
   world.state.players.filter((player) => player.faction === faction).sort((a, b) => a.joined - b.joined);
 
-export function factionBlock(world: World, player: Player) {
+export function getFactionBlock(world: World, player: Player) {
   const faction = world.faction(player.faction);
   return {
     position: faction ? player.position : "None",
@@ -50,10 +50,10 @@ export function factionBlock(world: World, player: Player) {
   };
 }
 
-function basic(call: Call): Reply {
+function getBasicData(call: ApiCall): ApiResponse {
   const { world } = call;
-  const faction = askedFaction(call);
-  // The game answers for a faction that doesn't exist too, with nothing in it.
+  const faction = getRequestedFaction(call);
+  // For an unknown faction, the game returns a response with empty fields.
   if (!faction) {
     return {
       ID: null,
@@ -67,7 +67,7 @@ function basic(call: Call): Reply {
       members: [],
     };
   }
-  const members = membersOf(world, faction.id);
+  const members = getMembers(world, faction.id);
   const holder = (position: string) => members.find((member) => member.position === position)?.id ?? 0;
   return {
     ID: faction.id,
@@ -85,8 +85,8 @@ function basic(call: Call): Reply {
           name: member.name,
           level: member.level,
           days_in_faction: daysSince(world, member.joined),
-          last_action: lastActionOf(world, member),
-          status: statusOf(world, member),
+          last_action: getLastAction(world, member),
+          status: getStatus(world, member),
           position: member.position,
         },
       ]),
@@ -94,12 +94,12 @@ function basic(call: Call): Reply {
   };
 }
 
-function factionPage(view: View) {
+function factionPage(view: PageView) {
   const { world, player, query } = view;
   const faction = world.faction(query.get("step") === "profile" ? Number(query.get("ID")) : player.faction);
   if (!faction) return html`<p>There is no such faction.</p>`;
-  const chain = chainOf(world, faction);
-  const war = warsOf(world).find(({ sides, end }) => !end && sides.some((side) => side.faction === faction));
+  const chain = getChain(world, faction);
+  const war = getWars(world).find(({ sides, end }) => !end && sides.some((side) => side.faction === faction));
   return html`
     <p>Respect ${faction.respect.toLocaleString("en-US")}, best chain ${faction.bestChain}</p>
     <p>${chain.timeout ? `Chain: ${chain.current} hits, ${chain.timeout} seconds left` : "No chain"}</p>
@@ -109,56 +109,57 @@ function factionPage(view: View) {
       ${war.start > world.now() && `starts ${new Date(war.start * 1000).toISOString().slice(0, 16).replace("T", " ")}`}</p>`
     }
     <table><tr><th>Member</th><th>Level</th><th>Position</th><th>Status</th></tr>
-    ${membersOf(world, faction.id).map(
-      (member) => html`<tr><td>${person(member)}</td><td>${member.level}</td><td>${member.position}</td>
-        <td>${statusOf(world, member).description}</td></tr>`,
+    ${getMembers(world, faction.id).map(
+      (member) => html`<tr><td>${playerLink(member)}</td><td>${member.level}</td><td>${member.position}</td>
+        <td>${getStatus(world, member).description}</td></tr>`,
     )}</table>
-    ${armouryPart(view)}`;
+    ${drawArmoury(view)}`;
 }
 
 export const factions: Subject = {
-  changes: {
-    /** They join the faction with that id; 0: they leave theirs. */
+  playerChanges: {
+    /** Moves the player to the faction with this id; 0 for none. */
     faction(_, player, value) {
-      player.faction = number(value, "faction");
+      player.faction = requireNumber(value, "faction");
     },
   },
   faction: {
     founded: (_, world) => world.now() - 1_500 * day,
-    respect: named(
+    respect: valueByName(
       () => ({ "Harbour Lanterns": 2_418_330, "Fox & Thistle": 1_906_712, "The Late Shift": 18_450 }),
       () => 9_120,
     ),
-    bestChain: named(
+    bestChain: valueByName(
       () => ({ "Harbour Lanterns": 1_000, "Fox & Thistle": 500, "The Late Shift": 50 }),
       () => 25,
     ),
   },
   player: {
-    // Without a leader whom somebody plays, the first of the others leads.
+    // If no player with a fixed position is the leader, the first other member is.
     position: (player, { state }) => {
-      const known = positions[player.name];
+      const known = positionByPlayerName[player.name];
       if (known !== undefined) return known;
       const members = state.players.filter(({ faction }) => faction === player.faction);
-      const isLed = members.some(({ name }) => positions[name] === "Leader");
+      const isLed = members.some(({ name }) => positionByPlayerName[name] === "Leader");
       return !isLed && members.find(({ key }) => !key) === player ? "Leader" : "Member";
     },
-    joined: named(
+    joined: valueByName(
       (now) => ({
         MaraQuill: now - 1_400 * day,
         TobiasFenn: now - 1_100 * day,
         InesCalloway: now - 1_500 * day,
       }),
-      ({ id, position }, world) => world.now() - (position === "Leader" ? 1_300 : between(20, 990, "joined", id)) * day,
+      ({ id, position }, world) =>
+        world.now() - (position === "Leader" ? 1_300 : seededInteger(20, 990, "joined", id)) * day,
     ),
     factionAccess: ({ name }) => name !== "OdetteMarsh" && name !== "PietNovice",
   },
-  v1: { faction: { "": basic, basic } },
+  v1: { faction: { "": getBasicData, basic: getBasicData } },
   v2User: {
     faction: {
-      ofOthers: true,
-      now(call) {
-        const player = asked(call);
+      isPublic: true,
+      newFormat(call) {
+        const player = getRequestedPlayer(call);
         const faction = call.world.faction(player.faction);
         return {
           faction: faction

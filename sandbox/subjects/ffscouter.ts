@@ -1,41 +1,41 @@
-import type { Writable } from "../../src/utils/exact_json.ts";
-import { between, chance } from "../chance.ts";
-import type { ServiceCall, ServiceReply } from "../services.ts";
+import type { JsonWritable } from "../../src/utils/exact_json.ts";
+import { seededInteger, seededRandom } from "../seeded_random.ts";
+import type { ServiceCall, ServiceResponse } from "../services.ts";
 import type { Player } from "../state.ts";
-import type { Reply, Subject } from "../subject.ts";
+import type { ApiResponse, Subject } from "../subject.ts";
 import { day, hour, minute } from "../times.ts";
 import type { World } from "../world.ts";
-import { statNames, totalOf } from "./gym.ts";
-import { lastActionOf, plightOf, statusOf } from "./status.ts";
+import { getTotalStats, statNames } from "./gym.ts";
+import { getLastAction, getPlight, getStatus } from "./status.ts";
 
 declare module "../state.ts" {
   interface State {
-    /** Keys that the battle-score service knows, and when somebody tried to register one. */
+    /** API keys registered with the FF Scouter service, and the times of recent attempts to register. */
     scouted: { keys: string[]; attempts: number[] };
   }
 }
 
-const short = (total: number) =>
+const formatShort = (total: number) =>
   total >= 1e9
     ? `${(total / 1e9).toFixed(2)}b`
     : total >= 1e6
       ? `${(total / 1e6).toFixed(1)}m`
       : `${Math.ceil(total / 1e3)}k`;
 
-/** It guesses from fights, so it's never quite right, and of some it knows nothing. */
-function estimateOf(world: World, me: Player, player: Player | undefined, id: number) {
-  if (!player || chance("unscouted", id) < 0.06) {
+/** Returns the service's estimate of a player's battle stats. It is never exact, and missing for some players. */
+function estimateStats(world: World, me: Player, player: Player | undefined, id: number) {
+  if (!player || seededRandom("unscouted", id) < 0.06) {
     return { player_id: id, fair_fight: null, bs_estimate: null, bs_estimate_human: null, last_updated: null };
   }
-  const estimate = Math.round(totalOf(player) * (0.85 + 0.3 * chance("scouted", id)));
-  const updated = world.now() - between(1, 40 * 24, "scouted", id) * hour;
-  const known = chance("distribution", id) < 0.5;
+  const estimate = Math.round(getTotalStats(player) * (0.85 + 0.3 * seededRandom("scouted", id)));
+  const updated = world.now() - seededInteger(1, 40 * 24, "scouted", id) * hour;
+  const known = seededRandom("distribution", id) < 0.5;
   const ordered = [...statNames].sort((one, other) => player[other] - player[one]);
   return {
     player_id: id,
-    fair_fight: Math.round(Math.min(5, 1 + (8 / 3) * Math.sqrt(estimate / totalOf(me))) * 100) / 100,
+    fair_fight: Math.round(Math.min(5, 1 + (8 / 3) * Math.sqrt(estimate / getTotalStats(me))) * 100) / 100,
     bs_estimate: estimate,
-    bs_estimate_human: short(estimate),
+    bs_estimate_human: formatShort(estimate),
     last_updated: updated,
     bss_public: Math.round(2 * Math.sqrt(estimate)),
     source: "bss",
@@ -44,33 +44,35 @@ function estimateOf(world: World, me: Player, player: Player | undefined, id: nu
           last_updated: updated,
           distribution_human: `Mostly ${ordered[0]}, little ${ordered[3]}`,
           stats_percentage: Object.fromEntries(
-            statNames.map((stat) => [stat, Math.round((player[stat] / totalOf(player)) * 1000) / 10]),
+            statNames.map((stat) => [stat, Math.round((player[stat] / getTotalStats(player)) * 1000) / 10]),
           ),
         }
       : null,
   };
 }
 
-/** How likely somebody is online at that moment: most have their hours, some never play. */
-function likelihood(id: number, time: number): number {
-  if (chance("idle", id) < 0.1) return 0;
-  const apart = Math.abs((time % day) / hour - between(0, 23, "awake", id));
+/** Returns the probability that a player is online at this time. Most have regular hours, some never play. */
+function getOnlineProbability(id: number, time: number): number {
+  if (seededRandom("idle", id) < 0.1) return 0;
+  const apart = Math.abs((time % day) / hour - seededInteger(0, 23, "awake", id));
   return Math.max(0.04, 0.95 - 0.13 * Math.min(apart, 24 - apart));
 }
 
-function activity({ world, path, query }: ServiceCall): ServiceReply {
+function activity({ world, path, query }: ServiceCall): ServiceResponse {
   const [start = 0, end = 0, length = 300] = ["start", "end", "bucket"].map((name) => Number(query.get(name)));
   const ofFaction = path.endsWith("/faction");
   const id = Number(query.get(ofFaction ? "faction_id" : "target"));
   const members = world.state.players.filter(({ faction }) => faction === id);
-  const buckets: Reply[] = [];
+  const buckets: ApiResponse[] = [];
   if (length >= 300) {
     for (let ts = start - (start % length); ts < end; ts += length) {
       if (ofFaction) {
-        const active = members.filter((member) => chance(member.id, ts) < likelihood(member.id, ts)).length;
+        const active = members.filter(
+          (member) => seededRandom(member.id, ts) < getOnlineProbability(member.id, ts),
+        ).length;
         buckets.push({ ts, active_players: active, active_ratio: active / Math.max(1, members.length) });
       } else {
-        buckets.push({ ts, activity_score: chance(id, ts) < likelihood(id, ts) ? 1 : 0 });
+        buckets.push({ ts, activity_score: seededRandom(id, ts) < getOnlineProbability(id, ts) ? 1 : 0 });
       }
     }
   }
@@ -87,10 +89,10 @@ function activity({ world, path, query }: ServiceCall): ServiceReply {
   return { body: { meta, buckets } };
 }
 
-function flights({ world, query }: ServiceCall): ServiceReply {
+function flights({ world, query }: ServiceCall): ServiceResponse {
   const player = world.player(Number(query.get("target")));
-  const flight = player && plightOf(world, player).flight;
-  const inAir = player && flight && statusOf(world, player).state === "Traveling";
+  const flight = player && getPlight(world, player).flight;
+  const inAir = player && flight && getStatus(world, player).state === "Traveling";
   const around = (before: number, after: number) => ({
     earliest_arrival_time: flight!.arrives - before * minute,
     latest_arrival_time: flight!.arrives + after * minute,
@@ -101,10 +103,10 @@ function flights({ world, query }: ServiceCall): ServiceReply {
       current: inAir
         ? {
             takeoff_time: flight.departed,
-            status_description: statusOf(world, player).description,
+            status_description: getStatus(world, player).description,
             ...around(2, 4),
             travel_method: "Private",
-            book_likely_being_used: chance("book", player.id) < 0.3,
+            book_likely_being_used: seededRandom("book", player.id) < 0.3,
             approx_landing_time: flight.arrives,
           }
         : null,
@@ -113,13 +115,13 @@ function flights({ world, query }: ServiceCall): ServiceReply {
   };
 }
 
-function targets({ world, query }: ServiceCall, me: Player): ServiceReply {
+function targets({ world, query }: ServiceCall, me: Player): ServiceResponse {
   const asked = (name: string, otherwise: number) => Number(query.get(name) ?? otherwise);
   const preset = query.get("preset");
   const found = world.state.players.flatMap((player) => {
-    const estimate = estimateOf(world, me, player, player.id);
+    const estimate = estimateStats(world, me, player, player.id);
     const fairFight = estimate.fair_fight ?? 0;
-    const isOnline = lastActionOf(world, player).status !== "Offline";
+    const isOnline = getLastAction(world, player).status !== "Offline";
     const fits =
       player !== me &&
       player.level >= asked("minlevel", 1) &&
@@ -130,7 +132,7 @@ function targets({ world, query }: ServiceCall, me: Player): ServiceReply {
       !(asked("factionless", 0) && player.faction);
     if (!fits) return [];
     const { source: _, distribution: __, last_updated: bss_public_timestamp, ...scores } = estimate;
-    const { timestamp: last_action } = lastActionOf(world, player);
+    const { timestamp: last_action } = getLastAction(world, player);
     return [{ ...scores, name: player.name, level: player.level, bss_public_timestamp, last_action }];
   });
   found.sort((one, other) => (preset === "level" ? other.level - one.level : other.fair_fight! - one.fair_fight!));
@@ -142,29 +144,29 @@ function targets({ world, query }: ServiceCall, me: Player): ServiceReply {
   };
 }
 
-const refused = (code: number, error: string): ServiceReply => ({ status: 400, body: { code, error } });
+const createError = (code: number, error: string): ServiceResponse => ({ status: 400, body: { code, error } });
 
-function register({ world, body }: ServiceCall): ServiceReply {
+function register({ world, body }: ServiceCall): ServiceResponse {
   const { scouted } = world.state;
   const { key = "", agree_to_data_policy: agreed } = JSON.parse(body) as Record<string, unknown>;
   scouted.attempts = [...scouted.attempts.filter((at) => at > world.now() - minute), world.now()];
-  if (scouted.attempts.length > 5) return refused(7, "Too many attempts");
-  if (typeof key !== "string" || !world.playerWithKey(key)) return refused(6, "The game doesn't know this key");
-  if (agreed !== true) return refused(2, "The data policy must be agreed to");
-  if (scouted.keys.includes(key)) return refused(8, "This key is registered already");
+  if (scouted.attempts.length > 5) return createError(7, "Too many attempts");
+  if (typeof key !== "string" || !world.playerWithKey(key)) return createError(6, "The game doesn't know this key");
+  if (agreed !== true) return createError(2, "The data policy must be agreed to");
+  if (scouted.keys.includes(key)) return createError(8, "This key is registered already");
   scouted.keys.push(key);
   world.save();
   return { body: { success: true, key, message: "Welcome! Your first estimates are being made." } };
 }
 
-const about = `<!DOCTYPE html><meta name="viewport" content="width=device-width"><title>FFScouter</title>
+const aboutPage = `<!DOCTYPE html><meta name="viewport" content="width=device-width"><title>FFScouter</title>
 <h1>FFScouter</h1><p>Estimates how strong players are, from fights that its users had.</p>
 <h2>Data policy</h2><p>Keys are kept until they are deleted; estimates of others belong to everybody.</p>`;
 
-/** The community service that estimates battle scores. */
-function answer(call: ServiceCall): ServiceReply | undefined {
+/** The FF Scouter service, which estimates players' battle stats. */
+function handleRequest(call: ServiceCall): ServiceResponse | undefined {
   const { world, path, query, method } = call;
-  if (path === "/") return { text: about, type: "text/html; charset=utf-8", body: null };
+  if (path === "/") return { text: aboutPage, type: "text/html; charset=utf-8", body: null };
   const what = /^\/api\/v1(\/.+)$/.exec(path)?.[1];
   if (what === "/register" && method === "POST") return register(call);
   const key = query.get("key") ?? "";
@@ -177,8 +179,8 @@ function answer(call: ServiceCall): ServiceReply | undefined {
   switch (what) {
     case "/get-stats": {
       const ids = (query.get("targets") ?? "").split(",").map(Number);
-      if (ids.length > 205) return refused(4, "Too many targets");
-      return { body: ids.map((id): Writable => estimateOf(world, me, world.player(id), id)) };
+      if (ids.length > 205) return createError(4, "Too many targets");
+      return { body: ids.map((id): JsonWritable => estimateStats(world, me, world.player(id), id)) };
     }
     case "/get-targets":
       return targets(call, me);
@@ -193,5 +195,5 @@ function answer(call: ServiceCall): ServiceReply | undefined {
 
 export const ffscouter: Subject = {
   state: { scouted: () => ({ keys: [], attempts: [] }) },
-  services: { ffscouter: answer },
+  services: { ffscouter: handleRequest },
 };

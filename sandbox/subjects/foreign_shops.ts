@@ -1,38 +1,38 @@
 import { html } from "../site/html.ts";
 import type { Player } from "../state.ts";
 import type { Subject } from "../subject.ts";
-import { dollars } from "../texts.ts";
+import { formatDollars } from "../texts.ts";
 import type { World } from "../world.ts";
-import { offersIn } from "./foreign_stocks.ts";
-import { placeOf, plightOf, statusOf } from "./status.ts";
+import { getOffers } from "./foreign_stocks.ts";
+import { getLocation, getPlight, getStatus } from "./status.ts";
 
 declare module "../state.ts" {
   interface Player {
-    /** What was bought on the journey that began then. */
+    /** Number of items bought on the current journey, which is identified by its departure. */
     souvenirs: { departed: number; count: number };
   }
 }
 
-const most = 15;
+const maxItemsPerTrip = 15;
 
-const boughtBy = (world: World, player: Player) =>
-  player.souvenirs.departed === plightOf(world, player).flight?.departed ? player.souvenirs.count : 0;
+const countBought = (world: World, player: Player) =>
+  player.souvenirs.departed === getPlight(world, player).flight?.departed ? player.souvenirs.count : 0;
 
-export function shopAbroad(world: World, player: Player) {
-  const bought = boughtBy(world, player);
-  const rows = offersIn(world, placeOf(world, player)).map(
+export function drawForeignShop(world: World, player: Player) {
+  const bought = countBought(world, player);
+  const rows = getOffers(world, getLocation(world, player)).map(
     ({ item, price, left }) => html`<li>
       <div class="row___s1">
         <button type="button" class="item-picture" aria-label="About it">
           <img class="zendra-item" src="images/items/${item.id}/large.png" alt="" width="32" height="32">
         </button>
-        <span>${item.name}</span><span>${item.type}</span><span>${dollars(price)}</span>
+        <span>${item.name}</span><span>${item.type}</span><span>${formatDollars(price)}</span>
         <div class="inlineStock___s1 tabletColC___s1"><span>stock:</span> ${left}</div>
         <button type="button" class="basket" aria-label="Buy some">+</button>
       </div>
       <form method="post" class="buyPanel___s1 tabletColE___s1">
-        <p class="question___s1">How many? Each costs ${dollars(price)}</p>
-        <input class="input-money" name="amount" inputmode="numeric" aria-label="Amount" data-money="${Math.min(left, most - bought)}">
+        <p class="question___s1">How many? Each costs ${formatDollars(price)}</p>
+        <input class="input-money" name="amount" inputmode="numeric" aria-label="Amount" data-money="${Math.min(left, maxItemsPerTrip - bought)}">
         <input type="hidden" name="item" value="${item.id}">
         <button type="submit" class="zendra-btn">BUY</button>
       </form>
@@ -42,28 +42,28 @@ export function shopAbroad(world: World, player: Player) {
   return html`
     <p><a class="travel-home" href="#home">Travel home</a></p>
     <div id="travel-home-panel"><form method="post"><button class="zendra-btn" name="to" value="Zendra">Yes, fly home</button></form></div>
-    <p class="messageContent___s1">You have purchased ${bought} / ${most} items so far.</p>
+    <p class="messageContent___s1">You have purchased ${bought} / ${maxItemsPerTrip} items so far.</p>
     <div class="stockTableWrapper___s1">
       <div class="itemsHeader___s1"><span></span><span>NAME</span><span>TYPE</span><span>COST</span><span>STOCK</span></div>
       <ul>${rows}</ul>
     </div>`;
 }
 
-export function buyAbroad(world: World, player: Player, sent: URLSearchParams): string {
-  if (statusOf(world, player).state !== "Abroad") return "This shop is far away.";
-  const offer = offersIn(world, placeOf(world, player)).find(({ item }) => String(item.id) === sent.get("item"));
+export function buyInForeignShop(world: World, player: Player, sent: URLSearchParams): string {
+  if (getStatus(world, player).state !== "Abroad") return "This shop is far away.";
+  const offer = getOffers(world, getLocation(world, player)).find(({ item }) => String(item.id) === sent.get("item"));
   const amount = Number(sent.get("amount"));
-  const bought = boughtBy(world, player);
+  const bought = countBought(world, player);
   if (!offer || !Number.isInteger(amount) || amount < 1) return "How many?";
-  if (amount > Math.min(offer.left, most - bought)) return "So many can't be bought or carried.";
+  if (amount > Math.min(offer.left, maxItemsPerTrip - bought)) return "So many can't be bought or carried.";
   if (player.money.wallet < offer.price * amount) return "You can't pay for so many.";
   player.money.wallet -= offer.price * amount;
   player.items[offer.item.id] = (player.items[offer.item.id] ?? 0) + amount;
-  player.souvenirs = { departed: plightOf(world, player).flight?.departed ?? 0, count: bought + amount };
+  player.souvenirs = { departed: getPlight(world, player).flight?.departed ?? 0, count: bought + amount };
   return `You bought ${amount} x ${offer.item.name}.`;
 }
 
-/** Shops abroad; the page itself belongs to travel. */
+/** The shops abroad. They appear on the travel page. */
 export const foreignShops: Subject = {
   player: { souvenirs: () => ({ departed: 0, count: 0 }) },
   script: `

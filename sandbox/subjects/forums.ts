@@ -6,7 +6,7 @@ const boards = [
   [67, "Tools & Userscripts"],
 ] as const;
 
-/** Where players talk. "#/p=newthread&f=19" begins a thread, "#/p=threads&f=67&t=1" shows one. */
+/** The game's forums. "#/p=newthread&f=19" opens the form for a new thread, "#/p=threads&f=67&t=1" a thread. */
 export const forums: Subject = {
   pages: [
     {
@@ -19,7 +19,7 @@ export const forums: Subject = {
       <form method="post" class="new-thread"><p><label>Title <input name="title"></label></p>
         <p><label>Text <textarea name="text" rows="6"></textarea></label></p><p><button>Post</button></p></form>
       <article class="thread"><h5>Zendra Kuvo</h5><p>Questions, ideas and faults of the app go here.</p></article>`,
-      act: (_, sent) => `Your thread "${sent.get("title") || "nothing"}" is there.`,
+      handleForm: (_, sent) => `Your thread "${sent.get("title") || "nothing"}" is there.`,
     },
   ],
   map: [["Getting bored", "forums.php", "Forums"]],

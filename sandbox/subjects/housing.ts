@@ -1,21 +1,21 @@
-import type { Call } from "../call.ts";
-import { castOf } from "../cast.ts";
+import type { ApiCall } from "../api_call.ts";
+import { getMainPlayers } from "../population.ts";
 import type { Player } from "../state.ts";
-import { named, type Reply, type Subject } from "../subject.ts";
+import { type ApiResponse, type Subject, valueByName } from "../subject.ts";
 import { day } from "../times.ts";
 import type { World } from "../world.ts";
 
 declare module "../state.ts" {
   interface Player {
-    /** Kind of the home that this one owns. */
+    /** Kind of the property that the player owns. */
     home: number;
-    /** Another player's home that this one rents, and until when. */
+    /** The property that the player rents from another one, with the end of the rental. */
     rents: { kind: number; from: number; until: number } | null;
   }
 }
 
-/** Kind of home, happiness, price, upkeep a day. */
-export const homes: Record<number, readonly [string, number, number, number]> = {
+/** Name, happiness, price and daily upkeep of each kind of property. */
+export const propertyKinds: Record<number, readonly [string, number, number, number]> = {
   1: ["Garden Shed", 100, 0, 0],
   2: ["Houseboat", 250, 750_000, 1_000],
   3: ["Clock Tower", 900, 12_500_000, 15_000],
@@ -23,15 +23,15 @@ export const homes: Record<number, readonly [string, number, number, number]> = 
   5: ["Private Island", 4_225, 500_000_000, 100_000],
 };
 
-/** Kind of the home that the player lives in. */
-export const homeOf = (world: World, { rents, home }: Player) =>
+/** Returns the kind of property in which the player lives. */
+export const getHomeKind = (world: World, { rents, home }: Player) =>
   rents && rents.until > world.now() ? rents.kind : home;
 
-/** A player's homes, with who lives there for rent. */
-function properties({ world, me }: Call) {
+/** Returns the properties that a player owns or rents, with their tenants. */
+function listProperties({ world, caller }: ApiCall) {
   const who = (player: Player | undefined) => player && { id: player.id, name: player.name };
-  const home = (kind: number, owner: Player, more: Reply) => {
-    const [name, happy, cost, upkeep] = homes[kind]!;
+  const home = (kind: number, owner: Player, more: ApiResponse) => {
+    const [name, happy, cost, upkeep] = propertyKinds[kind]!;
     return {
       id: 300_000 + owner.id + kind,
       owner: who(owner),
@@ -44,11 +44,13 @@ function properties({ world, me }: Call) {
       ...more,
     };
   };
-  const isHome = homeOf(world, me) === me.home;
-  const list: Reply[] = [home(me.home, me, { used_by: isHome ? [who(me)] : [], status: isHome ? "in_use" : "none" })];
+  const isHome = getHomeKind(world, caller) === caller.home;
+  const list: ApiResponse[] = [
+    home(caller.home, caller, { used_by: isHome ? [who(caller)] : [], status: isHome ? "in_use" : "none" }),
+  ];
   for (const tenant of world.state.players) {
     const { rents } = tenant;
-    if (!rents || rents.until <= world.now() || (tenant !== me && rents.from !== me.id)) continue;
+    if (!rents || rents.until <= world.now() || (tenant !== caller && rents.from !== caller.id)) continue;
     const left = Math.ceil((rents.until - world.now()) / day);
     const terms = { cost: 700_000, cost_per_day: 50_000, rental_period: 14, rental_period_remaining: left };
     const owner = world.player(rents.from)!;
@@ -59,14 +61,14 @@ function properties({ world, me }: Call) {
 
 export const housing: Subject = {
   player: {
-    home: named(
+    home: valueByName(
       () => ({ MaraQuill: 3, TobiasFenn: 4, OdetteMarsh: 2, PietNovice: 1, InesCalloway: 5 }),
       ({ level }) => Math.min(5, 1 + Math.floor(level / 20)),
     ),
     rents: (player, world) => {
-      const { mara, ines } = castOf(world);
+      const { mara, ines } = getMainPlayers(world);
       return player === mara ? { kind: 4, from: ines.id, until: world.now() + 6 * day } : null;
     },
   },
-  v2User: { properties: { now: (call) => ({ properties: properties(call) }) } },
+  v2User: { properties: { newFormat: (call) => ({ properties: listProperties(call) }) } },
 };

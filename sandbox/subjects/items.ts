@@ -1,77 +1,81 @@
-import type { Writable } from "../../src/utils/exact_json.ts";
-import { type Item, uses } from "../catalogue.ts";
-import { number } from "../control_fields.ts";
+import type { JsonWritable } from "../../src/utils/exact_json.ts";
+import { type Item, itemEffects } from "../catalogue.ts";
+import { requireNumber } from "../control_fields.ts";
 import { html } from "../site/html.ts";
-import { button, form, type View } from "../site/page.ts";
+import { button, form, type PageView } from "../site/page.ts";
 import type { Player } from "../state.ts";
 import type { Subject } from "../subject.ts";
 import { minute } from "../times.ts";
 import type { World } from "../world.ts";
-import { barOf, cooldownOf, setBar } from "./bars.ts";
-import { plightOf } from "./status.ts";
+import { getBar, getCooldown, setBar } from "./bars.ts";
+import { getPlight } from "./status.ts";
 
 declare module "../state.ts" {
   interface Player {
-    /** How many of each. */
+    /** Number of pieces by item id. */
     items: Record<string, number>;
-    /** How often the game has given an item another id. */
+    /** How often the game has changed the id of a piece, by item id. */
     newIds: Record<string, number>;
-    /** Ids of pieces. */
+    /** Ids of the equipped pieces. */
     worn: string[];
     loadout: number;
   }
 }
 
-/** The n-th item of a type. */
-export const typed = ({ items }: World, type: string, n = 0) => items.filter((item) => item.type === type)[n]?.id ?? 1;
+/** Returns the id of the nth item of a type. */
+export const getItemIdOfType = ({ items }: World, type: string, n = 0) =>
+  items.filter((item) => item.type === type)[n]?.id ?? 1;
 
-/** Out of the player's own hands or the faction's. */
-function consume(world: World, player: Player, item: Item | undefined, held: Record<string, number>): string {
-  const use = item && uses[item.type];
+/** Uses an item from the player's inventory or the faction's armoury. */
+function consumeItem(world: World, player: Player, item: Item | undefined, held: Record<string, number>): string {
+  const use = item && itemEffects[item.type];
   if (!use || !held[item.id]) return "You can't use that.";
-  const cooldown = cooldownOf(world, player, use.cooldown);
+  const cooldown = getCooldown(world, player, use.cooldown);
   if (cooldown > 0 && use.cooldown === "drug") return "Not so soon after the last one.";
   held[item.id]!--;
   if (!held[item.id]) delete held[item.id];
-  const { current, maximum } = barOf(world, player, use.bar);
+  const { current, maximum } = getBar(world, player, use.bar);
   const filled = current + use.amount;
   setBar(world, player, use.bar, use.bar === "life" ? Math.min(maximum, filled) : filled);
   player.cooldowns[use.cooldown] = world.now() + cooldown + use.minutes * minute;
-  const { hospital } = plightOf(world, player);
+  const { hospital } = getPlight(world, player);
   if (use.bar === "life" && hospital) hospital.until -= 20 * minute;
   return `You used one ${item.name}.`;
 }
 
-const worn = ["Primary", "Secondary", "Melee", "Defensive"];
+const equippableTypes = ["Primary", "Secondary", "Melee", "Defensive"];
 
-/** By which the game knows what can be worn: each weapon has its own, the thrown ones get another with each use. */
-function idsOf({ items, newIds }: Player, { id, type }: Item): string[] {
+/**
+ * Returns the ids of pieces that can be equipped. Each weapon has its own id; temporary weapons share one that changes
+ * with every use.
+ */
+function getPieceIds({ items, newIds }: Player, { id, type }: Item): string[] {
   const count = items[id] ?? 0;
-  if (worn.includes(type)) return Array.from({ length: count }, (_, n) => String(id * 1000 + n));
+  if (equippableTypes.includes(type)) return Array.from({ length: count }, (_, n) => String(id * 1000 + n));
   return type === "Temporary" && count > 0 ? [String(id * 1000 + (newIds[id] ?? 0))] : [];
 }
 
-const pieceOf = (world: World, id: string) => world.item(Math.floor(Number(id) / 1000));
+const getItemOfPiece = (world: World, id: string) => world.item(Math.floor(Number(id) / 1000));
 
 function equip(world: World, player: Player, id: string): string | null {
-  const item = pieceOf(world, id);
-  if (!item || !idsOf(player, item).includes(id)) return null;
+  const item = getItemOfPiece(world, id);
+  if (!item || !getPieceIds(player, item).includes(id)) return null;
   const isThrown = item.type === "Temporary";
   if (isThrown) player.newIds[item.id] = (player.newIds[item.id] ?? 0) + 1;
-  const others = player.worn.filter((one) => pieceOf(world, one)?.type !== item.type);
-  player.worn = [...others, isThrown ? idsOf(player, item)[0]! : id];
+  const others = player.worn.filter((one) => getItemOfPiece(world, one)?.type !== item.type);
+  player.worn = [...others, isThrown ? getPieceIds(player, item)[0]! : id];
   return `You equipped your ${item.name}.`;
 }
 
-/** Anchors under which other pages link to a kind of item. */
+/** Anchors to which other pages link, by item type. */
 const anchors: Record<string, string> = { Medical: "medical", Drug: "drugs", Candy: "candy", Booster: "boosters" };
 
-const heldBy = ({ world, player }: View) =>
+const getInventory = ({ world, player }: PageView) =>
   Object.entries(player.items).map(([id, count]) => ({ item: world.item(Number(id)) as Item, count }));
 
-/** A stack, or one piece of those that have an id each. */
-function row({ player }: View, item: Item, count: number, id = "") {
-  const isPiece = worn.includes(item.type);
+/** A row of the item list: a stack of equal items, or a single piece with its own id. */
+function drawRow({ player }: PageView, item: Item, count: number, id = "") {
+  const isPiece = equippableTypes.includes(item.type);
   const isWorn = player.worn.includes(id);
   const bonus = (kind: string, value: number) =>
     html`<li><i class="bonus-attachment-item-${kind}-bonus"></i><span>${value.toFixed(2)}</span></li>`;
@@ -80,37 +84,40 @@ function row({ player }: View, item: Item, count: number, id = "") {
     <img src="images/items/${item.id}.svg" alt="" width="48" height="48">
     <span class="name-wrap"><span class="name">${item.name}</span>${!isPiece && ` x${count}`}${isWorn && " (worn)"}</span>
     ${isPiece && html`<ul class="bonuses-wrap">${bonus("damage", 20 + (Number(id) % 17))}${bonus("accuracy", 50)}</ul>`}
-    <div class="actions-wrap">${uses[item.type] && form(button("Use", "use", item.id))}
+    <div class="actions-wrap">${itemEffects[item.type] && form(button("Use", "use", item.id))}
     ${id !== "" && html`<form method="post"><button data-action="equip" name="equip" value="${id}">Equip</button></form>`}</div>
   </li>`;
 }
 
-const rows = (view: View, held: { item: Item; count: number }[]) =>
+const drawRows = (view: PageView, held: { item: Item; count: number }[]) =>
   held.flatMap(({ item, count }) => {
-    const ids = idsOf(view.player, item);
-    return ids.length > 0 ? ids.map((id) => row(view, item, count, id)) : row(view, item, count);
+    const ids = getPieceIds(view.player, item);
+    return ids.length > 0 ? ids.map((id) => drawRow(view, item, count, id)) : drawRow(view, item, count);
   });
 
-function itemPage(view: View) {
-  const held = heldBy(view);
+function drawItemPage(view: PageView) {
+  const held = getInventory(view);
   const types = [...new Set([...Object.keys(anchors), ...held.map(({ item }) => item.type)])];
   const sections = types.map((type) => {
-    const found = rows(
+    const found = drawRows(
       view,
       held.filter(({ item }) => item.type === type),
     );
     return html`<section id="${anchors[type] ?? type.toLowerCase()}-items"><h5>${type}</h5>
       <ul class="items">${found}</ul>${found.length === 0 && html`<p>None.</p>`}</section>`;
   });
-  return html`<p id="worn">${wornBy(view)}</p>
+  return html`<p id="worn">${drawEquipped(view)}</p>
   <p><a href="#" class="link-icon-svg list active">List</a> <a href="#" class="link-icon-svg thumbnails">Grid</a></p>
   <div class="items-wrap"><template id="all-items">${sections}</template></div>`;
 }
 
-const wornBy = ({ world, player }: View) =>
-  html`You wear: ${player.worn.map((id) => pieceOf(world, id)?.name).join(", ") || "nothing"}.`;
+const drawEquipped = ({ world, player }: PageView) =>
+  html`You wear: ${player.worn.map((id) => getItemOfPiece(world, id)?.name).join(", ") || "nothing"}.`;
 
-/** The list comes late, and its end only when it is scrolled to. On a narrow screen the button knows the piece, not its row. */
+/**
+ * Draws the item list some time after the page, and its end only when scrolled to. On narrow screens, the button has
+ * the piece's id instead of the row. The app's tools have to handle the same on the real website.
+ */
 const script = `
 const allItems = document.getElementById("all-items");
 if (allItems) {
@@ -151,14 +158,14 @@ window.loadEquippedItems = async () => {
 };
 `;
 
-/** What the page's scripts ask for, by the step that they name. */
-function answer(view: View, sent: URLSearchParams): { [key: string]: Writable } {
+/** Handles requests from the page's script. `step` selects the function. */
+function handleScriptRequest(view: PageView, sent: URLSearchParams): { [key: string]: JsonWritable } {
   const { world, player } = view;
   const step = sent.get("step");
   if (step === "getSearchList") {
     const text = (sent.get("q") ?? "").toLowerCase();
-    const found = heldBy(view).filter(({ item }) => item.name.toLowerCase().includes(text));
-    return { success: true, html: html`${rows(view, found)}`.text };
+    const found = getInventory(view).filter(({ item }) => item.name.toLowerCase().includes(text));
+    return { success: true, html: html`${drawRows(view, found)}`.text };
   }
   if (step === "actionForm" && sent.get("action") === "equip") {
     const text = equip(world, player, sent.get("id") ?? "");
@@ -168,7 +175,7 @@ function answer(view: View, sent: URLSearchParams): { [key: string]: Writable } 
   const item = world.item(Number(sent.get("itemID")));
   const isOfFaction = sent.get("fac") === "1";
   const held = isOfFaction ? world.faction(player.faction)?.armoury : player.items;
-  const text = consume(world, player, item, held ?? {});
+  const text = consumeItem(world, player, item, held ?? {});
   const links =
     item && held?.[item.id] ? [{ title: "Use another", url: `#${isOfFaction ? "fac=1" : ""}`, class: "next-act" }] : [];
   return { success: text.startsWith("You used"), text, links };
@@ -179,7 +186,7 @@ export const items: Subject = {
     items: ({ name }, world) => {
       if (name !== "MaraQuill") return {};
       const types = ["Drug", "Medical", "Candy", "Energy Drink", "Melee", "Temporary", "Flower", "Plushie", "Book"];
-      return Object.fromEntries(types.map((type, n) => [typed(world, type, n % 3), n * 2 + 1]));
+      return Object.fromEntries(types.map((type, n) => [getItemIdOfType(world, type, n % 3), n * 2 + 1]));
     },
     newIds: () => ({}),
     worn: () => [],
@@ -215,21 +222,21 @@ export const items: Subject = {
     {
       path: "item.php",
       title: "Items",
-      draw: itemPage,
-      act({ world, player }, sent) {
+      draw: drawItemPage,
+      handleForm({ world, player }, sent) {
         const id = sent.get("equip");
         if (id !== null) return equip(world, player, id) ?? "You don't have that.";
-        return consume(world, player, world.item(Number(sent.get("use"))), player.items);
+        return consumeItem(world, player, world.item(Number(sent.get("use"))), player.items);
       },
     },
   ],
-  answers: [
-    { path: "item.php", query: { worn: /./ }, answer: wornBy },
-    { path: "item.php", query: { rfcv: /./ }, answer },
+  scriptResponses: [
+    { path: "item.php", query: { worn: /./ }, respond: drawEquipped },
+    { path: "item.php", query: { rfcv: /./ }, respond: handleScriptRequest },
     {
       path: "page.php",
       query: { sid: /^itemsLoadouts$/, step: /^changeLoadout$/ },
-      answer({ player, query }) {
+      respond({ player, query }) {
         const loadout = Number(query.get("setID"));
         if (loadout === player.loadout || !(loadout > 0 && loadout < 10)) return { success: false };
         player.loadout = loadout;
@@ -238,13 +245,13 @@ export const items: Subject = {
     },
   ],
   script,
-  changes: {
-    /** The game gives what the player throws another id, also while a page shows the old one. */
+  playerChanges: {
+    /** Gives the player's temporary weapons new ids, as the game does even while a page shows the old ones. */
     reissue({ items }, player) {
       for (const { id, type } of items) if (type === "Temporary") player.newIds[id] = (player.newIds[id] ?? 0) + 1;
     },
-    /** So many kinds of things there are in the game, until it starts again. */
-    catalogue: (world, _, count) => world.stock(number(count, "catalogue")),
+    /** Sets the size of the item catalogue until the local game restarts. */
+    catalogue: (world, _, count) => world.setCatalogueSize(requireNumber(count, "catalogue")),
   },
   map: [["Getting by", "item.php", "Items"]],
 };

@@ -1,24 +1,24 @@
 import { npcNames } from "../../src/config/npc_names.ts";
-import { lootLevelAt } from "../../src/services/loot_levels.ts";
-import { between } from "../chance.ts";
+import { getLootLevel } from "../../src/services/loot_levels.ts";
+import { seededInteger } from "../seeded_random.ts";
 import type { Player } from "../state.ts";
 import type { Subject } from "../subject.ts";
 import { hour, minute } from "../times.ts";
 import type { World } from "../world.ts";
 
-/** Those who are beaten together, in this order. */
-const planned = [19, 15, 4];
-/** Somebody beats these, too, whenever they like. */
-const others = [20, 21];
-const watched = [4, 15, 19, 20, 21];
+/** Ids of the bosses in joint attacks, in order. */
+const jointAttackIds = [19, 15, 4];
+/** Bosses that are attacked at other times. */
+const otherBossIds = [20, 21];
+const trackedBossIds = [4, 15, 19, 20, 21];
 
-/** Long enough for a boss to leave hospital and reach the last level. */
-const round = 10 * hour;
+/** Time between two joint attacks. Long enough for a boss to leave hospital and reach the highest loot level. */
+const attackIntervalSeconds = 10 * hour;
 const attackSeconds = 10 * minute;
-/** After an attack nobody plans the next one yet. */
-const restSeconds = 30 * minute;
+/** After an attack, no next one is announced for this time. */
+const unplannedSeconds = 30 * minute;
 
-const romans = ["I", "II", "III", "IV", "V"];
+const romanNumerals = ["I", "II", "III", "IV", "V"];
 
 export interface Defeat {
   n: number;
@@ -26,56 +26,59 @@ export interface Defeat {
   until: number;
 }
 
-/** When a boss was last put into hospital, if it was not by a player's own hand. */
-export function lastDefeat(world: World, { id }: Player): Defeat {
-  const offset = others.includes(id) ? between(0, round, "boss", id) : (planned.indexOf(id) + 1) * 2 * minute;
-  const n = Math.floor((world.now() - offset) / round);
-  const at = n * round + offset;
-  return { n, at, until: at + between(30, 120, "ward", id, n) * minute };
+/** Returns when the clock last put a boss into hospital. Attacks by players aren't included. */
+export function getLastDefeat(world: World, { id }: Player): Defeat {
+  const offset = otherBossIds.includes(id)
+    ? seededInteger(0, attackIntervalSeconds, "boss", id)
+    : (jointAttackIds.indexOf(id) + 1) * 2 * minute;
+  const n = Math.floor((world.now() - offset) / attackIntervalSeconds);
+  const at = n * attackIntervalSeconds + offset;
+  return { n, at, until: at + seededInteger(30, 120, "ward", id, n) * minute };
 }
 
-const releaseOf = (world: World, boss: Player) =>
-  Math.max(lastDefeat(world, boss).until, boss.plight?.hospital?.until ?? 0);
+const getReleaseTime = (world: World, boss: Player) =>
+  Math.max(getLastDefeat(world, boss).until, boss.plight?.hospital?.until ?? 0);
 
-/** What the game says of a boss who is up and about; nothing of anybody else. */
-export function lootDetails(world: World, player: Player): string {
-  const level = world.isBoss(player) ? lootLevelAt(releaseOf(world, player), world.clock.now()) : 0;
-  return level > 0 ? `Loot level ${romans[level - 1]}` : "";
+/** Returns the loot level as text for a boss outside hospital, and "" for everybody else. */
+export function getLootText(world: World, player: Player): string {
+  const level = world.isBoss(player) ? getLootLevel(getReleaseTime(world, player), world.clock.now()) : 0;
+  return level > 0 ? `Loot level ${romanNumerals[level - 1]}` : "";
 }
 
-const releases = (world: World) => watched.map((id) => [String(id), releaseOf(world, world.player(id)!)] as const);
+const getReleaseTimes = (world: World) =>
+  trackedBossIds.map((id) => [String(id), getReleaseTime(world, world.player(id)!)] as const);
 
-/** What the app's cloud knows of the bosses. */
-export const lootTold = (world: World) => ({
-  npcs: watched.join(", "),
-  hospital: Object.fromEntries(releases(world)),
+/** Returns the data about bosses in the app's cloud. */
+export const getCloudLootData = (world: World) => ({
+  npcs: trackedBossIds.join(", "),
+  hospital: Object.fromEntries(getReleaseTimes(world)),
   lootRangersActive: true,
 });
 
-/** When the players who attack together will do so next. */
-function schedule(world: World) {
+/** Returns when the next joint attack takes place. */
+function getAttackSchedule(world: World) {
   const now = world.now();
-  const since = now % round;
+  const since = now % attackIntervalSeconds;
   const isAttack = since < attackSeconds;
-  const rests = !isAttack && since < attackSeconds + restSeconds;
+  const rests = !isAttack && since < attackSeconds + unplannedSeconds;
   return {
     time: {
-      clear: isAttack || rests ? 0 : now - since + round,
+      clear: isAttack || rests ? 0 : now - since + attackIntervalSeconds,
       current: now,
       attack: isAttack,
       reason: rests ? "everybody has been patched up" : null,
     },
     npcs: Object.fromEntries(
-      releases(world).map(([id, out]) => [
+      getReleaseTimes(world).map(([id, out]) => [
         id,
-        { name: npcNames[id]!, hosp_out: out, clear: planned.includes(Number(id)) },
+        { name: npcNames[id]!, hosp_out: out, clear: jointAttackIds.includes(Number(id)) },
       ]),
     ),
-    order: planned,
+    order: jointAttackIds,
   };
 }
 
-/** Bosses who are beaten for what they carry: the longer they have been out of hospital, the more. */
+/** Non-player characters that are attacked for loot. Their loot grows with the time since they left hospital. */
 export const loot: Subject = {
-  services: { loot: ({ world, path }) => (path === "/loot" ? { body: schedule(world) } : undefined) },
+  services: { loot: ({ world, path }) => (path === "/loot" ? { body: getAttackSchedule(world) } : undefined) },
 };

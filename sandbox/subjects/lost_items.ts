@@ -1,6 +1,6 @@
-import { between, chance, pick } from "../chance.ts";
+import { seededInteger, seededPick, seededRandom } from "../seeded_random.ts";
 import { html } from "../site/html.ts";
-import type { View } from "../site/page.ts";
+import type { PageView } from "../site/page.ts";
 import type { Player } from "../state.ts";
 import type { Subject } from "../subject.ts";
 import { hour } from "../times.ts";
@@ -8,34 +8,34 @@ import type { World } from "../world.ts";
 
 declare module "../state.ts" {
   interface Player {
-    /** What this one has found in the city's streets: each thing lies there once. */
+    /** Lost items that the player has already picked up. */
     found: string[];
   }
 }
 
-/** What somebody lost in the streets. There is something new every few hours. */
-function lying(world: World, player: Player) {
+/** Returns the items that lie in the city. New ones appear every six hours. */
+function getLostItems(world: World, player: Player) {
   const shift = Math.floor(world.now() / (6 * hour));
-  return Array.from({ length: between(2, 5, "lost", player.id, shift) }, (_, n) => {
-    const item = pick(world.items, "thing", player.id, shift, n % 3);
-    const [x, y] = ["x", "y"].map((way) => Math.round(8 + 84 * chance(way, player.id, shift, n)));
+  return Array.from({ length: seededInteger(2, 5, "lost", player.id, shift) }, (_, n) => {
+    const item = seededPick(world.items, "thing", player.id, shift, n % 3);
+    const [x, y] = ["x", "y"].map((way) => Math.round(8 + 84 * seededRandom(way, player.id, shift, n)));
     return { thing: `${shift}-${n}`, id: item.id, x, y };
   }).filter(({ thing }) => !player.found.includes(thing));
 }
 
-/** Where the map is drawn, some time after the page. */
-export const itemMap = ({ world, player }: View) =>
-  html`<h5>Lost and found</h5><div id="map" data-things="${JSON.stringify(lying(world, player))}"></div>`;
+/** The map, whose items the script draws some time after the page. */
+export const drawItemMap = ({ world, player }: PageView) =>
+  html`<h5>Lost and found</h5><div id="map" data-things="${JSON.stringify(getLostItems(world, player))}"></div>`;
 
-function pickUp({ world, player }: View, sent: URLSearchParams) {
-  const found = lying(world, player).find(({ thing }) => thing === sent.get("thing"));
+function pickUp({ world, player }: PageView, sent: URLSearchParams) {
+  const found = getLostItems(world, player).find(({ thing }) => thing === sent.get("thing"));
   if (!found) return { text: "Somebody was quicker." };
   player.found = [...player.found, found.thing].slice(-20);
   player.items[found.id] = (player.items[found.id] ?? 0) + 1;
   return { text: `You found one ${world.item(found.id)?.name}.` };
 }
 
-/** As much of a map library as the city's map needs, under the names that the game's own has. */
+/** A minimal map library, with the names that the game's real one uses. The app's tools access the map through them. */
 const script = `
 {
   const element = document.getElementById("map");
@@ -129,6 +129,6 @@ const script = `
 
 export const lostItems: Subject = {
   player: { found: () => [] },
-  answers: [{ path: "city.php", query: { step: /^pickUp$/ }, answer: pickUp }],
+  scriptResponses: [{ path: "city.php", query: { step: /^pickUp$/ }, respond: pickUp }],
   script,
 };

@@ -1,10 +1,10 @@
-import { asked, type Call, GameError, pageOf } from "../call.ts";
+import { type ApiCall, GameError, getRequestedPlayer, paginate } from "../api_call.ts";
 import type { Item } from "../catalogue.ts";
-import { between, chance } from "../chance.ts";
+import { seededInteger, seededRandom } from "../seeded_random.ts";
 import type { Subject } from "../subject.ts";
 import { minute } from "../times.ts";
 import type { World } from "../world.ts";
-import { typed } from "./items.ts";
+import { getItemIdOfType } from "./items.ts";
 
 declare module "../state.ts" {
   interface Player {
@@ -13,20 +13,20 @@ declare module "../state.ts" {
   }
 }
 
-/** Everybody's offers of one item, cheapest first. */
-function offersOf(world: World, item: Item) {
+/** Returns all offers of an item, the cheapest first. */
+function getOffers(world: World, item: Item) {
   const round = Math.floor(world.now() / (10 * minute));
-  const strangers = Array.from({ length: between(3, 140, "offers", item.id) }, (_, n) => ({
-    price: Math.max(1, Math.round(item.marketValue * (0.97 + chance("offer", item.id, round, n) * 0.4))),
-    amount: between(1, 30, "amount", item.id, round, n),
+  const strangers = Array.from({ length: seededInteger(3, 140, "offers", item.id) }, (_, n) => ({
+    price: Math.max(1, Math.round(item.marketValue * (0.97 + seededRandom("offer", item.id, round, n) * 0.4))),
+    amount: seededInteger(1, 30, "amount", item.id, round, n),
   }));
   const known = world.state.players.flatMap(({ listings }) => listings.filter((offer) => offer.item === item.id));
   return [...strangers, ...known.map(({ price, amount }) => ({ price, amount }))].sort((a, b) => a.price - b.price);
 }
 
 const rarities = ["yellow", "orange", "red"];
-function listings({ world, me }: Call) {
-  return me.listings.map((offer) => {
+function listings({ world, caller }: ApiCall) {
+  return caller.listings.map((offer) => {
     const item = world.item(offer.item)!;
     const weapon = item.weaponType !== null;
     return {
@@ -49,41 +49,41 @@ function listings({ world, me }: Call) {
   });
 }
 
-/** What players sell: in their bazaars and on the market for items. */
+/** Items that players sell in their bazaars and on the item market. */
 export const market: Subject = {
   player: {
     bazaar: ({ name }, world) =>
       name === "MaraQuill"
         ? [
-            { item: typed(world, "Plushie", 1), quantity: 12, price: 61_500 },
-            { item: typed(world, "Flower", 2), quantity: 3, price: 43_000 },
+            { item: getItemIdOfType(world, "Plushie", 1), quantity: 12, price: 61_500 },
+            { item: getItemIdOfType(world, "Flower", 2), quantity: 3, price: 43_000 },
           ]
         : [],
     listings: ({ name }, world) =>
       name === "MaraQuill"
         ? [
-            { id: 880_231, item: typed(world, "Plushie", 4), amount: 5, price: 58_900, hidden: false },
-            { id: 880_977, item: typed(world, "Primary", 0), amount: 1, price: 3_450_000, hidden: true },
+            { id: 880_231, item: getItemIdOfType(world, "Plushie", 4), amount: 5, price: 58_900, hidden: false },
+            { id: 880_977, item: getItemIdOfType(world, "Primary", 0), amount: 1, price: 3_450_000, hidden: true },
           ]
         : [],
   },
   v2User: {
     bazaar: {
-      ofOthers: true,
-      now: (call) => ({
-        bazaar: asked(call).bazaar.map(({ item, quantity, price }) => {
+      isPublic: true,
+      newFormat: (call) => ({
+        bazaar: getRequestedPlayer(call).bazaar.map(({ item, quantity, price }) => {
           const { name, type, marketValue } = call.world.item(item)!;
           return { ID: item, name, type, quantity, price, market_price: marketValue };
         }),
       }),
     },
-    itemmarket: { now: (call) => ({ itemmarket: listings(call) }) },
+    itemmarket: { newFormat: (call) => ({ itemmarket: listings(call) }) },
   },
   v2: [
     [
       /^\/user\/itemmarket$/,
       (call) => {
-        const { rows, _metadata } = pageOf(call, "/user/itemmarket", listings(call), 100);
+        const { rows, _metadata } = paginate(call, "/user/itemmarket", listings(call), 100);
         return { itemmarket: rows, _metadata };
       },
     ],
@@ -93,7 +93,7 @@ export const market: Subject = {
         const { world, id } = call;
         const item = world.item(Number(id));
         if (!item) throw new GameError(6);
-        const { rows, _metadata } = pageOf(call, `/market/${item.id}/itemmarket`, offersOf(world, item), 100);
+        const { rows, _metadata } = paginate(call, `/market/${item.id}/itemmarket`, getOffers(world, item), 100);
         return {
           itemmarket: {
             item: { id: item.id, name: item.name, type: item.type, average_price: item.marketValue },

@@ -1,14 +1,14 @@
-import { type Call, keyed, limitOf, own } from "../call.ts";
-import { castOf } from "../cast.ts";
-import { fields, found } from "../control_fields.ts";
+import { type ApiCall, getLimit, requireOwnPlayer, toKeyedObject } from "../api_call.ts";
+import { findPlayer, toFields } from "../control_fields.ts";
+import { getMainPlayers } from "../population.ts";
 import { html } from "../site/html.ts";
 import { button } from "../site/page.ts";
 import type { Player } from "../state.ts";
-import type { Reply, Subject } from "../subject.ts";
-import { agoText, escapeHtml } from "../texts.ts";
+import type { ApiResponse, Subject } from "../subject.ts";
+import { escapeHtml, formatAge } from "../texts.ts";
 import { hour, minute } from "../times.ts";
 import type { World } from "../world.ts";
-import { eventsOf } from "./events.ts";
+import { getEvents } from "./events.ts";
 
 declare module "../state.ts" {
   interface State {
@@ -19,7 +19,7 @@ declare module "../state.ts" {
 interface Message {
   id: number;
   to: number;
-  /** 0: the game itself. */
+  /** The sender's id; 0 for the game itself. */
   from: number;
   at: number;
   type: string;
@@ -29,12 +29,12 @@ interface Message {
   read: boolean;
 }
 
-function send(world: World, message: Pick<Message, "to" | "from" | "type" | "title" | "text">) {
+function sendMessage(world: World, message: Pick<Message, "to" | "from" | "type" | "title" | "text">) {
   world.state.messages.push({ id: world.newId(), at: world.now(), seen: false, read: false, ...message });
 }
 
-function firstMessages(world: World): Message[] {
-  const { mara, tobias, odette, piet, ines } = castOf(world);
+function createMessages(world: World): Message[] {
+  const { mara, tobias, odette, piet, ines } = getMainPlayers(world);
   const written: [Player, Player | null, ago: number, string, string | number, string, read?: boolean][] = [
     [mara, tobias, 14 * minute, "User message", "Dinner?", "I land at eight. Soup?", false],
     [mara, ines, 6 * hour, "Faction newsletter", "Saturday: the war", "Be fed, be rested, be there.", false],
@@ -56,19 +56,19 @@ function firstMessages(world: World): Message[] {
   }));
 }
 
-function messagesOf(world: World, player: Player) {
+function getMessages(world: World, player: Player) {
   const now = world.now();
   return world.state.messages
     .filter(({ to, at }) => to === player.id && at <= now)
     .sort((a, b) => b.at - a.at || b.id - a.id);
 }
 
-function answer(call: Call, unreadOnly: boolean): Reply {
+function listMessages(call: ApiCall, unreadOnly: boolean): ApiResponse {
   const { world } = call;
-  const list = messagesOf(world, own(call)).filter(({ read }) => !unreadOnly || !read);
+  const list = getMessages(world, requireOwnPlayer(call)).filter(({ read }) => !unreadOnly || !read);
   return {
-    messages: keyed(
-      list.slice(0, limitOf(call)),
+    messages: toKeyedObject(
+      list.slice(0, getLimit(call)),
       ({ id }) => id,
       (message) => ({
         timestamp: message.at,
@@ -84,15 +84,15 @@ function answer(call: Call, unreadOnly: boolean): Reply {
 }
 
 export const messages: Subject = {
-  state: { messages: (_, world) => firstMessages(world) },
+  state: { messages: (_, world) => createMessages(world) },
   v1: {
     user: {
-      messages: (call) => answer(call, false),
-      newmessages: (call) => answer(call, true),
+      messages: (call) => listMessages(call, false),
+      newmessages: (call) => listMessages(call, true),
       notifications: (call) => ({
         notifications: {
-          messages: messagesOf(call.world, own(call)).filter(({ read }) => !read).length,
-          events: eventsOf(call.world, own(call)).filter(({ read }) => !read).length,
+          messages: getMessages(call.world, requireOwnPlayer(call)).filter(({ read }) => !read).length,
+          events: getEvents(call.world, requireOwnPlayer(call)).filter(({ read }) => !read).length,
           awards: 0,
           competition: 0,
         },
@@ -104,10 +104,10 @@ export const messages: Subject = {
       path: "messages.php",
       title: "Messages",
       draw: ({ world, player }) => {
-        const list = messagesOf(world, player);
+        const list = getMessages(world, player);
         const page = html`${list.map(
           ({ id, from, at, title, text, read }) => html`<details id="message${id}" class="${read ? "read" : "unread"}">
-          <summary><b>${world.player(from)?.name ?? "Zendra"}</b> ${title} <span>${agoText(world.now() - at)}</span></summary>
+          <summary><b>${world.player(from)?.name ?? "Zendra"}</b> ${title} <span>${formatAge(world.now() - at)}</span></summary>
           <p>${text}</p></details>`,
         )}
       <form method="post"><h5>Write a message</h5>
@@ -118,23 +118,23 @@ export const messages: Subject = {
         for (const message of list) message.seen = message.read = true;
         return page;
       },
-      act: ({ world, player }, sent) => {
+      handleForm: ({ world, player }, sent) => {
         const name = sent.get("to")?.trim() ?? "";
         const to = world.state.players.find((one) => [String(one.id), one.name].includes(name));
         if (!to) return "There is no such player.";
         const title = sent.get("title") || "No subject";
-        send(world, { to: to.id, from: player.id, type: "User message", title, text: sent.get("text") ?? "" });
+        sendMessage(world, { to: to.id, from: player.id, type: "User message", title, text: sent.get("text") ?? "" });
         return `Your message to ${to.name} was sent.`;
       },
     },
   ],
-  changes: {
-    /** `{ from, type, title, text }` */
+  playerChanges: {
+    /** Sends the player a message: `{ from, type, title, text }`. */
     message(world, player, value) {
-      const { from, type = "User message", title = "", text = "" } = fields(value);
-      send(world, {
+      const { from, type = "User message", title = "", text = "" } = toFields(value);
+      sendMessage(world, {
         to: player.id,
-        from: from === undefined ? 0 : found(world, from).id,
+        from: from === undefined ? 0 : findPlayer(world, from).id,
         type: String(type),
         title: typeof title === "number" ? title : String(title),
         text: String(text),

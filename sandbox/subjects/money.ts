@@ -1,13 +1,13 @@
-import { type Call, own } from "../call.ts";
-import { between, chance } from "../chance.ts";
-import { number } from "../control_fields.ts";
+import { type ApiCall, requireOwnPlayer } from "../api_call.ts";
+import { requireNumber } from "../control_fields.ts";
+import { seededInteger, seededRandom } from "../seeded_random.ts";
 import type { Player } from "../state.ts";
-import { type Icon, named, type Reply, type Subject } from "../subject.ts";
-import { dollars, iconSpan } from "../texts.ts";
+import { type ApiResponse, type Icon, type Subject, valueByName } from "../subject.ts";
+import { formatDollars, formatIconDuration } from "../texts.ts";
 import { day, hour } from "../times.ts";
 import type { World } from "../world.ts";
-import { homes } from "./housing.ts";
-import { priceOf } from "./stocks.ts";
+import { propertyKinds } from "./housing.ts";
+import { getSharePrice } from "./stocks.ts";
 
 declare module "../state.ts" {
   interface Player {
@@ -23,7 +23,7 @@ declare module "../state.ts" {
   }
 }
 
-export function networthOf(world: World, player: Player) {
+export function getNetworth(world: World, player: Player) {
   const worth = (list: { item: number; count: number }[]) =>
     list.reduce((sum, { item, count }) => sum + count * (world.item(item)?.marketValue ?? 0), 0);
   const parts = {
@@ -35,22 +35,24 @@ export function networthOf(world: World, player: Player) {
     items: worth(Object.entries(player.items).map(([item, count]) => ({ item: Number(item), count }))),
     bazaar: worth(player.bazaar.map(({ item, quantity }) => ({ item, count: quantity }))),
     itemmarket: worth(player.listings.map(({ item, amount }) => ({ item, count: amount }))),
-    properties: homes[player.home]![2],
-    stockmarket: Math.round(player.shares.reduce((sum, held) => sum + held.shares * priceOf(world, held.stock), 0)),
+    properties: propertyKinds[player.home]![2],
+    stockmarket: Math.round(
+      player.shares.reduce((sum, held) => sum + held.shares * getSharePrice(world, held.stock), 0),
+    ),
     unpaidfees: player.donator ? 0 : -1_500,
   };
   return { ...parts, total: Object.values(parts).reduce((sum, part) => sum + part, 0) };
 }
 
-function moneyV1(call: Call): Reply {
-  const player = own(call);
+function moneyV1(call: ApiCall): ApiResponse {
+  const player = requireOwnPlayer(call);
   const { money: purse } = player;
   return {
     points: purse.points,
     cayman_bank: purse.cayman,
     vault_amount: purse.vault,
     company_funds: 0,
-    daily_networth: networthOf(call.world, player).total,
+    daily_networth: getNetworth(call.world, player).total,
     money_onhand: purse.wallet,
     city_bank: { amount: purse.bank, time_left: purse.bank ? Math.max(0, purse.bankUntil - call.world.now()) : 0 },
   };
@@ -58,7 +60,7 @@ function moneyV1(call: Call): Reply {
 
 export const money: Subject = {
   player: {
-    money: named(
+    money: valueByName(
       (now) => ({
         MaraQuill: {
           wallet: 184_250,
@@ -81,10 +83,10 @@ export const money: Subject = {
         },
       }),
       ({ id, level }) => ({
-        wallet: between(0, 2_000_000, "wallet", id),
-        vault: Math.round(level ** 3 * 300 * chance("vault", id)),
+        wallet: seededInteger(0, 2_000_000, "wallet", id),
+        vault: Math.round(level ** 3 * 300 * seededRandom("vault", id)),
         cayman: 0,
-        points: between(0, 400, "points", id),
+        points: seededInteger(0, 400, "points", id),
         faction: 0,
         bank: 0,
         bankUntil: 0,
@@ -94,24 +96,24 @@ export const money: Subject = {
   v1: {
     user: {
       money: moneyV1,
-      networth: (call) => ({ networth: { ...networthOf(call.world, own(call)), parsetime: 0.021 } }),
+      networth: (call) => ({ networth: { ...getNetworth(call.world, requireOwnPlayer(call)), parsetime: 0.021 } }),
     },
   },
   v2User: {
     money: {
-      now: ({ world, me }) => ({
+      newFormat: ({ world, caller }) => ({
         money: {
-          points: me.money.points,
-          wallet: me.money.wallet,
+          points: caller.money.points,
+          wallet: caller.money.wallet,
           company: 0,
-          vault: me.money.vault,
-          cayman_bank: me.money.cayman,
-          city_bank: me.money.bank ? { amount: me.money.bank, until: me.money.bankUntil } : null,
-          faction: me.faction ? { money: me.money.faction, points: 0 } : null,
-          daily_networth: networthOf(world, me).total,
+          vault: caller.money.vault,
+          cayman_bank: caller.money.cayman,
+          city_bank: caller.money.bank ? { amount: caller.money.bank, until: caller.money.bankUntil } : null,
+          faction: caller.faction ? { money: caller.money.faction, points: 0 } : null,
+          daily_networth: getNetworth(world, caller).total,
         },
       }),
-      before: moneyV1,
+      oldFormat: moneyV1,
     },
   },
   icons(world, { money: purse }, own) {
@@ -119,18 +121,22 @@ export const money: Subject = {
     const icons: Icon[] = [];
     const left = purse.bankUntil - world.now();
     if (purse.bank && left > 0) {
-      const description = `${dollars(purse.bank)} in the bank - ${iconSpan(left)}`;
+      const description = `${formatDollars(purse.bank)} in the bank - ${formatIconDuration(left)}`;
       icons.push({ id: 29, title: "Investment", description, until: purse.bankUntil });
     } else if (purse.bank) {
-      icons.push({ id: 30, title: "Investment Complete", description: `${dollars(purse.bank)} waits in the bank` });
+      icons.push({
+        id: 30,
+        title: "Investment Complete",
+        description: `${formatDollars(purse.bank)} waits in the bank`,
+      });
     }
-    if (purse.cayman) icons.push({ id: 31, title: "Cayman Islands Bank", description: dollars(purse.cayman) });
-    if (purse.vault) icons.push({ id: 32, title: "Property Vault", description: dollars(purse.vault) });
+    if (purse.cayman) icons.push({ id: 31, title: "Cayman Islands Bank", description: formatDollars(purse.cayman) });
+    if (purse.vault) icons.push({ id: 32, title: "Property Vault", description: formatDollars(purse.vault) });
     return icons;
   },
-  changes: {
+  playerChanges: {
     wallet(_, player, value) {
-      player.money.wallet = Math.round(number(value, "wallet"));
+      player.money.wallet = Math.round(requireNumber(value, "wallet"));
     },
   },
 };

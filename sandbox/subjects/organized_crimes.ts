@@ -1,48 +1,51 @@
-import { type Call, keyed, ownFaction } from "../call.ts";
-import { between, pick } from "../chance.ts";
+import { type ApiCall, requireOwnFaction, toKeyedObject } from "../api_call.ts";
+import { seededInteger, seededPick } from "../seeded_random.ts";
 import { type Html, html } from "../site/html.ts";
-import { person, type View } from "../site/page.ts";
+import { type PageView, playerLink } from "../site/page.ts";
 import type { Faction, Player } from "../state.ts";
-import type { Reply, Subject } from "../subject.ts";
-import { iconSpan } from "../texts.ts";
+import type { ApiResponse, Subject } from "../subject.ts";
+import { formatIconDuration } from "../texts.ts";
 import { hour } from "../times.ts";
 import type { World } from "../world.ts";
-import { membersOf } from "./factions.ts";
-import { statusOf } from "./status.ts";
+import { getMembers } from "./factions.ts";
+import { getStatus } from "./status.ts";
 
 declare module "../state.ts" {
   interface Faction {
-    /** New crimes have slots that members join; old ones have a planner. */
+    /**
+     * Whether the faction uses the new organized crimes. There, members join slots; in the old ones, a planner selects
+     * them.
+     */
     newCrimes: boolean;
   }
 }
 
-/** Old and new crimes alike are ready every 30 hours, first 9 hours after the world began. */
-function roundOf(world: World) {
+/** Returns the current round of organized crimes. A round lasts 30 hours, and its crime is ready after 9. */
+function getRound(world: World) {
   const round = Math.floor((world.now() - world.state.born) / (30 * hour));
   const begins = world.state.born + round * 30 * hour;
   return { round, begins, ready: begins + 9 * hour };
 }
 
-function newCrime(world: World, faction: Faction) {
-  const { round, begins, ready } = roundOf(world);
-  const members = membersOf(world, faction.id);
+function createNewCrime(world: World, faction: Faction) {
+  const { round, begins, ready } = getRound(world);
+  const members = getMembers(world, faction.id);
   const slots = ["Lookout", "Locksmith", "Driver", "Muscle"].map((position, n) => ({
     position,
-    passRate: between(55, 90, "pass", round, n),
+    passRate: seededInteger(55, 90, "pass", round, n),
     user: members[n * 2 + 1]?.id ?? null,
     item:
       position === "Locksmith"
         ? { id: world.items.find(({ type }) => type === "Tool")?.id ?? 1, there: round % 2 === 0 }
         : null,
   }));
-  const name = pick(["The Tram Job", "Museum at Midnight", "A Very Long Ladder"], round);
+  const name = seededPick(["The Tram Job", "Museum at Midnight", "A Very Long Ladder"], round);
   return { id: 700_000 + round, name, begins, ready, slots };
 }
 
-function oldCrimes(world: World, faction: Faction) {
-  const { round, begins, ready } = roundOf(world);
-  const members = membersOf(world, faction.id);
+function createOldCrimes(world: World, faction: Faction) {
+  const { round, begins, ready } = getRound(world);
+  const members = getMembers(world, faction.id);
   return [round, round - 1].map((n) => ({
     id: 8_000_000 + n,
     crime: 3,
@@ -54,20 +57,20 @@ function oldCrimes(world: World, faction: Faction) {
   }));
 }
 
-function crimes(call: Call): Reply {
-  const faction = ownFaction(call);
+function crimes(call: ApiCall): ApiResponse {
+  const faction = requireOwnFaction(call);
   const { world } = call;
-  const list = faction.newCrimes ? [] : oldCrimes(world, faction);
+  const list = faction.newCrimes ? [] : createOldCrimes(world, faction);
   return {
-    crimes: keyed(
+    crimes: toKeyedObject(
       list,
       ({ id }) => id,
       (crime) => ({
         crime_id: crime.crime,
         crime_name: crime.name,
-        // Who has moved on since then is still listed, without a status.
+        // Participants of finished crimes have no status.
         participants: crime.participants.map(
-          (member) => new Map([[String(member.id), crime.done ? null : statusOf(world, member)]]),
+          (member) => new Map([[String(member.id), crime.done ? null : getStatus(world, member)]]),
         ),
         time_started: crime.started,
         time_ready: crime.ready,
@@ -84,12 +87,12 @@ function crimes(call: Call): Reply {
   };
 }
 
-function organizedCrime({ world, me }: Call): Reply {
-  const faction = world.faction(me.faction);
+function organizedCrime({ world, caller }: ApiCall): ApiResponse {
+  const faction = world.faction(caller.faction);
   if (!faction) return { organizedCrime: null };
   if (!faction.newCrimes) return { organizedCrime: { error: "Must be migrated to organized crimes 2.0" } };
-  const crime = newCrime(world, faction);
-  if (!crime.slots.some(({ user }) => user === me.id)) return { organizedCrime: null };
+  const crime = createNewCrime(world, faction);
+  if (!crime.slots.some(({ user }) => user === caller.id)) return { organizedCrime: null };
   return {
     organizedCrime: {
       id: crime.id,
@@ -108,15 +111,15 @@ function organizedCrime({ world, me }: Call): Reply {
   };
 }
 
-/** The crimes tab of a faction that still plans them the old way: what is under way, and who could join the next. */
-function crimesTab({ world, player }: View) {
+/** The crimes tab of factions with the old crimes: current crimes, and members available for the next. */
+function drawCrimesTab({ world, player }: PageView) {
   const faction = world.faction(player.faction);
   if (!faction || faction.newCrimes) {
     return html`<p id="faction-crimes">${faction ? "Your faction plans its crimes the new way." : "You have no faction."}</p>`;
   }
-  const row = (member: Player, last: Html) => html`<li class="member">${person(member)}</li>
+  const row = (member: Player, last: Html) => html`<li class="member">${playerLink(member)}</li>
     <li class="level">${member.level}</li>${last}`;
-  const underWay = oldCrimes(world, faction).filter(({ done }) => !done);
+  const underWay = createOldCrimes(world, faction).filter(({ done }) => !done);
   return html`<div id="faction-crimes"><ul class="crimes-list">${underWay.map(
     ({ name, participants }) => html`<li class="organize-wrap"><ul class="item"><li>${name}</li></ul>
       <div class="details-wrap"><ul>
@@ -127,7 +130,7 @@ function crimesTab({ world, player }: View) {
     <li><ul class="item"><li>Plan another</li></ul>
       <div class="plans-wrap"><div class="plans-list">
         <ul class="title"><li class="member">Member</li><li class="level">Level</li><li class="act">Select</li></ul>
-        ${membersOf(world, faction.id)
+        ${getMembers(world, faction.id)
           .slice(4, 16)
           .map(
             (member) =>
@@ -140,7 +143,7 @@ export const organizedCrimes: Subject = {
   faction: { newCrimes: ({ name }) => name === "Harbour Lanterns" || name === "The Late Shift" },
   v1: { faction: { crimes } },
   v2: [[/^\/user\/organizedcrime$/, organizedCrime]],
-  answers: [{ path: "factions.php", query: { step: /^crimes$/ }, answer: crimesTab }],
+  scriptResponses: [{ path: "factions.php", query: { step: /^crimes$/ }, respond: drawCrimesTab }],
   script: `
 async function showCrimes() {
   document.querySelector("#faction-crimes")?.remove();
@@ -150,8 +153,8 @@ async function showCrimes() {
 }
 addEventListener("hashchange", showCrimes);
 showCrimes();`,
-  changes: {
-    /** Whether the player's faction plans its crimes the new way. */
+  playerChanges: {
+    /** Sets whether the player's faction uses the new organized crimes. */
     newCrimes(world, player, value) {
       const faction = world.faction(player.faction);
       if (faction) faction.newCrimes = value === true;
@@ -160,11 +163,11 @@ showCrimes();`,
   icons(world, player, own) {
     const faction = world.faction(player.faction);
     if (!own || !faction?.newCrimes) return [];
-    const { name, ready, slots } = newCrime(world, faction);
+    const { name, ready, slots } = createNewCrime(world, faction);
     if (!slots.some(({ user }) => user === player.id)) return [];
     const left = ready - world.now();
     return left > 0
-      ? [{ id: 85, title: "Organized Crime", description: `${name} - ${iconSpan(left)}`, until: ready }]
+      ? [{ id: 85, title: "Organized Crime", description: `${name} - ${formatIconDuration(left)}`, until: ready }]
       : [{ id: 86, title: "Organized Crime", description: `${name} is ready` }];
   },
 };

@@ -1,20 +1,20 @@
-import { castOf } from "../cast.ts";
-import { between, chance } from "../chance.ts";
-import type { ServiceCall, ServiceReply } from "../services.ts";
-import { type Sighting, sightings, totalSeen } from "../spied.ts";
+import { getMainPlayers } from "../population.ts";
+import { seededInteger, seededRandom } from "../seeded_random.ts";
+import type { ServiceCall, ServiceResponse } from "../services.ts";
+import { getSpiedStats, getSpiedTotal, type SpiedStats } from "../spied_stats.ts";
 import type { Player } from "../state.ts";
 import type { Subject } from "../subject.ts";
 import { day } from "../times.ts";
 import type { World } from "../world.ts";
-import { answerAwards } from "./awards.ts";
-import { naturalNerve } from "./bars.ts";
-import { membersOf } from "./factions.ts";
-import { ovikTravel } from "./foreign_stocks.ts";
-import { totalOf } from "./gym.ts";
+import { handleAwardsSite } from "./awards.ts";
+import { getNaturalNerve } from "./bars.ts";
+import { getMembers } from "./factions.ts";
+import { handleOvikTravel } from "./foreign_stocks.ts";
+import { getTotalStats } from "./gym.ts";
 
-function spy(world: World, sighting: Sighting) {
+function toSpyRecord(world: World, sighting: SpiedStats) {
   const { player, values } = sighting;
-  const all = { ...values, total: totalSeen(sighting) };
+  const all = { ...values, total: getSpiedTotal(sighting) };
   const entries = Object.entries(all);
   return Object.fromEntries([
     ...entries.map(([stat, seen]) => [stat, seen?.value ?? -1]),
@@ -27,93 +27,102 @@ function spy(world: World, sighting: Sighting) {
   ]);
 }
 
-/** What the site makes of a player's fights: near the truth, never on it. */
-function estimate(world: World, player: Player) {
-  const total = Math.round(totalOf(player) * (0.75 + chance("ovik", player.id) / 2));
+/** Returns the site's estimate of a player's battle stats, which is never exact. */
+function estimateStats(world: World, player: Player) {
+  const total = Math.round(getTotalStats(player) * (0.75 + seededRandom("ovik", player.id) / 2));
   return {
     total,
     score: Math.round(2 * Math.sqrt(total)),
     type: player.level > 50 ? "balanced" : "skewed",
-    skewness: between(2, 60, "skewness", player.id),
-    timestamp: world.now() - between(0, 40, "estimated", player.id) * day,
+    skewness: seededInteger(2, 60, "skewness", player.id),
+    timestamp: world.now() - seededInteger(0, 40, "estimated", player.id) * day,
     version: 1,
   };
 }
 
-/** What a member of a faction shares with the others; some keep their nerve to themselves. */
-function member(world: World, player: Player) {
+/** Returns a member's entry in the faction list. Some members don't share their natural nerve. */
+function toMemberRecord(world: World, player: Player) {
   const shares = player.id % 5 !== 0;
-  return { id: player.id, name: player.name, nnb_share: Number(shares), nnb: shares ? naturalNerve(world, player) : 0 };
+  return {
+    id: player.id,
+    name: player.name,
+    nnb_share: Number(shares),
+    nnb: shares ? getNaturalNerve(world, player) : 0,
+  };
 }
 
-const refusal = (error: string): ServiceReply => ({ status: 400, body: { error: { error, code: 1 } } });
+const createError = (error: string): ServiceResponse => ({ status: 400, body: { error: { error, code: 1 } } });
 
 declare module "../state.ts" {
   interface Player {
-    /** On the community site, by player id. */
-    ovikTargets: Record<string, Noted>;
+    /** Notes and colours of the player's targets on the site, by target id. */
+    ovikTargets: Record<string, TargetNote>;
   }
 }
 
-interface Noted {
+interface TargetNote {
   note: string;
   color: number;
 }
-const stranger: ServiceReply = { status: 404, body: { error: "Player not found" } };
+const unknownPlayerError: ServiceResponse = { status: 404, body: { error: "Player not found" } };
 
-function giveTargets(world: World, player: Player | undefined): ServiceReply {
-  if (!player) return stranger;
+function exportTargets(world: World, player: Player | undefined): ServiceResponse {
+  if (!player) return unknownPlayerError;
   const named = Object.entries(player.ovikTargets).map(
     ([id, noted]) => [id, { name: world.player(Number(id))?.name ?? "", ...noted }] as const,
   );
   return { body: { targets: new Map(named) } };
 }
 
-/** Notes and colours are overwritten, nobody is taken off the list. */
-function takeTargets(world: World, body: string): ServiceReply {
-  const { key, targets } = JSON.parse(body) as { key: string; targets: Record<string, Noted> };
+/** Adds targets and updates notes and colours. Targets are never removed. */
+function importTargets(world: World, body: string): ServiceResponse {
+  const { key, targets } = JSON.parse(body) as { key: string; targets: Record<string, TargetNote> };
   const player = world.playerWithKey(key);
-  if (!player) return stranger;
+  if (!player) return unknownPlayerError;
   const added = Object.keys(targets).filter((id) => !(id in player.ovikTargets)).length;
   Object.assign(player.ovikTargets, targets);
   world.save();
   return { body: { message: added ? `You added ${added} targets` : "No new targets added" } };
 }
 
-/** The community site that shares spies and estimates, and keeps lists of targets. */
-function answer(call: ServiceCall): ServiceReply | undefined {
+/** The community site "Ovik", which shares spied stats, estimates and lists of targets. */
+function handleRequest(call: ServiceCall): ServiceResponse | undefined {
   const { world, method, path, query, body } = call;
-  const awarded = answerAwards(call);
+  const awarded = handleAwardsSite(call);
   if (awarded) return awarded;
-  if (path.startsWith("/api/v1/travel/")) return ovikTravel(call);
-  if (path === "/api/v1/targets/import/" && method === "POST") return takeTargets(world, body);
+  if (path.startsWith("/api/v1/travel/")) return handleOvikTravel(call);
+  if (path === "/api/v1/targets/import/" && method === "POST") return importTargets(world, body);
   const player = world.playerWithKey(query.get("key") ?? "");
-  if (path === "/api/v1/targets/export/") return giveTargets(world, player);
+  if (path === "/api/v1/targets/export/") return exportTargets(world, player);
   if (path === "/api/v1/spies/") {
-    if (!player) return refusal("This key is unknown here");
-    const spies = sightings(world, player, "ovik").map((one) => [String(one.player.id), spy(world, one)] as const);
+    if (!player) return createError("This key is unknown here");
+    const spies = getSpiedStats(world, player, "ovik").map(
+      (one) => [String(one.player.id), toSpyRecord(world, one)] as const,
+    );
     return { body: { spies: new Map(spies) } };
   }
   if (path === "/api/v1/faction/members/") {
-    if (!player) return refusal("This key is unknown here");
-    const members = membersOf(world, player.faction).map((one) => [String(one.id), member(world, one)] as const);
+    if (!player) return createError("This key is unknown here");
+    const members = getMembers(world, player.faction).map(
+      (one) => [String(one.id), toMemberRecord(world, one)] as const,
+    );
     return { body: { members: new Map(members), timestamp: world.now() } };
   }
   const id = /^\/api\/v1\/bs\/(\d+)\/$/.exec(path)?.[1];
   if (!id) return path === "/" ? { body: { site: "Ovik" } } : undefined;
-  if (!player) return refusal("This key is unknown here");
+  if (!player) return createError("This key is unknown here");
   const asked = world.player(Number(id));
-  return { body: asked ? { [id]: estimate(world, asked) } : { error: "Nobody has this id" } };
+  return { body: asked ? { [id]: estimateStats(world, asked) } : { error: "Nobody has this id" } };
 }
 
 export const ovik: Subject = {
   player: {
     ovikTargets: (player, world) => {
-      const { mara, rivals, foe } = castOf(world);
+      const { mara, rivals, foe } = getMainPlayers(world);
       if (player !== mara) return {};
       const listed = [foe, ...rivals.slice(-6)].map(({ id }, n) => [id, { note: n % 2 ? "" : "Easy", color: n % 4 }]);
       return Object.fromEntries(listed);
     },
   },
-  services: { ovik: answer },
+  services: { ovik: handleRequest },
 };

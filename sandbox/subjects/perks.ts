@@ -1,20 +1,20 @@
-import { own } from "../call.ts";
+import { requireOwnPlayer } from "../api_call.ts";
 import type { Subject } from "../subject.ts";
 import { escapeHtml } from "../texts.ts";
-import { companyOf } from "./companies.ts";
-import { homeOf, homes } from "./housing.ts";
-import { stockPerks } from "./stocks.ts";
+import { getCompany } from "./companies.ts";
+import { getHomeKind, propertyKinds } from "./housing.ts";
+import { getStockPerks } from "./stocks.ts";
 
 export const perks: Subject = {
   v1: {
     user: {
       perks(call) {
-        const player = own(call);
-        const company = companyOf(player);
+        const player = requireOwnPlayer(call);
+        const company = getCompany(player);
         return {
           job_perks: company ? [] : [`+ 5% ${player.job} pay`],
-          property_perks: [`+ ${homes[homeOf(call.world, player)]![1]} maximum happiness`],
-          stock_perks: stockPerks(player),
+          property_perks: [`+ ${propertyKinds[getHomeKind(call.world, player)]![1]} maximum happiness`],
+          stock_perks: getStockPerks(player),
           merit_perks: ["+ 3% crime experience"],
           education_perks: player.courses.length
             ? [`+ ${Math.min(20, player.courses.length)}% battle stats`, "+ 1% gym gains"]

@@ -1,7 +1,7 @@
 import { html } from "../site/html.ts";
 import { button, form } from "../site/page.ts";
-import { named, type Subject } from "../subject.ts";
-import { iconSpan } from "../texts.ts";
+import { type Subject, valueByName } from "../subject.ts";
+import { formatIconDuration } from "../texts.ts";
 import { minute } from "../times.ts";
 
 declare module "../state.ts" {
@@ -19,7 +19,7 @@ const racePage = () =>
 
 export const racing: Subject = {
   player: {
-    race: named(
+    race: valueByName(
       (now) => ({
         MaraQuill: { track: "Harbour Run", starts: now + 12 * minute, ends: now + 21 * minute, place: 3 },
       }),
@@ -31,8 +31,8 @@ export const racing: Subject = {
     const { starts, ends, place, track } = race;
     const now = world.now();
     const racing = (description: string, until: number) => [{ id: 17, title: "Racing", description, until }];
-    if (starts > now) return racing(`Waiting for a race to start - ${iconSpan(starts - now)}`, starts);
-    if (ends > now) return racing(`Currently racing - ${iconSpan(ends - now)}`, ends);
+    if (starts > now) return racing(`Waiting for a race to start - ${formatIconDuration(starts - now)}`, starts);
+    if (ends > now) return racing(`Currently racing - ${formatIconDuration(ends - now)}`, ends);
     return [{ id: 18, title: "Racing", description: `You finished number ${place} in the ${track} race` }];
   },
   pages: [
@@ -41,7 +41,7 @@ export const racing: Subject = {
       query: { sid: /^racing$/ },
       title: "Race Track",
       draw: racePage,
-      act: (_, sent) => `"${sent.get("title") || "Your race"}" waits for drivers.`,
+      handleForm: (_, sent) => `"${sent.get("title") || "Your race"}" waits for drivers.`,
     },
     {
       path: "loader.php",

@@ -1,25 +1,33 @@
 import { asInt, asText, readJsonObject } from "../../src/utils/exact_json.ts";
-import type { Service, ServiceReply } from "../services.ts";
+import type { ServiceHandler, ServiceResponse } from "../services.ts";
 import type { Subject } from "../subject.ts";
-import { statusOf } from "./status.ts";
+import { getStatus } from "./status.ts";
 
-const refused = "This player isn't in hospital";
+const notInHospitalText = "This player isn't in hospital";
 
-/** Who sends revivers where, and how each service says yes and no. */
-function service(path: string, idKey: string, yes: (name: string) => ServiceReply, no: ServiceReply): Service {
+/** Creates a revive service with its own request format and responses. */
+function createReviveService(
+  path: string,
+  idKey: string,
+  yes: (name: string) => ServiceResponse,
+  no: ServiceResponse,
+): ServiceHandler {
   return ({ world, method, path: asked, body }) => {
     if (method !== "POST" || asked !== path) return undefined;
     const id = readJsonObject(body).get(idKey);
     const player = world.player(asInt(id) ?? Number(asText(id)));
-    return player && statusOf(world, player).state === "Hospital" ? yes(player.name) : no;
+    return player && getStatus(world, player).state === "Hospital" ? yes(player.name) : no;
   };
 }
 
 const message = (text: string) => ({ message: text });
-const vendor = service("/request", "zendraid", () => ({ body: { contract: false } }), { status: 403, body: {} });
+const vendor = createReviveService("/request", "zendraid", () => ({ body: { contract: false } }), {
+  status: 403,
+  body: {},
+});
 
-/** Where an invite to a service's chat server leads. */
-const chat = (): ServiceReply => ({ body: message("Here would be the chat server. The small game has none.") });
+/** The chat server that a revive service's invitation opens. */
+const chat = (): ServiceResponse => ({ body: message("Here would be the chat server. The small game has none.") });
 
 export const revives: Subject = {
   services: {
@@ -28,25 +36,28 @@ export const revives: Subject = {
     revive_wtf_chat: chat,
     revive_midnight_chat: chat,
     revive_wolverines_chat: chat,
-    revive_nuke: service("/api/revive-request", "zendra_player_id", () => ({ status: 201, body: {} }), {
+    revive_nuke: createReviveService("/api/revive-request", "zendra_player_id", () => ({ status: 201, body: {} }), {
       status: 400,
       body: {},
     }),
-    revive_uhc: service("/api/request", "userID", () => ({ body: {} }), { status: 400, body: { reason: refused } }),
-    revive_wtf: service(
+    revive_uhc: createReviveService("/api/request", "userID", () => ({ body: {} }), {
+      status: 400,
+      body: { reason: notInHospitalText },
+    }),
+    revive_wtf: createReviveService(
       "/wtfapi/revive",
       "userID",
       (name) => ({ body: message(`A reviver is on the way to ${name}`) }),
       {
         status: 400,
-        body: message(refused),
+        body: message(notInHospitalText),
       },
     ),
     revive_midnight: vendor,
     revive_wolverines: vendor,
-    revive_combat_ready: service("/", "userId", (name) => ({ body: message(`${name}, help is coming`) }), {
+    revive_combat_ready: createReviveService("/", "userId", (name) => ({ body: message(`${name}, help is coming`) }), {
       status: 400,
-      body: message(refused),
+      body: message(notInHospitalText),
     }),
   },
 };

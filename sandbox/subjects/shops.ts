@@ -1,9 +1,9 @@
-import { between } from "../chance.ts";
+import { seededInteger } from "../seeded_random.ts";
 import { html } from "../site/html.ts";
-import { late, type Page, type View } from "../site/page.ts";
+import { delayedContent, type Page, type PageView } from "../site/page.ts";
 import type { Player } from "../state.ts";
 import type { Subject } from "../subject.ts";
-import { dollars } from "../texts.ts";
+import { formatDollars } from "../texts.ts";
 import { day } from "../times.ts";
 import type { World } from "../world.ts";
 
@@ -12,24 +12,24 @@ const shops: Record<string, { name: string; types: string[] }> = {
   pharmacy: { name: "Pharmacy", types: ["Medical"] },
   guns: { name: "Big Al's Toys", types: ["Primary", "Secondary"] },
 };
-const mostAtOnce = 100;
+const maxPerPurchase = 100;
 
-const stepOf = (view: View) => view.query.get("step") ?? "guns";
-const itemsOf = (world: World, step: string) =>
+const getShopName = (view: PageView) => view.query.get("step") ?? "guns";
+const getShopItems = (world: World, step: string) =>
   world.items.filter(({ type, buyPrice }) => shops[step]?.types.includes(type) && buyPrice > 0);
-/** Some are sold out for a day. */
-const stockOf = (world: World, id: number) =>
-  Math.max(0, between(-300, 4_000, "shop", id, Math.floor(world.now() / day)));
+/** Returns the shop's stock of an item. Some items are sold out for a day. */
+const getShopStock = (world: World, id: number) =>
+  Math.max(0, seededInteger(-300, 4_000, "shop", id, Math.floor(world.now() / day)));
 
-function shopPage(view: View) {
+function shopPage(view: PageView) {
   const { world, player } = view;
-  const items = itemsOf(world, stepOf(view));
+  const items = getShopItems(world, getShopName(view));
   const owned = items.filter(({ id }) => player.items[id]);
-  return late(html`
+  return delayedContent(html`
     <ul class="shop">${items.map(({ id, name, buyPrice }) => {
-      const stock = stockOf(world, id);
+      const stock = getShopStock(world, id);
       return html`<li class="item-desc">
-        <span class="desc"><span class="name">${name}</span> <span class="price">${dollars(buyPrice)}</span>
+        <span class="desc"><span class="name">${name}</span> <span class="price">${formatDollars(buyPrice)}</span>
         <span class="stock">${stock ? `(${stock.toLocaleString("en-US")} in stock)` : "(out of stock)"}</span></span>
         <form method="post" class="buy-act-wrap"><input name="buyAmount[]" value="1" inputmode="numeric" aria-label="Amount"> <button name="buy" value="${id}">Buy</button></form>
       </li>`;
@@ -37,7 +37,7 @@ function shopPage(view: View) {
     ${owned.length > 0 && html`<h5>Sell</h5>`}
     ${owned.map(
       ({ id, name, sellPrice }) => html`<form method="post"><ul class="item sell">
-        <li>${name}, ${dollars(sellPrice)} each</li>
+        <li>${name}, ${formatDollars(sellPrice)} each</li>
         <li class="amount"><input id="sell-${id}" name="amount" inputmode="numeric" aria-label="Amount" data-money="${player.items[id]!}"></li>
         <li><button name="sell" value="${id}" disabled>Sell</button></li>
       </ul></form>`,
@@ -47,7 +47,7 @@ function shopPage(view: View) {
 function trade(world: World, player: Player, step: string, sent: URLSearchParams): string {
   const isSale = sent.has("sell");
   const id = Number(sent.get(isSale ? "sell" : "buy"));
-  const item = itemsOf(world, step).find((one) => one.id === id);
+  const item = getShopItems(world, step).find((one) => one.id === id);
   const amount = Number(sent.get(isSale ? "amount" : "buyAmount[]"));
   if (!item || !Number.isInteger(amount) || amount < 1) return "How many?";
   const has = player.items[id] ?? 0;
@@ -58,7 +58,7 @@ function trade(world: World, player: Player, step: string, sent: URLSearchParams
     if (has === amount) delete player.items[id];
     return `You sold ${amount} x ${item.name}.`;
   }
-  if (amount > Math.min(mostAtOnce, stockOf(world, id))) return "The shop doesn't sell so many.";
+  if (amount > Math.min(maxPerPurchase, getShopStock(world, id))) return "The shop doesn't sell so many.";
   if (player.money.wallet < item.buyPrice * amount) return "You can't pay for so many.";
   player.money.wallet -= item.buyPrice * amount;
   player.items[id] = has + amount;
@@ -68,12 +68,12 @@ function trade(world: World, player: Player, step: string, sent: URLSearchParams
 const pageAt = (path: string, query?: Page["query"]): Page => ({
   path,
   query,
-  title: (view) => shops[stepOf(view)]?.name ?? "Shops",
+  title: (view) => shops[getShopName(view)]?.name ?? "Shops",
   draw: shopPage,
-  act: (view, sent) => trade(view.world, view.player, stepOf(view), sent),
+  handleForm: (view, sent) => trade(view.world, view.player, getShopName(view), sent),
 });
 
-/** The city's own shops, where things have fixed prices. */
+/** The city's shops, which buy and sell at fixed prices. */
 export const cityShops: Subject = {
   pages: [pageAt("shops.php"), pageAt("bigalgunshop.php")],
   map: [
@@ -81,7 +81,7 @@ export const cityShops: Subject = {
     ["Getting by", "shops.php?step=pharmacy", "Pharmacy"],
     ["Getting into trouble", "bigalgunshop.php", "Big Al's toys"],
   ],
-  // Nobody sells without having typed an amount.
+  // The "Sell" button is disabled until an amount is entered.
   script: `
 document.addEventListener("keyup", ({ target }) => {
   const sell = target.closest("ul.sell")?.querySelector("button[name=sell]");

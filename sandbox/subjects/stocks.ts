@@ -1,7 +1,7 @@
-import { keyed, own } from "../call.ts";
+import { requireOwnPlayer, toKeyedObject } from "../api_call.ts";
 import type { Player } from "../state.ts";
-import { named, type Subject } from "../subject.ts";
-import { dollars, escapeHtml } from "../texts.ts";
+import { type Subject, valueByName } from "../subject.ts";
+import { escapeHtml, formatDollars } from "../texts.ts";
 import { day, hour } from "../times.ts";
 import type { World } from "../world.ts";
 
@@ -11,7 +11,7 @@ declare module "../state.ts" {
   }
 }
 
-/** Short code, name, price about which it swings, shares, what holders get, shares needed for it. */
+/** Acronym, name, average price, number of shares, reward for shareholders, shares needed for the reward. */
 const companies = [
   ["TEA", "Teapot & Daughters", 312.4, 41_000_000, "50 points", 500_000],
   ["FOG", "Foghorn Insurance", 88.75, 120_000_000, "10% cheaper hospital bills", 1_000_000],
@@ -25,29 +25,29 @@ const companies = [
   ["MOS", "Moss & Fern", 150.25, 75_000_000, "A bunch of flowers", 600_000],
 ] as const;
 
-/** In dollars; it swings by the hour. */
-export function priceOf(world: World, stock: number) {
+/** Returns the current price in dollars, which changes every second around the average. */
+export function getSharePrice(world: World, stock: number) {
   const base = companies[stock - 1]![2];
   const hours = world.now() / hour;
   const swing = 0.06 * Math.sin(hours / 17 + stock) + 0.02 * Math.sin(hours / 3 + stock * 2);
   return Math.round(base * (1 + swing) * 100) / 100;
 }
 
-/** "TEA x10 at $312.40 ($3,124)" */
-export function sharesText(world: World, stock: number, shares: number): string {
-  const price = priceOf(world, stock);
+/** Formats shares in a trade: "TEA x10 at $312.40 ($3,124)". */
+export function formatShares(world: World, stock: number, shares: number): string {
+  const price = getSharePrice(world, stock);
   const cents = price.toLocaleString("en-US", { minimumFractionDigits: 2 });
-  return `${companies[stock - 1]![0]} x${shares} at $${cents} (${dollars(price * shares)})`;
+  return `${companies[stock - 1]![0]} x${shares} at $${cents} (${formatDollars(price * shares)})`;
 }
 
-export const stockPerks = ({ shares }: Player) =>
+export const getStockPerks = ({ shares }: Player) =>
   shares
     .filter((held) => held.shares >= companies[held.stock - 1]![5])
     .map(({ stock }) => `+ ${companies[stock - 1]![4]}`);
 
 export const stocks: Subject = {
   player: {
-    shares: named(
+    shares: valueByName(
       (now) => ({
         MaraQuill: [
           { stock: 1, shares: 500_000, price: 301.22, at: now - 90 * day },
@@ -61,9 +61,9 @@ export const stocks: Subject = {
   v1: {
     user: {
       stocks(call) {
-        const { shares } = own(call);
+        const { shares } = requireOwnPlayer(call);
         return {
-          stocks: keyed(
+          stocks: toKeyedObject(
             [...new Set(shares.map(({ stock }) => stock))],
             (stock) => stock,
             (stock) => {
@@ -71,7 +71,7 @@ export const stocks: Subject = {
               return {
                 stock_id: stock,
                 total_shares: bought.reduce((sum, held) => sum + held.shares, 0),
-                transactions: keyed(
+                transactions: toKeyedObject(
                   bought,
                   ({ n }) => 6_000_000 + n,
                   ({ shares: count, price, at }) => ({ shares: count, bought_price: price, time_bought: at }),
@@ -86,7 +86,7 @@ export const stocks: Subject = {
       stocks: ({ world }) => ({
         stocks: new Map(
           companies.map(([acronym, name, , shares, description, requirement], n) => {
-            const price = priceOf(world, n + 1);
+            const price = getSharePrice(world, n + 1);
             return [
               String(n + 1),
               {

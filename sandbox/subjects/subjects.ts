@@ -49,7 +49,7 @@ import { websiteLogin } from "./website_login.ts";
 import { wiki } from "./wiki.ts";
 import { zendraStats } from "./zendra_stats.ts";
 
-/** All that the game is made of. A new subject is a file beside this one and a line here, in the order of the alphabet. */
+/** All subjects of the local game in alphabetical order. To add one, create a file in this folder and a line here. */
 export const subjects: Subject[] = [
   apiKeys,
   armoury,

@@ -1,12 +1,12 @@
-import { GameError, limitOf, pageOf } from "../call.ts";
-import { castOf } from "../cast.ts";
-import { number } from "../control_fields.ts";
+import { GameError, getLimit, paginate } from "../api_call.ts";
+import { requireNumber } from "../control_fields.ts";
+import { getMainPlayers } from "../population.ts";
 import type { Subject } from "../subject.ts";
-import { lastActionOf, statusV2 } from "./status.ts";
+import { getLastAction, getStatusV2 } from "./status.ts";
 
 declare module "../state.ts" {
   interface Player {
-    /** The list of targets that the game itself keeps. */
+    /** Ids in the target list that the game itself keeps. */
     targets: number[];
   }
 }
@@ -14,7 +14,7 @@ declare module "../state.ts" {
 export const targets: Subject = {
   player: {
     targets: (player, world) => {
-      const { mara } = castOf(world);
+      const { mara } = getMainPlayers(world);
       const others = world.state.players.filter(({ faction }) => faction !== mara.faction);
       return player === mara ? others.slice(0, 56).map(({ id }) => id) : [];
     },
@@ -23,30 +23,30 @@ export const targets: Subject = {
     [
       /^\/user\/list$/,
       (call) => {
-        const { world, me, query } = call;
+        const { world, caller, query } = call;
         if (query.get("cat") !== "Targets") throw new GameError(4);
-        const list = me.targets.flatMap((id) => world.player(id) ?? []);
+        const list = caller.targets.flatMap((id) => world.player(id) ?? []);
         if (query.get("sort") === "DESC") list.reverse();
-        const { rows, _metadata } = pageOf(call, "/user/list", list, Math.min(50, limitOf(call, 20)));
+        const { rows, _metadata } = paginate(call, "/user/list", list, Math.min(50, getLimit(call, 20)));
         return {
           list: rows.map((player) => ({
             id: player.id,
             name: player.name,
             level: player.level,
             faction_id: player.faction || null,
-            last_action: lastActionOf(world, player),
-            status: statusV2(world, player),
+            last_action: getLastAction(world, player),
+            status: getStatusV2(world, player),
           })),
           _metadata,
         };
       },
     ],
   ],
-  changes: {
-    /** So many others on the player's list; for a long one, more players move in. */
+  playerChanges: {
+    /** Sets the length of the player's target list. Players are added to the world if necessary. */
     targets(world, player, value) {
-      const count = number(value, "targets");
-      world.settle(count + 1);
+      const count = requireNumber(value, "targets");
+      world.addPlayersUntil(count + 1);
       const others = world.state.players.filter((other) => other !== player);
       player.targets = others.slice(-count).map(({ id }) => id);
     },

@@ -1,47 +1,47 @@
-import { castOf } from "../cast.ts";
-import { ControlError, fields, number } from "../control_fields.ts";
-import type { ServiceCall, ServiceReply } from "../services.ts";
+import { ControlError, requireNumber, toFields } from "../control_fields.ts";
+import { getMainPlayers } from "../population.ts";
+import type { ServiceCall, ServiceResponse } from "../services.ts";
 import { html } from "../site/html.ts";
-import { button, form, person, type View } from "../site/page.ts";
+import { button, form, type PageView, playerLink } from "../site/page.ts";
 import type { Player } from "../state.ts";
 import type { Subject } from "../subject.ts";
-import { dollars } from "../texts.ts";
+import { formatDollars } from "../texts.ts";
 import type { World } from "../world.ts";
-import { homes } from "./housing.ts";
-import { sharesText } from "./stocks.ts";
+import { propertyKinds } from "./housing.ts";
+import { formatShares } from "./stocks.ts";
 
 interface Offer {
   player: number;
   money: number;
-  /** Count by item. */
+  /** Number of pieces by item id. */
   items: Record<string, number>;
-  /** Kinds of homes. */
+  /** Kinds of properties. */
   homes: number[];
-  /** Count by stock. */
+  /** Number of shares by stock id. */
   shares?: Record<string, number>;
 }
 
 declare module "../state.ts" {
   interface State {
     trades: { id: number; offers: [Offer, Offer]; isOver: boolean }[];
-    /** How the traders' sites feel today. */
+    /** How the trade price sites respond: correctly, with errors, or with missing prices. */
     traders: "fine" | "refusing" | "confused";
   }
 }
 
-const count = (value: number) => value.toLocaleString("en-US");
-const tradesOf = ({ state }: World, { id }: Player) =>
+const formatNumber = (value: number) => value.toLocaleString("en-US");
+const getTrades = ({ state }: World, { id }: Player) =>
   state.trades.filter(({ offers }) => offers.some(({ player }) => player === id));
 
-/** One side, in the four kinds of lines that the game colours. */
-function side(world: World, offer: Offer, place: "left" | "right") {
+/** One side of a trade, with the four groups of lines that the game shows in different colours. */
+function drawSide(world: World, offer: Offer, place: "left" | "right") {
   const player = world.player(offer.player)!;
-  const items = Object.entries(offer.items).map(([id, amount]) => `${world.item(Number(id))!.name} x${count(amount)}`);
-  const shares = Object.entries(offer.shares ?? {}).map(([id, amount]) => sharesText(world, Number(id), amount));
+  const items = Object.entries(offer.items).map(([id, amount]) => `${world.item(Number(id))!.name} x${formatNumber(amount)}`);
+  const shares = Object.entries(offer.shares ?? {}).map(([id, amount]) => formatShares(world, Number(id), amount));
   const lines = [
-    [offer.money ? dollars(offer.money) : "No money in trade"],
+    [offer.money ? formatDollars(offer.money) : "No money in trade"],
     items.length > 0 ? items : ["No items in trade"],
-    offer.homes.map((kind) => `${homes[kind]![0]} (${count(homes[kind]![1])} happiness)`),
+    offer.homes.map((kind) => `${propertyKinds[kind]![0]} (${formatNumber(propertyKinds[kind]![1])} happiness)`),
     shares.length > 0 ? shares : ["No shares in trade"],
   ];
   return html`<div class="${place}"><div class="title-black">${player.name}'s side</div>
@@ -51,23 +51,23 @@ function side(world: World, offer: Offer, place: "left" | "right") {
     )}</ul></div>`;
 }
 
-function tradePage({ world, player }: View) {
-  return html`<ul>${tradesOf(world, player).map(({ id, offers }) => {
+function tradePage({ world, player }: PageView) {
+  return html`<ul>${getTrades(world, player).map(({ id, offers }) => {
     const other = world.player(offers.find((offer) => offer.player !== player.id)!.player)!;
     return html`<li><a href="trade.php#step=view&ID=${id}">Trade with ${other.name}</a></li>`;
   })}</ul>
   <div id="open-trade"></div>
-  ${tradesOf(world, player).map(({ id, offers, isOver }) => {
+  ${getTrades(world, player).map(({ id, offers, isOver }) => {
     const own = offers.find((offer) => offer.player === player.id)!;
     const other = offers.find((offer) => offer !== own)!;
     return html`<template data-trade="${id}">${isOver && html`<p>The trade was accepted by ${player.name}</p>`}
-      <div id="trade-container">${side(world, own, "left")}${side(world, other, "right")}
-      <ul class="log"><li><span class="desc">${person(world.player(other.player)!)} began the trade</span></li></ul></div>
+      <div id="trade-container">${drawSide(world, own, "left")}${drawSide(world, other, "right")}
+      <ul class="log"><li><span class="desc">${playerLink(world.player(other.player)!)} began the trade</span></li></ul></div>
       ${form([html`<input type="hidden" name="trade" value="${id}">`, button("Add $1,000", "money", 1000)])}</template>`;
   })}`;
 }
 
-/** The open trade follows the address, and what the other player does. */
+/** Shows the trade in the address, and updates it when the other player changes it. */
 const script = `
 const place = document.getElementById("open-trade");
 if (place) {
@@ -84,35 +84,35 @@ if (place) {
     const reply = await fetch("trade.php");
     show(new DOMParser().parseFromString(await reply.text(), "text/html"));
   };
-  // What stood there before stays for a moment.
+  // Like on the real website, the previous trade stays visible for a moment.
   addEventListener("hashchange", () => setTimeout(() => show(document), 500));
   setTimeout(() => show(document), 300);
   setInterval(look, 2000);
 }
 `;
 
-function addTo(world: World, player: Player, change: Record<string, unknown>) {
-  const trade = tradesOf(world, player).find(({ id }) => id === change.trade);
+function changeTrade(world: World, player: Player, change: Record<string, unknown>) {
+  const trade = getTrades(world, player).find(({ id }) => id === change.trade);
   const offer = trade?.offers.find((one) => one.player === player.id);
   if (!trade || !offer) throw new ControlError("There is no such trade");
-  if (change.money !== undefined) offer.money += number(change.money, "money");
+  if (change.money !== undefined) offer.money += requireNumber(change.money, "money");
   if (change.item !== undefined) {
-    const item = number(change.item, "item");
-    offer.items[item] = (offer.items[item] ?? 0) + number(change.amount ?? 1, "amount");
+    const item = requireNumber(change.item, "item");
+    offer.items[item] = (offer.items[item] ?? 0) + requireNumber(change.amount ?? 1, "amount");
   }
   if (change.isOver) trade.isOver = true;
 }
 
-/** What a site pays: less than the market, and for some things nothing. */
-const priceOf = ({ id, marketValue }: { id: number; marketValue: number }) =>
+/** Returns the price that a site pays: less than the market value, or 0 for items that it doesn't buy. */
+const getTraderPrice = ({ id, marketValue }: { id: number; marketValue: number }) =>
   id % 7 === 0 ? 0 : Math.floor(marketValue * 0.93);
-const itemNamed = (world: World, name: string) => world.items.find((item) => item.name === name);
+const findItemByName = (world: World, name: string) => world.items.find((item) => item.name === name);
 
-function refusing({ state }: World): ServiceReply | undefined {
+function getTraderError({ state }: World): ServiceResponse | undefined {
   return state.traders === "refusing" ? { status: 500, body: { error: "The till is stuck" } } : undefined;
 }
 
-function exchange({ world, method, path, body }: ServiceCall): ServiceReply | undefined {
+function handleZendraExchange({ world, method, path, body }: ServiceCall): ServiceResponse | undefined {
   if (method !== "POST") return undefined;
   const sent = JSON.parse(body) as { items: string[]; quantities: number[]; owner_username?: string };
   if (path === "/new_create_receipt") {
@@ -120,20 +120,22 @@ function exchange({ world, method, path, body }: ServiceCall): ServiceReply | un
       receipt_id: `ze-${world.newId()}`,
       trade_message: `Thanks from ${sent.owner_username} &amp; co.`,
     };
-    return refusing(world) ?? { body: { ...receipt, profit: 0, total: 0 } };
+    return getTraderError(world) ?? { body: { ...receipt, profit: 0, total: 0 } };
   }
   if (path !== "/new_extension_get_prices") return undefined;
-  const items = sent.items.map((name) => itemNamed(world, name));
-  const prices = items.map((item) => (item ? priceOf(item) : 0));
+  const items = sent.items.map((name) => findItemByName(world, name));
+  const prices = items.map((item) => (item ? getTraderPrice(item) : 0));
   return (
-    refusing(world) ?? {
+    getTraderError(world) ?? {
       body: {
         seller_name: "",
         buyer_name: "",
         items: sent.items,
         quantities: sent.quantities,
         prices: world.state.traders === "confused" ? prices.slice(1) : prices,
-        profit_per_item: items.map((item, n) => (item ? (item.marketValue - priceOf(item)) * sent.quantities[n]! : 0)),
+        profit_per_item: items.map((item, n) =>
+          item ? (item.marketValue - getTraderPrice(item)) * sent.quantities[n]! : 0,
+        ),
         image_url: sent.items.map(() => ""),
         market_prices: items.map((item) => item?.marketValue ?? 0),
       },
@@ -143,23 +145,23 @@ function exchange({ world, method, path, body }: ServiceCall): ServiceReply | un
 
 declare module "../state.ts" {
   interface State {
-    /** Of the second site, by id. */
+    /** Price lists of the second site, by id. */
     priceLists: Record<string, { itemId: number; name: string; quantity: number; priceUsed: number }[]>;
   }
 }
 
-function receipt(world: World, id: string) {
+function getReceipt(world: World, id: string) {
   const items = (world.state.priceLists[id] ?? []).map((line) => ({
     ...line,
-    // The site writes some numbers as texts.
-    totalValue: `$${count(line.quantity * line.priceUsed)}`,
+    // The site returns some numbers as text.
+    totalValue: `$${formatNumber(line.quantity * line.priceUsed)}`,
   }));
   const total = items.reduce((sum, { quantity, priceUsed }) => sum + quantity * priceUsed, 0);
   return { receipt: { items, total_value: total }, receiptURL: `https://w3b.example/receipt/${id}` };
 }
 
-function w3b({ world, method, path, body }: ServiceCall): ServiceReply | undefined {
-  const refused = refusing(world);
+function handleZendraW3b({ world, method, path, body }: ServiceCall): ServiceResponse | undefined {
+  const refused = getTraderError(world);
   if (refused) return refused;
   if (path === "/api/marketplace") {
     return { body: { items: world.items.map(({ id, marketValue }) => ({ item_id: id, market_price: marketValue })) } };
@@ -170,28 +172,30 @@ function w3b({ world, method, path, body }: ServiceCall): ServiceReply | undefin
   };
   if (path.startsWith("/api/pricelist/")) {
     const asked = items.map(({ itemID, name, quantity }) => ({
-      item: itemID ? world.item(itemID) : itemNamed(world, name ?? ""),
+      item: itemID ? world.item(itemID) : findItemByName(world, name ?? ""),
       name: name ?? "",
       quantity,
     }));
     const id = String(world.newId());
     world.state.priceLists[id] = asked.flatMap(({ item, quantity }) =>
-      item && priceOf(item) > 0 ? { itemId: item.id, name: item.name, quantity, priceUsed: priceOf(item) } : [],
+      item && getTraderPrice(item) > 0
+        ? { itemId: item.id, name: item.name, quantity, priceUsed: getTraderPrice(item) }
+        : [],
     );
     world.save();
-    const notPriced = asked.flatMap(({ item }) => (item && priceOf(item) === 0 ? item.name : []));
+    const notPriced = asked.flatMap(({ item }) => (item && getTraderPrice(item) === 0 ? item.name : []));
     const notFound = asked.flatMap(({ item, name }) => (item ? [] : name));
-    return { body: { ...receipt(world, id), warnings: { notFound, notPriced } } };
+    return { body: { ...getReceipt(world, id), warnings: { notFound, notPriced } } };
   }
   const [, id = ""] = /^\/api\/updateReceipt\/(\d+)$/.exec(path) ?? [];
   const list = world.state.priceLists[id];
   if (!list) return undefined;
   for (const { itemId, price } of items) for (const line of list) if (line.itemId === itemId) line.priceUsed = price;
   world.save();
-  return { body: { success: true, data: receipt(world, id) } };
+  return { body: { success: true, data: getReceipt(world, id) } };
 }
 
-const tradeable = (world: World, from: number) =>
+const getTradeableItems = (world: World, from: number) =>
   world.items.filter(({ tradeable }) => tradeable).slice(from, from + 3);
 
 export const trades: Subject = {
@@ -199,11 +203,11 @@ export const trades: Subject = {
     traders: () => "fine",
     priceLists: () => ({}),
     trades(_, world) {
-      const { mara, tobias, ines } = castOf(world);
+      const { mara, tobias, ines } = getMainPlayers(world);
       const offer = (player: Player, money: number, from: number, homes: number[] = []): Offer => ({
         player: player.id,
         money,
-        items: Object.fromEntries(from < 0 ? [] : tradeable(world, from).map(({ id }, n) => [id, 3 ** n * 4])),
+        items: Object.fromEntries(from < 0 ? [] : getTradeableItems(world, from).map(({ id }, n) => [id, 3 ** n * 4])),
         homes,
       });
       return [
@@ -217,21 +221,21 @@ export const trades: Subject = {
       path: "trade.php",
       title: "Trade",
       draw: tradePage,
-      act({ world, player }, sent) {
-        addTo(world, player, { trade: Number(sent.get("trade")), money: Number(sent.get("money")) });
+      handleForm({ world, player }, sent) {
+        changeTrade(world, player, { trade: Number(sent.get("trade")), money: Number(sent.get("money")) });
         return "Added.";
       },
     },
   ],
   script,
   map: [["Getting by", "trade.php", "Trades"]],
-  changes: {
-    /** { trade, money?, item?, amount?, isOver? } */
-    trade: (world, player, value) => addTo(world, player, fields(value)),
+  playerChanges: {
+    /** Changes a trade: `{ trade, money?, item?, amount?, isOver? }`. */
+    trade: (world, player, value) => changeTrade(world, player, toFields(value)),
     traders(world, _, value) {
       if (value !== "fine" && value !== "refusing" && value !== "confused") throw new ControlError("No such mood");
       world.state.traders = value;
     },
   },
-  services: { zendraexchange: exchange, zendraw3b: w3b },
+  services: { zendraexchange: handleZendraExchange, zendraw3b: handleZendraW3b },
 };

@@ -1,10 +1,10 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
-import type { ServiceCall, ServiceReply } from "../services.ts";
+import type { ServiceCall, ServiceResponse } from "../services.ts";
 import type { Subject } from "../subject.ts";
 
-/** The example scripts: "/custom_gym_ratios.user.js". */
-function script({ path }: ServiceCall): ServiceReply | undefined {
+/** Returns an example userscript, such as "/custom_gym_ratios.user.js". */
+function script({ path }: ServiceCall): ServiceResponse | undefined {
   const file = /^\/(\w+\.user\.js)$/.exec(path)?.[1];
   try {
     return file

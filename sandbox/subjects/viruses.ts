@@ -1,10 +1,10 @@
 import type { Subject } from "../subject.ts";
 import { hour } from "../times.ts";
-import { typed } from "./items.ts";
+import { getItemIdOfType } from "./items.ts";
 
 declare module "../state.ts" {
   interface Player {
-    /** The one that the player programs. */
+    /** The computer virus that the player is programming. */
     virus: { item: number; until: number } | null;
   }
 }
@@ -12,12 +12,12 @@ declare module "../state.ts" {
 export const viruses: Subject = {
   player: {
     virus: ({ name }, world) =>
-      name === "MaraQuill" ? { item: typed(world, "Tool", 6), until: world.now() + 30 * hour } : null,
+      name === "MaraQuill" ? { item: getItemIdOfType(world, "Tool", 6), until: world.now() + 30 * hour } : null,
   },
   v2: [
     [
       /^\/user\/virus$/,
-      ({ world, me: { virus } }) => ({
+      ({ world, caller: { virus } }) => ({
         virus:
           virus && virus.until > world.now()
             ? { item: { id: virus.item, name: world.item(virus.item)?.name ?? "" }, until: virus.until }

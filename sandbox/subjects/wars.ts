@@ -1,32 +1,32 @@
-import { keyed } from "../call.ts";
-import { between } from "../chance.ts";
-import { ControlError, number } from "../control_fields.ts";
+import { toKeyedObject } from "../api_call.ts";
+import { ControlError, requireNumber } from "../control_fields.ts";
+import { seededInteger } from "../seeded_random.ts";
 import type { Subject } from "../subject.ts";
 import { escapeHtml } from "../texts.ts";
 import { day, hour } from "../times.ts";
 import type { World } from "../world.ts";
-import { chainOf } from "./chain.ts";
+import { getChain } from "./chain.ts";
 
 declare module "../state.ts" {
   interface State {
-    /** When the third war of each pair of factions starts. There is one a week. */
+    /** Start of the third war for each pair of factions. A war starts every week. */
     thirdWars: number[];
   }
 }
 
-const target = 3_000;
+const winningLead = 3_000;
 
-/** The wars of one pair, the oldest first. One is known three days before it starts. */
-function warsOfPair(world: World, pair: number) {
+/** Returns the wars between two factions, the oldest first. A war is announced three days before its start. */
+function getWarsOfPair(world: World, pair: number) {
   const { thirdWars, factions } = world.state;
   const now = world.now();
   const list = [];
   for (let week = -2; thirdWars[pair]! + week * 7 * day <= now + 3 * day; week++) {
     const start = thirdWars[pair]! + week * 7 * day;
     const pace = [0, 1].map(
-      (side) => between(300, 420, "pace", pair * 2, week, side) + (side === (week & 1) ? 0 : 150),
+      (side) => seededInteger(300, 420, "pace", pair * 2, week, side) + (side === (week & 1) ? 0 : 150),
     );
-    const end = start + Math.ceil((target / Math.abs(pace[0]! - pace[1]!)) * hour);
+    const end = start + Math.ceil((winningLead / Math.abs(pace[0]! - pace[1]!)) * hour);
     list.push({ week, start, end, pace, sides: factions.slice(pair * 2, pair * 2 + 2) });
   }
   return list;
@@ -35,14 +35,14 @@ function warsOfPair(world: World, pair: number) {
 export function isAtWar(world: World, faction: number): boolean {
   const now = world.now();
   const pair = Math.floor(world.state.factions.findIndex(({ id }) => id === faction) / 2);
-  return pair >= 0 && warsOfPair(world, pair).some(({ start, end }) => start <= now && now < end);
+  return pair >= 0 && getWarsOfPair(world, pair).some(({ start, end }) => start <= now && now < end);
 }
 
-/** All wars, newest first. */
-export function warsOf(world: World) {
+/** Returns all wars, the newest first. */
+export function getWars(world: World) {
   const now = world.now();
   const list = world.state.thirdWars.flatMap((_, pair) =>
-    warsOfPair(world, pair).map(({ week, start, end, pace, sides }) => {
+    getWarsOfPair(world, pair).map(({ week, start, end, pace, sides }) => {
       const lasted = Math.max(0, Math.min(now, end) - start);
       const isOver = now >= end;
       return {
@@ -50,11 +50,11 @@ export function warsOf(world: World) {
         sides: sides.map((faction, side) => ({
           faction,
           score: Math.floor((lasted / hour) * pace[side]!),
-          chain: start <= now && !isOver ? chainOf(world, faction).current : 0,
+          chain: start <= now && !isOver ? getChain(world, faction).current : 0,
         })),
         start,
         end: isOver ? end : 0,
-        target,
+        target: winningLead,
         winner: isOver ? sides[pace[0]! > pace[1]! ? 0 : 1]!.id : 0,
       };
     }),
@@ -67,8 +67,8 @@ export const wars: Subject = {
   v1: {
     zendra: {
       rankedwars: ({ world }) => ({
-        rankedwars: keyed(
-          warsOf(world),
+        rankedwars: toKeyedObject(
+          getWars(world),
           ({ id }) => id,
           ({ sides, start, end, target, winner }) => ({
             factions: new Map(
@@ -83,12 +83,12 @@ export const wars: Subject = {
       }),
     },
   },
-  changes: {
-    /** The player's faction goes to war in so many seconds; 0: now. */
+  playerChanges: {
+    /** Starts a war for the player's faction in this many seconds. */
     war(world, player, value) {
       const place = world.state.factions.findIndex(({ id }) => id === player.faction);
       if (place < 0) throw new ControlError(`${player.name} is in no faction`);
-      world.state.thirdWars[Math.floor(place / 2)] = world.now() + number(value, "war");
+      world.state.thirdWars[Math.floor(place / 2)] = world.now() + requireNumber(value, "war");
     },
   },
 };

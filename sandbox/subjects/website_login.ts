@@ -2,41 +2,41 @@ import { createHash, randomBytes } from "node:crypto";
 import bcrypt from "bcryptjs";
 import { asInt, asText, type JsonObject, readJsonObject } from "../../src/utils/exact_json.ts";
 import type { Player } from "../state.ts";
-import type { Reply, Subject } from "../subject.ts";
+import type { ApiResponse, Subject } from "../subject.ts";
 import type { World } from "../world.ts";
 
 declare module "../state.ts" {
   interface Player {
-    /** How apps log them in to the website. */
+    /** Data for signing in through apps. */
     login: {
       email: string;
-      /** Given to apps in place of the password. */
+      /** A token that apps use instead of the password. */
       hash: string;
-      /** Wrong passwords in a row. */
+      /** Consecutive attempts with a wrong password. */
       failures: number;
       captcha: boolean;
     };
   }
   interface State {
-    /** What the other site vouches for whom with. */
+    /** Player ids by token of the external sign-in. */
     idTokens: Record<string, number>;
   }
 }
 
-/** Of every player. This is a toy: nobody should be tempted to type a real one. */
+/** The password of all players. The login page shows it, so that nobody enters a real one. */
 export const password = "kuvo";
 
 const failuresBeforeCaptcha = 3;
-/** How long an address that logs in does so. */
+/** How long a login address is valid. */
 const linkSeconds = 300;
 
-const newHash = () => randomBytes(16).toString("hex");
-const played = (world: World) => world.state.players.filter(({ key }) => key);
-const withEmail = (world: World, email: string) =>
-  played(world).find(({ login }) => login.email.toLowerCase() === email.toLowerCase());
+const createToken = () => randomBytes(16).toString("hex");
+const getPlayablePlayers = (world: World) => world.state.players.filter(({ key }) => key);
+const findByEmail = (world: World, email: string) =>
+  getPlayablePlayers(world).find(({ login }) => login.email.toLowerCase() === email.toLowerCase());
 
-const refused = (message: string, isCaptchaRequired = false) => ({ success: false, message, isCaptchaRequired });
-const granted = (world: World, { id, login }: Player) => ({
+const createRefusal = (message: string, isCaptchaRequired = false) => ({ success: false, message, isCaptchaRequired });
+const createSignInData = (world: World, { id, login }: Player) => ({
   success: true,
   hash: login.hash,
   playerId: id,
@@ -44,65 +44,65 @@ const granted = (world: World, { id, login }: Player) => ({
   userData: { serverTimestamp: world.now() },
 });
 
-type Step = (world: World, sent: JsonObject) => Reply | Promise<Reply>;
+type Step = (world: World, sent: JsonObject) => ApiResponse | Promise<ApiResponse>;
 
-const steps: Record<string, Step> = {
+const signInSteps: Record<string, Step> = {
   getNewDataForLogin(world, sent) {
-    const player = withEmail(world, asText(sent.get("email")) ?? "");
-    if (!player) return refused("Password check is failed");
+    const player = findByEmail(world, asText(sent.get("email")) ?? "");
+    if (!player) return createRefusal("Password check is failed");
     const { login } = player;
-    if (login.captcha) return refused("Please prove that you are human", true);
+    if (login.captcha) return createRefusal("Please prove that you are human", true);
     if (sent.get("passwordHash") === Buffer.from(password).toString("base64")) {
       login.failures = 0;
-      return granted(world, player);
+      return createSignInData(world, player);
     }
     login.failures++;
     login.captcha = login.failures >= failuresBeforeCaptcha;
-    return refused("Password check is failed", login.captcha);
+    return createRefusal("Password check is failed", login.captcha);
   },
   getNewDataForGoogleLogin(world, sent) {
     const token = asText(sent.get("idtoken")) ?? "";
     const { idTokens } = world.state;
     const player = Object.hasOwn(idTokens, token) ? world.player(idTokens[token]!) : undefined;
     delete idTokens[token];
-    return player ? granted(world, player) : refused("This account isn't known here");
+    return player ? createSignInData(world, player) : createRefusal("This account isn't known here");
   },
   async getInitData(world, sent) {
-    const player = played(world).find(({ id }) => id === asInt(sent.get("player_id")));
+    const player = getPlayablePlayers(world).find(({ id }) => id === asInt(sent.get("player_id")));
     const token = Buffer.from(asText(sent.get("stoken")) ?? "", "base64").toString();
     if (!player || !token.startsWith("$2b$10$") || !(await bcrypt.compare(player.login.hash, token)))
-      return refused("Unknown token");
-    return granted(world, player);
+      return createRefusal("Unknown token");
+    return createSignInData(world, player);
   },
 };
 
-/** The game's answer to an app that logs a player in. */
-export async function answerApp(world: World, body: string): Promise<Reply> {
+/** Handles sign-in requests from apps. */
+export async function handleAppSignIn(world: World, body: string): Promise<ApiResponse> {
   const sent = readJsonObject(body);
   const step = asText(sent.get("step")) ?? "";
-  return Object.hasOwn(steps, step) ? steps[step]!(world, sent) : refused("There is no such step");
+  return Object.hasOwn(signInSteps, step) ? signInSteps[step]!(world, sent) : createRefusal("There is no such step");
 }
 
-/** The other site, where this player is always signed in. */
-export function vouchFor(world: World, body: string): Reply {
-  const idtoken = newHash();
+/** The external sign-in service. Every player is always signed in there. */
+export function createIdToken(world: World, body: string): ApiResponse {
+  const idtoken = createToken();
   world.state.idTokens[idtoken] = asInt(readJsonObject(body).get("player")) ?? 0;
   return { idtoken };
 }
 
-/** Whom an address that an app has made logs in. */
-export function playerOfLink(world: World, query: URLSearchParams): Player | undefined {
+/** Returns the player who is signed in by an address that an app has created. */
+export function getPlayerByLoginLink(world: World, query: URLSearchParams): Player | undefined {
   const email = query.get("username") ?? "";
-  const player = withEmail(world, email);
+  const player = findByEmail(world, email);
   const now = world.now();
   const isRight = (time: number) =>
     createHash("md5").update(`${email}${time}${player?.login.hash}`).digest("hex") === query.get("hashutp");
   return Array.from({ length: linkSeconds }, (_, ago) => now - ago).some(isRight) ? player : undefined;
 }
 
-/** True: that was right, and the player may try again. */
+/** Checks the answer to a captcha. If it is correct, the player may try to sign in again. */
 export function solveCaptcha(world: World, email: string, answer: string): boolean {
-  const player = withEmail(world, email);
+  const player = findByEmail(world, email);
   if (!player || answer.trim() !== "7") return false;
   Object.assign(player.login, { captcha: false, failures: 0 });
   return true;
@@ -112,25 +112,25 @@ export const websiteLogin: Subject = {
   player: {
     login: ({ name }) => ({
       email: `${name.replace(/(?<=[a-z])(?=[A-Z])/, "@").toLowerCase()}.example`,
-      hash: newHash(),
+      hash: createToken(),
       failures: 0,
       captcha: false,
     }),
   },
   state: { idTokens: () => ({}) },
-  changes: {
+  playerChanges: {
     email(_, { login }, email) {
       login.email = String(email);
     },
-    /** The next login needs one. */
+    /** Makes the next login require a captcha. */
     captcha(_, { login }, captcha) {
       login.captcha = captcha === true;
     },
-    /** As after a change of the password: apps have to log in anew. */
+    /** Invalidates the tokens of all apps, as after a change of password. */
     newLogin(_, { login }) {
-      login.hash = newHash();
+      login.hash = createToken();
     },
-    /** The website no longer knows them: it shows its login form. */
+    /** Ends the player's website sessions. */
     loggedOut({ state }, { id }) {
       for (const [token, player] of Object.entries(state.sessions)) if (player === id) delete state.sessions[token];
     },

@@ -8,7 +8,7 @@ const articles = [
   ["Hospital", "Whoever loses a fight lies there for a while. A revive ends that at once."],
 ] as const;
 
-/** What the city knows of itself. "?search=gym" shows the articles with that word. */
+/** The game's wiki. "?search=gym" shows only articles with that word. */
 export const wiki: Subject = {
   pages: [
     {

@@ -1,33 +1,33 @@
-import type { ServiceCall, ServiceReply } from "../services.ts";
-import { sightings, totalSeen } from "../spied.ts";
+import type { ServiceCall, ServiceResponse } from "../services.ts";
+import { getSpiedStats, getSpiedTotal } from "../spied_stats.ts";
 import type { Player } from "../state.ts";
 import type { Subject } from "../subject.ts";
 import { day } from "../times.ts";
 import type { World } from "../world.ts";
-import { naturalNerve } from "./bars.ts";
-import { membersOf } from "./factions.ts";
-import { totalOf } from "./gym.ts";
+import { getNaturalNerve } from "./bars.ts";
+import { getMembers } from "./factions.ts";
+import { getTotalStats } from "./gym.ts";
 
-const points = 60;
+const historyLength = 60;
 
-/** A player's stats as they grew: a point every nine days, the last one of yesterday. */
-function history(world: World, player: Player) {
-  const grown = (value: number, n: number, pace: number) => Math.round(value * ((n + 1) / points) ** pace);
-  return Array.from({ length: points }, (_, n) => {
+/** Returns the history of a player's battle stats: 60 values, nine days apart. */
+function getStatsHistory(world: World, player: Player) {
+  const grown = (value: number, n: number, pace: number) => Math.round(value * ((n + 1) / historyLength) ** pace);
+  return Array.from({ length: historyLength }, (_, n) => {
     const strength = grown(player.strength, n, 1.4);
     const defense = grown(player.defense, n, 1.1);
     const speed = grown(player.speed, n, 1.8);
     const dexterity = grown(player.dexterity, n, 0.8);
-    const timestamp = world.now() - day - (points - 1 - n) * 9 * day;
+    const timestamp = world.now() - day - (historyLength - 1 - n) * 9 * day;
     return { strength, defense, speed, dexterity, total: strength + defense + speed + dexterity, timestamp };
   });
 }
 
-/** The spies of a faction; what nobody saw is 0, and one time stands for all of it. */
-function spies(world: World, player: Player) {
+/** Returns the spied battle stats. Unknown stats are 0, and one time applies to all of them. */
+function getSpies(world: World, player: Player) {
   const { strength, speed, defense, dexterity } = player;
-  const list = sightings(world, player, "zendrastats").map((one) => {
-    const values = Object.entries({ ...one.values, total: totalSeen(one) });
+  const list = getSpiedStats(world, player, "zendrastats").map((one) => {
+    const values = Object.entries({ ...one.values, total: getSpiedTotal(one) });
     return {
       ...Object.fromEntries(values.map(([stat, seen]) => [stat, seen?.value ?? 0])),
       timestamp: Math.max(0, ...values.map(([, seen]) => seen?.at ?? 0)),
@@ -37,31 +37,31 @@ function spies(world: World, player: Player) {
       player_faction: world.faction(one.player.faction)?.name ?? "",
     };
   });
-  const user = { strength, speed, defense, dexterity, total: totalOf(player) };
+  const user = { strength, speed, defense, dexterity, total: getTotalStats(player) };
   return { status: true, message: `${list.length} spies`, user, spies: list };
 }
 
-/** The community site that records players' battle stats. */
-function answer({ world, path }: ServiceCall): ServiceReply | undefined {
+/** The community site "Zendra Stats", which records players' battle stats. */
+function handleRequest({ world, path }: ServiceCall): ServiceResponse | undefined {
   if (path === "/") return { body: { site: "Zendra Stats" } };
   const [, version, key = "", what] =
     /^\/api\/(v\d)\/([^/]+)\/(battlestats\/\w+|faction\/(?:spies|crimes))$/.exec(path) ?? [];
   const player = world.playerWithKey(decodeURIComponent(key));
   if (version && !player) return { status: 404, body: { status: false, message: "ERROR: User not found." } };
   if (!player) return undefined;
-  if (version === "v1" && what === "faction/spies") return { body: spies(world, player) };
+  if (version === "v1" && what === "faction/spies") return { body: getSpies(world, player) };
   if (version === "v1" && what === "battlestats/graph") {
-    return { body: { status: true, message: "", share_hof: 0, data: history(world, player) } };
+    return { body: { status: true, message: "", share_hof: 0, data: getStatsHistory(world, player) } };
   }
   if (version === "v2" && what === "faction/crimes") {
-    const members = membersOf(world, player.faction).map(
-      (one) => [String(one.id), { name: one.name, natural_nerve: naturalNerve(world, one), verified: 1 }] as const,
+    const members = getMembers(world, player.faction).map(
+      (one) => [String(one.id), { name: one.name, natural_nerve: getNaturalNerve(world, one), verified: 1 }] as const,
     );
     return { body: { status: true, message: "", members: new Map(members) } };
   }
   if (version !== "v2" || what !== "battlestats/record") return undefined;
-  const message = `Recorded for ${player.name}: ${totalOf(player).toLocaleString("en-US")} in total.`;
+  const message = `Recorded for ${player.name}: ${getTotalStats(player).toLocaleString("en-US")} in total.`;
   return { body: { age: "1 day", status: true, message, deltaStrength: 120, deltaDefense: 80, deltaDexterity: 0 } };
 }
 
-export const zendraStats: Subject = { services: { zendrastats: answer } };
+export const zendraStats: Subject = { services: { zendrastats: handleRequest } };

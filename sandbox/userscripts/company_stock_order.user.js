@@ -6,7 +6,7 @@
 // @run-at       document-end
 // ==/UserScript==
 
-// A row of the stock table has data-stock, data-sold and a field for the order.
+// Each row of the stock table has the attributes data-stock and data-sold, and a field for the order.
 for (const row of document.querySelectorAll("[data-stock][data-sold]")) {
   const order = Math.max(0, 2 * Number(row.dataset.sold) - Number(row.dataset.stock));
   const field = row.querySelector("input");

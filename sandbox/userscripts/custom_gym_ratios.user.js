@@ -8,7 +8,7 @@
 // @run-at       document-end
 // ==/UserScript==
 
-// In percent; change them in the page's line or here.
+// The wanted ratios in percent. Change them here or with the button on the page.
 const wanted = GM_getValue("gymRatios", { strength: 25, defense: 25, speed: 25, dexterity: 25 });
 const rows = [...document.querySelectorAll("main form p")].flatMap((row) => {
   const [, stat, value] = /(\w+): ([\d,]+)/.exec(row.textContent) ?? [];

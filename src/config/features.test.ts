@@ -1,5 +1,5 @@
 import { afterEach, expect, test } from "vitest";
-import { addFeatures, type Feature, startControllers, tellFeatures } from "./features.ts";
+import { addFeatures, type Feature, notifyFeatures, startControllers } from "./features.ts";
 import { hasPage } from "./pages.ts";
 import { clearRegistry, find } from "./registry.ts";
 
@@ -11,7 +11,7 @@ afterEach(() => {
 const started: string[] = [];
 const controller = (name: string) => () => ({ onInit: () => started.push(name) }) as never;
 
-test("controllers start in the app's order, whatever feature brings them; providers wait until they are asked for", () => {
+test("starts controllers in a fixed order, and creates providers only when they are needed", () => {
   started.length = 0;
   addFeatures([
     { controllers: { ChainStatusController: controller("chain"), SpiesController: controller("spies") } },
@@ -25,14 +25,14 @@ test("controllers start in the app's order, whatever feature brings them; provid
   expect(find("FirestoreHelper")).toEqual({ is: "here" });
 });
 
-test("a feature that fails at a moment doesn't keep it from the others", async () => {
+test("calls the hook of every feature, even if an earlier one fails", async () => {
   const heard: unknown[] = [];
   const broken: Feature = {
-    configured() {
+    onConfigured() {
       throw new Error("broken");
     },
   };
-  addFeatures([broken, { configured: (values) => void heard.push(values) }]);
-  await tellFeatures("configured", { a: "1" });
+  addFeatures([broken, { onConfigured: (values) => void heard.push(values) }]);
+  await notifyFeatures("configured", { a: "1" });
   expect(heard).toEqual([{ a: "1" }]);
 });

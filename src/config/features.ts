@@ -4,50 +4,57 @@ import { type Known, provide, register } from "./registry.ts";
 import { type PageTool, registerTool } from "./tools.ts";
 
 /**
- * What a feature brings into the app, told in its `register.ts` and listed in `src/features.ts`. The types of its pages,
- * providers and controllers stand there too: `declare module` adds them to `Pages` and `Known`.
+ * A part of the app that registers itself in its `register.ts`; `src/features.ts` lists all of them. The same
+ * `register.ts` adds the types of its pages, providers and controllers to `Pages` and `Known` by `declare module`.
  */
 export interface Feature {
-  /** What others open by name. Each loads its own file when it is first shown. */
+  /** Pages and dialogs that other code opens by name. Each one's file loads when it is first opened. */
   pages?: { [N in keyof Pages]?: LoadPage<Pages[N]> };
-  /** Made when somebody first looks for them. */
+  /** Providers by name. Each is created when other code first looks it up. */
   providers?: { [N in keyof Known]?: () => Known[N] };
-  /** Made and started with the app, in the order of `controllerOrder`. */
+  /** Controllers by name. All are created and started with the app, in the order of `controllerOrder`. */
   controllers?: { [N in keyof Known]?: () => Known[N] };
-  /** What it does on the game's pages that has settings: they show from now on. */
+  /**
+   * Tools for the game's web pages that have settings in the app. Their settings are shown only if they are listed
+   * here.
+   */
   tools?: readonly PageTool[];
-  /** The app runs, once a start: its settings are loaded and its player is known, if there is one. */
-  started?(): Told;
-  /** The app is back in front of the player; its settings are loaded. */
-  resumed?(): Told;
-  /** The player no longer sees the app. */
-  paused?(): Told;
-  /** The server's switches and texts: after each start and whenever one changes. */
-  configured?(values: Record<string, string>): Told;
+  /** Runs once per start, after settings and user are loaded. There may be no user yet. */
+  onStarted?(): HookResult;
+  /** Runs when the user returns to the app, after the settings are loaded. */
+  onResumed?(): HookResult;
+  /** Runs when the app is closed, hidden or in the background. */
+  onPaused?(): HookResult;
+  /** Runs after each start and after each change of the server's remote configuration. */
+  onConfigured?(values: Record<string, string>): HookResult;
   /**
-   * Somebody signed in or out after the start; 0: nobody plays now. What ran for the former player ends, and what is held
-   * of them is forgotten.
+   * Runs after somebody signs in or out; `id` is 0 after signing out. Stop the work for the previous player and clear
+   * their data from memory.
    */
-  playerChanged?(id: number): Told;
-  /** They took their key out, or another one took their place: nothing outside the app goes on for them. */
-  keyRemoved?(): Told;
+  onPlayerChanged?(id: number): HookResult;
   /**
-   * Another player than last time has signed in. What was stored of the former one as `ofThePlayer` is gone already; what
-   * they wrote or arranged stays, since some switch between two keys. Told again at the next start if it was cut short.
+   * Runs when the user removes their API key or another player signs in. Stop everything that runs for the previous
+   * player outside the app.
    */
-  anotherPlayer?(id: number): Told;
-  /** The player is in another faction than last time; 0: in none. */
-  anotherFaction?(id: number): Told;
-  /** The same of their company. */
-  anotherCompany?(id: number): Told;
+  onKeyRemoved?(): HookResult;
+  /**
+   * Runs when another player signs in than last time. The settings in `playerSettings` are reset by then; lists and
+   * notes of the user stay, since some people switch between two accounts. Runs again at the next start if it was
+   * interrupted.
+   */
+  onAnotherPlayer?(id: number): HookResult;
+  /** Runs when the user's faction has changed since the last time; `id` is 0 without a faction. */
+  onAnotherFaction?(id: number): HookResult;
+  /** Runs when the user's company has changed since the last time; `id` is 0 without a company. */
+  onAnotherCompany?(id: number): HookResult;
 }
 
-type Told = void | Promise<void>;
-type Moment = {
-  [M in keyof Feature]-?: NonNullable<Feature[M]> extends (...values: never) => Told ? M : never;
+type HookResult = void | Promise<void>;
+type FeatureHook = {
+  [M in keyof Feature]-?: NonNullable<Feature[M]> extends (...values: never) => HookResult ? M : never;
 }[keyof Feature];
 
-/** Some ask others from their first moment on. What isn't named follows. */
+/** Start order for controllers that need others during their start. All other controllers start afterwards. */
 const controllerOrder = [
   "UserController",
   "AudioController",
@@ -69,7 +76,7 @@ const controllerOrder = [
 
 let features: readonly Feature[] = [];
 
-/** Announces pages and providers; nothing of them runs yet. */
+/** Registers the pages, providers and tools of all features without starting them. */
 export function addFeatures(all: readonly Feature[]) {
   features = all;
   for (const { pages = {}, providers = {}, tools = [] } of all) {
@@ -88,14 +95,14 @@ export function startControllers() {
   }
 }
 
-/** Tells every feature of a moment, all at once: none waits for another one, and one that fails keeps it from nobody. */
-export async function tellFeatures<M extends Moment>(moment: M, ...values: Parameters<NonNullable<Feature[M]>>) {
-  const tell = async (feature: Feature) => {
+/** Calls a hook of all features in parallel. An error in one feature is logged and doesn't affect the others. */
+export async function notifyFeatures<M extends FeatureHook>(hook: M, ...values: Parameters<NonNullable<Feature[M]>>) {
+  const runHook = async (feature: Feature) => {
     try {
-      await (feature[moment] as ((...values: unknown[]) => unknown) | undefined)?.(...values);
+      await (feature[hook] as ((...values: unknown[]) => unknown) | undefined)?.(...values);
     } catch (error) {
-      log(`${moment}: ${errorText(error)}`);
+      log(`${hook}: ${errorText(error)}`);
     }
   };
-  await Promise.all(features.map(tell));
+  await Promise.all(features.map(runHook));
 }

@@ -1,4 +1,4 @@
-/** Those whom the game has always had, by their id. Others are asked for. */
+/** Names of the game's permanent non-player characters by id. Other names have to be fetched. */
 export const npcNames: Record<string, string> = {
   4: "Lord Drizzle",
   15: "Nanny Thistle",

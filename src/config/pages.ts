@@ -1,19 +1,22 @@
 /**
- * Every page and dialog that something else leads to, by name. Its feature announces it and says what it is given; until
- * then a section, row or button that leads to it stays hidden: `hasPage("Loot")`. Its file loads when it is first opened.
+ * The pages and dialogs that other code opens by name. Each feature registers its own; until then, buttons and sections
+ * that lead to them stay hidden: `hasPage("Loot")`. A page's file loads when it is first opened.
  */
 import type { ComponentType } from "react";
 
-/** What each is given. Features add theirs in their `register.ts`. */
+/** The props of each page by name. Features add theirs in their `register.ts`. */
 export interface Pages {
-  /** Sections of the drawer have the names of `DrawerSection`. */
+  /** Pages of the drawer's sections. The part after the colon is a `DrawerSection`. */
   [section: `section:${string}`]: object;
 }
 
-/** What some of them close with, beside their props. Undefined: the player gave no answer. */
+/**
+ * The results with which some dialogs close, by name. The result is undefined if the user closes the dialog without a
+ * choice.
+ */
 // biome-ignore lint/suspicious/noEmptyInterface: features add to it
-export interface Answers {}
-export type AnswerOf<N> = N extends keyof Answers ? Answers[N] : never;
+export interface DialogResults {}
+export type DialogResult<N> = N extends keyof DialogResults ? DialogResults[N] : never;
 
 export type LoadPage<P> = () => Promise<{ default: ComponentType<P> }>;
 

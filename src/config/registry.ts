@@ -1,6 +1,6 @@
 /**
- * Every provider and controller of the app, by name. Modules find each other here instead of importing each other, so
- * that imports run one way. Each feature adds its own to `Known`, in its `register.ts`.
+ * All providers and controllers of the app, by name. Modules look each other up here instead of importing each other,
+ * which avoids circular imports. Each feature adds the types of its own to `Known` in its `register.ts`.
  */
 import { clearPages } from "./pages.ts";
 import { clearTools } from "./tools.ts";
@@ -10,59 +10,67 @@ export interface Known {}
 
 type Name = keyof Known;
 
-const made = new Map<string, unknown>();
-const makers = new Map<string, () => unknown>();
-/** They stay as long as their code does: a file runs only once. */
-const makersOfPages = new Map<string, () => unknown>();
+const createdInstances = new Map<string, unknown>();
+const factories = new Map<string, () => unknown>();
+/**
+ * Factories of providers that only some pages use. They are never cleared, because the file that registers them runs
+ * only once.
+ */
+const pageFactories = new Map<string, () => unknown>();
 
-/** Announces a provider; it is created at its first lookup. */
+/** Registers a provider, which is created when it is first looked up. */
 export function provide<N extends Name>(name: N, make: () => Known[N]) {
-  makers.set(name, make);
+  factories.set(name, make);
 }
 
-/** The same for one that only some pages know: its own file calls this, and comes with theirs. No start loads it. */
-export function provideWithPages<N extends Name>(name: N, make: () => Known[N]) {
-  makersOfPages.set(name, make);
+/**
+ * Registers a provider that only some pages use. The provider's own file calls this function, so the file loads with
+ * these pages and not at start-up.
+ */
+export function provideForPages<N extends Name>(name: N, make: () => Known[N]) {
+  pageFactories.set(name, make);
 }
 
-/** Registers a controller, then starts it: its `onInit` runs at once and nobody waits for it. */
+/** Registers a controller and starts it by calling `onInit`, without waiting for the result. */
 export function register<N extends Name>(name: N, controller: Known[N]): Known[N] {
-  made.set(name, controller);
+  createdInstances.set(name, controller);
   (controller as { onInit?: () => void }).onInit?.();
   return controller;
 }
 
-/** The provider or controller, or nothing when this build or this start has none: `find("X")?.call()`. */
+/**
+ * Returns the provider or controller with this name, or undefined if the feature isn't installed: `find("X")?.call()`.
+ */
 export function find<N extends Name>(name: N): Known[N] | undefined {
-  const there = made.get(name);
+  const there = createdInstances.get(name);
   if (there !== undefined) return there as Known[N];
-  const make = makers.get(name) ?? makersOfPages.get(name);
+  const make = factories.get(name) ?? pageFactories.get(name);
   if (!make) return undefined;
-  makers.delete(name);
+  factories.delete(name);
   const fresh = make();
-  made.set(name, fresh);
+  createdInstances.set(name, fresh);
   return fresh as Known[N];
 }
 
-/** The same, but only if somebody has looked for it before: what was never made has nothing to forget. */
-export function findMade<N extends Name>(name: N): Known[N] | undefined {
-  return made.get(name) as Known[N] | undefined;
+/** Returns the provider or controller only if it has already been created. */
+export function findCreated<N extends Name>(name: N): Known[N] | undefined {
+  return createdInstances.get(name) as Known[N] | undefined;
 }
 
-/** The same for what every start has. */
+/** Returns the provider or controller with this name. Throws if it isn't registered. */
 export function the<N extends Name>(name: N): Known[N] {
   const there = find(name);
   if (there === undefined) throw new Error(`${name} is not registered`);
   return there;
 }
 
-/** Tests: every provider and controller that there is by now. */
-export const allMade = (): ReadonlyMap<string, unknown> => made;
+/** For tests: returns all providers and controllers that have been created. */
+export const getAllCreated = (): ReadonlyMap<string, unknown> => createdInstances;
 
-/** Tests: forgets all, so that each test starts anew. */
+/** For tests: removes everything, so that each test starts with an empty registry. */
 export function clearRegistry() {
-  made.clear();
-  makers.clear();
+  createdInstances.clear();
+  factories.clear();
   clearPages();
   clearTools();
 }

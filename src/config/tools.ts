@@ -1,16 +1,16 @@
 /**
- * Tools on the game's pages that have settings on a page of the app. Their rows stay hidden until the feature that reads
- * them names the tool in its `register.ts`.
+ * Tools on the game's web pages that have settings in the app. The settings of a tool stay hidden until a feature lists
+ * the tool in its `register.ts`.
  */
 export type PageTool =
   | "chatHighlight"
   | "cityShopsMax"
-  /** Fixes of the foreign shops: details, basket, "BUY MAX". */
+  /** Improvements of the foreign shops: hidden item details, quantity field, "BUY MAX" button. */
   | "foreignShops"
   | "gymWarnings"
   | "profileInfo"
   | "travelAnimation"
-  /** The button that leads home from abroad. */
+  /** The button for travelling home from abroad. */
   | "travelHome"
   | "travelWarnings";
 

@@ -22,12 +22,12 @@ export const drawerSections = [
 export type DrawerSection = (typeof drawerSections)[number];
 
 export const DrawerSection = {
-  /** Null: no section has this name. */
+  /** Returns the section with this name, or null if there is none. */
   fromId: (id: string): DrawerSection | null => drawerSections.find((section) => section === id) ?? null,
 };
 
-/** Older versions stored the launch section by its place in this list, which stays as it was. */
-const numbered: readonly DrawerSection[] = [
+/** Sections by the number that older versions stored for the start section. Must not change. */
+const sectionsByOldIndex: readonly DrawerSection[] = [
   "profile",
   "travel",
   "chaining",
@@ -45,6 +45,6 @@ const numbered: readonly DrawerSection[] = [
   "tips",
 ];
 
-/** The launch section as it is stored now. */
-export const launchSection = (stored: string): string =>
-  /^-?\d+$/.test(stored) ? (numbered[Number(stored)] ?? "profile") : stored;
+/** Converts the stored start section to a section name, also from the older numbers. */
+export const normalizeLaunchSection = (stored: string): string =>
+  /^-?\d+$/.test(stored) ? (sectionsByOldIndex[Number(stored)] ?? "profile") : stored;

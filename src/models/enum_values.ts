@@ -15,7 +15,7 @@ export class EnumValues<T> {
   }
 }
 
-/** A value outside the table gives none. */
+/** A text field with a fixed set of values. Unknown texts become null. */
 export const enumField = <T>(values: EnumValues<T>): Field<T | null> => ({
   read(json, key) {
     const value = json.get(key);

@@ -1,5 +1,5 @@
-import { int, maybe, type RecordOf, record, text } from "./record.ts";
+import { int, nullable, type RecordOf, record, text } from "./record.ts";
 
-/** A faction that the player marked as friendly. */
-export const FriendlyFaction = record({ name: maybe(text), id: maybe(int) });
+/** A faction that the user has marked as friendly. */
+export const FriendlyFaction = record({ name: nullable(text), id: nullable(int) });
 export type FriendlyFaction = RecordOf<typeof FriendlyFaction>;

@@ -1,60 +1,62 @@
 /**
- * Records are plain objects described by a table of fields: one table reads the game's reply, writes the stored form and
- * gives the type. Fields are named after their keys in lower camel case ("forum_posts" is `forumPosts`).
+ * Records are plain objects that are described by a table of fields. The table defines how the game's response is read,
+ * how the record is stored, and its TypeScript type. Field names are the JSON keys in camel case ("forum_posts" becomes
+ * `forumPosts`).
  *
- *     export const Married = record({ spouse_id: maybe(int), spouse_name: maybe(text) });
+ *     export const Married = record({ spouse_id: nullable(int), spouse_name: nullable(text) });
  *     export type Married = RecordOf<typeof Married>;
  *     Married.fromJson(json).spouseId;  writeJson(Married.toJson(married));
  */
-import { JsonError, JsonObject, type JsonValue, Real, type Writable, writeJson } from "../utils/exact_json.ts";
+import { JsonError, JsonObject, type JsonValue, type JsonWritable, Real, writeJson } from "../utils/exact_json.ts";
 
-/** How one value is read and written. `kind` is for the error text. */
-export interface Kind<T> {
-  kind: string;
-  /** Undefined: not of this kind. A nested record may throw with its own place. */
+/** Reads and writes one type of value. `typeName` describes the type in error messages. */
+export interface ValueType<T> {
+  typeName: string;
+  /** Returns undefined if the value has another type. A nested record may throw an error with its own path. */
   read(value: JsonValue): T | undefined;
-  write(value: T): Writable;
+  write(value: T): JsonWritable;
 }
 
 export interface Field<T> {
   read(json: JsonObject, key: string): T;
-  /** Undefined: the key is left out. */
-  write(value: T): Writable;
-  /** What the field holds in an empty record. */
+  /** Returns undefined to leave out the key. */
+  write(value: T): JsonWritable;
+  /** Returns the field's value in an empty record. */
   empty(): T;
 }
 
-type Camel<K extends string> = K extends `_${infer R}`
-  ? Camel<R>
+type CamelCase<K extends string> = K extends `_${infer R}`
+  ? CamelCase<R>
   : K extends `${infer A}${"_" | "-"}${infer B}`
-    ? `${A}${Capitalize<Camel<B>>}`
+    ? `${A}${Capitalize<CamelCase<B>>}`
     : K;
 
 type Fields = Record<string, Field<unknown>>;
-type Values<F extends Fields> = { [K in keyof F & string as Camel<K>]: F[K] extends Field<infer T> ? T : never };
+type Values<F extends Fields> = { [K in keyof F & string as CamelCase<K>]: F[K] extends Field<infer T> ? T : never };
 
-export interface RecordKind<T> extends Kind<T> {
-  /** Throws a JsonError that names the place of the first value that breaks its rule. */
+export interface RecordType<T> extends ValueType<T> {
+  /** Throws a `JsonError` with the path of the first invalid value. */
   fromJson(json: JsonObject): T;
-  toJson(value: T): Map<string, Writable>;
-  /** Every field missing or at its default. */
+  toJson(value: T): Map<string, JsonWritable>;
+  /** Returns a record with the default or null in every field. */
   empty(): T;
 }
 
 export type RecordOf<R> = R extends { fromJson(json: JsonObject): infer T } ? T : never;
 
-const camel = (key: string) => key.replace(/^_/, "").replace(/[_-]+(.)/g, (_, next: string) => next.toUpperCase());
+const toCamelCase = (key: string) =>
+  key.replace(/^_/, "").replace(/[_-]+(.)/g, (_, next: string) => next.toUpperCase());
 
-export function record<F extends Fields>(fields: F): RecordKind<Values<F>> & { fields: F } {
+export function record<F extends Fields>(fields: F): RecordType<Values<F>> & { fields: F } {
   type T = Values<F>;
-  const table = Object.entries(fields).map(([key, field]) => ({ key, name: camel(key), field }));
+  const table = Object.entries(fields).map(([key, field]) => ({ key, name: toCamelCase(key), field }));
   const fromJson = (json: JsonObject) => {
     const values: Record<string, unknown> = {};
     for (const { key, name, field } of table) values[name] = field.read(json, key);
     return values as T;
   };
   const toJson = (value: T) => {
-    const members = new Map<string, Writable>();
+    const members = new Map<string, JsonWritable>();
     for (const { key, name, field } of table) {
       const member = field.write((value as Record<string, unknown>)[name]);
       if (member !== undefined) members.set(key, member);
@@ -63,7 +65,7 @@ export function record<F extends Fields>(fields: F): RecordKind<Values<F>> & { f
   };
   return {
     fields,
-    kind: "an object",
+    typeName: "an object",
     read: (value) => (value instanceof JsonObject ? fromJson(value) : undefined),
     write: toJson,
     fromJson,
@@ -72,8 +74,11 @@ export function record<F extends Fields>(fields: F): RecordKind<Values<F>> & { f
   };
 }
 
-/** Writes the records of a long list that is stored often, each once: a change must give another record. */
-export function writtenOnce<T extends object>({ toJson }: RecordKind<T>): (value: T) => string {
+/**
+ * Returns a function that writes a record as JSON and caches the text. For long lists that are stored often. Records
+ * must not be changed in place, or the cached text is outdated.
+ */
+export function createCachedWriter<T extends object>({ toJson }: RecordType<T>): (value: T) => string {
   const written = new WeakMap<T, string>();
   return (value) => {
     const text = written.get(value) ?? writeJson(toJson(value));
@@ -82,8 +87,11 @@ export function writtenOnce<T extends object>({ toJson }: RecordKind<T>): (value
   };
 }
 
-/** The same fields, but a value of another kind counts as missing instead of failing the read. */
-export function lenient<F extends Fields>(fields: F): F {
+/**
+ * Makes fields accept values of the wrong type, which then count as missing. Otherwise one such value makes the whole
+ * record unreadable.
+ */
+export function missingIfInvalid<F extends Fields>(fields: F): F {
   const forgiving = (field: Field<unknown>): Field<unknown> => ({
     ...field,
     read(json, key) {
@@ -97,69 +105,73 @@ export function lenient<F extends Fields>(fields: F): F {
   return Object.fromEntries(Object.entries(fields).map(([key, field]) => [key, forgiving(field)])) as F;
 }
 
-// Kinds of value.
+// Types of value.
 
-const same = <T extends Writable>(value: T): Writable => value;
+const writeUnchanged = <T extends JsonWritable>(value: T): JsonWritable => value;
 
-export const text: Kind<string> = {
-  kind: "a text",
+export const text: ValueType<string> = {
+  typeName: "a text",
   read: (value) => (typeof value === "string" ? value : undefined),
-  write: same,
+  write: writeUnchanged,
 };
-export const bool: Kind<boolean> = {
-  kind: "true or false",
+export const bool: ValueType<boolean> = {
+  typeName: "true or false",
   read: (value) => (typeof value === "boolean" ? value : undefined),
-  write: same,
+  write: writeUnchanged,
 };
-/** Written without fraction or exponent: 10.0 is none. */
-export const int: Kind<number> = {
-  kind: "an integer",
+/** An integer. Numbers written with a fraction or exponent, such as 10.0, are refused. */
+export const int: ValueType<number> = {
+  typeName: "an integer",
   read: (value) => (typeof value === "number" ? value : typeof value === "bigint" ? Number(value) : undefined),
-  write: same,
+  write: writeUnchanged,
 };
-/** One that is out of bounds, as it may come from a stranger's backup, counts as the nearest within them. */
-export const within = (least: number, most: number): Kind<number> => ({
+/** An integer that is limited to this range. Imported backups may contain other values. */
+export const clampedInt = (least: number, most: number): ValueType<number> => ({
   ...int,
   read(value) {
     const number = int.read(value);
     return number === undefined ? undefined : Math.min(most, Math.max(least, number));
   },
 });
-const anyNumber = (value: JsonValue) => (value instanceof Real ? value.value : int.read(value));
-/** Any number; written so that it reads back as a real. */
-export const real: Kind<number> = { kind: "a number", read: anyNumber, write: (value) => new Real(value) };
-/** Only a number written with a fraction or an exponent. */
-export const strictReal: Kind<number> = {
-  kind: "a number with a fraction",
+const readNumber = (value: JsonValue) => (value instanceof Real ? value.value : int.read(value));
+/** Any number. Always written with a fraction, so that it is read as a real number again. */
+export const real: ValueType<number> = { typeName: "a number", read: readNumber, write: (value) => new Real(value) };
+/** A number written with a fraction or an exponent. */
+export const strictReal: ValueType<number> = {
+  typeName: "a number with a fraction",
   read: (value) => (value instanceof Real ? value.value : undefined),
   write: (value) => new Real(value),
 };
-/** Any number, cut to its whole part. */
-export const wholeOf: Kind<number> = {
-  kind: "a number",
+/** A number that is cut to its integer part. */
+export const truncatedInt: ValueType<number> = {
+  typeName: "a number",
   read: (value) => {
-    const number = anyNumber(value);
+    const number = readNumber(value);
     return number === undefined ? undefined : Math.trunc(number);
   },
-  write: same,
+  write: writeUnchanged,
 };
-/** The text form of whatever is there: the game sends a name like "42" as a number. */
-export const asText: Kind<string> = {
-  kind: "a value",
+/** Converts any value to text. The game sends a name such as "42" as a number. */
+export const anyAsText: ValueType<string> = {
+  typeName: "a value",
   read: (value) => (typeof value === "string" ? value : writeJson(value)),
-  write: same,
+  write: writeUnchanged,
 };
-export const anyList: Kind<JsonValue[]> = {
-  kind: "a list",
+export const anyList: ValueType<JsonValue[]> = {
+  typeName: "a list",
   read: (value) => (Array.isArray(value) ? value : undefined),
-  write: same,
+  write: writeUnchanged,
 };
-/** A `Date` ends at the millisecond; the three digits below it are kept here for when it is written again. */
+/**
+ * The three digits below the millisecond, which a `Date` can't hold. They are needed for writing the date unchanged.
+ */
 const microseconds = new WeakMap<Date, string>();
 
-/** A date and time, "2019-01-14 19:38:48" or with a "T"; without a zone it is local. */
-export const dateTime: Kind<Date> = {
-  kind: "a date and time",
+/**
+ * A date and time such as "2019-01-14 19:38:48", also with a "T" between them. Local time unless a time zone is given.
+ */
+export const dateTime: ValueType<Date> = {
+  typeName: "a date and time",
   read: (value) => {
     if (
       typeof value !== "string" ||
@@ -173,24 +185,24 @@ export const dateTime: Kind<Date> = {
     if (finer !== "000") microseconds.set(date, finer);
     return date;
   },
-  write: (value) => localIso(value) + (microseconds.get(value) ?? ""),
+  write: (value) => formatLocalIso(value) + (microseconds.get(value) ?? ""),
 };
 
-/** Since the epoch. */
-export const milliseconds: Kind<Date> = {
-  kind: "an integer",
+/** A date stored as epoch milliseconds. */
+export const epochMilliseconds: ValueType<Date> = {
+  typeName: "an integer",
   read: (value) => (typeof value === "number" && Math.abs(value) <= 8.64e15 ? new Date(value) : undefined),
   write: (value) => Math.floor(value.getTime()),
 };
 
-/** As the date would be written by hand: local, with milliseconds. */
-function localIso(date: Date): string {
+/** Formats a date in local time with milliseconds, without a time zone. */
+function formatLocalIso(date: Date): string {
   const local = new Date(date.getTime() - date.getTimezoneOffset() * 60_000);
   return local.toISOString().slice(0, -1);
 }
 
-export const listOf = <T>(element: Kind<T>): Kind<T[]> => ({
-  kind: `a list, each ${element.kind}`,
+export const listOf = <T>(element: ValueType<T>): ValueType<T[]> => ({
+  typeName: `a list, each ${element.typeName}`,
   read(value) {
     if (!Array.isArray(value)) return undefined;
     const list: T[] = [];
@@ -204,9 +216,9 @@ export const listOf = <T>(element: Kind<T>): Kind<T[]> => ({
   write: (value) => value.map((one) => element.write(one)),
 });
 
-/** Members by key, in the order of the reply. */
-export const mapOf = <T>(member: Kind<T>): Kind<Map<string, T>> => ({
-  kind: `an object, each member ${member.kind}`,
+/** An object with any keys, read as a map in the order of the response. */
+export const mapOf = <T>(member: ValueType<T>): ValueType<Map<string, T>> => ({
+  typeName: `an object, each member ${member.typeName}`,
   read(value) {
     if (!(value instanceof JsonObject)) return undefined;
     const map = new Map<string, T>();
@@ -220,28 +232,32 @@ export const mapOf = <T>(member: Kind<T>): Kind<Map<string, T>> => ({
   write: (value) => new Map([...value].map(([key, one]) => [key, member.write(one)])),
 });
 
-/** The same where there may be none of them: the game then sends an empty list. */
-export const mapOrNone = <T>(member: Kind<T>): Kind<Map<string, T>> => {
+/** Like `mapOf`, but also accepts the empty list that the game sends instead of an empty object. */
+export const mapOrEmptyList = <T>(member: ValueType<T>): ValueType<Map<string, T>> => {
   const members = mapOf(member);
   const isNone = (value: JsonValue) => Array.isArray(value) && value.length === 0;
   return { ...members, read: (value) => (isNone(value) ? new Map() : members.read(value)) };
 };
 
-/** For an object that the game sends as a list when it has no members. */
-export const orList = <T>(kind: Kind<T>, none: () => T): Kind<T> => ({
+/** A record for which the game sends a list if it has no fields. */
+export const emptyListOr = <T>(kind: ValueType<T>, none: () => T): ValueType<T> => ({
   ...kind,
   read: (value) => (Array.isArray(value) ? none() : kind.read(value)),
 });
 
-// What a missing value means. A JSON null counts as missing.
+// Fields: they define what a missing value means. A JSON null counts as missing.
 
-function strict<T, M>(kind: Kind<T>, missing: (json: JsonObject, key: string) => M, empty: () => T | M): Field<T | M> {
+function createField<T, M>(
+  kind: ValueType<T>,
+  missing: (json: JsonObject, key: string) => M,
+  empty: () => T | M,
+): Field<T | M> {
   return {
     read(json, key) {
       const value = json.get(key);
       if (value === undefined || value === null) return missing(json, key);
       const read = kind.read(value);
-      if (read === undefined) throw new JsonError(`${json.path(key)}: not ${kind.kind}`);
+      if (read === undefined) throw new JsonError(`${json.path(key)}: not ${kind.typeName}`);
       return read;
     },
     write: (value) => (value === null || value === undefined ? null : kind.write(value as T)),
@@ -249,32 +265,32 @@ function strict<T, M>(kind: Kind<T>, missing: (json: JsonObject, key: string) =>
   };
 }
 
-/** Must be there. */
-export const needed = <T>(kind: Kind<T>): Field<T> =>
-  strict<T, never>(
+/** A field that must exist. */
+export const required = <T>(kind: ValueType<T>): Field<T> =>
+  createField<T, never>(
     kind,
     (json, key) => {
-      throw new JsonError(`${json.path(key)}: missing, must be ${kind.kind}`);
+      throw new JsonError(`${json.path(key)}: missing, must be ${kind.typeName}`);
     },
     () => null as T,
   );
 
-/** Null when it is missing; a value of another kind fails the whole read. */
-export const maybe = <T>(kind: Kind<T>): Field<T | null> =>
-  strict(
+/** A field that is null if missing. A value of the wrong type throws. */
+export const nullable = <T>(kind: ValueType<T>): Field<T | null> =>
+  createField(
     kind,
     () => null,
     () => null,
   );
 
-/** The default when it is missing; a value of another kind fails the whole read. */
-export const or = <T>(kind: Kind<T>, missing: T | (() => T)): Field<T> => {
+/** A field with a default value if missing. A value of the wrong type throws. */
+export const withDefault = <T>(kind: ValueType<T>, missing: T | (() => T)): Field<T> => {
   const make = missing instanceof Function ? missing : () => missing;
-  return strict(kind, make, make);
+  return createField(kind, make, make);
 };
 
-/** Null when it is missing or of another kind. */
-export const tolerant = <T>(kind: Kind<T>): Field<T | null> => ({
+/** A field that is null if missing or of the wrong type. */
+export const nullIfInvalid = <T>(kind: ValueType<T>): Field<T | null> => ({
   read(json, key) {
     const value = json.get(key);
     return value === undefined || value === null ? null : (kind.read(value) ?? null);
@@ -283,12 +299,12 @@ export const tolerant = <T>(kind: Kind<T>): Field<T | null> => ({
   empty: () => null,
 });
 
-/** Held as it came and written back unchanged. */
+/** A field that keeps its JSON value unchanged. */
 export const asIs: Field<JsonValue> = {
   read: (json, key) => json.get(key) ?? null,
   write: (value) => value ?? null,
   empty: () => null,
 };
 
-/** Lives in memory only. */
-export const notStored = <T>(start: () => T): Field<T> => ({ read: start, write: () => undefined, empty: start });
+/** A field that exists only in memory and is never stored. */
+export const memoryOnly = <T>(start: () => T): Field<T> => ({ read: start, write: () => undefined, empty: start });

@@ -17,12 +17,12 @@ import { BasicProfileModel } from "./profile/basic_profile_model.ts";
 import { OwnPersonalStatsModel } from "./profile/own_personal_stats_model.ts";
 import { OwnProfileExtended, ZendraMessage } from "./profile/own_profile_extended.ts";
 import { UserPerksModel } from "./profile/user_perks_model.ts";
-import type { RecordKind } from "./record.ts";
+import type { RecordType } from "./record.ts";
 import { StockMarketModel } from "./stock_market/stock_market_model.ts";
 import { StockMarketUserModel } from "./stock_market/stock_market_user_model.ts";
 import { TravelModel } from "./travel/travel_model.ts";
 
-type Reader = Pick<RecordKind<unknown>, "fromJson">;
+type Reader = Pick<RecordType<unknown>, "fromJson">;
 const read = (reader: Reader, text: string) => reader.fromJson(readJsonObject(text));
 
 const basicProfile = (rest = "") =>
@@ -184,11 +184,11 @@ test.each<[string, Reader, string]>([
   ["job_perks: ", UserPerksModel, '{"job_perks":["a",5]}'],
   ["education: ", ZendraEducationModel, "{}"],
   ["travel.timestamp: ", TravelModel, '{"travel":{"destination":"Japan"}}'],
-])("fails at %s", (place, reader, text) => {
+])("refuses a response with an invalid value at %s", (place, reader, text) => {
   expect(() => read(reader, text)).toThrow(place);
 });
 
-test("replies are written back in their own order", () => {
+test("writes responses in their original order", () => {
   const course = (id: number) =>
     `"${id}":{"name":"A","description":"B","code":"C","money_cost":1,"tier":2,"duration":3,"prerequisites":["x",{"y":1.0}]}`;
   const education = `{"education":{${course(20)},${course(3)}}}`;
@@ -231,13 +231,13 @@ test.each([
   ["Zendra", 0, false],
   ["Zendra", 60, true],
   ["Japan", 0, true],
-])("travel to %s with %i s left: abroad %s", (destination, left, abroad) => {
+])("reads the travel state to %s with %i seconds left as abroad: %s", (destination, left, abroad) => {
   const travel = `{"destination":"${destination}","timestamp":1700000000,"departed":1,"time_left":${left}}`;
   const model = TravelModel.fromJson(readJsonObject(`{"money_onhand":5,"travel":${travel}}`));
   expect(model).toMatchObject({ abroad, timeLeft: left, timeArrival: new Date(1_700_000_000_000) });
 });
 
-test("faction crimes: one that can't be read is reported and leaves none", () => {
+test("reports unreadable faction crimes and returns none", () => {
   const report = vi.spyOn(crashReports, "logErrorToCrashlytics").mockReturnValue();
   onTestFinished(() => report.mockRestore());
   const crimes = '{"crimes":{"12":{"crime_id":12,"participants":[{"7":{"state":"Okay"}},{"8":null}]},"3":{}}}';

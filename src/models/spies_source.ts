@@ -1,9 +1,9 @@
 import type { Field } from "./record.ts";
 
-/** Where spied battle stats come from. */
+/** The service from which spied battle stats come. */
 export type SpiesSource = "ovik" | "zendraStats";
 
-/** Everything but a missing value and "ovik" counts as the other source. */
+/** Every value other than "ovik" means "zendraStats"; a missing one means "ovik". */
 export const spiesSourceField: Field<SpiesSource> = {
   read: (json, key) => (json.get(key) == null || json.get(key) === "ovik" ? "ovik" : "zendraStats"),
   write: (value) => value,

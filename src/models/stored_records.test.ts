@@ -9,13 +9,13 @@ import { FactionModel } from "./faction/faction_model.ts";
 import { FriendModel } from "./friends/friend_model.ts";
 import { OwnProfileBasic, ownProfileBasicFromJson, ownProfileBasicToJson } from "./profile/own_profile_basic.ts";
 import { OwnProfileExtended } from "./profile/own_profile_extended.ts";
-import type { RecordKind } from "./record.ts";
+import type { RecordType } from "./record.ts";
 
 const now = new Date(2026, 4, 6, 7, 8, 9, 10);
 beforeEach(() => clock.stopAt(now.getTime()));
 afterEach(() => clock.reset());
 
-const rewrite = <T>(kind: RecordKind<T>, text: string) => writeJson(kind.toJson(kind.fromJson(readJsonObject(text))));
+const rewrite = <T>(kind: RecordType<T>, text: string) => writeJson(kind.toJson(kind.fromJson(readJsonObject(text))));
 
 const profileReply = `"rank":"Elite","level":42,"gender":"Male","property":"Castle","signup":"2019-01-14 19:38:48",
   "awards":1,"friends":2,"enemies":3,"forum_posts":4,"karma":5,"age":6,"role":"Civilian","donator":0,"player_id":7,
@@ -28,7 +28,7 @@ const profileReply = `"rank":"Elite","level":42,"gender":"Male","property":"Cast
   "states":{"hospital_timestamp":0,"jail_timestamp":0},
   "last_action":{"status":"Online","timestamp":1700000000,"relative":"0 minutes ago"}`;
 
-test("a date keeps its microseconds", () => {
+test("keeps the microseconds of a date", () => {
   const signup = (text: string) =>
     rewrite(OwnProfileExtended, `{"signup":"${text}"}`).split('"signup":')[1]?.slice(1, 27);
   expect(signup("2019-01-14 19:38:48.123456")).toBe("2019-01-14T19:38:48.123456");
@@ -50,10 +50,10 @@ const storedProfile =
 const storedNotes = '"personalNote":"","personalNoteColor":"","noteBackup":null,"colorBackup":null,';
 const storedUpdate = '"lastUpdated":"2026-05-06T07:08:09.010","hasFaction":false,';
 
-const cases: [string, RecordKind<unknown>, string, string][] = [
+const cases: [string, RecordType<unknown>, string, string][] = [
   [
     "a target",
-    TargetModel as RecordKind<unknown>,
+    TargetModel as RecordType<unknown>,
     `{${profileReply},"discord":{"userID":7,"discordID":"123"},"competition":{"score":5,"team":null,"position":3}}`,
     `{"respectGain":-1.0,"fairFight":-1.0,"userWonOrDefended":false,${storedNotes}${storedUpdate}"hospitalSort":0,` +
       `"timeAdded":0,${storedProfile}"discord":{"userID":7,"discordID":"123"},"competition":{"attacks":null,` +
@@ -62,13 +62,13 @@ const cases: [string, RecordKind<unknown>, string, string][] = [
   ],
   [
     "a friend",
-    FriendModel as RecordKind<unknown>,
+    FriendModel as RecordType<unknown>,
     `{${profileReply}}`,
     `{${storedNotes}${storedUpdate}${storedProfile}"discord":null,"competition":null}`,
   ],
   [
     "a faction, its members in the order of the reply",
-    FactionModel as RecordKind<unknown>,
+    FactionModel as RecordType<unknown>,
     `{"ID":20,"name":"Crew","tag":42,"leader":7,"co-leader":0,"respect":1000,"age":5,"best_chain":100,"members":{
       "300":{"name":"Bob","level":3,"days_in_faction":4,"position":"Leader",
         "last_action":{"status":"Offline","timestamp":5,"relative":"1 day ago"},
@@ -84,7 +84,7 @@ const cases: [string, RecordKind<unknown>, string, string][] = [
   ],
   [
     "the chain watcher's settings",
-    ChainWatcherSettings as RecordKind<unknown>,
+    ChainWatcherSettings as RecordType<unknown>,
     "{}",
     '{"green2Enabled":true,"green2Max":150.0,"green2Min":120.0,"orange1Enabled":true,"orange1Max":120.0,' +
       '"orange1Min":90.0,"orange2Enabled":true,"orange2Max":90.0,"orange2Min":60.0,"red1Enabled":true,"red1Max":60.0,' +
@@ -93,7 +93,7 @@ const cases: [string, RecordKind<unknown>, string, string][] = [
   ],
   [
     "a panic target",
-    PanicTargetModel as RecordKind<unknown>,
+    PanicTargetModel as RecordType<unknown>,
     '{"factionName":"Crew","id":7}',
     '{"name":null,"id":7,"level":null,"factionName":"Crew"}',
   ],
@@ -113,13 +113,13 @@ function storedMember() {
   );
 }
 
-test.each(cases)("%s is stored in its form, and the same after each further reading", (_, kind, reply, stored) => {
+test.each(cases)("stores %s in its own format, and writes the same again after reading", (_, kind, reply, stored) => {
   expect(rewrite(kind, reply)).toBe(stored);
   clock.step(60_000);
   expect(rewrite(kind, stored)).toBe(stored);
 });
 
-test("what the player added to a target and a member survives", () => {
+test("keeps the user's own data about targets and faction members", () => {
   const target = TargetModel.fromJson(readJsonObject(`{${profileReply}}`));
   target.fairFight = 3;
   target.basicicons = { icon13: "Bounty: $5" };
@@ -127,7 +127,7 @@ test("what the player added to a target and a member survives", () => {
   expect(text).toContain('"fairFight":3.0');
   expect(TargetModel.fromJson(readJsonObject(text))).toEqual(target);
 
-  // As the war roster holds it.
+  // MobX wraps the records in the war roster.
   const faction = observable(
     FactionModel.fromJson(readJsonObject('{"tag":{"3":1.0},"members":{"7":{"last_action":{},"status":{}}}}')),
   );
@@ -138,7 +138,7 @@ test("what the player added to a target and a member survives", () => {
   expect(writeJson(again.tag)).toBe('{"3":1.0}');
 });
 
-test("the own profile keeps whatever it can read", () => {
+test("reads all valid parts of the user's profile", () => {
   const text = `{"userApiKey":"k","userApiKeyValid":true,${profileReply},"strength":1.5,"total":"many",
     "competition":{"20":1,"3":[2.0]},"basicicons":[],"strength_info":["a",5,"b"],"speed_info":"none",
     "happy":{"current":1}}`;
@@ -163,7 +163,7 @@ test("the own profile keeps whatever it can read", () => {
   expect(ownProfileBasicToJson(ownProfileBasicFromJson(stored))).toBe(stored);
 });
 
-test("an own profile with a fault in its frame is blank; a stored text that is no object fails", () => {
+test("returns an empty profile for invalid data, and throws if the text isn't a JSON object", () => {
   const blank = OwnProfileBasic.empty();
   expect(blank).toMatchObject({ userApiKey: "", userApiKeyValid: false, playerId: null });
   for (const fault of ['"happy":{"current":"1"}', '"status":"Okay"', '"userApiKey":5', '"basicicons":"x"']) {
@@ -178,6 +178,6 @@ test.each([
   ['"members":{"7":{"status":{},"last_action":{"timestamp":"5"}}}', "members.7.last_action.timestamp"],
   ['"members":{"7":{"status":{},"last_action":{},"fairFight":3}}', "members.7.fairFight"],
   ['"members":{},"ID":"20"', "ID"],
-])("a faction with %s can't be read", (fault, place) => {
+])("refuses a faction with %s", (fault, place) => {
   expect(() => FactionModel.fromJson(readJsonObject(`{${fault}}`))).toThrow(`${place}: `);
 });

@@ -4,7 +4,7 @@ import { unawaited } from "../utils/unawaited.ts";
 import { FormSection } from "../widgets/common/form.tsx";
 import { PageFrame } from "../widgets/common/page_frame.tsx";
 
-/** What this app is, and what it does with the player's data. */
+/** Shows the app's version and its privacy information. */
 export default function AboutPage() {
   const { version, buildNumber, localGame, gameApi } = platform().config;
   return (
@@ -36,7 +36,7 @@ export default function AboutPage() {
             type="button"
             className="k-tap k-blue"
             style={{ minHeight: 44 }}
-            onClick={() => unawaited(the("Navigation").ask("ChangelogDialog", {}), "changelog")}
+            onClick={() => unawaited(the("Navigation").openDialog("ChangelogDialog", {}), "changelog")}
           >
             <b>What is new?</b>
           </button>

@@ -4,7 +4,8 @@ import { unawaited } from "../utils/unawaited.ts";
 import { FormSection } from "../widgets/common/form.tsx";
 import { PageFrame } from "../widgets/common/page_frame.tsx";
 
-const explainFullScreen = () => unawaited(the("Navigation").ask("FullScreenExplanationDialog", {}), "full screen");
+const explainFullScreen = () =>
+  unawaited(the("Navigation").openDialog("FullScreenExplanationDialog", {}), "full screen");
 
 const tips: [title: string, text: string, more?: () => void][] = [
   ["Press longer", "A long press on a link opens it in full screen."],

@@ -16,9 +16,9 @@ afterEach(async () => {
 test.each([
   ["", "Open the wiki", "wiki"],
   [" hit & run ", "Search the wiki", "wiki?search=hit%20%26%20run"],
-])("%j in the field: %s", (text, name, path) => {
+])(`searches for %j with the button "%s"`, (text, name, path) => {
   const ask = vi.fn();
-  standIn("Navigation", { ask });
+  standIn("Navigation", { openDialog: ask });
   render(<WikiPage />);
   fireEvent.change(screen.getByRole("textbox"), { target: { value: text } });
   fireEvent.click(screen.getByRole("button", { name }));

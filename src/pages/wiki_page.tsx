@@ -6,19 +6,19 @@ import { unawaited } from "../utils/unawaited.ts";
 import { PageFrame } from "../widgets/common/page_frame.tsx";
 import { SearchField } from "../widgets/common/search_field.tsx";
 
-/** The way into the game's wiki. It opens over the app, so that a question costs nobody the page in their tab. */
+/** Searches the game's wiki. The result opens in a dialog over the app, which leaves the browser's tabs alone. */
 export default function WikiPage() {
   const [text, setText] = useState("");
   const wanted = text.trim();
   const open = (event: FormEvent) => {
     event.preventDefault();
     const url = gameUrl(wanted ? `wiki?search=${encodeURIComponent(wanted)}` : "wiki");
-    unawaited(the("Navigation").ask("WebPageDialog", { url }), "wiki");
+    unawaited(the("Navigation").openDialog("WebPageDialog", { url }), "wiki");
   };
   return (
     <PageFrame title="Wiki">
       <form className="k-form" style={{ display: "grid", gap: 12, paddingTop: 12 }} onSubmit={open}>
-        <SearchField placeholder="What are you looking for?" value={text} onChange={setText} mostLetters={100} />
+        <SearchField placeholder="What are you looking for?" value={text} onChange={setText} maxLength={100} />
         <Button type="submit" variant="contained">
           {wanted ? "Search the wiki" : "Open the wiki"}
         </Button>

@@ -1,7 +1,7 @@
-/** Named work that the host runs with no page open. */
+/** Named tasks that the host runs with or without an open client. */
 export interface BackgroundTasks {
   registerPeriodic(uniqueName: string, taskName: string, seconds: number): Promise<void>;
-  /** Replaces one of the same name. */
+  /** Replaces a task with the same `uniqueName`. */
   registerOnce(
     uniqueName: string,
     taskName: string,
@@ -12,20 +12,23 @@ export interface BackgroundTasks {
 }
 
 export interface PushMessage {
-  /** Given by the host: what is shown of it names it. */
+  /** Assigned by the host. Notifications that show this push contain the same id. */
   id?: string;
   data: Record<string, string>;
   notification?: { title?: string; body?: string };
 }
 
 /**
- * An open page is asked to take each push ("push"); those that the host shows are notifications like all others. Event:
- * "push.opened" after a tap on one that the player's browser showed by itself.
+ * Pushes from the cloud. The host offers each push to the open client with the request "push", and otherwise shows a
+ * notification itself. The event "push.opened" follows a tap on a push that the browser has shown by itself.
  */
 export interface Push {
-  /** Null: no push can arrive. */
+  /** Returns the token to which pushes are sent. Null: no push can arrive. */
   token(): Promise<string | null>;
-  /** The browser that calls has this address for a real cloud project's pushes; its worker hands them over with the key. */
+  /**
+   * Registers the calling browser's token for pushes of a real cloud project. The browser's service worker passes the
+   * pushes to the host and identifies itself by the key.
+   */
   register(token: string, key: string): Promise<void>;
   deleteToken(): Promise<void>;
 }

@@ -1,5 +1,5 @@
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
-import { hearToasts } from "../utils/testing.ts";
+import { recordToasts } from "../utils/testing.ts";
 import type { ToastRequest } from "../utils/toasts.ts";
 import { createBrowserHand } from "./browser_hand.ts";
 
@@ -7,8 +7,8 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-test("what the browser only does after a tap waits for one, and one question stands at a time", () => {
-  const shown: ToastRequest[] = hearToasts(
+test("asks for a tap where the browser requires one, with one question at a time", () => {
+  const shown: ToastRequest[] = recordToasts(
     (toast) => toast,
     (toast) => shown.splice(shown.indexOf(toast), 1),
   );
@@ -21,14 +21,14 @@ test("what the browser only does after a tap waits for one, and one question sta
   open.mockReturnValue(opened);
   shown[0]!.action!.run();
   expect(String(open.mock.lastCall![0])).toBe("discord:app");
-  // The other page must not reach this one.
+  // The opened website must not have access to the app's window.
   expect(opened.opener).toBeNull();
-  // Some browsers leave an empty window behind the other app.
+  // Some browsers leave an empty window behind after opening another app.
   expect(opened.close).not.toHaveBeenCalled();
   window.dispatchEvent(new Event("focus"));
   expect(opened.close).toHaveBeenCalledTimes(1);
 
-  // Others write mails on a website: its window stays.
+  // Some browsers open mail links on a website, whose window must stay open.
   const mail = { close: vi.fn() as () => void } as Window;
   Object.defineProperty(mail, "location", {
     get() {
@@ -49,9 +49,9 @@ test.each([
   ["javascript:alert(1)", false],
   ["data:text/html,x", false],
   ["file:///etc/passwd", false],
-])("%s may be opened: %s", (url, may) => expect(createBrowserHand().canOpen(url)).toBe(may));
+])("checks whether %s may be opened: %s", (url, may) => expect(createBrowserHand().canOpen(url)).toBe(may));
 
-test("a double tap saves one file; other contents, and the same later on, are another", async () => {
+test("saves one file after a double tap, but saves other content and later requests", async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const saved: string[] = [];
@@ -68,7 +68,7 @@ test("a double tap saves one file; other contents, and the same later on, are an
   expect(saved).toEqual(["friends", "targets", "targets"]);
 });
 
-test("where only a player that a tap has made ready may sound later, as on an iPhone, alerts are heard", () => {
+test("plays later alerts on an iPhone after a tap has prepared the audio player", () => {
   let isTap = false;
   let isReady = false;
   const heard: unknown[] = [];
@@ -88,7 +88,7 @@ test("where only a player that a tap has made ready may sound later, as on an iP
   expect(heard).toEqual(["alert1.wav"]);
 });
 
-test("closing the keyboard leaves a field, and nobody's place among the buttons", () => {
+test("removes the focus from text fields, but not from buttons", () => {
   const { closeKeyboard } = createBrowserHand();
   const [field, button] = ["input", "button"].map((name) => document.body.appendChild(document.createElement(name)));
   for (const element of [field!, button!]) {
@@ -101,7 +101,7 @@ test("closing the keyboard leaves a field, and nobody's place among the buttons"
   expect(document.activeElement).toBe(document.body);
 });
 
-test("a phone that is slow to give the app its whole screen takes it back if the player has left full screen by then", async () => {
+test("leaves full screen again if the user switched it off before the phone granted it", async () => {
   vi.spyOn(window, "matchMedia").mockReturnValue({ matches: true } as MediaQueryList);
   let isFull = false;
   let grant = () => {};
@@ -132,7 +132,7 @@ test("a phone that is slow to give the app its whole screen takes it back if the
   vi.unstubAllGlobals();
 });
 
-test("a text that comes late leaves what the player has copied since, and is a tap away", async () => {
+test("keeps newer clipboard content when a late text arrives, and offers to copy that text", async () => {
   let clipboard = "";
   vi.stubGlobal(
     "ClipboardItem",
@@ -148,7 +148,7 @@ test("a text that comes late leaves what the player has copied since, and is a t
   };
   vi.stubGlobal("navigator", { clipboard: { write } });
   onTestFinished(() => void vi.unstubAllGlobals());
-  const asked = hearToasts((toast) => toast);
+  const asked = recordToasts((toast) => toast);
   const { copy } = createBrowserHand();
   let arrive = (_: string) => {};
   const late = () =>

@@ -1,7 +1,10 @@
 import { showToast } from "../utils/toasts.ts";
 import type { Hand } from "./hand.ts";
 
-/** Would run as a script of this app's, or show what only this device may read. Everything else is for other programs. */
+/**
+ * URL schemes that would run a script in the app or show private content of this device. All other schemes open other
+ * programs.
+ */
 const unsafe = /^(javascript|data|file|blob|filesystem|about|view-source|chrome[\w-]*|moz-extension|resource):$/;
 
 function addressOf(url: string): URL | undefined {
@@ -12,7 +15,9 @@ function addressOf(url: string): URL | undefined {
 const doubleTapMs = 1000;
 const questionSeconds = 30;
 let hideQuestion: (() => void) | undefined;
-/** Some things a browser does only right after a tap on this very page. Only the newest question stands. */
+/**
+ * Shows a toast with a button, for actions that browsers allow only right after a tap. Replaces the former question.
+ */
 function askForTap(text: string, button: string, run: () => void) {
   hideQuestion?.();
   hideQuestion = showToast({ text, seconds: questionSeconds, action: { text: button, run } });
@@ -20,9 +25,12 @@ function askForTap(text: string, button: string, run: () => void) {
 
 const blobOf = (content: string | Uint8Array, type: string) => new Blob([content as BlobPart], { type });
 
-/** Writes it to the clipboard, if the browser lets us now, and the player wants nothing newer there by then. */
+/**
+ * Copies the text to the clipboard. Returns false if the browser refuses, or if the user has copied something else
+ * meanwhile.
+ */
 async function write(text: string | Promise<string>, isNewest = () => true): Promise<boolean> {
-  // Without https there is none.
+  // Browsers offer the clipboard API only over https.
   if (navigator.clipboard) {
     const blob = Promise.resolve(text).then((known) => {
       if (!isNewest()) throw new Error("Something else was copied since");
@@ -39,12 +47,12 @@ async function write(text: string | Promise<string>, isNewest = () => true): Pro
   return isNewest() && copyByField(known);
 }
 
-/** The old way, which works within a tap. */
+/** Copies by means of a hidden text field. This also works without https, but only during a tap. */
 function copyByField(text: string): boolean {
   const field = document.createElement("textarea");
   field.value = text;
   field.style.cssText = "position:fixed;opacity:0";
-  // Inside an open dialog the focus can't leave it.
+  // An open dialog keeps the focus inside, so the text field has to be there too.
   (document.activeElement?.closest("[role=dialog]") ?? document.body).append(field);
   field.select();
   const copied = document.execCommand("copy");
@@ -52,11 +60,11 @@ function copyByField(text: string): boolean {
   return copied;
 }
 
-/** The device in the player's hand, as far as a browser lets a page use it. */
+/** Gives access to the clipboard, sounds, screen and files of the user's device, as far as the browser allows. */
 export function createBrowserHand(): Hand {
   const player = new Audio();
   const wasHeard = new AbortController();
-  /** An iPhone lets a player sound without a tap only once it was loaded or played within one. */
+  /** iPhones only play a sound without a tap if the audio player was loaded or played during an earlier tap. */
   const makeReady = () => {
     if (player.paused) player.load();
   };
@@ -74,12 +82,12 @@ export function createBrowserHand(): Hand {
   const fill = () => {
     document.documentElement
       .requestFullscreen?.({ navigationUI })
-      // A phone takes its time: the player may have left meanwhile.
+      // A slow phone may grant full screen after the user has already switched it off.
       .then(() => isToFill || emptyScreen())
       .catch(() => undefined);
   };
 
-  /** How often the player may have copied something, also elsewhere. */
+  /** Number of times that the user may have copied something, in this or another program. */
   let copies = 0;
   const count = () => {
     copies++;
@@ -94,11 +102,11 @@ export function createBrowserHand(): Hand {
   const holdScreen = async () => {
     if (!("wakeLock" in navigator)) return false;
     if (wanted && (!lock || lock.released)) lock = await navigator.wakeLock.request("screen");
-    // It may no longer be wanted when the browser grants it.
+    // The lock may no longer be wanted when the browser grants it.
     if (!wanted) await lock?.release();
     return wanted;
   };
-  // Browsers take the lock away from hidden pages.
+  // Browsers release the lock while the app is hidden.
   document.addEventListener("visibilitychange", () => {
     if (document.visibilityState === "visible" && wanted) holdScreen().catch(() => undefined);
   });
@@ -115,7 +123,7 @@ export function createBrowserHand(): Hand {
         const run = () => void write(known).then((isWritten) => (isWritten ? done() : refuse()));
         const kept = isLate ? ". What you copied since is still there." : "";
         askForTap(`Your text is ready${kept}`, "Copy", run);
-        // Whoever keeps what they have needn't hear of it again.
+        // If the user has copied something else since, ignoring the question isn't an error.
         if (!isLate) setTimeout(refuse, questionSeconds * 1000);
       });
     },
@@ -142,7 +150,7 @@ export function createBrowserHand(): Hand {
     soundAllowed: () => navigator.userActivation?.hasBeenActive ?? true,
     canVibrate: () => "vibrate" in navigator && navigator.maxTouchPoints > 0,
     vibrate(pattern) {
-      // The app's patterns begin with a wait, the browser's with a vibration.
+      // The app's patterns begin with a pause, the browser's with a vibration.
       navigator.vibrate?.([0, ...pattern]);
     },
     async holdScreen(on) {
@@ -155,14 +163,14 @@ export function createBrowserHand(): Hand {
       if (!address) return false;
       const isPage = /^https?:$/.test(address.protocol);
       const open = () => {
-        // With "noopener" nobody would learn whether it was blocked.
+        // With "noopener", `window.open` wouldn't reveal whether the browser blocked the window.
         const opened = window.open(address, "_blank");
         if (!opened) return false;
         opened.opener = null;
         if (!isPage) closeOnReturn(opened);
         return true;
       };
-      // A tap on a notification doesn't count, and some browsers forget one within a second.
+      // Browsers don't count a tap on a notification as user input, and some forget a tap within a second.
       if (navigator.userActivation?.isActive === false || !open()) {
         askForTap(isPage ? `Open ${address.host}?` : `Open another app for "${address.protocol}"?`, "Open", open);
       }
@@ -175,7 +183,7 @@ export function createBrowserHand(): Hand {
       return share({ files: [new File([blobOf(content, type)], name, { type })], text });
     },
     async saveFile(name, content, type) {
-      // Whoever taps twice wants one file.
+      // Ignores the second tap of a double tap.
       if (content === justSaved) return;
       justSaved = content;
       setTimeout(() => {
@@ -193,7 +201,7 @@ export function createBrowserHand(): Hand {
         input.type = "file";
         input.accept = accept;
         input.multiple = several;
-        // Safari may forget a field that stands nowhere, and with it what the player chooses.
+        // Safari may discard a file input outside the document, together with the chosen files.
         input.hidden = true;
         document.body.append(input);
         input.oncancel = () => {
@@ -216,13 +224,13 @@ export function createBrowserHand(): Hand {
     },
     brightness: () => (dark.matches ? "dark" : "light"),
     closeKeyboard() {
-      // Whoever is at a button has none, and goes on from there.
+      // Buttons have no keyboard. A focused button keeps the focus, for users who navigate with the Tab key.
       const { activeElement: field } = document;
       if (field?.matches("textarea, [contenteditable=true], input:not([type=checkbox])")) (field as HTMLElement).blur();
     },
     async allowRotation(on) {
       const orientation = screen.orientation as ScreenOrientation & { lock?(to: string): Promise<void> };
-      // Only an installed or full-screen app may lock; elsewhere the browser decides, and nothing is claimed.
+      // Only an installed or full-screen app can lock the orientation. Elsewhere the browser decides.
       if (on) orientation?.unlock?.();
       else await orientation?.lock?.("portrait").catch(() => undefined);
     },
@@ -234,9 +242,9 @@ export function createBrowserHand(): Hand {
         emptyScreen();
         return;
       }
-      // On a desktop it would take the whole screen.
+      // On a desktop, the app would cover all other windows.
       if (!matchMedia("(pointer: coarse)").matches) return;
-      // Browsers allow it only after a tap; a long press is one when the finger lifts.
+      // Browsers allow full screen only after a tap. A long press counts as one when the finger lifts.
       if (navigator.userActivation?.isActive) fill();
       else document.addEventListener("pointerup", fill, { once: true });
     },
@@ -245,7 +253,10 @@ export function createBrowserHand(): Hand {
   };
 }
 
-/** A link to another app leaves its window empty in some browsers. That app may still be asking in it. */
+/**
+ * Closes the empty window that some browsers leave after opening another app. Waits until the user returns, as the
+ * browser may still ask for permission in that window.
+ */
 function closeOnReturn(opened: Window) {
   const returned = new AbortController();
   const close = () => {
@@ -257,12 +268,15 @@ function closeOnReturn(opened: Window) {
   document.addEventListener("visibilitychange", close, returned);
 }
 
-/** A website may be the player's app for such links, with a mail half written in that window. */
+/**
+ * Returns whether the opened window is empty. It may also contain a website that handles the link, with a half-written
+ * e-mail.
+ */
 function isEmpty(opened: Window): boolean {
   try {
     return opened.location.href === "about:blank";
   } catch {
-    // Another site's window doesn't tell.
+    // The browser doesn't reveal the URL of another website's window.
     return false;
   }
 }
@@ -273,12 +287,12 @@ async function share(data: ShareData) {
     await navigator.share(data);
     return "success";
   } catch (error) {
-    // Browsers let a page share only soon after a tap.
+    // Browsers allow sharing only soon after a tap.
     return (error as Error).name === "NotAllowedError" ? "unavailable" : "dismissed";
   }
 }
 
-/** Pictures a second, from the time that some of them take. */
+/** Measures the display's refresh rate in Hz. */
 function measureRefreshRate(): Promise<number> {
   const frames = 20;
   return new Promise((done) => {

@@ -1,10 +1,13 @@
 import type { ShownNotification } from "./notifications.ts";
 
-/** A notification as browsers take it: from a page, and from the worker that gets it pushed. */
+/**
+ * A notification in the form that browsers expect. The client shows it, or its service worker when it arrives as a
+ * push.
+ */
 export interface BrowserNotice {
   title: string;
   body: string;
-  /** One with the same tag is replaced. */
+  /** A new notification replaces the one with the same tag. */
   tag: string;
   renotify: boolean;
   silent: boolean;
@@ -12,7 +15,7 @@ export interface BrowserNotice {
   icon: string;
   timestamp: number;
   actions: { action: string; title: string }[];
-  /** For the tap on it. */
+  /** Identifies the notification when the user taps it. */
   data: { purpose: string; id: number; ongoing?: boolean };
 }
 
@@ -26,11 +29,11 @@ export function browserNoticeOf(one: ShownNotification, silent: boolean): Browse
     tag: tagOf(one),
     renotify: !silent,
     silent,
-    // The app's patterns begin with a wait, the browser's with a vibration.
+    // The app's patterns begin with a pause, the browser's with a vibration.
     ...(!silent && channel.vibration && { vibrate: [0, ...channel.vibration] }),
     icon: "/images/icon-192.png",
     timestamp: shownAt,
-    // A typed answer is given in the app's own tray.
+    // Typed replies are only possible in the app's own tray.
     actions: actions
       .filter(({ inputLabel }) => !inputLabel)
       .map((action) => ({ action: action.id, title: action.title })),

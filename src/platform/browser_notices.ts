@@ -1,7 +1,7 @@
-import { inTime } from "../utils/in_time.ts";
 import { errorText, log } from "../utils/log.ts";
 import { unawaited } from "../utils/unawaited.ts";
 import { ValueStream } from "../utils/value_stream.ts";
+import { withTimeout } from "../utils/with_timeout.ts";
 import { browserNoticeOf, tagOf } from "./browser_notice.ts";
 import type { DeviceNotices, NoticesState } from "./device_notices.ts";
 import { leaveSender, workerKey } from "./notices_worker.ts";
@@ -20,17 +20,20 @@ const turnedAway =
   'This browser\'s push service turned the last alert away, so they come here only while the app is open. It may want to know whom to reach: see "contact" in the README.';
 
 const askedKey = "kuvo_askedForNotices";
-/** Browsers without a push service never answer. */
+/** Maximum time for subscribing. Browsers without a push service never answer. */
 const subscribeMs = 10_000;
-/** Where the worker leaves a tap: what it tells a page that is only just opening may get lost. */
+/**
+ * Cache in which the service worker stores a tapped notification. A message to a client that is still loading could get
+ * lost.
+ */
 const tapCache = "taps";
 const tapPlace = "/tapped-notice";
-/** Whoever opens the app later did not do it by that tap. */
+/** Maximum age of a stored tap. A client that opens later wasn't opened by that tap. */
 const tapMs = 120_000;
 
 /**
- * The device's notifications, as far as the browser shows them for a page. Make it as soon as the page runs: a tap that
- * opened the page is delivered then.
+ * Shows notifications through the browser, as far as possible. Create the instance as soon as the client starts: the
+ * tap that opened the client is delivered then.
  */
 export class BrowserNotices implements DeviceNotices {
   readonly state = new ValueStream<NoticesState>({ is: "ask" });
@@ -47,7 +50,7 @@ export class BrowserNotices implements DeviceNotices {
       const permission = await navigator.permissions?.query({ name: "notifications" });
       if (permission) permission.onchange = () => unawaited(this._look(), "device notifications");
     }, "notification permission");
-    // The push service may be within reach again.
+    // The push service may be reachable again when the user returns.
     document.addEventListener("visibilitychange", () => {
       if (!document.hidden && this.state.value.is === "while open") unawaited(this._look(), "device notifications");
     });
@@ -106,7 +109,10 @@ export class BrowserNotices implements DeviceNotices {
     for (const notice of await standing()) if (!isWanted(notice.data)) notice.close();
   }
 
-  /** Left there until the host has taken it: a page that must load anew first goes on with it. */
+  /**
+   * Handles the stored tap and deletes it only afterwards. If the client has to reload first, it handles the tap after
+   * the reload.
+   */
   private async _answerTap() {
     const tap = this._answer && (await readTap());
     if (!tap) return;
@@ -114,11 +120,11 @@ export class BrowserNotices implements DeviceNotices {
     await (await caches.open(tapCache)).delete(tapPlace);
   }
 
-  /** One look after the other: the last one tells what counts. */
+  /** Updates the state. Calls run one after the other, so that the last one decides. */
   private _look(): Promise<void> {
     const look = async () => {
       const state = await this._read();
-      // While it subscribes again, what it had still holds.
+      // While the browser subscribes again, the state stays "on".
       if (state.is !== "while open" || !this.isOn) this.state.set(state);
       if (state.is === "while open") this.state.set(await this._subscribe());
     };
@@ -141,7 +147,10 @@ export class BrowserNotices implements DeviceNotices {
     }
   }
 
-  /** So that it can tell the host of the browser's next address. On a full disk alerts come to the present one all the same. */
+  /**
+   * Stores what the service worker needs to report the browser's next push address, and returns the worker's key. If
+   * that fails, e.g. on a full disk, pushes still arrive at the present address.
+   */
   private async _prepareWorker(subscription: PushSubscription): Promise<string | undefined> {
     try {
       await leaveSender(this._worker!, subscription);
@@ -158,7 +167,7 @@ export class BrowserNotices implements DeviceNotices {
       const { key } = await host.ways();
       if (key !== null) {
         const late = new Error("There is no push service");
-        const subscription = await inTime(subscriptionFor(key, this._worker!.pushManager), subscribeMs, late);
+        const subscription = await withTimeout(subscriptionFor(key, this._worker!.pushManager), subscribeMs, late);
         const isWelcome = await host.subscribe(
           subscription.toJSON() as BrowserSubscription,
           await this._prepareWorker(subscription),
@@ -173,9 +182,9 @@ export class BrowserNotices implements DeviceNotices {
   }
 }
 
-/** What this device shows, also from a time when no page was open. */
+/** Returns the notifications that this device shows, including those from before the client was opened. */
 async function standing(filter?: GetNotificationOptions): Promise<Notification[]> {
-  // Each knows only what came by its own pushes.
+  // Each service worker only knows the notifications of its own pushes.
   const all = (await navigator.serviceWorker?.getRegistrations()) ?? [];
   return (await Promise.all(all.map((one) => one.getNotifications(filter)))).flat();
 }
@@ -186,15 +195,15 @@ async function subscriptionFor(key: string, manager: PushManager): Promise<PushS
     return await manager.subscribe(options);
   } catch (error) {
     if ((error as Error).name !== "InvalidStateError") throw error;
-    // It still has the one for another host's key.
+    // The browser is still subscribed with the key of another host.
     await (await manager.getSubscription())?.unsubscribe();
     return manager.subscribe(options);
   }
 }
 
-/** What the player tapped a moment ago, as the worker left it. */
+/** Returns the tap that the service worker has stored. Null: there is none, or it is too old. */
 async function readTap(): Promise<NotificationResponse | null> {
-  // Only where workers are, too.
+  // `caches` only exists where service workers are supported.
   const left = await globalThis.caches?.match(tapPlace);
   if (!left) return null;
   const { at, response } = await left.json();

@@ -4,7 +4,7 @@ import { BrowserPush } from "./browser_push.ts";
 
 afterEach(() => vi.unstubAllGlobals());
 
-test("a browser that couldn't get its address for pushes tries again the next time", async () => {
+test("retries a failed push registration when the token is requested again", async () => {
   const register = vi.fn(() => Promise.reject(new Error("offline")));
   vi.stubGlobal("Notification", { permission: "granted" });
   vi.stubGlobal("navigator", { serviceWorker: { register } });

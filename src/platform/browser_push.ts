@@ -1,18 +1,18 @@
-import { inTime } from "../utils/in_time.ts";
 import { loadFile } from "../utils/load_file.ts";
 import { errorText, log } from "../utils/log.ts";
+import { withTimeout } from "../utils/with_timeout.ts";
 import type { Push } from "./background.ts";
 import type { CloudPushProject } from "./device.ts";
 import { leaveSender, workerKey } from "./notices_worker.ts";
 
-/** A registration of its own: the host's pushes come to the other one, with another key. */
+/** Scope of a second service worker. The first one receives the host's own pushes, with another key. */
 const scope = "/cloud-push/";
-/** Browsers without a push service never answer. */
+/** Maximum time for registering. Browsers without a push service never answer. */
 const registerMs = 10_000;
 
 /**
- * Pushes of a real cloud project: only its own client, in a browser that may show notifications, gets an address for
- * them. The host keeps the addresses of all the player's browsers.
+ * Registers this browser for the pushes of a real cloud project. Only the project's own library, in a browser that may
+ * show notifications, gets a token for them. The host stores the tokens of all the user's browsers.
  */
 export class BrowserPush implements Push {
   private readonly _host: Push;
@@ -26,7 +26,7 @@ export class BrowserPush implements Push {
 
   async token() {
     if (globalThis.Notification?.permission === "granted" && navigator.serviceWorker) {
-      this._registered ??= inTime(this._tryToRegister(), registerMs, new Error("There is no push service"));
+      this._registered ??= withTimeout(this._tryToRegister(), registerMs, new Error("There is no push service"));
       await this._registered.catch((error) => log(`cloud push: ${errorText(error)}`));
     }
     return this._host.token();
@@ -41,7 +41,7 @@ export class BrowserPush implements Push {
     await Promise.all([this._host.deleteToken(), registrationOfCloud().then((worker) => worker?.unregister())]);
   }
 
-  /** What fails, unlike what never answers, may work when the address is next asked for. */
+  /** Registers the browser. After an error, the next request for a token tries again; after a timeout it doesn't. */
   private async _tryToRegister() {
     try {
       await this._register();
@@ -70,7 +70,7 @@ async function registrationOfCloud(): Promise<ServiceWorkerRegistration | undefi
   return all.find((one) => one.scope.endsWith(scope));
 }
 
-/** Only then can it be subscribed. */
+/** Resolves when the service worker is active. A worker can't subscribe to pushes earlier. */
 function isActive({ active, waiting, installing }: ServiceWorkerRegistration): Promise<void> {
   const worker = installing ?? waiting;
   if (active || !worker) return Promise.resolve();

@@ -7,39 +7,45 @@ export type CloudFields = { [key: string]: CloudValue };
 
 export type WriteHow = "merge" | "update" | "entries" | "set";
 
-/** The cloud project, or its local stand-in. The event "cloud.user" tells of sign-in and sign-out. */
+/** The cloud project or its local stand-in. The event "cloud.user" reports sign-ins and sign-outs. */
 export interface Cloud {
-  /** May be called again. Rejects with "notConfigured" when the cloud is off. */
+  /** Prepares the cloud services. May be called again. Rejects with "notConfigured" if the cloud is off. */
   init(): Promise<void>;
   currentUser(): Promise<CloudUser | null>;
   signInAnonymously(): Promise<CloudUser>;
-  /** What was asked of documents before is still done as this user; nobody else is there until then. */
+  /**
+   * Signs out after all earlier document operations have finished as this user. A new user can only sign in afterwards.
+   */
   signOut(): Promise<void>;
-  /** Calls the function of that name and gives its result; 60 s. */
+  /** Calls a cloud function and returns its result. Times out after 60 s. */
   call(name: string, data: unknown): Promise<unknown>;
   /**
-   * Null: there is no such document. `id` is one opaque segment. What concerns one document is done in the order of the
-   * calls, also when the page that made them is gone.
+   * Returns the document's fields, or null if it doesn't exist. `id` can't contain slashes. Operations on the same
+   * document run in call order, even if the client that called them has closed.
    */
   readDocument(collection: string, id: string): Promise<CloudFields | null>;
   /**
-   * `merge` keeps other fields, `update` does too but fails with "missing" without a document, `set` replaces all.
-   * `entries` is an update that keeps also what else a map holds; null takes an entry out of it.
+   * `merge` keeps other fields. `update` does so too, but rejects with "missing" if there is no document. `set`
+   * replaces all fields. `entries` works like `update`, but also keeps the other entries of a map; null removes an
+   * entry.
    */
   writeDocument(collection: string, id: string, fields: CloudFields, how: WriteHow): Promise<void>;
   deleteDocument(collection: string, id: string): Promise<void>;
-  /** One reading of the realtime database; null where nothing is. 4 s. */
+  /** Reads a value of the realtime database once. Null: there is no value. Times out after 4 s. */
   readRealtime(path: string): Promise<unknown>;
 }
 
-/** Texts by key, without defaults. Changes come as the event "remoteConfig". */
+/**
+ * Texts that the cloud project defines, by key. The app's own defaults aren't included. Changes are emitted as the
+ * event "remoteConfig".
+ */
 export interface RemoteConfig {
-  /** Fetches when the last fetch is older than that, then gives what is in force. */
+  /** Returns the current texts. Loads them from the cloud first if the last load is older than `minimumAgeSeconds`. */
   fetch(minimumAgeSeconds: number): Promise<Record<string, string>>;
   values(): Promise<Record<string, string>>;
 }
 
-/** Usage figures and crash reports. Neither ever fails for its caller. */
+/** Sends usage statistics and crash reports. The methods never reject. */
 export interface Telemetry {
   event(name: string, fields?: Record<string, string | number>): Promise<void>;
   screen(name: string): Promise<void>;
@@ -48,7 +54,7 @@ export interface Telemetry {
   crashReport(error: string, stack: string, reason?: string): Promise<void>;
 }
 
-/** When the chat service sends the player nothing. */
+/** The hours in which the chat service sends the player no pushes. */
 export interface DoNotDisturb {
   on: boolean;
   startHour: number;
@@ -59,25 +65,25 @@ export interface DoNotDisturb {
 }
 
 /**
- * The game's chat, always as the player who is connected. The service's application id and tokens stay in the host; what
- * others write comes as pushes.
+ * The game's chat, always used as the connected player. The chat service's application id and tokens stay in the host.
+ * Messages from others arrive as pushes.
  */
 export interface Chat {
-  /** From this call on the player is this one: whatever is asked next is done as them, also before it resolves. */
+  /** Connects as this player. Later calls already run as this player, even before this one resolves. */
   connect(player: number): Promise<void>;
-  /** Nobody is connected any more, and nothing comes here for them. */
+  /** Disconnects the player and stops the pushes for them to this host. */
   disconnect(): Promise<void>;
   send(channelUrl: string, text: string): Promise<void>;
-  /** Those that the player is in; the one with the latest message first. */
+  /** Returns the URLs of the player's channels, beginning with the latest message. */
   channels(): Promise<string[]>;
-  /** "off": its messages don't come as pushes. */
+  /** Returns "off" if messages in the channel aren't sent as pushes. */
   getChannelPush(channelUrl: string): Promise<string>;
   setChannelPush(channelUrl: string, how: "off" | "all"): Promise<void>;
   getDoNotDisturb(): Promise<DoNotDisturb>;
   setDoNotDisturb(value: DoNotDisturb): Promise<void>;
-  /** The player's messages come to this address, and no longer to one that this host had before. */
+  /** Sends pushes for the player's messages to this token, and no longer to a former one of this host. */
   registerPush(token: string): Promise<void>;
-  /** What comes here already comes to this address from now on, also with nobody connected. */
+  /** Replaces the token if pushes are registered, even while no player is connected. */
   movePush(token: string): Promise<void>;
   unregisterPush(): Promise<void>;
 }

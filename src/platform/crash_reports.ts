@@ -1,8 +1,8 @@
-import { errorText, log, withoutSecrets } from "../utils/log.ts";
+import { errorText, log, redactSecrets } from "../utils/log.ts";
 import { runFlags } from "../utils/run_flags.ts";
 import { platform } from "./platform.ts";
 
-/** Reports a caught error. Does nothing until the cloud services have started, and never fails. */
+/** Reports a caught error to the cloud. Does nothing until the cloud services have started. Never throws. */
 export function logErrorToCrashlytics(
   message: string,
   error: unknown,
@@ -10,23 +10,23 @@ export function logErrorToCrashlytics(
 ) {
   if (!runFlags.cloudServicesReady) return;
   const report = async () => {
-    await platform().telemetry.crashLine(withoutSecrets(message));
-    await platform().telemetry.crashReport(withoutSecrets(errorText(error)), withoutSecrets(stack ?? ""));
+    await platform().telemetry.crashLine(redactSecrets(message));
+    await platform().telemetry.crashReport(redactSecrets(errorText(error)), redactSecrets(stack ?? ""));
   };
   report().catch((failure) => log(`Failed to log to Crashlytics: ${errorText(failure)}`));
 }
 
-/** Reports something together with what led to it. */
+/** Reports an error together with the log lines before it. */
 export async function reportWithLines(error: unknown, stack: string, lines: readonly string[], reason?: string) {
   const { telemetry } = platform();
-  for (const line of lines) await telemetry.crashLine(withoutSecrets(line));
-  await telemetry.crashReport(withoutSecrets(errorText(error)), withoutSecrets(stack), reason);
+  for (const line of lines) await telemetry.crashLine(redactSecrets(line));
+  await telemetry.crashReport(redactSecrets(errorText(error)), redactSecrets(stack), reason);
 }
 
-/** What breaks in answer to a tap or a timer is caught by nobody else. */
+/** Reports errors that nothing catches, such as those in handlers of taps and timers. */
 export function reportUncaught() {
   const report = (error: unknown) => error && logErrorToCrashlytics("KUVO Crash, uncaught", error);
-  // Without an error it only says that the browser puts some measuring off.
+  // Error events without an error object are harmless: the browser has only postponed some layout measurements.
   window.addEventListener("error", ({ error }) => report(error));
   window.addEventListener("unhandledrejection", ({ reason }) => report(reason));
 }

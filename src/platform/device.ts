@@ -1,6 +1,6 @@
 import type { ServiceName } from "./service_names.ts";
 
-/** What the host plays: an Android phone of API level 34, with brand, model and build from the configuration. */
+/** The simulated device: an Android phone of API level 34, with brand, model and build from the configuration. */
 export interface DeviceInfo {
   apiLevel: number;
   brand: string;
@@ -10,24 +10,24 @@ export interface DeviceInfo {
 
 export interface Device {
   info(): Promise<DeviceInfo>;
-  /** Bytes: "dalvikPss", "nativePss", "otherPss", "totalPss". Null: no figures. */
+  /** Returns "dalvikPss", "nativePss", "otherPss" and "totalPss" in bytes. Null: unavailable. */
   appMemory(): Promise<Record<string, number> | null>;
-  /** Bytes: "totalMem", "availMem". */
+  /** Returns "totalMem" and "availMem" in bytes. */
   deviceMemory(): Promise<Record<string, number> | null>;
-  /** The page tells its zone (IANA name); background work then means the player's local time. */
+  /** Sets the user's IANA time zone, so that background work uses their local time. */
   setTimeZone(zone: string): Promise<void>;
-  /** An address that lets one more browser in, within ten minutes. It is for the player's eyes only. */
+  /** Creates a URL that signs in one more browser within ten minutes. Only the user may see it. */
   newWayIn(): Promise<string>;
-  /** Round trips to the game's API host, at most four, in ms; a lost one is null. */
+  /** Measures up to four connections to the game's API host, in ms. Null: the connection failed. */
   ping(): Promise<(number | null)[]>;
 }
 
-/** Whether the internet can be reached; changes come as the event "reachability". */
+/** Whether the internet is reachable. Changes are emitted as the event "reachability". */
 export interface Reachability {
   isOnline(): Promise<boolean>;
 }
 
-/** What a browser needs to be reached by a real cloud project. None of it is secret. */
+/** Identifiers with which a browser registers for pushes of a real cloud project. None of them is secret. */
 export interface CloudPushProject {
   projectId: string;
   apiKey: string;
@@ -35,30 +35,30 @@ export interface CloudPushProject {
   messagingSenderId: string;
 }
 
-/** The addresses and names that this installation is configured with. No secret is among them. */
+/** The part of the configuration that the client gets. It contains no secrets. */
 export interface PublicConfig {
   buildNumber: string;
   version: string;
-  /** True while the app plays against the local game. */
+  /** Whether the app uses the local game. */
   localGame: boolean;
-  /** True while it plays the cloud, too: its alert server knows fewer alerts. */
+  /** Whether the app uses the local cloud, whose alert server supports fewer alerts. */
   localCloud: boolean;
-  /** Key of the local game's first player, offered on the key page; empty with the real game. */
+  /** API key of the local game's first player, offered on the key page. Empty with the real game. */
   localKey: string;
-  /** Origins without a trailing slash: "https://www.zendra.com". */
+  /** Origins of the game's website and API, without a trailing slash: "https://www.zendra.com". */
   gameSite: string;
   gameApi: string;
-  /** Name of the app in the web views' agent text. */
+  /** Name of the app in the browser's user agent. */
   agentName: string;
-  /** Base addresses of the outside services by name; a missing one is off. */
+  /** Base URLs of outside services by name. A missing service is off. */
   services: Partial<Record<ServiceName, string>>;
-  /** Name of the object that pages call the app through, and the event that says it is ready. */
+  /** Name of the object through which web pages call the app, and of the event that announces it. */
   bridge: { object: string; readyEvent: string };
   chat: { enabled: boolean };
-  /** Null: its pushes don't come through browsers. */
+  /** Null: pushes of the cloud project don't arrive through browsers. */
   cloudPush: CloudPushProject | null;
-  /** Players who made the app. */
+  /** Ids of the players who made the app. */
   makers: readonly number[];
-  /** To whom the sites that collect stocks credit what this app tells them. */
+  /** The player whom stock-sharing websites credit for data from this app. */
   author: { name: string; id: number };
 }

@@ -3,33 +3,36 @@ import type { NotificationResponse, ShownNotification } from "./notifications.ts
 import type { WebPush } from "./web_push.ts";
 
 /**
- * "on": alerts come to this device, also with no page open; "while open": only with one; "ask": the player hasn't decided
- * yet. `why` is for the player, and `remedy` a page that shows what to do about it.
+ * Whether this device shows notifications. "on": even while no client is open. "while open": only while one is open.
+ * "ask": the user hasn't decided yet. `why` explains the state to the user; `remedy` is the path of a page that helps.
  */
 export type NoticesState =
   { is: "on" | "ask" } | { is: "while open" | "refused" | "impossible"; why: string; remedy?: string };
 
 type Named = Pick<ShownNotification, "purpose" | "id">;
 
-/** The notifications of the device in the player's hand; the page shows them itself, and its worker once it is closed. */
+/** Notifications on the user's device. The client shows them, or its service worker while the client is closed. */
 export interface DeviceNotices {
   readonly state: ValueStream<NoticesState>;
-  /** It shows what an open page gives it. */
+  /** Whether the device shows notifications that an open client sends. */
   readonly isOn: boolean;
   readonly pageIsHidden: boolean;
-  /** Lets the host push to this device. */
+  /** Provides the host's push service, to which this device then subscribes. */
   connect(host: WebPush): void;
-  /** Resolves once the state is that of what the player last decided. */
+  /** Resolves when `state` reflects the user's last decision. */
   settled(): Promise<void>;
-  /** Asks the player. Only from a button that says what for. */
+  /** Asks the user for permission. Call this only from a button that says what the notifications are for. */
   ask(): Promise<void>;
-  /** Asks a player who was never asked on this device. Only within their tap: browsers keep the question back else. */
+  /**
+   * Asks for permission if this device has never asked. Call this only during a tap, as browsers suppress the question
+   * at other times.
+   */
   askOnce(): Promise<void>;
-  /** The player has just tapped a notification, and the app hasn't followed yet. */
+  /** Returns whether the user has just tapped a notification that the app hasn't handled yet. */
   isTapped(): Promise<boolean>;
-  /** Sets who hears of taps, also of one that opened the page. */
+  /** Sets the handler for tapped notifications, including the one that opened the client. */
   onTap(answer: (response: NotificationResponse) => Promise<void>): void;
-  /** `silent`: the app gives sound and vibration itself. */
+  /** `silent`: the app plays the sound and vibrates itself. */
   show(one: ShownNotification, silent: boolean): Promise<void>;
   close(one: Named): Promise<void>;
   closeAll(): Promise<void>;

@@ -1,13 +1,19 @@
-/** Files of the app's own folders. Names are relative ("backup/userscripts_backup.json") and never leave the folder. */
+/**
+ * Files in the app's own folders. Names are relative paths, such as "backup/userscripts_backup.json", and can't lead
+ * out of the folder.
+ */
 export interface Files {
-  /** Null: there is none. */
+  /** Returns null if the file doesn't exist. */
   read(folder: "documents" | "temporary", name: string): Promise<Uint8Array | null>;
-  /** The bytes from there on, this many at most. For what may be large: one long answer holds up all others on the line. */
+  /**
+   * Reads up to `length` bytes, beginning at `from`. Use it for large files: one long response delays all others on the
+   * connection.
+   */
   readPart(folder: "documents" | "temporary", name: string, from: number, length: number): Promise<Uint8Array | null>;
-  /** Goes to a new file, then takes the old one's place. */
+  /** Writes a new file and then replaces the old one, so that no file is ever half-written. */
   write(folder: "documents" | "temporary", name: string, content: string | Uint8Array): Promise<void>;
   delete(folder: "documents" | "temporary", name: string): Promise<void>;
-  /** All files below the name, with sizes; null when there is no such folder. */
+  /** Lists all files below this path with their sizes. Null: the folder doesn't exist. */
   list(
     folder: "documents" | "temporary",
     name: string,

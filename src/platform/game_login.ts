@@ -1,35 +1,41 @@
 export type LoginMethod = "password" | "google" | "apple";
 
-/** What the page may know of the player's login to the game's website. */
+/** What the client may know about the player's login to the game's website. */
 export interface KnownLogin {
   email: string;
   method: LoginMethod;
-  /** The game's website no longer takes it. */
+  /** Whether the game's website no longer accepts the login. */
   isRefused?: boolean;
 }
 
-/** The game doesn't let the player in: its own words, and whether it wants a captcha solved before the next attempt. */
+/**
+ * The game's website refused the login. `refusal`: its explanation. `captchaRequired`: the next attempt needs a solved
+ * captcha.
+ */
 export interface LoginRefusal {
   refusal: string | null;
   captchaRequired: boolean;
 }
 
 /**
- * The player's login to the game's website. Its secrets stay in the host, for the player who entered them and nobody else.
- * A call rejects where the game gives no proper answer: that refuses nothing, and what is kept stays.
+ * Logs the player in to the game's website. Passwords and tokens stay in the host and are only used for the player who
+ * entered them. Calls reject if the game sends no valid response; the stored login then stays.
  */
 export interface GameLogin {
-  /** Null: this player has none. It waits for a login that is under way. */
+  /** Returns the player's stored login, or null. Waits for a login in progress. */
   known(playerId: number): Promise<KnownLogin | null>;
-  /** The password is used for this one request and kept nowhere. */
+  /** Logs in with a password, which isn't stored. */
   logIn(playerId: number, email: string, password: string): Promise<KnownLogin | LoginRefusal>;
-  /** By the account of another site, which the small game plays; beside the real one it is "notConfigured". */
+  /**
+   * Logs in with an account of another website. Only the local game supports this; otherwise the call rejects with
+   * "notConfigured".
+   */
   logInWithGoogle(playerId: number): Promise<KnownLogin | LoginRefusal>;
   /**
-   * An address that logs the browser in, once the encoded address of the page to open stands behind it. Null: the game no
-   * longer takes this login.
+   * Returns a URL that logs the browser in. The caller appends the encoded URL of the page to open. Null: the game no
+   * longer accepts the login.
    */
   renew(playerId: number): Promise<string | null>;
-  /** Also what is still under way. `except`: what is this player's stays. */
+  /** Deletes the stored login and cancels a login in progress. `except`: keeps the login of this player. */
   forget(except?: number): Promise<void>;
 }

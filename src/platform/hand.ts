@@ -1,44 +1,50 @@
-/** What belongs to the device in the player's hand: the page does it itself. Without a page each call is refused. */
+/**
+ * Features of the device on which the client runs, such as clipboard and sound. Calls from background work throw, as
+ * they need a client.
+ */
 export interface Hand {
   /**
-   * Resolves when it is on the clipboard, for which some browsers want a tap of its own first. A text that is still on
-   * its way is given as a promise, and at once: they let the app write only within the tap or key press that asks for it.
+   * Copies a text. Resolves when the text is on the clipboard, for which some browsers first require another tap. Pass
+   * a text that is still loading as a promise, during the tap or key press: browsers refuse to copy later.
    */
   copy(text: string | Promise<string>): Promise<void>;
-  /** Null when the browser doesn't let us read. */
+  /** Returns the clipboard's text, or null if the browser denies access. */
   paste(): Promise<string | null>;
-  /** Plays "sounds/alerts/<name>"; nothing is heard until the browser allows sound. */
+  /** Plays a file from "sounds/alerts/". The sound stays silent until the browser allows sounds. */
   play(asset: string): void;
-  /** Fetches these sounds now, so that they play while the host is away too. */
+  /** Loads the sounds, so that they can be played while the host is offline. */
   keepSounds(assets: readonly string[]): Promise<void>;
   soundAllowed(): boolean;
   canVibrate(): boolean;
-  /** Begins with a wait, as the phone's own patterns do. */
+  /** Durations in ms, alternating between pause and vibration, beginning with a pause. */
   vibrate(pattern: number[]): void;
-  /** Keeps the screen on while held; tells whether it does. */
+  /** Keeps the screen on, or stops doing so. Returns whether the screen is kept on. */
   holdScreen(on: boolean): Promise<boolean>;
-  /** Pages and other apps; never scripts, and nothing that only this device may read. */
+  /**
+   * Returns whether the app may open the URL in the browser or another app. Scripts and private content of this device
+   * are refused.
+   */
   canOpen(url: string): boolean;
   openOutside(url: string): boolean;
   shareText(text: string): Promise<"success" | "dismissed" | "unavailable">;
-  /** `text` goes along with it, for apps that take both. */
+  /** `text` is shared together with the file, for apps that accept both. */
   shareFile(
     name: string,
     content: string | Uint8Array,
     type: string,
     text?: string,
   ): Promise<"success" | "dismissed" | "unavailable">;
-  /** Gives it to the browser, which doesn't tell whether it was saved or the player has cancelled that. */
+  /** Downloads the file. Browsers don't reveal whether the user saved it or cancelled. */
   saveFile(name: string, content: string | Uint8Array, type: string): Promise<void>;
   pickFiles(accept: string, several?: boolean): Promise<{ name: string; bytes: Uint8Array }[]>;
   brightness(): "light" | "dark";
-  /** Takes the focus from the field that has it. */
+  /** Removes the focus from the text field that has it. */
   closeKeyboard(): void;
   allowRotation(on: boolean): Promise<void>;
-  /** Hides a phone's own bars, where its browser lets a page do that, or brings them back. */
+  /** Hides a phone's system bars, if its browser allows that, or shows them again. */
   fillScreen(on: boolean, keepNavigation: boolean): void;
-  /** Whether the display follows; a browser chooses its rate itself. */
+  /** Returns whether the display uses a high refresh rate. Browsers choose the rate themselves. */
   requestHighRefreshRate(on: boolean): Promise<boolean>;
-  /** "currentRefreshRate" in Hz, measured. */
+  /** Measures the display's refresh rate and returns it as "currentRefreshRate" in Hz. */
   refreshRateInfo(): Promise<Record<string, number>>;
 }

@@ -1,41 +1,46 @@
-/** The two widgets by the names that their values and the schedule know them by. */
+/** Names of the home-screen widgets, as used in stored values and in the schedule. */
 export const widgetNames = ["HomeWidgetZendraKuvo", "HomeWidgetRankedWar"] as const;
 export type WidgetName = (typeof widgetNames)[number];
 
 export type WidgetValue = boolean | number | string;
 export type WidgetValues = Record<string, WidgetValue>;
 
-/** Home-screen widgets: small pages ("/widgets") that draw these values and nothing else. */
+/** Home-screen widgets: small web pages ("/widgets") that only display these values. */
 export interface HomeWidgets {
-  /** Open widgets show them at once. */
+  /** Stores the values and updates open widgets at once. */
   save(values: WidgetValues): Promise<void>;
   read(key: string): Promise<WidgetValue | undefined>;
-  /** Forgets all that was known of the player. */
+  /** Deletes all values that concern the player. */
   forget(): Promise<void>;
-  /** Those that a page has shown within the last day and that the player didn't remove. */
+  /** Returns the widgets that were open within the last day and that the user hasn't removed. */
   placed(): Promise<WidgetName[]>;
-  /** One is on a home screen or open beside the app: whoever only looks at its page has placed none yet. */
+  /**
+   * Returns whether a widget is on a home screen or open now. Widgets that the user has only looked at in a browser
+   * don't count.
+   */
   isInstalled(): Promise<boolean>;
   remove(name: WidgetName): Promise<void>;
-  /** Sees to it that the placed ones are up to date and stay so, and that nothing is done for none. */
+  /** Starts the regular updates if a widget is placed. Otherwise stops them. */
   sync(): Promise<void>;
 }
 
-/** What an open widget hears, as JSON. */
+/** Message to an open widget, sent as JSON. */
 export interface WidgetNews {
-  /** False: the player has removed it, and nobody brings its values up to date. */
+  /** False: the user has removed the widget, so its values are no longer updated. */
   isPlaced: boolean;
   values: WidgetValues;
   gameSite: string;
-  /** Of the host's app: a widget of another one has to load anew. */
+  /** Build number of the host. A widget of another build has to reload. */
   buildNumber: string;
 }
 
 /**
- * What it can say: who it is, and that the player tapped its own link. `opened`: not only loaded again; `isInstalled`: from
- * a home screen.
+ * Message from a widget: its name after opening, or the link that the user tapped. `opened`: false after an automatic
+ * reload. `isInstalled`: the widget is on a home screen.
  */
 export type WidgetWord = { widget: WidgetName; opened: boolean; isInstalled?: boolean } | { link: string };
 
-/** So often an open widget hears something; after more than twice that its line is dead. */
+/**
+ * Interval of heartbeats to open widgets. After more than twice this time without a message, the connection is broken.
+ */
 export const widgetBeatMs = 10_000;

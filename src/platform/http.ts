@@ -1,44 +1,47 @@
 export interface HttpRequest {
   method?: "GET" | "POST" | "PUT" | "PATCH" | "DELETE" | "HEAD" | "OPTIONS";
   url: string;
-  /** Sent literally; no content type is added. */
+  /** Headers, sent unchanged. No content type is added. */
   headers?: Record<string, string>;
   body?: string | Uint8Array;
-  /** Limit of the whole exchange; none: the host's own 120 s. */
+  /** Timeout for the whole request. Default: 120 s. */
   totalMs?: number;
-  /** Limit until the reply's headers are there. */
+  /** Timeout for the arrival of the response's headers. */
   openMs?: number;
-  /** Keep cookies for the run in the jar of this name. */
+  /** Name of the cookie jar that stores cookies while the host runs. */
   jar?: string;
-  /** The name by which `cancel` ends it. */
+  /** Id by which `cancel` finds the request. */
   id?: string;
-  /** Called by a page's script: local addresses are refused, also after redirects. */
+  /** Whether a web page's script makes the request. Local addresses are then refused, also after redirects. */
   untrusted?: boolean;
-  /** From an https address no redirect leads to http, where anybody on the way could change the answer. */
+  /** Whether to refuse redirects from https to http, where others could change the response. */
   staysSecure?: boolean;
 }
 
 export interface HttpReply {
-  /** The address that answered, after all redirects. */
+  /** The final URL, after all redirects. */
   url?: string;
   status: number;
-  /** "Bad Request" for 400 also where the server sent none. */
+  /** Status text, such as "Bad Request". The standard text is used if the server sends none. */
   reason: string;
-  /** Lower-case names; repeated ones keep all their values in `cookies`, others are joined by ", ". */
+  /** Headers by lower-case name. Repeated headers are joined by ", "; `cookies` holds each cookie separately. */
   headers: Record<string, string>;
   cookies: string[];
-  /** Undecoded: see `replyText`. */
+  /** The raw bytes. `decodeReplyText` returns them as text. */
   body: Uint8Array;
 }
 
-/** HTTP without CORS. Rejects with a PlatformError: "timeout", "network", "certificate", "cancelled", "notConfigured". */
+/**
+ * HTTP requests without CORS limits. They reject with a PlatformError of the kind "timeout", "network", "certificate",
+ * "cancelled" or "notConfigured".
+ */
 export interface Http {
   request(request: HttpRequest): Promise<HttpReply>;
-  /** Closes the connection of the request with this id, which rejects as "cancelled". */
+  /** Cancels the request with this id, which then rejects with "cancelled". */
   cancel(id: string): Promise<void>;
 }
 
-/** The body as text, by the charset that the reply names, else UTF-8. */
+/** Returns the body as text, decoded by the charset in the headers or as UTF-8. */
 export function replyText(reply: Pick<HttpReply, "headers" | "body">): string {
   const charset = /charset="?([\w-]+)/i.exec(reply.headers["content-type"] ?? "")?.[1] ?? "utf-8";
   try {

@@ -1,28 +1,31 @@
 export type LiveUpdateKind = "travel" | "racing";
 
-/** A flight or a race that the player follows without opening the app. Moments are milliseconds since the epoch. */
+/** A flight or race that the user follows in a notification. Times are epoch milliseconds. */
 export interface LiveUpdate {
-  /** Which one it is, together with `to`: once dismissed or over, it doesn't come back. */
+  /** Identifies the flight or race, together with `to`. Once dismissed or finished, it isn't shown again. */
   subject: string;
   title: string;
-  /** Still true later: a phone with its page closed keeps what it was told. */
+  /** Text that stays true as time passes: a phone with a closed client doesn't update it. */
   body: string;
-  /** The way or the wait that is counted down. */
+  /** Start and end of the countdown. */
   from?: number;
   to?: number;
-  /** As the game tells it; `abroad`: the country at the other end. */
+  /** Flight data from the game. `abroad`: the foreign country at one end of the flight. */
   flight?: { destination: string; timestamp: number; departed: number; abroad: string };
-  /** What it says by itself once `to` has come. */
+  /** Texts that replace the others once `to` has passed. */
   afterwards?: { title: string; body: string };
-  /** When it ends by itself. */
+  /** When the notification is removed. */
   until: number;
-  /** The player tries how one looks. */
+  /** Whether the user is only testing how a live update looks. */
   isTest?: true;
 }
 
-/** One trip and one race at most, each a quiet notification that moves. Event: "liveUpdate". */
+/**
+ * Shows at most one flight and one race, each as a silent notification with a countdown. Changes are emitted as the
+ * event "liveUpdate".
+ */
 export interface LiveUpdates {
-  /** Starts it or changes the one that stands. "over": the player has dismissed it, or seen its end. */
+  /** Shows or changes the live update. "over": the user has dismissed it, or it has already ended. */
   show(kind: LiveUpdateKind, update: LiveUpdate): Promise<"started" | "updated" | "over">;
   end(kind: LiveUpdateKind): Promise<void>;
   shown(kind: LiveUpdateKind): Promise<LiveUpdate | null>;

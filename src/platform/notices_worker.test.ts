@@ -7,7 +7,7 @@ interface WorkerEvent {
   waitUntil(work: Promise<unknown>): void;
 }
 
-test("a browser's next address reaches a host that answers only a little later", async () => {
+test("repeats a failed report of the browser's next push address", async () => {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   onTestFinished(() => void vi.useRealTimers());
   const listeners = new Map<string, (event: WorkerEvent) => void>();

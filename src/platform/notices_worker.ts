@@ -1,10 +1,13 @@
-/** Where `public/notices_worker.js` finds what it needs while no page is open; it can't read the page's own storage. */
+/**
+ * Cache with the data that `public/notices_worker.js` needs while no client is open. Service workers can't read the
+ * client's local storage.
+ */
 const cacheName = "push";
 const keyPlace = "/push-key";
 
-/** What the worker shows the host, which knows by it whose browser this is. */
+/** Returns the key by which the host recognises this browser's service worker. Creates the key if there is none. */
 export function workerKey(): Promise<string> {
-  // The host's pushes and the cloud's may ask for it at once, and there is only one.
+  // Two callers may request the key at once. The lock prevents them from creating two keys.
   return navigator.locks.request(keyPlace, async () => {
     const cache = await caches.open(cacheName);
     const known = await (await cache.match(keyPlace))?.text();
@@ -15,7 +18,10 @@ export function workerKey(): Promise<string> {
   });
 }
 
-/** Whom the browser lets push to this worker: it has to say so again when the browser gives up its address. */
+/**
+ * Stores the push sender's public key. The service worker needs it to subscribe again when the browser changes its push
+ * address.
+ */
 export async function leaveSender({ scope }: ServiceWorkerRegistration, { options }: PushSubscription) {
   await (await caches.open(cacheName)).put(`${scope}sender`, new Response(options.applicationServerKey));
 }

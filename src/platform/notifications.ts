@@ -8,9 +8,9 @@ export interface Channel {
   description: string;
   group?: string;
   importance?: Importance;
-  /** File under "sounds/", or true for the device's own, or false for none. */
+  /** Path of a file under "sounds/", true for the device's default sound, false for none. */
   sound?: boolean | string;
-  /** Milliseconds: wait, vibrate, wait, ... Empty: none. */
+  /** Durations in ms, alternating between pause and vibration, beginning with a pause. Empty: no vibration. */
   vibration?: number[];
   lightColor?: number;
   badge?: boolean;
@@ -20,59 +20,59 @@ export interface Channel {
 export interface NotificationAction {
   id: string;
   title: string;
-  /** The player may type; the text comes back as `input`. */
+  /** Label of a text field. If set, the user can type a reply, which the response contains as `input`. */
   inputLabel?: string;
   opensApp?: boolean;
 }
 
-/** What the player may answer it with in words. */
+/** Returns the notification's action that takes a typed reply, if there is one. */
 export const answerTo = ({ actions = [] }: { actions?: NotificationAction[] }) =>
   actions.find(({ inputLabel }) => inputLabel !== undefined);
 
-/** Whose event a planned notification or alarm belongs to, so that it can follow it. */
+/** The event that a scheduled notification or alarm announces. The notification is rescheduled when the event moves. */
 export interface Reminder {
   purpose: string;
-  /** The event's number, or the id of the player that it is about. */
+  /** Number of the event, or id of the player concerned. */
   subject: number;
-  /** When the event itself comes: milliseconds since the epoch. */
+  /** Time of the event, in epoch milliseconds. */
   due: number;
-  /** The id of the player who set it. */
+  /** Id of the player who set the reminder. */
   player: number;
 }
 
 export interface Notification {
-  /** One number may be used by several purposes: a war alert numbered by a player never replaces a chat message. */
+  /** Ids are unique within a purpose, so a war alert never replaces a chat message with the same id. */
   purpose: string;
   id: number;
   title: string;
   body: string;
   payload?: string;
-  /** Created when missing. */
+  /** Created if it doesn't exist yet. */
   channel: Channel;
-  /** Name of a picture of ours: "notification_travel". */
+  /** Name of one of the app's icons, such as "notification_travel". */
   icon?: string;
   color?: number;
   priority?: Importance;
-  /** Stays until it is cancelled. */
+  /** Whether the notification stays until the app cancels it. */
   ongoing?: boolean;
   actions?: NotificationAction[];
   reminder?: Reminder;
-  /** The push that it tells of: the player hears of each once, whoever shows it. */
+  /** Id of the push that this notification shows. Each push is shown only once. */
   push?: string;
-  /** The alarm that is due: a page rings as long as this stands, also one that was away at that moment. */
+  /** The alarm that is due. An open client rings as long as this notification is shown, even if it connects later. */
   rings?: Alarm;
-  /** It moves by itself. The player may dismiss it, though it is `ongoing`. */
+  /** Countdown of a live update. The user can dismiss such a notification although it is `ongoing`. */
   live?: Pick<LiveUpdate, "from" | "to" | "flight">;
 }
 
 export interface ScheduledNotification extends Notification {
-  /** Milliseconds since the epoch. */
+  /** When to show the notification, in epoch milliseconds. */
   at: number;
 }
 
 export interface ShownNotification extends Notification {
   shownAt: number;
-  /** How long before it was due, when the host wasn't running or the machine slept; 0: it came in time. */
+  /** Delay of the notification because the host was stopped or the computer slept. 0: the notification came in time. */
   lateMs: number;
 }
 
@@ -82,44 +82,46 @@ export interface NotificationResponse {
   payload?: string;
   actionId?: string;
   input?: string;
-  /** It still waits in the tray, where the player wants to answer it. */
+  /** Whether the user wants to type a reply. The notification then stays in the tray. */
   toAnswer?: boolean;
 }
 
-/** So many stay in the shade, beside those that are `ongoing`: a chat can bring thousands in a day. */
+/** Maximum number of notifications in the tray, not counting ongoing ones. A chat can bring thousands in a day. */
 export const mostShown = 100;
 
-/** A page that hasn't answered by then sleeps with its phone: alerts go on without it. */
+/**
+ * Maximum time for the client to answer. A client on a sleeping phone doesn't, and notifications are shown without it.
+ */
 export const asleepMs = 5000;
 
-/** The phone's notification shade. Events: "notification.shown", "notification.response", "notification.gone". */
+/** The device's notifications. Events: "notification.shown", "notification.response", "notification.gone". */
 export interface Notifications {
   show(notification: Notification): Promise<void>;
-  /** Refuses a moment already past ("refused"). The same purpose and id replace what was scheduled. */
+  /** Rejects with "refused" if the time has passed. Replaces a scheduled notification with the same purpose and id. */
   schedule(notification: ScheduledNotification): Promise<void>;
   pending(): Promise<ScheduledNotification[]>;
   shown(): Promise<ShownNotification[]>;
-  /** Removes it, whether scheduled or shown. Without an id: all of that purpose. */
+  /** Removes the notification, whether scheduled or shown. Without an id, removes all of this purpose. */
   cancel(purpose: string, id?: number): Promise<void>;
-  /** `until`: those that came later stay. */
+  /** Removes all shown notifications except ongoing ones. `until`: keeps those that were shown later. */
   cancelShown(until?: number): Promise<void>;
-  /** The player tapped, replied to or dismissed one in the page or in the browser's own shade. */
+  /** Handles a tap or reply, whether in the client or in a notification that the browser shows. */
   respond(response: NotificationResponse): Promise<void>;
   dismiss(purpose: string, id: number): Promise<void>;
-  /** The response that opened the app, once; null when it was opened otherwise. */
+  /** Returns the notification response that opened the app, only once. Null: the app was opened in another way. */
   launchResponse(): Promise<NotificationResponse | null>;
   channels(): Promise<Channel[]>;
-  /** Those that are there keep all but name and description. */
+  /** Creates missing channels. For existing ones, only name and description change. */
   createChannels(channels: Channel[]): Promise<void>;
   deleteChannel(id: string): Promise<void>;
   deleteChannels(): Promise<void>;
   canScheduleExact(): Promise<boolean | null>;
-  /** Asks the player to allow it; the answer, or null. */
+  /** Asks the user to allow exact alarms. Returns the decision, or null if there is none. */
   requestExactAlarms(): Promise<boolean | null>;
 }
 
 export interface Alarm {
-  /** Cancelled by it. A new alarm with the same id replaces the old one. */
+  /** Id for `cancel`. A new alarm replaces the one with the same id. */
   id: string;
   kind: "alarm" | "timer";
   at: number;
@@ -129,9 +131,9 @@ export interface Alarm {
   reminder?: Reminder;
 }
 
-/** The phone's clock app. A due alarm is a notification that `rings`. */
+/** Alarms and timers of the device. A due alarm is shown as a notification with the field `rings`. */
 export interface Alarms {
-  /** Refuses a moment already past ("refused"). */
+  /** Rejects with "refused" if the time has passed. */
   set(alarm: Alarm): Promise<void>;
   cancel(id: string): Promise<void>;
   pending(): Promise<Alarm[]>;

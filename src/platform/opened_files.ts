@@ -4,7 +4,10 @@ interface LaunchQueue {
   setConsumer(take: (launch: { files?: readonly { getFile(): Promise<File> }[] }) => void): void;
 }
 
-/** Files that the player opens with the installed app, or drops on its page, which would else give way to them. */
+/**
+ * Passes on files that the user opens with the installed app or drops on it. Without this, a dropped file would replace
+ * the app in the browser tab.
+ */
 export function listenForFiles(open: (bytes: Uint8Array) => Promise<void>) {
   const read = async (file: File | undefined) => file && open(new Uint8Array(await file.arrayBuffer()));
   (window as { launchQueue?: LaunchQueue }).launchQueue?.setConsumer(({ files }) => {

@@ -30,19 +30,22 @@ import {
 export type LinkState =
   | "connecting"
   | "open"
-  /** The line broke; calls wait and go out again. */
+  /** The connection broke. Calls wait and are sent again after the reconnect. */
   | "lost"
-  /** Another page has the app: `takeOver` brings it here. */
+  /** Another client is active. `takeOver` activates this one. */
   | "elsewhere"
-  /** The player wants the app here; it comes as soon as the host answers. */
+  /** The user wants to use the app here. This client becomes active as soon as the host answers. */
   | "taking"
-  /** This browser was never let in, or no longer is. */
+  /** This browser isn't signed in. */
   | "refused"
-  /** The host answers, but nothing lets a socket through to it. It is tried on and on. */
+  /** The host answers HTTP requests, but no WebSocket reaches it. The client keeps trying. */
   | "barred"
-  /** The host was started anew, or this page was away for long: it must reload, once the player has stored what they write. */
+  /**
+   * The host has restarted, or this client has missed events. The client must reload once the user has stored what they
+   * are writing.
+   */
   | "restarted"
-  /** Another page had the app meanwhile: this one must reload, and stores nothing over what is newer. */
+  /** Another client was active meanwhile. This one must reload and must not overwrite newer data. */
   | "overtaken";
 
 interface Call {
@@ -56,20 +59,20 @@ const standardLimitMs = 30_000;
 const firstWaitMs = 100;
 const longestWaitMs = 5000;
 const probeMs = 3000;
-/** At most so often a deed of the player finds out whether the line works. */
+/** Minimum time between connection checks triggered by user input. */
 const probeEveryMs = 250;
-/** How long a socket may take to open once the host has answered. */
+/** Maximum time for opening a socket after the host has answered an HTTP request. */
 const openMs = 10_000;
 const mostUnopened = 2;
-/** Smaller differences between two machines' clocks are within what the way takes. */
+/** Smaller differences between the clocks of client and host are ignored, as they may only be network delay. */
 const mostSkewMs = 2000;
 const gotTogetherMs = 100;
 
-/** Another page had the app, or has it: what this one knows is old. */
+/** Whether another client is or was active, so that this client's data may be outdated. */
 const isOver = (state: LinkState) => ["elsewhere", "taking", "refused", "overtaken"].includes(state);
 const isConnected = (state: LinkState) => state === "open" || state === "restarted";
 
-/** How long a call may take; infinite where the service keeps its own limit. */
+/** Returns the timeout of a call in ms. Infinite: the service has its own timeout. */
 function limitOf(service: string, method: string, args: unknown[]): number {
   if (service === "http") return ((args[0] as HttpRequest | undefined)?.totalMs ?? 120_000) + 5000;
   if (service === "settings" || service === "keyValue") return Number.POSITIVE_INFINITY;
@@ -78,8 +81,8 @@ function limitOf(service: string, method: string, args: unknown[]): number {
 }
 
 /**
- * What the player wants to be so from now on, and what is asked for it. Nothing comes of doing it twice: the next host does
- * it when the former one ended before it answered. Settings have a way of their own.
+ * Methods that can safely run twice. If the host ends before it answers such a call, the call is sent to the restarted
+ * host. Unsaved settings are sent separately.
  */
 const repeatable: { [S in keyof HostServices]?: readonly (keyof HostServices[S])[] } = {
   alarms: ["pending", "set", "cancel"],
@@ -94,20 +97,20 @@ const repeatable: { [S in keyof HostServices]?: readonly (keyof HostServices[S])
 export interface LinkOptions {
   url: string;
   /**
-   * Asks the host by a plain request for the token to open a socket with; null: this browser isn't let in. `entered` is a
-   * way in that the player has for it.
+   * Requests the token for opening a socket. Null: this browser isn't signed in. `entered` is a sign-in link that the
+   * user has entered.
    */
   askForToken(entered?: string): Promise<string | null>;
   tab: string;
-  /** The player opened this page: it didn't just load again. */
+  /** Whether the user has opened the client. False: the browser tab has only reloaded. */
   opened: boolean;
   hand: Hand;
 }
 
-/** The page's end of the line to the host. */
+/** The client's side of the connection to the host. */
 export class PageLink {
   readonly state = new ValueStream<LinkState>("connecting");
-  /** The player does something, and hears nothing from the host. Such a line may go on, or be found dead later. */
+  /** Whether the host doesn't respond to user input. The connection may recover or turn out to be broken. */
   readonly stalls = new ValueStream(false);
   private _probedAt = 0;
   private _stall: ReturnType<typeof setTimeout> | undefined;
@@ -117,20 +120,20 @@ export class PageLink {
   private readonly _listeners = new Map<string, Set<(event: never) => void>>();
   private readonly _answers = new Map<string, (...args: never[]) => unknown>();
   private _count = 0;
-  /** Replies that the host still keeps. */
+  /** Numbers of received results that the host still has to forget. */
   private readonly _got: number[] = [];
   private _seen = 0;
   private _token = "";
-  /** When the player opened the page or came back to it. */
+  /** When the user opened the client or came back to it. */
   private _openedAt: number;
-  /** When they last did something on it; null: it isn't in front. */
+  /** When the user last used the client. Null: the client isn't in front. */
   private _usedAt: number | null = Date.now();
-  /** When the host last heard of that. */
+  /** When the host was last informed about the client's use. */
   private _aliveAt = 0;
   private _socket: WebSocket | undefined;
-  /** Changes with each attempt to connect. */
+  /** Number of the current connection attempt. Results of earlier attempts are ignored. */
   private _attempt = 0;
-  /** Sockets in a row that didn't open although the host had just answered. */
+  /** Number of consecutive sockets that didn't open although the host had just answered an HTTP request. */
   private _unopened = 0;
   private _welcome: Welcome | undefined;
   private _mustReload = false;
@@ -148,7 +151,7 @@ export class PageLink {
     this._openedAt = options.opened ? Date.now() : 0;
   }
 
-  /** Resolves with the platform once the host has let this page in. */
+  /** Connects to the host and returns the platform interface. */
   async connect(): Promise<Platform> {
     this._connect();
     const { config } = await this._open;
@@ -174,7 +177,7 @@ export class PageLink {
     };
     return new Proxy(own, {
       get: (target, name) => {
-        // `await` on the platform itself must not look like a promise.
+        // The platform must not have a method "then", or `await` would treat it as a promise.
         if (typeof name !== "string" || name in target || name === "then") return Reflect.get(target, name);
         if (!made.has(name)) made.set(name, this._service(name as keyof HostServices));
         return made.get(name);
@@ -182,13 +185,13 @@ export class PageLink {
     }) as unknown as Platform;
   }
 
-  /** Brings the app here from wherever it is in use. */
+  /** Makes this client the active one, even if another one is in use. */
   takeOver() {
     this.state.set("taking");
     this._connect();
   }
 
-  /** The player has a way in for this browser. False: it lets nobody in, or no longer. */
+  /** Signs this browser in with a link that the user has entered. Returns false if the link isn't valid. */
   async letIn(entered: string): Promise<boolean> {
     if ((await this._options.askForToken(entered)) === null) return false;
     this._openedAt = this._usedAt = Date.now();
@@ -197,7 +200,10 @@ export class PageLink {
     return true;
   }
 
-  /** The player does something on this page: no other one gets the app from it unasked. */
+  /**
+   * Handles user input: checks the connection, and informs the host that this client is in use, so that no other one
+   * replaces it without asking.
+   */
   used() {
     const now = Date.now();
     this._usedAt = now;
@@ -214,21 +220,21 @@ export class PageLink {
     if (this.stalls.value) this.stalls.set(false);
   }
 
-  /** The player is back on this page, where the app then opens, unless it is in use elsewhere. */
+  /** Handles the user's return to this client, which then becomes active unless another one is in use. */
   cameToFront() {
     this._openedAt = this._usedAt = Date.now();
     if (this.state.value === "elsewhere") this._connect();
     else this.hurry();
   }
 
-  /** The player sees another page, or none. */
+  /** Informs the host that this client is no longer in front. */
   leftFront() {
     this._openedAt = 0;
     this._usedAt = null;
     this._tellAlive();
   }
 
-  /** The page is visible again, or the network is back: finds out at once whether the line works. */
+  /** Checks the connection at once, or reconnects, e.g. after the network has returned. */
   hurry() {
     if (isConnected(this.state.value)) {
       this._send(["ping"]);
@@ -238,12 +244,12 @@ export class PageLink {
     }
   }
 
-  /** The host is away, and the page holds what the player changed since: it would go with the page. */
+  /** Whether the host is offline and this client holds changes that would be lost if it closed. */
   get isHolding(): boolean {
     return this.state.value === "lost" && (this._settings?.unconfirmed().length ?? 0) > 0;
   }
 
-  /** Ends the line; only `connect` or `takeOver` opens it again. */
+  /** Closes the connection. Only `connect` or `takeOver` opens it again. */
   close() {
     this._drop();
   }
@@ -254,7 +260,7 @@ export class PageLink {
       {},
       {
         get: (_, method) => {
-          // `await platform().files` must not look like a promise.
+          // A service must not have a method "then", or `await` would treat it as a promise.
           if (typeof method !== "string" || method === "then") return undefined;
           if (!methods.has(method)) methods.set(method, (...args: unknown[]) => this._call(service, method, args));
           return methods.get(method);
@@ -270,7 +276,7 @@ export class PageLink {
     now = isConnected(this.state.value),
   ): Promise<unknown> {
     return new Promise((done, fail) => {
-      // The browser's pages ended with their host.
+      // Web views end with their host, so calls to a restarted host can't reach them.
       if (isOver(this.state.value) || (this._mustReload && service === "webViews")) {
         fail(new PlatformError("gone", "This page no longer has the app"));
         return;
@@ -310,7 +316,9 @@ export class PageLink {
     this._sendBytes(pack(frame));
   }
 
-  /** Replies come in swarms, and each message costs the browser more than reading one: the host hears of all at once. */
+  /**
+   * Confirms received results in batches. Many can arrive at once, and a message for each would slow the browser down.
+   */
   private _tellGot(number: number) {
     if (this._got.push(number) > 1) return;
     setTimeout(() => this._send(["got", ...this._got.splice(0)]), gotTogetherMs);
@@ -334,8 +342,8 @@ export class PageLink {
   }
 
   /**
-   * No socket is tried before the host answers a plain request: another program on its port must not get the token, and
-   * Firefox keeps each new socket back for up to a minute once some have failed.
+   * Requests the token and then opens a socket. The host has to answer an HTTP request first: another program on its
+   * port must not get the token, and Firefox delays new sockets by up to a minute after some have failed.
    */
   private async _ask(attempt: number) {
     const token = await this._options.askForToken().catch(() => undefined);
@@ -370,7 +378,7 @@ export class PageLink {
         page: this._page,
         takeOver: this.state.value === "taking",
         begins: !this._welcome,
-        // A line that died unseen is found out within that time.
+        // It takes up to this long to notice a broken connection, so an earlier opening still counts.
         opened: Date.now() - this._openedAt < silenceMs,
         waiting,
         seen: this._seen,
@@ -388,7 +396,7 @@ export class PageLink {
     };
   }
 
-  /** Lets go of the socket at once: a dead one takes its time to say that it is closed. */
+  /** Closes the socket and ignores its later events, as a broken socket reports its end late. */
   private _drop() {
     clearTimeout(this._retry);
     clearTimeout(this._silence);
@@ -437,7 +445,7 @@ export class PageLink {
       }
       case "event":
       case "ask":
-        // Told again after a reconnect, though it had arrived.
+        // The message had already arrived before the reconnect.
         if (frame[1] <= this._seen) return;
         this._seen = frame[1];
         if (frame[0] === "event") this._happened(frame[2], frame[3], frame[1]);
@@ -446,7 +454,7 @@ export class PageLink {
   }
 
   private _happened(topic: string, event: unknown, number: number) {
-    // One that comes late would set the clock back by as much: the welcome knew better.
+    // A delayed clock event would set the clock back. The welcome message has a newer time.
     if (topic === "clock" && number > this._welcome!.told) this._setClock(event as PlatformEvents["clock"]);
     if (topic === "storage" && this._settings) this._settings.isStoring = (event as StorageState).trouble === null;
     for (const listener of [...(this._listeners.get(topic) ?? [])]) {
@@ -472,7 +480,7 @@ export class PageLink {
     );
   }
 
-  /** This device's own clock may be another than the host's. */
+  /** Sets the app's clock. `now` corrects it if this device's clock differs from the host's. */
   private _setClock({ offset, now }: PlatformEvents["clock"]) {
     const skew = now - Date.now();
     clock.setOffset(offset + (Math.abs(skew) > mostSkewMs ? skew : 0));
@@ -485,7 +493,7 @@ export class PageLink {
     const before = this._welcome;
     const isNewHost = before !== undefined && before.run !== welcome.run;
     this._welcome = welcome;
-    // It numbers anew what it tells.
+    // The host numbers messages of a new session from 1.
     if (!welcome.resumed) this._seen = 0;
     if (before && (isNewHost || !welcome.resumed || welcome.missed || this._mustReload)) {
       const isOurs = isNewHost || welcome.resumed;
@@ -498,8 +506,8 @@ export class PageLink {
   }
 
   /**
-   * Nothing that the player entered may be lost: what the host never confirmed goes to it, or to the one that took its
-   * place, before this page ends. When another page had the app meanwhile, its newer settings stay.
+   * Sends unconfirmed changes to the host before this client has to reload. If another client was active meanwhile,
+   * nothing is sent, as its settings are newer.
    */
   private async _leave(isOurs: boolean) {
     this._mustReload = true;
@@ -513,10 +521,10 @@ export class PageLink {
           : this._call("settings", "put", [key, value], true),
       ),
     );
-    // Also what was asked for meanwhile.
+    // Includes calls that were made while the settings were being sent.
     if (isOurs) for (const { frame } of this._calls.values()) this._sendBytes(frame);
     this.state.set(isOurs ? "restarted" : "overtaken");
-    // The notice of a full disk was about the former host.
+    // Updates the storage state, as a full disk may only have concerned the former host.
     if (isOurs) unawaited(this._call("storage", "tell", []), "storage");
     for (const [, call] of old) call.fail(new PlatformError("gone", "The host was started anew"));
   }

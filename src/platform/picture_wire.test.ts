@@ -1,13 +1,13 @@
 import { expect, test } from "vitest";
 import { type Field, fieldPlace, readPicture, writePicture } from "./picture_wire.ts";
 
-test("a picture arrives as it was sent", () => {
+test("decodes a picture as it was encoded", () => {
   const picture = { view: 3, picture: 70_000, width: 412, height: 780.5, pageScale: 1.25, scrollX: 2, scrollY: 90_001 };
   const jpeg = new Uint8Array([255, 216, 0]);
   expect(readPicture(writePicture(picture, jpeg).buffer)).toEqual({ ...picture, jpeg });
 });
 
-test("fields move with the page, unless they are fixed", () => {
+test("moves fields with the scrolled web page, unless they are fixed", () => {
   const kind = { type: "text", inputMode: "", enterHint: "", autocapitalize: "", autocorrects: true };
   const field: Field = { x: 10, y: 100, width: 50, height: 20, fixed: false, ...kind };
   const [measured, now] = [

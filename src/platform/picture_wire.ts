@@ -1,17 +1,20 @@
 import type { HitResult } from "./web_views.ts";
 
 /**
- * What goes over the line "/pictures", where web views are shown and get their input. Pictures are binary messages
- * (`readPicture`), all else is one JSON text each: `PictureRequest` to the host, `PictureNews` to the page.
+ * Messages on the socket "/pictures", which shows web views and takes the user's input. Pictures are binary messages
+ * (`decodePicture`). All others are JSON: `LiveViewRequest` to the host, `LiveViewEvent` to the client.
  *
- * - `view` in each message is the small number that the page gave the view with "show", not the view's id.
- * - All places and sizes are CSS pixels of the shown box, from its top left corner, whatever the page's own zoom is.
- * - The line keeps nothing: after a reconnect the page sends "show" again and hears all current states anew.
- * - What is typed carries a `turn`, counted up from 1. "focus" names the last one that the field's state holds: until it
- *   is the newest, the page's own field is ahead of it.
- * - What the player does names what they saw by then (`Seen`): a press counts only if the same thing still lies there.
- * - Several views can be shown. The one shown last is alive, those under it keep their last picture; when it is hidden,
- *   the one below goes on.
+ * - `view` is the number that the client has given the view with "show", not the view's id.
+ * - Positions and sizes are CSS pixels, measured from the top left corner of the displayed box. The web page's zoom
+ * doesn't affect them.
+ * - The host keeps no state for a closed socket: after a reconnect, the client sends "show" again and gets all current
+ * states.
+ * - Typed input carries a `turn`, counted from 1. "focus" has the last turn that the field's value includes. Until that
+ * is the newest one, the client's copy of the field is ahead.
+ * - User input refers to the picture that was on the screen (`SeenPicture`). A press only counts if the same element is
+ * still there.
+ * - Several views can be shown. Only the last one is live; the others keep their last picture until the views above
+ * them are hidden.
  */
 
 export interface Rect {
@@ -22,35 +25,34 @@ export interface Rect {
 }
 
 export interface TouchPoint {
-  /** Stays the same from the finger's start to its end; 0 to 4. */
+  /** Stays the same while the finger is down. 0 to 4. */
   id: number;
   x: number;
   y: number;
 }
 
-/** The picture on the player's screen and the document that it shows; 0: none yet. */
+/** Numbers of the picture on the user's screen and of the document that it shows. 0: none yet. */
 export interface Seen {
   picture: number;
   document: number;
 }
 
-/** Added up: 1 alt, 2 control, 4 meta, 8 shift. */
+/** Sum of the pressed modifier keys: 1 alt, 2 control, 4 meta, 8 shift. */
 export type Modifiers = number;
 
 export type PictureRequest = AnyRequest & { seen?: Seen };
 type AnyRequest =
   /**
-   * Shows the view with this id, which may also be created a little later. Sent again at each change of size or ratio
-   * (the screen's `devicePixelRatio`); a phone's keyboard makes the box smaller, and the field in focus stays visible.
+   * Shows the view with this id, which may also be created a little later. Sent again when the size or `ratio` (the
+   * screen's `devicePixelRatio`) changes. A phone's keyboard makes the box smaller; the focused field stays visible.
    */
   | { is: "show"; view: number; id: string; width: number; height: number; ratio: number }
   | { is: "hide"; view: number }
-  /** This picture is on the screen. New ones come only as fast as this is said. */
+  /** Confirms that this picture is on the screen. The host sends new pictures only as fast as they are confirmed. */
   | { is: "drawn"; view: number; picture: number }
   /**
-   * `points`: every finger that is down now; for "end" and "cancel" those that stay. `time`: when it happened, in
-   * milliseconds of the page's own clock. How far a page rolls on depends on it, and a line that stutters would tell
-   * another speed.
+   * `points`: all fingers that are down; for "end" and "cancel" those that remain. `time`: when it happened, in ms of
+   * the client's clock. Momentum scrolling depends on it, as a slow connection would distort the speed.
    */
   | { is: "touch"; view: number; type: "start" | "move" | "end" | "cancel"; points: TouchPoint[]; time?: number }
   | {
@@ -59,9 +61,9 @@ type AnyRequest =
       type: "move" | "down" | "up";
       x: number;
       y: number;
-      /** The one that changed. */
+      /** The button that changed. */
       button: "none" | "left" | "middle" | "right" | "back" | "forward";
-      /** Those held, as in a MouseEvent. */
+      /** All pressed buttons, as in a MouseEvent. */
       buttons: number;
       /** 2 for the second press of a double click. */
       clicks: number;
@@ -69,8 +71,8 @@ type AnyRequest =
     }
   | { is: "wheel"; view: number; x: number; y: number; deltaX: number; deltaY: number; modifiers: Modifiers }
   /**
-   * A real key, with the KeyboardEvent's own `key`, `code` and `keyCode`. Not for what an input method writes: that
-   * comes as "compose" and "insert".
+   * A key of a real keyboard, with `key`, `code` and `keyCode` of the KeyboardEvent. Text from an input method is sent
+   * as "compose" and "insert" instead.
    */
   | {
       is: "key";
@@ -84,8 +86,8 @@ type AnyRequest =
       turn?: number;
     }
   /**
-   * The text that an input method is still changing, with the caret or selection inside it. `replace`: it takes the
-   * place of this part of the field's value, as when a finished word is taken up again.
+   * Text that an input method is still composing, with the caret or selection inside it. `replace`: the part of the
+   * field's value that this text replaces, e.g. when a finished word is edited again.
    */
   | {
       is: "compose";
@@ -97,60 +99,67 @@ type AnyRequest =
       turn?: number;
     }
   /**
-   * Writes a text: it ends a composition, or takes the place of the selection or of `replace`. An empty one deletes.
+   * Inserts a text and ends a composition. The text replaces the selection or the range `replace`. An empty text
+   * deletes it.
    */
   | { is: "insert"; view: number; text: string; replace?: { start: number; end: number }; turn?: number }
-  /** The caret or selection was moved in the field that has the focus. */
+  /** Moves the caret or selection in the focused field. */
   | { is: "caret"; view: number; start: number; end: number; turn?: number }
-  /** The field in the page loses the focus: the player went to a field of the app. */
+  /** Removes the focus from the web page's field, as the user went to a field of the app. */
   | { is: "blur"; view: number }
   /**
-   * A finger rested here for 500 ms. "held" answers; plain text under the finger gets selected. If something came of it,
-   * the page hears no more of this touch; else that goes on, and letting go is no tap.
+   * A finger has rested here for 500 ms. The host selects plain text under the finger and answers with "held". If the
+   * hold had an effect, the web page gets no more events of this touch. Otherwise the touch continues, but lifting the
+   * finger isn't a tap.
    */
   | {
       is: "hold";
       view: number;
       x: number;
       y: number;
-      /** A right click: only links and images answer it. */
+      /** Whether it was a right click, which only works on links and images. */
       byMouse?: boolean;
     }
-  /** One end of the selection was dragged here. */
+  /** Moves one end of the selection to this point. */
   | { is: "select"; view: number; edge: "start" | "end"; x: number; y: number }
   | { is: "selectAll"; view: number }
   | { is: "unselect"; view: number }
-  /** "copied" answers; when nothing is selected, with an empty text only. */
+  /** Copies the selection. The host answers with "copied", with an empty text if nothing is selected. */
   | { is: "copy"; view: number; cut: boolean }
-  /** `html`: the same with its formats, for a field that takes them; "": the player wants none. */
+  /**
+   * Pastes a text. `html`: the same text with formatting, for fields that support it. Empty: the user wants plain text.
+   */
   | { is: "paste"; view: number; text: string; html?: string }
-  /** Answers "list" with the indexes of all chosen options, null when the player closed it without a choice. */
+  /** Answers "list" with the indexes of all selected options. Null: the user closed the list without a choice. */
   | { is: "listDone"; view: number; list: number; chosen: number[] | null }
-  /** Answers "picker" with a value in the form that it came in, "" to clear it, null for no change. */
+  /** Answers "picker" with a value in the same format. Empty: clears the field. Null: no change. */
   | { is: "pickerDone"; view: number; picker: number; value: string | null };
 
-/** How a field wants to be typed into. */
+/** Keyboard settings of a text field. */
 export interface FieldKind {
-  /** The input's type, "textarea" or "content" for text that is edited in place. */
+  /** The input's `type`, "textarea", or "content" for an editable element. */
   type: string;
-  /** The field's `inputmode`, or "". */
+  /** The field's `inputmode` attribute. Empty: not set. */
   inputMode: string;
-  /** The field's `enterkeyhint`, or "". */
+  /** The field's `enterkeyhint` attribute. Empty: not set. */
   enterHint: string;
   autocapitalize: string;
-  /** Names and addresses, say, are taken as they are typed. */
+  /** Whether the keyboard may correct the text. False e.g. for names and addresses. */
   autocorrects: boolean;
 }
 
 export interface Field extends FieldKind, Rect {
-  /** Keeps its place while the page scrolls. */
+  /** Whether the field stays in place while the web page scrolls. */
   fixed: boolean;
 }
 
 export interface FocusedField extends FieldKind, Rect {
-  /** New for each time that a field gets the focus. */
+  /** Changes each time that a field gets the focus. */
   focus: number;
-  /** For a password only its length, in dots. For text edited in place: the piece of text that the caret is in. */
+  /**
+   * The field's text; for a password, as many dots as it has characters. For an editable element: the piece of text
+   * that contains the caret.
+   */
   value: string;
   start: number;
   end: number;
@@ -160,7 +169,7 @@ export interface FocusedField extends FieldKind, Rect {
 
 export interface ListOption {
   label: string;
-  /** Label of the group that it stands in, or "". */
+  /** Label of the option's group. Empty: no group. */
   group: string;
   disabled: boolean;
   selected: boolean;
@@ -168,22 +177,28 @@ export interface ListOption {
 
 export type PictureNews =
   /**
-   * Where the visible fields lie that can be typed into. A phone opens its keyboard only for a field that gets the focus
-   * within the tap itself: the app focuses its own hidden field when a tap falls into one of these. Measured at the given
-   * scroll offset; `fieldPlace` says where they are in a later picture.
+   * Positions of the visible text fields, measured at this scroll offset. `getFieldRect` returns their position in a
+   * later picture. A phone only opens its keyboard if a field gets the focus during the tap, so the app focuses a
+   * hidden field of its own when the user taps one of these.
    */
   | { is: "fields"; view: number; scrollX: number; scrollY: number; fields: Field[] }
-  /** The field that has the focus now, at each change of it, its value or its selection. Null: none. */
+  /** The focused field, sent when the focus, its value or its selection changes. Null: no field has the focus. */
   | { is: "focus"; view: number; field: FocusedField | null; turn?: number }
-  /** From this picture on the document with this number is shown. */
+  /** Beginning with picture `from`, the document with this number is shown. */
   | { is: "document"; view: number; document: number; from: number; isLed: boolean }
-  /** The app leads the page elsewhere: until another document is shown, nothing counts but scrolling. False: it stays. */
+  /**
+   * Whether the app is about to open another address in this view. Until a new document is shown, the web page only
+   * accepts scrolling. False: the web page stays.
+   */
   | { is: "led"; view: number; yes: boolean }
-  /** A press didn't count: what the player saw there is gone, or the press only stopped a page that was scrolling. */
+  /**
+   * A press was ignored, because the element that the user saw is gone or because the press only stopped a scrolling
+   * page.
+   */
   | { is: "missed"; view: number; isScrolling?: boolean }
-  /** A select list wants to open. */
+  /** The user has opened a select list. */
   | { is: "list"; view: number; list: number; several: boolean; options: ListOption[]; rect: Rect }
-  /** A date, time or colour field wants to open. Values in the form that HTML inputs have. */
+  /** The user has opened a date, time or colour field. Values have the format of HTML inputs. */
   | {
       is: "picker";
       view: number;
@@ -195,13 +210,16 @@ export type PictureNews =
       step: string;
       rect: Rect;
     }
-  /** The list or picker is no longer wanted: the page went on. */
+  /** The list or picker has to close, because the web page has moved on. */
   | { is: "listGone"; view: number }
-  /** Answers "hold". `editable`: in a field, where paste belongs into the menu. `takes`: something came of it. */
+  /**
+   * Answers "hold". `editable`: the finger is on a text field, so the menu offers "Paste". `takes`: the hold had an
+   * effect.
+   */
   | { is: "held"; view: number; x: number; y: number; hit: HitResult; editable: boolean; takes: boolean }
   /**
-   * What is selected by touch, for handles and a menu: the caret-like lines at its two ends. Null: nothing. Also after
-   * scrolling. `isEmpty`: a finger rested on a field where there is nothing to select, but something may be pasted.
+   * The selection made by touch, with the caret positions of its two ends. Also sent after scrolling. Null: nothing is
+   * selected. `isEmpty`: a finger rested on a field without text to select, where text may be pasted.
    */
   | {
       is: "selection";
@@ -209,35 +227,38 @@ export type PictureNews =
       selection: { start: Rect; end: Rect; editable: boolean; isEmpty?: boolean } | null;
     }
   /**
-   * The page or the player copied a text: it belongs on the device's clipboard. An empty one says that "copy" is done.
-   * `isFormatted`: the engine has kept more than the text, and writes that when this text is pasted.
+   * A text that the web page or the user has copied, for the device's clipboard. An empty text only confirms "copy".
+   * `isFormatted`: the engine keeps the formatted version and uses it when this text is pasted.
    */
   | { is: "copied"; view: number; text: string; isFormatted?: boolean }
-  /** Shape of the mouse pointer, a value of CSS `cursor`. */
+  /** Shape of the mouse pointer, as a value of the CSS property `cursor`. */
   | { is: "cursor"; view: number; cursor: string }
   /**
-   * Told when the only finger begins to move: everything under it is at its very top and the page doesn't follow it, so
-   * pulling down may refresh. While the app draws the pull it sends the touch's "cancel".
+   * A single finger starts to move where nothing can scroll up any further, so pulling down may refresh the web page.
+   * While the app displays the pull, it sends "cancel" for the touch.
    */
   | { is: "pull"; view: number };
 
 export interface Picture {
   view: number;
-  /** For "drawn". */
+  /** Number of the picture, for "drawn". */
   picture: number;
-  /** Size of the box that the picture fills; shortly after a resize still the old one. */
+  /** Size of the displayed box that the picture fills. Shortly after a resize this is still the old size. */
   width: number;
   height: number;
-  /** How far the page is zoomed in by pinching. */
+  /** Zoom factor set by pinching. */
   pageScale: number;
-  /** What the page has scrolled by, in its own pixels. */
+  /** The web page's scroll offset in its own pixels. */
   scrollX: number;
   scrollY: number;
 }
 
 const headerBytes = 28;
 
-/** Little-endian: two uint32 (view, picture), five float32 (width, height, scale, offsets), then the JPEG. */
+/**
+ * Encodes a picture, in little-endian order: two uint32 (view, picture), five float32 (width, height, scale, scroll
+ * offsets), then the JPEG.
+ */
 export function writePicture(picture: Picture, jpeg: Uint8Array): Uint8Array<ArrayBuffer> {
   const bytes = new Uint8Array(headerBytes + jpeg.length);
   const header = new DataView(bytes.buffer);
@@ -266,7 +287,7 @@ export function readPicture(message: ArrayBuffer): Picture & { jpeg: Uint8Array<
   };
 }
 
-/** Where a field lies in a picture that was made after it was measured. */
+/** Returns a field's position in a picture that is newer than the field's measurement. */
 export function fieldPlace(
   field: Field,
   measured: { scrollX: number; scrollY: number },

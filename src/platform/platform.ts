@@ -1,6 +1,7 @@
 /**
- * The port: everything that the app wants from the device under it. The page reaches the host's services through one
- * socket, background code and tests have the same services in-process. All arguments and results can be sent.
+ * The platform interface: everything that the app needs from the device. The client reaches the host's services through
+ * one WebSocket. Background code and tests use the same services in-process. All arguments and results can be
+ * serialised.
  */
 import type { Awards } from "./awards.ts";
 import type { BackgroundTasks, Push, PushMessage } from "./background.ts";
@@ -17,11 +18,11 @@ import type { KeyValueStore, SettingsStore, StorageState, StorageWatch } from ".
 import type { WebPush } from "./web_push.ts";
 import type { WebViewEvent, WebViewQuestions, WebViews } from "./web_views.ts";
 
-/** The services that live in the host. */
+/** The services that run in the host. */
 export interface HostServices {
   settings: SettingsStore;
   keyValue: KeyValueStore;
-  /** The older key/value form: a set of values of its own, for what arrives by push. */
+  /** A second, separate set of values, for data that arrives by push. */
   inbox: KeyValueStore;
   storage: StorageWatch;
   http: Http;
@@ -44,9 +45,12 @@ export interface HostServices {
   liveUpdates: LiveUpdates;
 }
 
-/** What the host tells. */
+/** Events that the host emits. */
 export interface PlatformEvents {
-  /** The clock was set: by so many ms it now runs ahead of the host's machine, where it is `now`. */
+  /**
+   * The clock was set. `offset`: ms by which the clock is ahead of the host's computer. `now`: time of that computer,
+   * in epoch milliseconds.
+   */
   clock: { offset: number; now: number };
   reachability: boolean;
   storage: StorageState;
@@ -57,17 +61,20 @@ export interface PlatformEvents {
   "cloud.user": CloudUser | null;
   remoteConfig: Record<string, string>;
   webView: WebViewEvent;
-  /** What stands there now, whoever has changed it. */
+  /** The live update that is shown now. Null: it has ended. */
   liveUpdate: { kind: LiveUpdateKind; update: LiveUpdate | null };
-  /** Something outside opened the app: a deep link, a widget's link, a quick action, a shared file. */
+  /** Something outside the app has opened it: a deep link, a widget's link, a quick action or a shared file. */
   opened: { link: string } | { file: string; bytes: Uint8Array };
 }
 
-/** What the host asks the page and waits for. */
+/** Requests from the host that the client answers. */
 export interface PageQuestions extends WebViewQuestions {
-  /** Whether the page has turned this push into a notification. After `until` the host shows it by itself. */
+  /** Returns whether the client shows this push. After `until` (epoch milliseconds) the host shows the push itself. */
   push(push: PushMessage, until: number): Promise<boolean>;
-  /** Where the player sees now what comes up. Null: nowhere; the page is hidden, and its browser shows nothing for it. */
+  /**
+   * Returns where the client shows new notifications now. Null: nowhere, as the client is hidden and its browser shows
+   * none.
+   */
   alertsShownIn(): Promise<"page" | "notifications" | null>;
 }
 
@@ -75,11 +82,14 @@ export interface Platform extends HostServices {
   readonly config: PublicConfig;
   readonly hand: Hand;
   on<T extends keyof PlatformEvents>(topic: T, listener: (event: PlatformEvents[T]) => void): () => void;
-  /** Sets who answers; the last one does. Returns how to stop answering. */
+  /**
+   * Sets the handler for a request from the host and replaces a former one. Returns a function that removes the
+   * handler.
+   */
   answer<Q extends keyof PageQuestions>(question: Q, handler: PageQuestions[Q]): () => void;
   /**
-   * What `new WebSocket(url, protocols)` needs for a line of its own to the host; a worker may open it. Only while the
-   * page's own line is open: otherwise another program may listen there.
+   * Returns the arguments for `new WebSocket(url, protocols)` to open an additional socket to the host, also in a
+   * worker. Only use them while the client is connected: otherwise another program may listen on the host's port.
    */
   line(path: string): { url: string; protocols: string[] };
 }

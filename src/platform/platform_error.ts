@@ -11,11 +11,14 @@ export type FailureKind =
   | "gone" // the host stopped while the call was under way
   | "other";
 
-/** Every failure of the port. It keeps its kind on its way between host and page, and its text never holds an address. */
+/**
+ * An error of the platform interface. Its kind is kept on the way between host and client. Its message never contains a
+ * URL.
+ */
 export class PlatformError extends Error {
   override readonly name = "PlatformError";
   readonly kind: FailureKind;
-  /** What the service adds: an error code, a status. */
+  /** Error code or status that the service adds. */
   readonly code: string | number | undefined;
 
   constructor(kind: FailureKind, message: string, code?: string | number) {

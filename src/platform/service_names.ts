@@ -1,4 +1,4 @@
-/** Outside services whose part the small game plays: its subjects answer for them. */
+/** Outside services for which the local game has a stand-in. */
 export const playedServices = [
   "userscripts",
   "ovik",
@@ -21,7 +21,7 @@ export const playedServices = [
   "revive_wolverines_chat",
 ] as const;
 
-/** These are there only with an address of their own. */
+/** Outside services that are only available if the configuration has an address for them. */
 export const configuredServices = [
   "api_docs",
   "arsonwarehouse",

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { SettingsCache } from "./settings_cache.ts";
 import type { SettingsStore, SettingValue } from "./stores.ts";
 
-/** A host that answers only when told to, in call order. */
+/** A simulated host that answers calls in their order, but only when `answer` is called. */
 function slowHost(stored: Record<string, SettingValue> = {}) {
   const values = new Map<string, unknown>(Object.entries(stored));
   const calls: string[] = [];
@@ -34,7 +34,7 @@ function slowHost(stored: Record<string, SettingValue> = {}) {
         for (const [key, value] of all) put(key, value);
       }),
   };
-  /** Answers what was asked up to now. */
+  /** Answers all calls made so far. */
   const answer = async () => {
     for (const one of answers.splice(0)) one();
     await new Promise((done) => setTimeout(done));
@@ -42,7 +42,7 @@ function slowHost(stored: Record<string, SettingValue> = {}) {
   return { store, values, calls, answer, refused };
 }
 
-test("reads are answered from memory, and see what was written before them", async () => {
+test("answers reads from memory, including earlier changes", async () => {
   const host = slowHost({ a: 1, b: 2 });
   const cache = new SettingsCache(host.store);
   const early = [cache.get("a"), cache.put("a", 5), cache.get("a"), cache.remove("b"), cache.all()];
@@ -51,7 +51,7 @@ test("reads are answered from memory, and see what was written before them", asy
   expect(host.calls.filter((call) => call === "all")).toHaveLength(1);
 });
 
-test("changes leave at once and in order, whatever is still on its way: the page may close before an answer", async () => {
+test("sends changes at once and in order, without waiting for answers", async () => {
   const host = slowHost({ a: 0 });
   const cache = new SettingsCache(host.store);
   const read = cache.get("a");
@@ -72,7 +72,7 @@ test("changes leave at once and in order, whatever is still on its way: the page
   expect([done, await read, cache.unconfirmed()]).toEqual([["a1", "b1", "a2"], 2, []]);
 });
 
-test("what the host took but can't store yet is kept for the next host", async () => {
+test("keeps changes that the host couldn't store, for the next host", async () => {
   const host = slowHost({ a: 1 });
   const cache = new SettingsCache(host.store);
   void cache.get("a");
@@ -86,7 +86,7 @@ test("what the host took but can't store yet is kept for the next host", async (
   expect(cache.unconfirmed()).toEqual([]);
 });
 
-test("a refused change reaches its caller only, and memory goes back to what is stored", async () => {
+test("rejects only the refused change and goes back to the stored values", async () => {
   const host = slowHost({ a: 1 });
   const cache = new SettingsCache(host.store);
   void cache.get("a");
@@ -106,7 +106,7 @@ test("a refused change reaches its caller only, and memory goes back to what is 
   expect(Object.fromEntries(await all)).toEqual({ a: 1, b: 1, c: 3, d: 4 });
 });
 
-test("a restored backup keeps its place among other changes", async () => {
+test("keeps the order of a restored backup and other changes", async () => {
   const host = slowHost({ a: 1 });
   const cache = new SettingsCache(host.store);
   const work = [cache.put("a", 2), cache.putAll([["a", 3]]), cache.put("a", 4)];

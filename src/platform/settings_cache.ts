@@ -1,6 +1,6 @@
 import type { SettingsStore, SettingValue } from "./stores.ts";
 
-/** Undefined: the key is removed. */
+/** A change that the host hasn't stored for certain. Undefined: the key was removed. */
 export type UnconfirmedChange = [key: string, value: SettingValue | undefined];
 
 type Values = Map<string, unknown>;
@@ -13,16 +13,16 @@ function apply(values: Values, changes: readonly UnconfirmedChange[]) {
 }
 
 /**
- * The page's side of the settings database. It reads all once and answers from memory. Changes leave at once and in call
- * order: what waited for an answer would be lost with a page that closes before it comes.
+ * The client's cache of the settings. It loads all settings once and answers reads from memory. Changes are sent at
+ * once and in call order, as a change that waits for an answer would be lost if the client closes.
  */
 export class SettingsCache implements SettingsStore {
   private readonly _remote: SettingsStore;
   private _values: Values | undefined;
   private _loading: Promise<Values> | undefined;
-  /** What the host hasn't confirmed, oldest first. */
+  /** Changes that the host hasn't confirmed, oldest first. */
   private readonly _sent = new Set<readonly UnconfirmedChange[]>();
-  /** What the host took but can't store yet: gone if it ends now. */
+  /** Changes that the host has accepted but not written to disk. They would be lost if the host ended now. */
   private readonly _unstored = new Map<string, SettingValue | undefined>();
   private _isStoring = true;
 
@@ -30,12 +30,12 @@ export class SettingsCache implements SettingsStore {
     this._remote = remote;
   }
 
-  /** The newest of each key that may not be stored: sent again after the host was restarted. */
+  /** Returns the newest change of each key that may not be stored. These are sent again after a restart of the host. */
   unconfirmed(): UnconfirmedChange[] {
     return [...new Map([...this._unstored, ...[...this._sent].flat()])];
   }
 
-  /** The host tells whether its disk takes what it gets. */
+  /** Whether the host can write changes to its disk. */
   set isStoring(isStoring: boolean) {
     this._isStoring = isStoring;
     if (isStoring) this._unstored.clear();
@@ -63,7 +63,8 @@ export class SettingsCache implements SettingsStore {
       .all()
       .then((all) => {
         const values = new Map(all);
-        // The host may have read them before these came. It answers in turn, so none of them is confirmed yet.
+        // The host may have read its values before it got these changes. It answers in call order, so none of them is
+        // confirmed yet.
         for (const changes of this._sent) apply(values, changes);
         this._values = values;
         return values;
@@ -81,7 +82,7 @@ export class SettingsCache implements SettingsStore {
       await confirmed;
       if (!this._isStoring) for (const [key, value] of changes) this._unstored.set(key, value);
     } catch (error) {
-      // What the host refused must not stay in memory: the next reading asks it again.
+      // Clears the cache, which contains the refused change. The next read loads the stored values.
       this._values = undefined;
       throw error;
     } finally {

@@ -1,46 +1,46 @@
 export type SettingValue = boolean | number | bigint | string | string[];
 
-/** How storing goes. */
+/** Whether the host can store data. */
 export interface StorageState {
-  /** Why the newest changes wait in the host instead of being on disk. Null: everything is stored. */
+  /** Why the newest changes are only in the host's memory. Null: everything is on disk. */
   trouble: "full" | "refused" | "away" | null;
-  /** Files with what was damaged and could not be read, kept for repair, until the player has heard of them. */
+  /** Paths of files with damaged data, which are kept for repair. Emptied once the user has been informed. */
   unreadable: string[];
 }
 
 /**
- * What the disk doesn't take is no failure for whoever stores it: the change counts, the host keeps it and stores it as
- * soon as it can, and the player is told meanwhile.
+ * Reports problems with the host's disk. A change that the disk refuses still succeeds for its caller: the host keeps
+ * it in memory, writes it as soon as possible and informs the user.
  */
 export interface StorageWatch {
-  /** Has the state told now, as at each change of it: the event "storage". */
+  /** Emits the current state as the event "storage", as happens at each change of the state. */
   tell(): Promise<void>;
-  /** Adds a text that can't be read to "backup/NAME.txt" of the documents, unless it is there. */
+  /** Appends unreadable data to "backup/NAME.txt" in the documents folder, unless the file already contains it. */
   keepUnreadable(name: string, text: string): Promise<void>;
-  /** The player has heard of it. */
+  /** Clears the list of damaged files, as the user has been informed. */
   forgetUnreadable(): Promise<void>;
 }
 
-/** The settings database. Calls take effect in the order in which they were made; a write is stored when it resolves. */
+/** The settings database. Calls take effect in call order. A write resolves when it is stored. */
 export interface SettingsStore {
-  /** The stored value, or undefined. A value of a kind that no setting has comes as it is. */
+  /** Returns the stored value of any type, or undefined. */
   get(key: string): Promise<unknown>;
   put(key: string, value: SettingValue): Promise<void>;
   remove(key: string): Promise<void>;
   all(): Promise<[string, unknown][]>;
-  /** Writes all of them or none. Keys that are not in the list stay. */
+  /** Stores all entries or none. Other keys stay unchanged. */
   putAll(entries: [string, SettingValue][]): Promise<void>;
 }
 
 export type StoredValue = boolean | string | string[];
 
-/** Small values that background work reads. `get` tells absent (undefined) from empty. */
+/** Small values that background work reads. `get` returns undefined for a missing key. */
 export interface KeyValueStore {
   get(key: string): Promise<StoredValue | undefined>;
   set(key: string, value: StoredValue): Promise<void>;
   remove(key: string): Promise<void>;
-  /** Adds a text to the list under the key, which need not exist yet. */
+  /** Adds a text to the list under this key. Creates the list if it doesn't exist. */
   append(key: string, text: string): Promise<void>;
-  /** Reads and removes in one step. */
+  /** Returns and removes the value in one step. */
   take(key: string): Promise<StoredValue | undefined>;
 }

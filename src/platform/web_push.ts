@@ -1,24 +1,28 @@
-/** What a browser gives to whoever may push to it. */
+/** A browser's push subscription, with everything that a sender needs. */
 export interface BrowserSubscription {
-  /** Its address at a push service. Whoever knows it and the keys can write to the browser. */
+  /** URL of the browser at its push service. Anybody who knows the URL and the keys can send to the browser. */
   endpoint: string;
   keys: { p256dh: string; auth: string };
 }
 
-/** How alerts reach the player while no page is open. */
+/** How notifications reach the user while no client is open. */
 export interface PushWays {
-  /** What the browser that asks subscribes with. Null: it runs on the host's computer, whose desktop shows them. */
+  /**
+   * Public key with which the calling browser subscribes. Null: the browser runs on the host's computer, whose desktop
+   * shows notifications.
+   */
   key: string | null;
-  /** They come up at that computer, in whatever way. */
+  /** Whether notifications appear on the host's computer, on its desktop or in a browser. */
   atComputer: boolean;
 }
 
-/** Alerts to the player's browsers. A subscription ends with its browser's way in. */
+/** Sends notifications to the user's browsers. A subscription ends when its browser is signed out. */
 export interface WebPush {
   ways(): Promise<PushWays>;
   /**
-   * From now on alerts for the browser that calls go there. False: its push service turned the last one away. With that
-   * key its worker can tell of a new subscription while no page is open.
+   * Sends further notifications for the calling browser to this subscription. Returns false if the browser's push
+   * service refused the last one. With `workerKey`, the browser's service worker can report a new subscription while no
+   * client is open.
    */
   subscribe(subscription: BrowserSubscription, workerKey?: string): Promise<boolean>;
 }

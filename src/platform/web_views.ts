@@ -1,41 +1,47 @@
-/** A script that runs once in each document, in the main frame only, in the page's own world. */
+/**
+ * A script that runs once in each document, in the main frame only. The script shares its variables with the web page's
+ * own scripts.
+ */
 export interface PageScript {
   name: string;
   source: string;
-  /** Runs in its place where `source` can't be read as a script. */
+  /** The unchanged source, which runs if `source` isn't a valid script. */
   asWritten?: string;
-  /** Before the page's own scripts, or when the page has loaded. */
+  /** Whether to run before the web page's own scripts or after the web page has loaded. */
   at: "start" | "end";
-  /** Patterns for the addresses where it belongs; absent: everywhere. */
+  /** URL patterns for which the script runs. Missing: all URLs. */
   matches?: readonly string[];
-  /** Patterns for further ones. */
+  /** Further URL patterns for which the script runs. */
   includes?: readonly string[];
-  /** Patterns for addresses where it doesn't run all the same. */
+  /** URL patterns for which the script never runs. */
   excludes?: readonly string[];
 }
 
 export interface ViewSettings {
-  /** Percent. */
+  /** In percent. */
   textZoom: number;
-  /** Percent of a page's own size; 0: as the page wants it. */
+  /** Percent of the web page's normal size. 0: the size that the web page requests. */
   initialScale: number;
-  /** 32-bit ARGB, shown where the page draws none. Pictures know no transparency: alpha counts for nothing. */
+  /**
+   * Background colour as 32-bit ARGB, visible where the web page has none. The alpha value is ignored, as pictures have
+   * no transparency.
+   */
   background: number;
-  /** Whether `prefers-color-scheme` is "dark" for pages. */
+  /** Whether web pages see `prefers-color-scheme: dark`. */
   prefersDark: boolean;
   cache: boolean;
-  /** Put behind the engine's own agent text. */
+  /** Text that is added to the engine's user agent. */
   agentSuffix: string;
   allowDownloads: boolean;
 }
 
 export interface NewView {
   url?: string;
-  /** Adopts a window that a page opened, instead of a fresh one. */
+  /** Id of a window that a web page has opened. The new view takes over this window. */
   windowId?: string;
-  /** It stands by itself, outside the browser's tabs: neither `pauseAll` nor `setScripts` means it. */
+  /** Whether the view doesn't belong to the browser's tabs. `pauseAll` and `setScripts` ignore such views. */
   isApart?: boolean;
-  /** For this view alone; they come before those of all views. */
+  /** Scripts for this view only. They run before the scripts of all views. */
   scripts: PageScript[];
   settings: ViewSettings;
 }
@@ -45,17 +51,20 @@ export interface Cookie {
   value: string;
   domain?: string;
   path?: string;
-  /** Absent: ends with the session. */
+  /** Missing: the cookie ends with the session. */
   expiresMs?: number;
   secure?: boolean;
   httpOnly?: boolean;
   sameSite?: "Strict" | "Lax" | "None";
   priority?: "Low" | "Medium" | "High";
-  /** It is only for frames within that site's pages. */
+  /** Limits the cookie to frames inside web pages of this site. */
   partition?: { topLevelSite: string; hasCrossSiteAncestor: boolean };
 }
 
-/** What the player gave a site that asked for a login itself, outside its pages. The engine forgets it when it ends. */
+/**
+ * User name and password that the user entered for a website's HTTP authentication. The engine forgets them when it
+ * ends.
+ */
 export interface SiteLogin {
   host: string;
   realm: string;
@@ -63,18 +72,18 @@ export interface SiteLogin {
   password: string;
 }
 
-/** What lies under a point. 5 image, 7 link, 8 image inside a link; 0 nothing of these. */
+/** The element at a point. `type`: 5 image, 7 link, 8 image inside a link, 0 anything else. */
 export interface HitResult {
   type: number;
-  /** The link for 7, the image's address for 5 and 8. */
+  /** URL of the link for type 7, URL of the image for types 5 and 8. */
   extra: string | null;
-  /** The link around an image. */
+  /** URL of the link around an image. */
   url: string | null;
 }
 
-/** A file on its way from the player to a page. */
+/** A file that the user uploads to a web page. */
 export interface Upload {
-  /** Another one for each file. */
+  /** Unique for each file. */
   id: string;
   name: string;
 }
@@ -85,44 +94,44 @@ export interface StorageItem {
 }
 
 /**
- * The browser engine. Every view has the id that its creator gave it, for a tab its uid. Only http, https and
- * about:blank are ever loaded. A call on a view that is gone rejects with "disposed", without any Chromium with
- * "unsupported" and a text that says what to install.
+ * The browser engine. Views have the id that their creator gave them; for a tab that is its uid. Only http, https and
+ * about:blank URLs are loaded. A call on a closed view rejects with "disposed". Without Chromium, calls reject with
+ * "unsupported" and a message that says what to install.
  */
 export interface WebViews {
-  /** Null: ready or startable. Else what the player must install. */
+  /** Returns what the user has to install. Null: the engine can start. */
   missing(): Promise<string | null>;
   version(): Promise<string>;
-  /** Starts the engine ahead of the first view. */
+  /** Starts the engine before the first view is created. */
   prewarm(): Promise<void>;
 
   create(view: string, options: NewView): Promise<void>;
   dispose(view: string): Promise<void>;
-  /** Views that live in the host now; a reloaded page disposes or takes them over. */
+  /** Returns the ids of all views in the host. A reloaded client closes them or uses them again. */
   list(): Promise<string[]>;
 
   load(view: string, url: string): Promise<void>;
   loadHtml(view: string, html: string, baseUrl: string): Promise<void>;
   reload(view: string): Promise<void>;
-  /** False: there was nowhere to go. */
+  /** Returns false if there is no page to go back to. */
   goBack(view: string): Promise<boolean>;
   goForward(view: string): Promise<boolean>;
-  /** Null once the renderer is lost. */
+  /** Returns null if the renderer has crashed. */
   url(view: string): Promise<string | null>;
   title(view: string): Promise<string | null>;
   html(view: string): Promise<string | null>;
 
   /**
-   * Runs the source in the main frame; gives what JSON can hold of its value, else null. What it throws goes to the page's
-   * console. While a move of the page is being decided on or under way it waits and then runs in the new document: what
-   * answers "webView.navigate" must not await it. `html` answers at once even then.
+   * Runs the source in the main frame and returns its value, or null if JSON can't represent it. Exceptions appear in
+   * the web page's console. During a navigation, the call waits and then runs in the new document. A handler of
+   * "webView.navigate" must therefore not await it. `html` answers at once even then.
    */
   evaluate(view: string, source: string): Promise<unknown>;
-  /** Runs it as the body of an async function with these arguments and awaits the result. */
+  /** Runs the source as the body of an async function with these arguments, and returns its result. */
   callAsync(view: string, body: string, args: Record<string, unknown>): Promise<unknown>;
   /**
-   * From now on these and no others run in all views, also in those that are still to come, however a page is reached.
-   * Only http and https pages get any. One that changes while a page loads waits for the next.
+   * Replaces the scripts of all present and future views. They only run in http and https pages. A web page that is
+   * already loading keeps its scripts.
    */
   setScripts(scripts: PageScript[]): Promise<void>;
 
@@ -130,12 +139,12 @@ export interface WebViews {
   setSettings(view: string, settings: Partial<ViewSettings>): Promise<void>;
   scroll(view: string): Promise<{ x: number; y: number }>;
   scrollTo(view: string, x: number, y: number): Promise<void>;
-  /** False: the page doesn't have it. */
+  /** Returns false if the web page doesn't contain the text. */
   findAll(view: string, text: string): Promise<boolean>;
   findNext(view: string, forward: boolean): Promise<void>;
   clearMatches(view: string): Promise<void>;
 
-  /** A paused view runs no timers and makes no requests; `evaluate` still answers. */
+  /** Stops the view's timers and requests. `evaluate` still works. */
   pause(view: string): Promise<void>;
   resume(view: string): Promise<void>;
   pauseAll(): Promise<void>;
@@ -143,7 +152,7 @@ export interface WebViews {
 
   clearCache(): Promise<void>;
   cookies(url: string): Promise<Cookie[]>;
-  /** Rejects when the engine doesn't take it. A domain makes it one for all hosts below that, too. */
+  /** Rejects if the engine refuses the cookie. A cookie with a domain is also valid for all subdomains. */
   setCookie(url: string, cookie: Cookie): Promise<void>;
   deleteCookie(
     url: string,
@@ -153,48 +162,60 @@ export interface WebViews {
     partition?: Cookie["partition"],
   ): Promise<void>;
   deleteAllCookies(): Promise<void>;
-  /** Keeps the player's session on the game's website for `restoreSession`. It stays in the host. */
+  /** Stores the user's session on the game's website for `restoreSession`. The session stays in the host. */
   keepSession(): Promise<void>;
-  /** `inClear`: one that an older version left in the settings; it counts instead of the kept one. */
+  /**
+   * Restores the stored session. `inClear`: a session from the settings, where an older version stored it. It replaces
+   * the stored one.
+   */
   restoreSession(inClear?: string): Promise<void>;
-  /** There is nothing to restore any more; the browser stays logged in. */
+  /** Deletes the stored session. The browser stays logged in. */
   forgetSession(): Promise<void>;
-  /** The browser is logged out, also while it is off, and there is nothing to restore. */
+  /** Logs the browser out, even while the engine is off, and deletes the stored session. */
   endSession(): Promise<void>;
   storageItems(view: string, kind: "local" | "session"): Promise<StorageItem[]>;
   setStorageItem(view: string, kind: "local" | "session", key: string, value: string): Promise<void>;
   removeStorageItem(view: string, kind: "local" | "session", key: string): Promise<void>;
-  /** Bytes in use and allowed for the view's own origin. */
+  /** Returns the used and the available storage of the view's origin, in bytes. */
   quota(view: string): Promise<{ usage: number; quota: number }>;
   deleteOrigin(view: string): Promise<void>;
   logins(): Promise<SiteLogin[]>;
-  /** The sites ask again. */
+  /** Deletes the logins, so that the websites ask for them again. */
   forgetLogins(which: readonly Pick<SiteLogin, "host" | "realm">[]): Promise<void>;
-  /** A file that the page has loaded, without asking for it again; null: the engine has let it go. */
+  /** Returns a file that the web page has loaded, without a new request. Null: the engine no longer has it. */
   loadedFile(view: string, url: string): Promise<Uint8Array | null>;
 
-  /** A finished download lies in the temporary folder under "downloads/", where its last progress event says. */
+  /**
+   * Cancels a download. Finished downloads are in the temporary folder under "downloads/"; their last progress event
+   * has the path.
+   */
   cancelDownload(id: string): Promise<void>;
-  /** Puts bytes behind those that are there. A large file in one call would hold up all others on the line. */
+  /**
+   * Appends bytes to an upload. Large files need several calls, as one large message would delay all others on the
+   * connection.
+   */
   addToUpload(upload: Upload, bytes: Uint8Array): Promise<void>;
-  /** Answers the event "chooseFiles" with what was uploaded. */
+  /** Answers the event "chooseFiles" with the uploaded files. */
   giveFiles(view: string, chooser: string, uploads: Upload[]): Promise<void>;
 }
 
-/** What happens in a view, as the event "webView". At "loadStart" the new document is there and its scripts begin. */
+/**
+ * Something that happened in a view, emitted as the event "webView". At "loadStart" the new document exists and its
+ * scripts begin to run.
+ */
 export type WebViewEvent = { view: string } & (
   | { is: "loadStart"; url: string }
   | { is: "progress"; percent: number }
   | { is: "loadStop"; url: string }
-  /** The engine shows a page that says so; "loadStop" follows. */
+  /** Loading failed. The engine shows an error page, and "loadStop" follows. */
   | { is: "loadError"; url: string; text: string }
-  /** Also for moves within a document. */
+  /** The address has changed, possibly within the same document. */
   | { is: "address"; url: string; canGoBack: boolean; canGoForward: boolean }
   | { is: "title"; title: string }
-  /** Scripts of the page have got something: it may change now. */
+  /** Scripts of the web page have received data, so its content may change. */
   | { is: "fetched" }
   | { is: "console"; level: "log" | "info" | "warn" | "error" | "debug"; text: string }
-  /** `byTap`: the player did something with the page just before. */
+  /** A download has begun. `byTap`: the user interacted with the web page just before. */
   | { is: "download"; id: string; url: string; name: string; mime: string; length: number; byTap: boolean }
   | {
       is: "downloadProgress";
@@ -203,7 +224,7 @@ export type WebViewEvent = { view: string } & (
       total: number;
       state: "running" | "done" | "failed";
       file?: string;
-      /** Why it failed, when it wasn't the line. */
+      /** Why the download failed, unless the connection broke. */
       reason?: string;
     }
   | { is: "chooseFiles"; chooser: string; accept: string; several: boolean }
@@ -212,22 +233,22 @@ export type WebViewEvent = { view: string } & (
 );
 
 /**
- * What the host asks the page. Each question has a time limit in the host and a default answer for when no page is
- * there: allow, refuse the window, cancel the login, dismiss the dialog.
+ * Requests about web views that the client answers. Each has a timeout and a default answer for when no client is
+ * connected: allow the navigation, refuse the window, cancel the login, dismiss the dialog.
  */
 export interface WebViewQuestions {
   /**
-   * The page itself wants to go there: a link, a form, a script. Never asked for the app's own loads and moves. Frames
-   * inside the page only ask for what another program would open; such an address is never loaded, whatever the answer.
-   * `byTap`: the player tapped, clicked or pressed a key in this very page just before.
+   * Returns whether a web page may open this URL by a link, form or script. The app's own navigations don't need
+   * permission. Frames in the web page only ask for URLs of other programs, which are never loaded, whatever the
+   * answer. `byTap`: the user interacted with this web page just before.
    */
   "webView.navigate": (
     view: string,
     to: { url: string; isMainFrame: boolean; method: string; byTap: boolean },
   ) => boolean | Promise<boolean>;
   /**
-   * A page opens a window. True: the app creates a view with this `windowId`, within some seconds. A window that no view
-   * takes is closed, and none of its requests ever left.
+   * Returns whether the app takes over a window that a web page opens. If so, the app creates a view with this
+   * `windowId` within some seconds. Otherwise the window is closed before it sends any request.
    */
   "webView.createWindow": (
     view: string,
@@ -237,12 +258,12 @@ export interface WebViewQuestions {
     view: string,
     request: { host: string; realm: string },
   ) => Promise<{ user: string; password: string } | null>;
-  /** `host`: whose page asks; empty where its address names nobody. */
+  /** `host`: host name of the web page that shows the dialog. Empty: its URL has none. */
   "webView.dialog": (
     view: string,
     dialog: { kind: "alert" | "confirm" | "prompt" | "beforeunload"; text: string; initial: string; host: string },
   ) => Promise<{ accept: boolean; text?: string }>;
-  /** A page calls the app by a handler's name. What it throws rejects the page's promise. */
+  /** A web page calls a handler of the app by its name. If the handler throws, the web page's promise rejects. */
   "webView.handler": (
     view: string,
     call: { name: string; args: unknown[]; origin: string; url: string; isMainFrame: boolean },

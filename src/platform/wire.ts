@@ -2,81 +2,93 @@ import { packMessage, unpackMessage } from "../utils/message_pack.ts";
 import type { PublicConfig } from "./device.ts";
 import { type FailureKind, PlatformError } from "./platform_error.ts";
 
-/** What a page says of itself when its socket opens. */
+/** The client's first message on a new socket. */
 export interface Hello {
-  /** New at each load of the page: a reconnect goes on under the same one. */
+  /** Id of this load of the client. A reconnect keeps the id. */
   page: string;
-  /** The browser tab: its next load takes over without asking. */
+  /** Id of the browser tab. After a reload, the client in the same tab becomes active without asking. */
   tab: string;
-  /** The player said: use it here. */
+  /** Whether the user has chosen to use the app here. */
   takeOver: boolean;
-  /** It has read nothing yet, unlike one that connects again: its settings may still change under it. */
+  /**
+   * Whether the client has just loaded and not read any settings. Only then may the host still change settings, e.g. by
+   * restoring a backup.
+   */
   begins: boolean;
-  /** The player has just opened this page or come back to it, unlike one that loads or connects again by itself. */
+  /** Whether the user has just opened the client or come back to it. False after an automatic reload or reconnect. */
   opened: boolean;
   timeZone: string;
-  /** Numbers of the calls whose replies it still wants; the host forgets all others. */
+  /** Numbers of the calls whose results the client still needs. The host forgets all others. */
   waiting: number[];
-  /** The last thing that the host told it and that arrived. */
+  /** Number of the last message from the host that has arrived. */
   seen: number;
 }
 
 export interface Welcome {
-  /** New at each start of the host. */
+  /** Id of this run of the host. */
   run: string;
-  /** False: the host knows nothing of what this page did before. */
+  /** Whether the host continues a known session. False: the host doesn't know this client's earlier calls. */
   resumed: boolean;
-  /** The page was away for so long that some of what it was told is lost. */
+  /** Whether some messages to the client are lost, because it was disconnected for too long. */
   missed: boolean;
-  /** The host's machine time, and how far the app's clock runs ahead of it. */
+  /** The computer's time in epoch milliseconds, and ms by which the app's clock is ahead of it. */
   now: number;
   clockOffset: number;
-  /** The last thing that the page was told until now. What still comes of it is older than this. */
+  /** Number of the last message to the client so far. Messages up to this number are older than this one. */
   told: number;
   config: PublicConfig;
 }
 
 export type SentError = [kind: FailureKind, message: string, code: string | number | undefined];
 
-/** What the page calls to answer a question of the host, as a call of this service: so an answer can't get lost. */
+/**
+ * Name of the service that the client calls to answer a request from the host. As a call, the answer is sent again
+ * after a reconnect.
+ */
 export const answers = "answers";
 
 export type ToHost =
   | ["hello", Hello]
-  /** Calls are numbered by the page and sent again under their old number after a reconnect. */
+  /** A call: number, service, method, arguments. After a reconnect it is sent again with the same number. */
   | ["call", number, string, string, unknown[]]
-  /** These replies arrived: the host may forget them. */
+  /** Confirms results by number, so that the host can forget them. */
   | ["got", ...number[]]
   /**
-   * Answers a beat, with the number of the last thing told, and how many milliseconds ago the player last did something
-   * on the page; null: it isn't in front.
+   * Answers a heartbeat: number of the last received message, and ms since the user last used the client. Null: the
+   * client isn't in front.
    */
   | ["alive", number, number | null]
-  /** Asks for a beat, to see whether the line still works. With a size: a message of so many bytes comes next. */
+  /** Requests a heartbeat, to check the connection. The number announces the size in bytes of a large message. */
   | ["ping", number?];
 
-/** What the host tells is numbered too: whatever a dead line swallowed comes again, once. */
+/** Events and requests have a number: those lost on a broken connection are sent again, and each is handled once. */
 export type Told = ["event", number, string, unknown] | ["ask", number, string, unknown[]];
 
 export type ToPage =
   | ["welcome", Welcome]
-  /** Another page has the app. */
+  /** Another client is active. */
   | ["elsewhere"]
   | ["reply", number, true, unknown]
   | ["reply", number, false, SentError]
   | Told
-  /** The line works. With a size: a message of so many bytes comes next. */
+  /** Heartbeat. The number announces the size in bytes of a large message. */
   | ["beat", number?];
 
-/** The host ends a line that brings more in one message; on the next line it would come again. */
+/**
+ * Maximum size of a message. The host closes a connection that brings a larger one, and the message would be sent again
+ * after each reconnect.
+ */
 export const mostMessageBytes = 64 * 1024 * 1024;
 
 export const beatMs = 10_000;
-/** Silence for that long: the line is dead, though no socket said so. */
+/** After this time without a message, the connection counts as broken, even if no socket reports an error. */
 export const silenceMs = beatMs * 2.5;
-/** Larger messages are announced: on a phone's line nothing else arrives until they are there, and it isn't dead. */
+/**
+ * Size from which messages are announced. Nothing else arrives while a phone receives them slowly, which doesn't mean a
+ * broken connection.
+ */
 export const largeBytes = 1024 * 1024;
-/** So much longer the silence may last for them: a phone's slow line brings 200 kB a second. */
+/** Returns the additional time for receiving a large message, at 200 kB a second. */
 export const onItsWayMs = (bytes: number) => bytes / 200;
 
 export const pack = (frame: ToHost | ToPage): Uint8Array<ArrayBuffer> => packMessage(frame);

@@ -1,8 +1,8 @@
 import { platform } from "../platform/platform.ts";
 
-/** The one player of the app's alert sounds. */
+/** Plays the app's alert sounds. */
 export class AudioController {
-  /** "../sounds/alerts/tick.wav"; playing is not waited for. */
+  /** Starts a sound file, such as "../sounds/alerts/tick.wav", without waiting for its end. */
   play(path: string) {
     platform().hand.play(path);
   }

@@ -19,7 +19,7 @@ afterEach(async () => {
   await device.end();
 });
 
-test("offline at the start, it waits until the line is back, and says so once", async () => {
+test("waits for the internet connection after an offline start, and logs the change once", async () => {
   vi.spyOn(device.reachability, "isOnline").mockResolvedValue(false);
   const handler = new ConnectivityHandler();
   await Promise.all([handler.initialize(), handler.initialize()]);
@@ -37,7 +37,7 @@ test("offline at the start, it waits until the line is back, and says so once", 
   ]);
 });
 
-test("it waits ten seconds at most, and a query that fails doesn't end the watch", async () => {
+test("waits at most ten seconds, and keeps watching after the first check has failed", async () => {
   vi.useFakeTimers({ toFake: ["setTimeout"] });
   vi.spyOn(device.reachability, "isOnline").mockRejectedValue(new Error("no answer"));
   const handler = new ConnectivityHandler();

@@ -3,36 +3,36 @@ import { platform } from "../platform/platform.ts";
 import { errorText, log } from "../utils/log.ts";
 
 const logName = "CONNECTIVITY";
-const waitMs = 10_000;
+const maxWaitMs = 10_000;
 
-/** Whether the internet can be reached. Remote configuration decides whether it watches at all. */
+/** Watches whether the internet can be reached. Only used if remote configuration enables it. */
 export class ConnectivityHandler {
   static readonly instance = new ConnectivityHandler();
 
   isEnabled = false;
   hasInternet = false;
-  /** Resolves when the first answer is known, or its query failed. */
+  /** Resolves once the first reachability check has succeeded or failed. */
   readonly initialized: Promise<void>;
-  private _complete!: () => void;
-  private _started: Promise<void> | undefined;
+  private _resolveInitialized!: () => void;
+  private _initialization: Promise<void> | undefined;
 
   constructor() {
     this.initialized = new Promise((complete) => {
-      this._complete = complete;
+      this._resolveInitialized = complete;
     });
     makeAutoObservable(this, { initialized: false }, { autoBind: true });
   }
 
   initialize(): Promise<void> {
-    this._started ??= this._start();
-    return this._started;
+    this._initialization ??= this._start();
+    return this._initialization;
   }
 
   async waitForInternetConnection() {
     if (this.hasInternet) return;
     log("No internet. Waiting for it to be established...", logName);
     try {
-      await when(() => this.hasInternet, { timeout: waitMs });
+      await when(() => this.hasInternet, { timeout: maxWaitMs });
       log("Internet connection established!", logName);
     } catch {
       log("Timeout waiting for internet after 10 seconds.", logName);
@@ -56,6 +56,6 @@ export class ConnectivityHandler {
     } catch (error) {
       log(`Error initializing connectivity: ${errorText(error)}`, logName);
     }
-    this._complete();
+    this._resolveInitialized();
   }
 }

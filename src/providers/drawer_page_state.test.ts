@@ -12,7 +12,7 @@ import { prefs } from "../services/prefs.ts";
 import { standIn } from "../testing.ts";
 import { clock, ticker } from "../utils/clock.ts";
 import { runFlags } from "../utils/run_flags.ts";
-import { browserTab } from "../utils/testing.ts";
+import { stubSessionStorage } from "../utils/testing.ts";
 import { notifications } from "../widgets/notifications/register.ts";
 import { StatsController } from "../zendra-kuvo-native/stats/stats_controller.ts";
 import { ConnectivityHandler } from "./connectivity_handler.ts";
@@ -28,7 +28,7 @@ let shell: DrawerPageState;
 const player = { isApiKeyValid: true, basic: { ...OwnProfileBasic.empty(), name: "Otter" } };
 const browser = { browserShowInForeground: false, webViewSplitActive: false, enterFullScreen: vi.fn() };
 
-/** A provider whose calls are noted in the order in which they come. */
+/** Returns the provider with these methods replaced by stubs that add their names to `done`. */
 const noting = <T extends object>(own: T, ...calls: string[]) =>
   Object.assign(own, Object.fromEntries(calls.map((call) => [call, async () => void done.push(call)]))) as never;
 
@@ -61,7 +61,7 @@ afterEach(async () => {
   await device.end();
 });
 
-test("settings, userscripts and player load in this order, and one that fails doesn't hold the shell back", async () => {
+test("loads settings, userscripts and player in this order, and continues if one of them fails", async () => {
   vi.spyOn(the("UserScriptsProvider"), "loadPreferencesAndScripts").mockRejectedValue(new Error("broken"));
   let known = false;
   void shell.settingsLoaded.then(() => {
@@ -73,7 +73,7 @@ test("settings, userscripts and player load in this order, and one that fails do
   expect({ known, isLoaded: shell.isLoaded }).toEqual({ known: true, isLoaded: true });
 });
 
-test("without internet the shell shows what is stored after three seconds", async () => {
+test("shows stored data after three seconds without internet", async () => {
   const reach = ConnectivityHandler.instance;
   reach.isEnabled = true;
   onTestFinished(() => {
@@ -90,7 +90,7 @@ test("without internet the shell shows what is stored after three seconds", asyn
 test.each([
   ["profile", "profile", false],
   ["loot", "loot", false],
-  // Older versions stored the place in the list without dividers.
+  // Older versions stored an index in the list without dividers.
   ["3", "loot", false],
   ["14", "tips", false],
   ["15", "profile", false],
@@ -99,14 +99,14 @@ test.each([
   ["divider1", "profile", false],
   ["browser", "profile", true],
   ["browser_full", "profile", true],
-])("with the start section %j the app opens at %s", async (stored, section, inFront) => {
+])("opens the app with the start section %j at %s", async (stored, section, inFront) => {
   await prefs.setDefaultSection(stored);
   await shell.load();
   expect([shell.section, browser.browserShowInForeground]).toEqual([section, inFront]);
   expect(browser.enterFullScreen).toHaveBeenCalledTimes(stored === "browser_full" ? 1 : 0);
 });
 
-test("without a key there are only Settings and About, and the app opens at Settings", async () => {
+test("offers only Settings and About without an API key, and opens Settings", async () => {
   await prefs.setDefaultSection("loot");
   player.isApiKeyValid = false;
   await shell.load();
@@ -114,17 +114,17 @@ test("without a key there are only Settings and About, and the app opens at Sett
   expect(shell.visibleSections).toEqual(["settings", "about"]);
 });
 
-test("whoever is on the game's website to get their key is there again after the app had to load anew", async () => {
+test("returns to the browser after a reload while the player is getting an API key", async () => {
   player.isApiKeyValid = false;
-  shell.lastPlace = { section: "settings", inBrowser: true };
+  shell.placeBeforeReload = { section: "settings", isInBrowser: true };
   await shell.load();
   expect([shell.section, browser.browserShowInForeground]).toEqual(["settings", true]);
 });
 
-test("the drawer has the player's order and leaves out what they hid", () => {
+test("lists sections in the player's order, without hidden ones", () => {
   const settings = the("SettingsProvider");
   settings.drawerSectionOrder = ["tips", "gone", "profile", "tips"];
-  // Somebody else's backup may hide the only way to undo that.
+  // A backup from another device may hide Settings, which would leave no way to show it again.
   settings.drawerSectionHidden = ["friends", "divider2", "gone", "settings"];
   const all = drawerSections.filter((section) => section !== "tips" && section !== "profile");
   const usual = ["friends", "divider2", "rankedWars", "stockMarket"];
@@ -143,7 +143,7 @@ test("the drawer has the player's order and leaves out what they hid", () => {
   ]);
 });
 
-test("back in front, the app does its chores in their order; away, it stops what would go on", async () => {
+test("runs its work in the right order when the app is shown and when it is hidden", async () => {
   await shell.load();
   const settings = the("SettingsProvider");
   settings.syncDeviceTheme = true;
@@ -155,7 +155,7 @@ test("back in front, the app does its chores in their order; away, it stops what
   browser.browserShowInForeground = true;
   register("FirestoreHelper", noting({}, "uploadUsersProfileDetail", "uploadLastActiveTimeAndTokensToFirebase"));
   register("PeriodicExecutionController", noting({}, "checkAndExecuteTasks"));
-  register("NotificationTray", noting({}, "clearOld"));
+  register("NotificationTray", noting({}, "dismissSeen"));
   addFeatures([notifications, userscripts]);
   register("StatsController", noting({}, "logCheckIn", "logCheckOut"));
   const scripts = { userScriptsEnabled: true, userScriptList: [], scriptsForPages: () => [] };
@@ -164,7 +164,7 @@ test("back in front, the app does its chores in their order; away, it stops what
   await shell.resumed();
   expect(done).toEqual([
     "resumeAllWebviews",
-    "clearOld",
+    "dismissSeen",
     "checkForUpdates",
     "logCheckIn",
     "checkAndExecuteTasks",
@@ -174,7 +174,7 @@ test("back in front, the app does its chores in their order; away, it stops what
   expect(the("ThemeProvider").currentTheme).toBe("extraDark");
   const read = { name: "StockAlertsDialog", props: { text: "AAA rose" } };
   await vi.waitFor(() => expect(the("Navigation").dialogs).toMatchObject([read]));
-  // Until the player has read them, a page that loads anew finds them again.
+  // Stock alerts that the player hasn't read are shown again after a reload.
   await prefs.setDataStockMarket("AAA rose\nBBB fell");
   await the("StockAlerts").show();
   expect(the("Navigation").dialogs).toHaveLength(1);
@@ -186,10 +186,10 @@ test("back in front, the app does its chores in their order; away, it stops what
   expect(done).toEqual(["logCheckOut"]);
 });
 
-test("whoever leaves again before the host has answered is away for every feature", async () => {
+test(`reports "paused" after "resumed" if the player leaves before the host responds`, async () => {
   await shell.load();
   const told: string[] = [];
-  addFeatures([{ resumed: () => void told.push("resumed"), paused: () => void told.push("paused") }]);
+  addFeatures([{ onResumed: () => void told.push("resumed"), onPaused: () => void told.push("paused") }]);
   const slow = Promise.withResolvers<void>();
   standIn("PeriodicExecutionController", { checkAndExecuteTasks: () => slow.promise });
   const back = shell.resumed();
@@ -199,7 +199,7 @@ test("whoever leaves again before the host has answered is away for every featur
   expect(told).toEqual(["resumed", "paused"]);
 });
 
-test("the cloud hears of a new user's player at once, then again after half a day", async () => {
+test("uploads a new cloud user's profile at once, then again after half a day", async () => {
   register("PeriodicExecutionController", noting({}, "checkAndExecuteTasks"));
   const upload = vi.fn(async () => true);
   standIn("FirestoreHelper", {
@@ -225,7 +225,7 @@ test("the cloud hears of a new user's player at once, then again after half a da
   expect(upload).toHaveBeenCalledTimes(2);
 });
 
-test("the cloud hears twice a day of a player whose app stays in sight, and of none who is away", async () => {
+test("reports use twice a day while the app stays visible, and never while it is hidden", async () => {
   standIn("FirestoreHelper", {
     uploadUsersProfileDetail: async () => ({}),
     uploadLastActiveTimeAndTokensToFirebase: async () => true,
@@ -245,7 +245,7 @@ test("the cloud hears twice a day of a player whose app stays in sight, and of n
   for (let hour = 1; hour < 80; hour++) {
     page.hidden = hour > 40;
     clock.step(3_600_000);
-    ticker.beat();
+    ticker.tick();
     if (asksCloud.mock.calls.length === told.length) continue;
     told.push(hour);
     await vi.waitFor(() => expect(settings.lastAppUse).toBe(clock.now()));
@@ -253,7 +253,7 @@ test("the cloud hears twice a day of a player whose app stays in sight, and of n
   expect(told).toEqual([12, 24, 36]);
 });
 
-test("a page that is loaded anew before the cloud knew a new user's player tells it of them", async () => {
+test("uploads the profile after a reload if the first upload failed", async () => {
   const upload = vi.fn(async () => false);
   standIn("FirestoreHelper", {
     uploadUsersProfileDetail: async () => ({}),
@@ -267,7 +267,7 @@ test("a page that is loaded anew before the cloud knew a new user's player tells
   await vi.waitFor(() => expect(upload).toHaveBeenCalledTimes(2));
 });
 
-test("seconds of use count from the first accepted key on, while the app is in front", async () => {
+test("counts seconds of use from the first valid key on, only while the app is visible", async () => {
   const stats = new StatsController();
   vi.useFakeTimers({ now: 1_700_000_000_000 });
   const spend = async (ms: number) => {
@@ -291,7 +291,7 @@ test("seconds of use count from the first accepted key on, while the app is in f
   }
 });
 
-test("the start hands remote configuration over and tells the news one by one", async () => {
+test("applies remote configuration at start-up and shows the news dialogs one by one", async () => {
   runFlags.appUpdatedThisRun = true;
   const offer = JSON.stringify({ latest_version_code: 99_999, details: "Newer" });
   device.remoteConfig.fetch = async () => ({ ffscouter_enabled: "false", kuvo_update_details: offer });
@@ -312,7 +312,7 @@ test("the start hands remote configuration over and tells the news one by one", 
 
   await shell.start();
   await closeNext();
-  // The offer still waits: if the page ended now, the next one would make it.
+  // The update offer isn't marked as shown yet: after a reload it has to appear again.
   expect(await prefs.getKuvoUpdateDialogVersion()).toBe(0);
   for (let n = 0; n < 2; n++) await closeNext();
   expect(answered).toEqual(["ChangelogDialog", "UpdateDialog", "AnnouncementDialog"]);
@@ -329,7 +329,7 @@ test("the start hands remote configuration over and tells the news one by one", 
   });
   expect(runFlags.apiV2LegacyRequests).toBe("a,b");
 
-  // Each is told once.
+  // Each dialog is shown only once.
   await vi.waitFor(async () => expect(await prefs.getAppStatsAnnouncementDialogVersion()).toBe(3));
   expect(await prefs.getKuvoUpdateDialogVersion()).toBe(99_999);
   const enqueue = vi.spyOn(DialogQueue, "enqueue");
@@ -339,8 +339,8 @@ test("the start hands remote configuration over and tells the news one by one", 
   expect(enqueue).not.toHaveBeenCalled();
 });
 
-test("what is new in the app is told until the player has closed it, also when the page loads anew", async () => {
-  browserTab();
+test("shows the list of changes after each reload until the player has closed it", async () => {
+  stubSessionStorage();
   const told: (() => Promise<unknown>)[] = [];
   vi.spyOn(DialogQueue, "enqueue").mockImplementation((show) => void told.push(show));
   runFlags.appUpdatedThisRun = true;
@@ -356,7 +356,7 @@ test("what is new in the app is told until the player has closed it, also when t
   expect(told).toHaveLength(2);
 });
 
-test("what the server switched off stays off while it can't be reached", async () => {
+test("keeps a feature disabled by the server while the server can't be reached", async () => {
   device.remoteConfig.fetch = () => Promise.reject(new Error("no network"));
   device.remoteConfig.values = async () => ({ ovik_upload_enabled: "false" });
   await shell.start();

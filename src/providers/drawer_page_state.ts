@@ -1,26 +1,26 @@
 import { makeAutoObservable, observableRef, runInAction } from "mobx";
-import { tellFeatures } from "../config/features.ts";
+import { notifyFeatures } from "../config/features.ts";
 import { hasPage, loadPage } from "../config/pages.ts";
 import { find, the } from "../config/registry.ts";
-import { DrawerSection, drawerSections, launchSection } from "../models/drawer_section.ts";
+import { DrawerSection, drawerSections, normalizeLaunchSection } from "../models/drawer_section.ts";
 import { platform } from "../platform/platform.ts";
 import { DialogQueue } from "../services/dialog_queue.ts";
-import type { Place } from "../services/load_anew.ts";
 import { prefs } from "../services/prefs.ts";
+import type { ClientLocation } from "../services/reload_client.ts";
 import { clock, ticker } from "../utils/clock.ts";
-import { inTime } from "../utils/in_time.ts";
 import { errorText, log } from "../utils/log.ts";
 import { runFlags } from "../utils/run_flags.ts";
 import { unawaited } from "../utils/unawaited.ts";
+import { withTimeout } from "../utils/with_timeout.ts";
 import { ConnectivityHandler } from "./connectivity_handler.ts";
 import { EntryRouter } from "./entry_router.ts";
-import { RemoteConfigIntake } from "./remote_config_intake.ts";
+import { RemoteConfigLoader } from "./remote_config_loader.ts";
 import { enqueueAnnouncement, enqueueStartUpDialogs } from "./start_up_dialogs.ts";
 import { isAppTheme } from "./theme_provider.ts";
 import { keepScriptsInPages } from "./userscripts/scripts_in_pages.ts";
 
-/** Sections that have a switch of their own instead of a place in the hidden list. */
-const switches: Partial<
+/** Sections that have their own visibility setting instead of an entry in the list of hidden sections. */
+const visibilitySettings: Partial<
   Record<DrawerSection, "disableTravelSection" | "rankedWarsInMenu" | "stockExchangeInMenu" | "showWikiInDrawer">
 > = {
   travel: "disableTravelSection",
@@ -29,94 +29,107 @@ const switches: Partial<
   wiki: "showWikiInDrawer",
 };
 
-/** The player's order; what it doesn't name follows in the standard order. */
-export function orderedSections(order: readonly string[]): DrawerSection[] {
+/** Returns all sections in the player's order. Sections missing from `order` follow in the standard order. */
+export function orderSections(order: readonly string[]): DrawerSection[] {
   const known = order.flatMap((id) => DrawerSection.fromId(id) ?? []);
   return [...new Set([...known, ...drawerSections])];
 }
 
-/** Nobody can hide them: a backup that says so would take away the way back. */
-export const alwaysThere: readonly DrawerSection[] = ["settings", "about"];
+/**
+ * Sections that can't be hidden. A restored backup that hides Settings would otherwise leave no way to show sections
+ * again.
+ */
+export const alwaysVisibleSections: readonly DrawerSection[] = ["settings", "about"];
 
 export function isSectionVisible(section: DrawerSection): boolean {
   const settings = the("SettingsProvider");
-  const own = switches[section];
+  const own = visibilitySettings[section];
   if (own === "disableTravelSection") return !settings.disableTravelSection;
   if (own) return settings[own];
-  return alwaysThere.includes(section) || !settings.drawerSectionHidden.includes(section);
+  return alwaysVisibleSections.includes(section) || !settings.drawerSectionHidden.includes(section);
 }
 
-// The network may hold the shell's first picture back no longer than this.
-const longestWaitMs = 3000;
+// Maximum time for which a missing network delays the app's first screen.
+const maxInternetWaitMs = 3000;
 
 /**
  * Minimum time between two reports of use. The alert server switches all alerts off after five days without a report, so
  * someone who opens the app daily, at varying hours, must be reported each day.
  */
-const reportPauseMs = 43_200_000;
+const minReportIntervalMs = 43_200_000;
 
-function isCloudDue() {
+function isUseReportDue() {
   const { lastAppUse } = the("SettingsProvider");
-  return lastAppUse === 0 || clock.since(lastAppUse) >= reportPauseMs;
+  return lastAppUse === 0 || clock.since(lastAppUse) >= minReportIntervalMs;
 }
 
-/** Pushes reach this device elsewhere than when the cloud was told of it last. */
-async function hasNewAddress(): Promise<boolean> {
+/** Whether this device's push token differs from the one that the cloud knows. */
+async function hasNewPushToken(): Promise<boolean> {
   const token = await platform()
     .push.token()
     .catch(() => null);
   return token !== null && token !== (await prefs.getFCMToken());
 }
 
-/** The shell: its load order, the section on screen, and what it does when the app comes and goes. */
+/**
+ * State of the app's shell: loads everything in the right order, holds the current drawer section, and runs the work
+ * that is due when the app is hidden or shown again.
+ */
 export class DrawerPageState {
   section: DrawerSection = "settings";
-  /** Sections that were opened stay alive. */
-  opened: DrawerSection[] = [];
-  /** What each was last opened with. */
-  given: Partial<Record<DrawerSection, object>> = {};
+  /** Sections that have been opened. Their views stay mounted. */
+  openedSections: DrawerSection[] = [];
+  /** The props that each section was last opened with. */
+  sectionProps: Partial<Record<DrawerSection, object>> = {};
   isLoaded = false;
   drawerOpen = false;
-  /** Where the player was when the app had to load anew. */
-  lastPlace: Place | null = null;
-  /** Completes once settings and player are known: everything that is routed into the app waits for it. */
+  /** Where the player was before the app reloaded itself. Null after a normal start. */
+  placeBeforeReload: ClientLocation | null = null;
+  /** Resolves once settings and player are loaded. Links and notifications that open the app wait for this. */
   readonly settingsLoaded: Promise<void>;
-  readonly entries = new EntryRouter(this);
-  private readonly _intake = new RemoteConfigIntake();
-  private _completeLoaded!: () => void;
-  private _told: Promise<void> = Promise.resolve();
+  readonly entryRouter = new EntryRouter(this);
+  private readonly _remoteConfig = new RemoteConfigLoader();
+  private _resolveSettingsLoaded!: () => void;
+  private _lastUseReport: Promise<void> = Promise.resolve();
 
   constructor() {
     this.settingsLoaded = new Promise((complete) => {
-      this._completeLoaded = complete;
+      this._resolveSettingsLoaded = complete;
     });
     makeAutoObservable(
       this,
-      { opened: observableRef, given: observableRef, settingsLoaded: false, entries: false },
+      { openedSections: observableRef, sectionProps: observableRef, settingsLoaded: false, entryRouter: false },
       { autoBind: true },
     );
   }
 
-  /** What the drawer lists. Without a known key only Settings and About; a section without a page stays out. */
+  /** The sections that the drawer lists. Without a valid API key these are only Settings and About. */
   get visibleSections(): DrawerSection[] {
     const settings = the("SettingsProvider");
     if (!the("UserController").isApiKeyValid) return ["settings", "about"];
-    return orderedSections(settings.drawerSectionOrder).filter(
+    return orderSections(settings.drawerSectionOrder).filter(
       (section) => isSectionVisible(section) && (section.startsWith("divider") || hasPage(`section:${section}`)),
     );
   }
 
-  /** `given` says what the section shows: a tab, a country. One that is open already is told anew. */
+  /**
+   * Opens a drawer section. Its props say what the section shows, such as a tab or a country; a section that is already
+   * open receives the new props.
+   */
   openSection(section: DrawerSection, given: object = {}) {
     this.section = hasPage(`section:${section}`) ? section : "profile";
     if (!hasPage(`section:${this.section}`)) this.section = "settings";
-    if (!this.opened.includes(this.section)) this.opened = [...this.opened, this.section];
-    if (this.section === section && Object.keys(given).length > 0) this.given = { ...this.given, [section]: given };
+    if (!this.openedSections.includes(this.section)) this.openedSections = [...this.openedSections, this.section];
+    if (this.section === section && Object.keys(given).length > 0)
+      this.sectionProps = { ...this.sectionProps, [section]: given };
     this.drawerOpen = false;
     the("Navigation").closeAll();
   }
 
-  /** From outside the shell: the browser goes back first, unless it stands beside the app. */
+  /**
+   * Opens a section from the browser, a link or a notification. Hides the browser, unless the browser is shown beside
+   * the app.
+   */
   callSectionFromOutside(section: DrawerSection, given?: object) {
     this.bringAppForward();
     this.openSection(section, given);
@@ -131,45 +144,45 @@ export class DrawerPageState {
     this.drawerOpen = open;
   }
 
-  /** The whole start of the shell: load, then what waits for the settings. */
+  /** Starts the app's shell: loads everything, then starts all work that needs the settings. */
   async start() {
     DialogQueue.setAuthGate();
     await this.load();
-    // The cloud knows nothing of the new version yet.
+    // Forces an upload to the cloud, which doesn't know the app's new version yet.
     if (runFlags.appUpdatedThisRun) the("SettingsProvider").updateLastUsed(0);
-    await this._step("usage", () => the("StatsController").logCheckIn());
+    await this._runStep("usage", () => the("StatsController").logCheckIn());
     const shown = await platform()
       .notifications.launchResponse()
       .catch(() => null);
-    if (shown?.toAnswer) unawaited(the("NotificationTray").answer(shown), "notification");
-    else if (shown?.payload) unawaited(this.entries.openPayload(shown.payload), "notification");
-    this._intake.start();
-    unawaited(tellFeatures("started"), "start");
+    if (shown?.toAnswer) unawaited(the("NotificationTray").openReplyField(shown), "notification");
+    else if (shown?.payload) unawaited(this.entryRouter.openPayload(shown.payload), "notification");
+    this._remoteConfig.start();
+    unawaited(notifyFeatures("started"), "start");
     unawaited(enqueueStartUpDialogs(), "start-up dialogs");
     const signedIn = the("AuthRecovery").startAuthRecovery();
     const settled = signedIn.finally(() => {
       runFlags.justImportedFromLocalBackup = false;
     });
     unawaited(settled.then(enqueueAnnouncement), "cloud");
-    unawaited(this._keepCloudInformed(signedIn), "cloud profile");
+    unawaited(this._startUseReports(signedIn), "cloud profile");
   }
 
-  private async _keepCloudInformed(signedIn: Promise<void>) {
+  private async _startUseReports(signedIn: Promise<void>) {
     await signedIn;
-    // By then the game has told who the player is now.
-    await the("UserController").refreshed;
-    await this.tellCloud();
-    // At the desk the app may stay in sight for days: nobody comes back to it.
+    // Waits for the refreshed profile, which is then uploaded.
+    await the("UserController").profileRefreshed;
+    await this.reportUseToCloud();
+    // On a desktop the app may stay visible for days, so waiting for `resumed` isn't enough.
     ticker.every(3600, () => {
-      if (!globalThis.document?.hidden && isCloudDue()) unawaited(this._meetCloud(), "cloud profile");
+      if (!globalThis.document?.hidden && isUseReportDue()) unawaited(this._syncWithCloud(), "cloud profile");
     });
-    // A browser that may show notifications from now on has an address for pushes.
-    find("DeviceNotices")?.state.listen(() => unawaited(this.tellCloud(), "cloud profile"));
+    // A browser that has just been allowed to show notifications has a new push token for the cloud.
+    find("DeviceNotices")?.state.listen(() => unawaited(this.reportUseToCloud(), "cloud profile"));
   }
 
-  /** The first section's file comes while the settings are loaded and the shell is drawn. */
-  async fetchStart() {
-    const chosen = this.lastPlace?.section ?? launchSection(await prefs.getDefaultSection());
+  /** Downloads the code of the first section while the settings are still loading. */
+  async preloadStartSection() {
+    const chosen = this.placeBeforeReload?.section ?? normalizeLaunchSection(await prefs.getDefaultSection());
     const start = (await prefs.getOwnDetails()) === "" ? "settings" : chosen;
     await (loadPage(`section:${start}`) ?? loadPage("section:profile"))?.();
   }
@@ -179,23 +192,23 @@ export class DrawerPageState {
       const reach = ConnectivityHandler.instance;
       if (reach.isEnabled) {
         const online = reach.initialized.then(() => reach.waitForInternetConnection());
-        await inTime(online, longestWaitMs, new Error("the first picture doesn't wait for it any longer"));
+        await withTimeout(online, maxInternetWaitMs, new Error("the first picture doesn't wait for it any longer"));
       }
     } catch (error) {
       log(`connectivity: ${errorText(error)}`);
     }
-    await this._step("settings", () => the("SettingsProvider").loaded);
-    await this._step("userscripts", () => find("UserScriptsProvider")?.loadPreferencesAndScripts());
-    await this._step("player", () => the("UserController").loadPreferences());
-    await this._step("scripts in pages", keepScriptsInPages);
-    await this._step("start section", () => this._chooseStart());
+    await this._runStep("settings", () => the("SettingsProvider").loaded);
+    await this._runStep("userscripts", () => find("UserScriptsProvider")?.loadPreferencesAndScripts());
+    await this._runStep("player", () => the("UserController").loadPreferences());
+    await this._runStep("scripts in pages", keepScriptsInPages);
+    await this._runStep("start section", () => this._openStartSection());
     runInAction(() => {
       this.isLoaded = true;
     });
-    this._completeLoaded();
+    this._resolveSettingsLoaded();
   }
 
-  private async _step(name: string, step: () => unknown) {
+  private async _runStep(name: string, step: () => unknown) {
     try {
       await step();
     } catch (error) {
@@ -203,19 +216,19 @@ export class DrawerPageState {
     }
   }
 
-  private async _chooseStart() {
+  private async _openStartSection() {
     const browser = find("WebViewProvider");
-    // Also without a key, which some get on the game's website right now.
-    if (browser && this.lastPlace?.inBrowser) browser.browserShowInForeground = true;
+    // Also opens the browser without an API key: the player may be copying theirs from the game's website.
+    if (browser && this.placeBeforeReload?.isInBrowser) browser.browserShowInForeground = true;
     if (!the("UserController").isApiKeyValid) {
       this.openSection("settings");
       return;
     }
-    if (this.lastPlace) {
-      this.openSection(this.lastPlace.section);
+    if (this.placeBeforeReload) {
+      this.openSection(this.placeBeforeReload.section);
       return;
     }
-    const start = launchSection(await prefs.getDefaultSection());
+    const start = normalizeLaunchSection(await prefs.getDefaultSection());
     const section = DrawerSection.fromId(start);
     this.openSection(section && !section.startsWith("divider") ? section : "profile");
     if (!browser || (start !== "browser" && start !== "browser_full")) return;
@@ -223,7 +236,7 @@ export class DrawerPageState {
     browser.browserShowInForeground = true;
   }
 
-  /** The theme follows the device when the player wants that. */
+  /** Switches to the light or dark theme of the device, if the player has enabled that. */
   syncThemeWithDevice() {
     const settings = the("SettingsProvider");
     const theme = the("ThemeProvider");
@@ -234,57 +247,60 @@ export class DrawerPageState {
     if (isAppTheme(wanted)) theme.changeTheme(wanted);
   }
 
-  /** The app is back in front. */
+  /** Runs the work that is due when the app is visible again. */
   async resumed() {
     await this.settingsLoaded;
-    // At once, before anything that waits for the host or a server: by then the player may be gone again.
+    // Runs before anything that waits for the host or a server: the player may hide the app again during such a wait.
     this.syncThemeWithDevice();
     const browser = find("WebViewProvider");
     if (browser?.browserShowInForeground || browser?.webViewSplitActive) browser.resumeAllWebviews();
-    const told = tellFeatures("resumed");
-    await this._step("usage", () => the("StatsController").logCheckIn());
-    await this._step("daily tasks", () => the("PeriodicExecutionController").checkAndExecuteTasks());
-    await Promise.all([told, this._meetCloud()]);
+    const told = notifyFeatures("resumed");
+    await this._runStep("usage", () => the("StatsController").logCheckIn());
+    await this._runStep("daily tasks", () => the("PeriodicExecutionController").checkAndExecuteTasks());
+    await Promise.all([told, this._syncWithCloud()]);
   }
 
-  private _meetCloud() {
-    return this._step("cloud profile", async () => {
-      // Without a network at the start there may be no cloud user yet.
+  private _syncWithCloud() {
+    return this._runStep("cloud profile", async () => {
+      // If the network was missing at start-up, there may be no cloud user yet.
       await the("AuthRecovery").resumed();
-      await this.tellCloud();
+      await this.reportUseToCloud();
     });
   }
 
-  /** One after the other: the next one finds it done. */
-  tellCloud(): Promise<void> {
-    this._told = this._told.then(() => this._step("cloud profile", () => this._tellCloudNow()));
-    return this._told;
+  /**
+   * Uploads the profile and push token to the cloud if that is due. Calls run one after the other, so that a second
+   * call finds the upload done.
+   */
+  reportUseToCloud(): Promise<void> {
+    this._lastUseReport = this._lastUseReport.then(() => this._runStep("cloud profile", () => this._uploadUseReport()));
+    return this._lastUseReport;
   }
-  /** The alert server forgets players who don't show up for long. */
-  private async _tellCloudNow() {
+  /** Reports to the alert server that the player uses the app. */
+  private async _uploadUseReport() {
     const cloud = find("FirestoreHelper");
     const settings = the("SettingsProvider");
     const { basic, isApiKeyValid, apiKey } = the("UserController");
     const now = clock.now();
     if (!cloud || !basic || !isApiKeyValid) return;
-    // Until it knows the new address, its alerts go nowhere.
-    if (await hasNewAddress()) settings.updateLastUsed(0);
-    if (!isCloudDue()) return;
-    // A document without the alerts would take the place of what this device remembers of them.
+    // A new push token is uploaded at once: until the alert server knows it, alerts don't reach this device.
+    if (await hasNewPushToken()) settings.updateLastUsed(0);
+    if (!isUseReportDue()) return;
+    // Uploading a cloud document without alerts would replace the copy from which lost alerts are being restored.
     if (await prefs.getAlertsToRecover()) return;
     await cloud.uploadUsersProfileDetail(basic);
     if (!(await cloud.uploadLastActiveTimeAndTokensToFirebase(now))) return;
     await cloud.setVibrationPattern(await prefs.getVibrationPattern());
-    // Of another player, who has signed in meanwhile, it hasn't heard yet.
+    // If another player has signed in meanwhile, their upload is still due.
     if (the("UserController").apiKey === apiKey) settings.updateLastUsed(now);
   }
 
-  /** The page is hidden. */
+  /** Runs the work that is due when the app is hidden. */
   async paused() {
-    // Never before what its last return started.
+    // Waits for the load as `resumed` does, so that features hear of both in the right order.
     await this.settingsLoaded;
-    const told = tellFeatures("paused");
-    await this._step("usage", () => the("StatsController").logCheckOut());
+    const told = notifyFeatures("paused");
+    await this._runStep("usage", () => the("StatsController").logCheckOut());
     await told;
   }
 }

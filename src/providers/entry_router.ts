@@ -4,18 +4,18 @@ import type { BrowserTapType } from "../models/browser/browser_tap_type.ts";
 import type { DrawerSection } from "../models/drawer_section.ts";
 import { platform } from "../platform/platform.ts";
 import { gameUrl, openLink } from "../services/open_link.ts";
-import { travelStage } from "../services/travel/flights.ts";
+import { getTravelStage } from "../services/travel/flights.ts";
 import { clock } from "../utils/clock.ts";
-import { inTime } from "../utils/in_time.ts";
 import { showToast } from "../utils/toasts.ts";
 import { unawaited } from "../utils/unawaited.ts";
-import { attackTogether } from "./chain/attack_series.ts";
+import { withTimeout } from "../utils/with_timeout.ts";
+import { startJointAttack } from "./chain/attack_series.ts";
 import * as entry from "./entry_routes.ts";
-import { staysHere } from "./stays_here.ts";
+import { createStillHereCheck } from "./still_here_check.ts";
 
-const longestReadingMs = 5_000;
-/** What comes sooner needs no word before it. */
-const unnoticedMs = 200;
+const maxLoadingMs = 5_000;
+/** Delay before a toast says that the alert is being opened. Faster responses show no toast. */
+const toastDelayMs = 200;
 
 interface Shell {
   settingsLoaded: Promise<void>;
@@ -23,7 +23,10 @@ interface Shell {
   callSectionFromOutside(section: DrawerSection, given?: object): void;
 }
 
-/** The one road for everything that opens the app or reaches it from outside; it waits until the settings are known. */
+/**
+ * Opens the right page for everything that reaches the app from outside: notifications, pushes, links and files. Waits
+ * until the settings are loaded.
+ */
 export class EntryRouter {
   private readonly _shell: Shell;
 
@@ -31,10 +34,10 @@ export class EntryRouter {
     this._shell = shell;
   }
 
-  /** Takes what comes from now on. Call it before anything loads, so that nothing is missed. */
+  /** Starts to listen for events that open the app. Call this before anything loads, so that no event is missed. */
   listen() {
     platform().on("notification.response", ({ payload, actionId }) => {
-      // A button of the notification is answered by whoever put it there.
+      // A tap on one of the notification's buttons is handled by the feature that added the button.
       if (payload && actionId === undefined) unawaited(this.openPayload(payload), "notification");
     });
     platform().on("push.opened", ({ data }) => unawaited(this.openPush(data), "push"));
@@ -43,31 +46,34 @@ export class EntryRouter {
     });
   }
 
-  /** A tapped notification. */
+  /** Opens the destination of a tapped notification. */
   openPayload(payload: string) {
-    return this._follow(() => entry.ofPayload(payload, the("SettingsProvider")));
+    return this._openOnceSettingsLoaded(() => entry.getPayloadDestination(payload, the("SettingsProvider")));
   }
   openPush(data: Record<string, string>) {
-    return this._follow(() => entry.ofPush(data, the("SettingsProvider")));
+    return this._openOnceSettingsLoaded(() => entry.getPushDestination(data, the("SettingsProvider")));
   }
-  /** A widget's link, a quick action's name or a deep link. */
+  /** Opens a home-screen widget's link, a quick action by its name, or a deep link. */
   openLink(link: string) {
-    const deep = entry.ofDeepLink(link, platform().config.gameSite);
-    if (deep) return this._follow(() => deep, "deeplink");
-    const action = entry.ofQuickAction(link);
-    if (action) return this._follow(() => action, "quickItem");
-    return this._follow(() => entry.ofWidgetLink(link, the("SettingsProvider")));
+    const deep = entry.getDeepLinkDestination(link, platform().config.gameSite);
+    if (deep) return this._openOnceSettingsLoaded(() => deep, "deeplink");
+    const action = entry.getQuickActionDestination(link);
+    if (action) return this._openOnceSettingsLoaded(() => action, "quickItem");
+    return this._openOnceSettingsLoaded(() => entry.getWidgetLinkDestination(link, the("SettingsProvider")));
   }
 
-  /** Whatever it is: the dialog says what the app can do with it. */
+  /** Opens a file in the import dialog, which also reports files that the app can't use. */
   readonly openFile = async (bytes: Uint8Array) => {
     await this._shell.settingsLoaded;
     this._shell.bringAppForward();
-    await the("Navigation").ask("PreferencesImportDialog", { bytes });
+    await the("Navigation").openDialog("PreferencesImportDialog", { bytes });
   };
 
-  /** Where it leads may be the player's choice, so that is asked for last. */
-  private async _follow(find: () => entry.Destination | null, tap: BrowserTapType = "notification") {
+  /**
+   * Opens the destination that the callback returns. The callback runs after the settings are loaded, as the
+   * destination may depend on them.
+   */
+  private async _openOnceSettingsLoaded(find: () => entry.Destination | null, tap: BrowserTapType = "notification") {
     await this._shell.settingsLoaded;
     const destination = find();
     if (destination) this._open(destination, tap);
@@ -77,7 +83,7 @@ export class EntryRouter {
   private _open(destination: entry.Destination, tap: BrowserTapType) {
     if ("game" in destination) openLink(gameUrl(destination.game), tap);
     else if ("url" in destination) openLink(destination.url, tap);
-    else if ("chain" in destination) unawaited(attackTogether(destination.chain), "chain");
+    else if ("chain" in destination) unawaited(startJointAttack(destination.chain), "chain");
     else if ("retals" in destination) unawaited(this._openRetals(destination.otherwise, tap), "retaliation");
     else if ("stocks" in destination) unawaited(this._openStocks(destination.otherwise, tap), "foreign stocks");
     else if ("page" in destination) {
@@ -96,41 +102,47 @@ export class EntryRouter {
     }
   }
 
-  /** Their time runs out: while the game is slow nobody waits for the list. */
+  /**
+   * Opens the list of retaliation targets, or a single attack if the game responds too slowly: the time for a
+   * retaliation is short.
+   */
   private async _openRetals(otherwise: entry.Destination, tap: BrowserTapType) {
     const read = the("UserController").factionId === 0 ? Promise.resolve(false) : the("RetalsController").update();
-    await this._openOnceRead(read, (canRead) => {
+    await this._openOnceFetched(read, (canRead) => {
       if (canRead) this._shell.callSectionFromOutside("chaining", { asked: { tab: "retals" } });
       else this._open(otherwise, tap);
     });
   }
 
-  /** At home there is nothing to choose from: the player has landed long ago. */
+  /** Opens the items sold at the player's travel destination, or `otherwise` if the player is already at home. */
   private async _openStocks(otherwise: entry.Destination, tap: BrowserTapType) {
     const own = the("OwnStatusController");
-    const asked = hasPage("ForeignStockPage") ? own.askNow() : Promise.resolve(null);
-    await this._openOnceRead(asked, (answer) => {
+    const asked = hasPage("ForeignStockPage") ? own.fetchStatus() : Promise.resolve(null);
+    await this._openOnceFetched(asked, (answer) => {
       const { travel } = answer ?? own.statusModel ?? {};
-      const isAway = travel && travelStage(travel, clock.now()) !== "home";
+      const isAway = travel && getTravelStage(travel, clock.now()) !== "home";
       const given = { destinationCountry: travel?.destination ?? undefined };
       this._open(isAway ? { page: "ForeignStockPage", given, otherwise } : otherwise, tap);
     });
   }
 
-  /** `open` gets null where the game is slow. Whoever has gone on to something else meanwhile isn't called away from it. */
-  private async _openOnceRead<T>(reading: Promise<T>, open: (answer: T | null) => void) {
-    const isStillHere = staysHere();
+  /**
+   * Passes the loaded value to `open`, or null if loading failed or took too long. Doesn't call `open` if the player
+   * has moved on to something else.
+   */
+  private async _openOnceFetched<T>(reading: Promise<T>, open: (answer: T | null) => void) {
+    const isStillHere = createStillHereCheck();
     let hide: (() => void) | undefined;
     const word = setTimeout(() => {
-      hide = showToast({ text: "Opening your alert...", seconds: null, isOfWork: true });
-    }, unnoticedMs);
-    const answer = await inTime(reading, longestReadingMs, new Error("The game is slow")).catch(() => null);
+      hide = showToast({ text: "Opening your alert...", seconds: null, isAboutWorkInProgress: true });
+    }, toastDelayMs);
+    const answer = await withTimeout(reading, maxLoadingMs, new Error("The game is slow")).catch(() => null);
     clearTimeout(word);
     hide?.();
     if (isStillHere()) open(answer);
   }
 
-  /** A country's flag there leads to the game's travel agency. */
+  /** Opens the foreign stocks page. A tap on a country's flag there opens the game's travel agency. */
   private async _showStocks(given: object) {
     const result = await the("Navigation").open("ForeignStockPage", given);
     if (result?.flagPressed) openLink(gameUrl("travelagency.php"), result.shortTap ? "short" : "long");

@@ -5,8 +5,8 @@ import { register, the } from "../config/registry.ts";
 import { BarsStatusCooldownsModel } from "../models/chaining/bars_status_cooldowns_model.ts";
 import { standIn } from "../testing.ts";
 import { clock } from "../utils/clock.ts";
-import { lastDeed } from "../utils/last_deed.ts";
-import { hearToasts } from "../utils/testing.ts";
+import { lastAction } from "../utils/last_action.ts";
+import { recordToasts } from "../utils/testing.ts";
 import { EntryRouter } from "./entry_router.ts";
 import { SettingsProvider } from "./settings_provider.ts";
 
@@ -74,7 +74,7 @@ test.each([
   ["assistId:9###assistDetails:energy, travel and 211###bulkDetails:", attack(9)],
   ["lootId:4###bulkDetails:x", attack(4)],
   ["forums###12", "notification /forums.php#/p=threads&t=12"],
-  // A release at a moment whose digits hold another payload.
+  // The time in this payload contains the digits of another payload.
   ["300-2110-1700000002111-#h#", attack(2110)],
   ["400-4", attack(4)],
   ["1700000000000##-88-##https://example.com/a?b=400-4", "notification https://example.com/a?b=400-4"],
@@ -83,12 +83,12 @@ test.each([
   ["1700000000000##-88-##", "app"],
   ["constructor", "app"],
   ["my energy", "app"],
-])("the notification %s opens %s", async (payload, expected) => {
+])("opens the right page for the notification %s: %s", async (payload, expected) => {
   await router.openPayload(payload);
   expect(opened).toEqual([expected]);
 });
 
-test("the attack on several NPCs opens a series with its note at the first, whatever their names hold", async () => {
+test("opens a series of attacks on several NPCs with a note, whatever characters their names contain", async () => {
   await router.openPayload("499-4,15-Ann%2DLee,100%25 Bob-18:30 ZCT");
   const [page, payload] = opened;
   expect(page).toBe("chainShort /page.php?sid=attack&user2ID=4");
@@ -105,7 +105,7 @@ test.each([
   ["itemsFaction", `notification ${armoury("boosters")}`],
   ["factionMain", `notification ${faction}`],
   ["app", "app"],
-])("a cooldown's notification opens what the player chose: %s", async (choice, expected) => {
+])("opens what the player chose for a cooldown's notification: %s", async (choice, expected) => {
   settings.boosterNotificationTapAction = choice;
   await router.openPayload("booster");
   expect(opened).toEqual([expected]);
@@ -117,12 +117,12 @@ test.each<[string | null, number, string]>([
   ["Zendra", 20, "ForeignStockPage for Zendra"],
   ["Zendra", -3000, "notification /"],
   [null, 0, "notification /"],
-])("a landing in %s %i s from now can open what is sold there: %s", async (destination, left, expected) => {
+])("opens the foreign stocks for a flight to %s that lands in %i s: %s", async (destination, left, expected) => {
   settings.travelNotificationTapAction = "foreignStocks";
   settings.travelLiveActivityTapAction = "foreignStocks";
   const travel = { destination, timestamp: clock.seconds() + left, departed: 0, timeLeft: 0 };
   const state = destination ? { ...BarsStatusCooldownsModel.empty(), travel } : null;
-  standIn("OwnStatusController", { askNow: async () => state, statusModel: null });
+  standIn("OwnStatusController", { fetchStatus: async () => state, statusModel: null });
   await router.openPayload("travel");
   await vi.waitFor(() => expect(opened).toEqual(["notification /"]));
   registerPage("ForeignStockPage", () => new Promise(() => undefined));
@@ -141,7 +141,7 @@ test.each<[string, string, { single?: boolean; section?: boolean; faction?: numb
   ["3", attack(42), { section: false }],
   ["3", attack(42), { faction: 0 }],
   ["3", attack(42), { canRead: false }],
-])("of %s to hit back the notification opens %s: %j", async (count, expected, choices) => {
+])("opens the right page for %s retaliation targets: %s with %j", async (count, expected, choices) => {
   const { single = false, section = true, faction: factionId = 10, canRead = true } = choices;
   settings.setSingleRetaliationOpensBrowser(single);
   settings.setRetaliationSectionEnabled(section);
@@ -157,7 +157,7 @@ test.each([
   [{ channelId: "Alerts assists no-vib s", assistId: "42" }, attack(42)],
   [{ sendbird: "{}", message: "Ann: hi" }, "notification /"],
   [{ channelId: "Alerts test short" }, "app"],
-])("the opened push %j leads where its notification would", async (data, expected) => {
+])("opens the same page for the push %j as for its notification", async (data, expected) => {
   await router.openPush(data as Record<string, string>);
   expect(opened).toEqual([expected]);
 });
@@ -174,22 +174,22 @@ test.each([
   ["zendrakuvo://settings/", "section settings"],
   ["zendrakuvo://settings/browser?highlight=clear-cache", "section settings"],
   ["zendrakuvo://GAME/gym.php?a=1#b", "deeplink /gym.php?a=1#b"],
-  // Other sites can't be opened from outside; whoever tried sees the game.
+  // Links from outside can't open other websites. They open the game instead.
   ["zendrakuvo://example.com/gym.php", "deeplink /"],
   ["zendrakuvo://travelling.example.com", "deeplink /"],
   ["open_anything", "app"],
-])("the link %s opens %s", async (link, expected) => {
+])("opens the right page for the link %s: %s", async (link, expected) => {
   await router.openLink(link.replace("GAME", new URL(device.config.gameSite).host));
   expect(opened).toEqual([expected]);
 });
 
-test("widget links of the cooldowns lead to the faction's armoury when the player likes that", async () => {
+test("opens the faction's armoury from a cooldown widget if the player chose that", async () => {
   settings.appwidgetCooldownTapOpenBrowserDestination = "faction";
   await router.openLink("kuvoWidget://booster:clicked");
   expect(opened).toEqual([`notification ${armoury("boosters")}`]);
 });
 
-test("once a page is there, its links open it instead of the next best", async () => {
+test("opens registered pages instead of their fallbacks", async () => {
   const page = async () => ({ default: () => null });
   for (const name of ["SettingsBrowserPage", "ForeignStockPage", "UserScriptsPage", "section:stockMarket"] as const) {
     registerPage(name, page);
@@ -209,14 +209,14 @@ test.each([
   [{ flagPressed: true, shortTap: true }, ["short /travelagency.php"]],
   [{ flagPressed: true, shortTap: false }, ["long /travelagency.php"]],
   [undefined, []],
-])("who leaves the stocks of an alert with %j goes on to %j", async (answer, expected) => {
+])("opens the travel agency if the stocks page closes with %j: %j", async (answer, expected) => {
   registerPage("ForeignStockPage", async () => ({ default: () => null }));
   standIn("Navigation", { open: async () => answer as never });
   await router.openPayload("restocks");
   await vi.waitFor(() => expect(opened).toEqual(["app", ...expected]));
 });
 
-test("what comes before the settings are known waits for them and then follows them", async () => {
+test("holds notifications back until the settings are loaded, then follows these settings", async () => {
   const early = new EntryRouter({
     settingsLoaded: new Promise<void>((done) => {
       loaded = done;
@@ -237,19 +237,19 @@ test("what comes before the settings are known waits for them and then follows t
 
 test.each<[string, () => void, string[]]>([
   ["waits", () => undefined, ["section chaining"]],
-  ["taps on something else", () => Object.assign(lastDeed, { at: performance.now() + 1000 }), []],
+  ["taps on something else", () => Object.assign(lastAction, { at: performance.now() + 1000 }), []],
   ["goes to another section", () => standIn("DrawerPageState", { section: "targets" as never }), []],
   ["goes to the browser", () => Object.assign(the("WebViewProvider"), { browserShowInForeground: true }), []],
   ["signs in as somebody else", () => standIn("UserController", { playerId: 2, factionId: 20 }), []],
-])("an alert that opens late does so while the player %s: %j", async (_, deed, expected) => {
-  lastDeed.at = Number.NEGATIVE_INFINITY;
+])("opens a slow alert only if the player %s: %j", async (_, deed, expected) => {
+  lastAction.at = Number.NEGATIVE_INFINITY;
   let answer: (canRead: boolean) => void = () => undefined;
   const update = () =>
     new Promise<boolean>((done) => {
       answer = done;
     });
   standIn("RetalsController", { update });
-  const said = hearToasts(({ text }) => text);
+  const said = recordToasts(({ text }) => text);
   await router.openPayload("retalId:42###retalsNumber:3");
   await vi.waitFor(() => expect(said).toEqual(["Opening your alert..."]));
   deed();

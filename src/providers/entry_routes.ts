@@ -1,24 +1,27 @@
-/** Where everything that opens the app leads: notification payloads, pushes, widget links, quick actions, deep links. */
+/**
+ * Maps everything that opens the app (notification payloads, pushes, widget links, quick actions, deep links) to the
+ * page that it opens.
+ */
 import type { Pages } from "../config/pages.ts";
 import type { DrawerSection } from "../models/drawer_section.ts";
-import { appearanceOf } from "../services/push_notifications.ts";
+import { getAppearance } from "../services/push_notifications.ts";
 import { secureAddress } from "../services/secure_address.ts";
 import type { SettingsProvider } from "./settings_provider.ts";
 
 export type Destination =
   /** A path of the game's website. */
   | { game: string }
-  /** A whole address. */
+  /** A complete URL. */
   | { url: string }
   | { section: DrawerSection; given?: object; otherwise?: Destination }
   | { page: keyof Pages; given: object; otherwise: Destination }
   | { chain: { ids: string[]; names: string[]; note: string } }
-  /** Whom the player's faction can hit back, for those who may know. */
+  /** The list of attackers that the player's faction can hit back. `otherwise` opens if the list can't be loaded. */
   | { retals: "all"; otherwise: Destination }
-  /** What is sold where the player is or is flying to. */
+  /** The items sold in the country where the player is or is flying to. `otherwise` opens if the player is at home. */
   | { stocks: "there"; otherwise: Destination };
 
-type Choices = Pick<
+type TapSettings = Pick<
   SettingsProvider,
   | "travelNotificationTapAction"
   | "travelLiveActivityTapAction"
@@ -31,38 +34,44 @@ type Choices = Pick<
   | "singleRetaliationOpensBrowser"
 >;
 
-/** A page with what it is given: a row to point at, a tab, a country. Until it is there, `otherwise` opens. */
-const toPage = <N extends keyof Pages>(page: N, given: Pages[N], otherwise: Destination): Destination => ({
+/** Returns a destination that opens an app page with these props, or `otherwise` if that page isn't registered. */
+const createPageDestination = <N extends keyof Pages>(
+  page: N,
+  given: Pages[N],
+  otherwise: Destination,
+): Destination => ({
   page,
   given,
   otherwise,
 });
 
-const armoury = (tab: string) => `factions.php?step=your&type=1#/tab=armoury&start=0&sub=${tab}`;
-const attack = (id: string) => `page.php?sid=attack&user2ID=${id}`;
+const getArmouryPath = (tab: string) => `factions.php?step=your&type=1#/tab=armoury&start=0&sub=${tab}`;
+const getAttackPath = (id: string) => `page.php?sid=attack&user2ID=${id}`;
 
-/** Life, drugs, medical and booster alerts open what the player chose. Null: no page. */
-function items(choice: string, own: string, faction: string): Destination | null {
+/**
+ * Returns what the player chose to open for life, drug, medical and booster alerts. Null opens the app without a page.
+ */
+function getItemsDestination(choice: string, own: string, faction: string): Destination | null {
   if (choice === "itemsOwn") return { game: `item.php#${own}-items` };
-  if (choice === "itemsFaction") return { game: armoury(faction) };
+  if (choice === "itemsFaction") return { game: getArmouryPath(faction) };
   return choice === "factionMain" ? { game: "factions.php?step=your" } : null;
 }
 
-const flight = (choice: string): Destination =>
+const getTravelDestination = (choice: string): Destination =>
   choice === "foreignStocks" ? { stocks: "there", otherwise: { game: "" } } : { game: "" };
 
-const words: Record<string, (choices: Choices) => Destination | null> = {
-  travel: (choices) => flight(choices.travelNotificationTapAction),
-  liveTravel: (choices) => flight(choices.travelLiveActivityTapAction),
-  restocks: () => toPage("ForeignStockPage", {}, { game: "travelagency.php" }),
+const destinationsByPayload: Record<string, (choices: TapSettings) => Destination | null> = {
+  travel: (choices) => getTravelDestination(choices.travelNotificationTapAction),
+  liveTravel: (choices) => getTravelDestination(choices.travelLiveActivityTapAction),
+  restocks: () => createPageDestination("ForeignStockPage", {}, { game: "travelagency.php" }),
   abroadStay: () => ({ game: "" }),
   "211": () => ({ game: "travelagency.php" }),
   energy: () => ({ game: "gym.php" }),
   nerve: () => ({ game: "crimes.php" }),
-  life: (choices) => items(choices.lifeNotificationTapAction, "medical", "medical"),
-  drugs: (choices) => items(choices.drugsNotificationTapAction, "drugs", "drugs"),
-  medical: (choices) => items(choices.medicalNotificationTapAction, "medical", "medical"),
-  booster: (choices) => items(choices.boosterNotificationTapAction, "boosters", "boosters"),
+  life: (choices) => getItemsDestination(choices.lifeNotificationTapAction, "medical", "medical"),
+  drugs: (choices) => getItemsDestination(choices.drugsNotificationTapAction, "drugs", "drugs"),
+  medical: (choices) => getItemsDestination(choices.medicalNotificationTapAction, "medical", "medical"),
+  booster: (choices) => getItemsDestination(choices.boosterNotificationTapAction, "boosters", "boosters"),
   hospital: () => ({ game: "" }),
   jail: () => ({ game: "" }),
   racing: () => ({ game: "page.php?sid=racing" }),
@@ -74,69 +83,74 @@ const words: Record<string, (choices: Choices) => Destination | null> = {
   refills: () => ({ game: "points.php" }),
   stockMarket: () => ({ section: "stockMarket", otherwise: { game: "page.php?sid=stocks" } }),
   sendbird: () => ({ game: "" }),
-  scriptupdate: () => toPage("UserScriptsPage", {}, { section: "settings" }),
+  scriptupdate: () => createPageDestination("UserScriptsPage", {}, { section: "settings" }),
 };
 
-/** Names and times travel with "%", "-" and "," escaped, as these two part them. */
-const unescaped = (text: string) => text.replace(/%(25|2c|2d)/gi, (escaped) => decodeURIComponent(escaped));
+/** Unescapes "%", "-" and "," in names and times: payloads use "-" and "," as separators. */
+const unescapeSeparators = (text: string) => text.replace(/%(25|2c|2d)/gi, (escaped) => decodeURIComponent(escaped));
 
-/** Several at once are looked through first; a single one can be attacked right away. */
-function retaliation(id: string, count: string, choices: Choices): Destination {
+/**
+ * Returns the list of retaliation targets as destination. A single target's attack page opens directly if the player's
+ * settings say so.
+ */
+function getRetaliationDestination(id: string, count: string, choices: TapSettings): Destination {
   const isDirect = count === "1" && choices.singleRetaliationOpensBrowser;
-  const otherwise = { game: attack(id) };
+  const otherwise = { game: getAttackPath(id) };
   return choices.retaliationSectionEnabled && !isDirect ? { retals: "all", otherwise } : otherwise;
 }
 
-/** Whole forms, from the first character to the last. */
-const forms: [RegExp, (parts: string[], choices: Choices) => Destination | null][] = [
+/** Payloads with parameters. A pattern has to match the whole payload. */
+const payloadPatterns: [RegExp, (parts: string[], choices: TapSettings) => Destination | null][] = [
   [/^zendraMessageId:(\d+)$/, ([id]) => ({ game: id === "0" ? "messages.php" : `messages.php#/p=read&ID=${id}` })],
   [/^zendraTradeId:(\d+)$/, ([id]) => ({ game: id === "0" ? "trade.php" : `trade.php#step=view&ID=${id}` })],
-  [/^assistId:(\d+)###assistDetails:.*$/s, ([id]) => ({ game: attack(id!) })],
-  [/^lootId:(\d+)###bulkDetails:.*$/s, ([id]) => ({ game: attack(id!) })],
-  [/^retalId:(\d+)###retalsNumber:(.*)$/s, ([id, count], choices) => retaliation(id!, count!, choices)],
+  [/^assistId:(\d+)###assistDetails:.*$/s, ([id]) => ({ game: getAttackPath(id!) })],
+  [/^lootId:(\d+)###bulkDetails:.*$/s, ([id]) => ({ game: getAttackPath(id!) })],
+  [/^retalId:(\d+)###retalsNumber:(.*)$/s, ([id, count], choices) => getRetaliationDestination(id!, count!, choices)],
   [/^forums###([\w&=/-]*)$/, ([thread]) => ({ game: thread ? `forums.php#/p=threads&t=${thread}` : "forums.php" })],
-  // A chat message: the chats stand on every page of the game.
+  // A chat message opens the game's home page, as every page of the game shows the chats.
   [/^\{"channelUrl":.*\}$/s, () => ({ game: "" })],
-  [/^300-(\d+)-\d+-#[hj]#$/, ([id]) => ({ game: attack(id!) })],
-  [/^400-(\d+)$/, ([id]) => ({ game: attack(id!) })],
+  [/^300-(\d+)-\d+-#[hj]#$/, ([id]) => ({ game: getAttackPath(id!) })],
+  [/^400-(\d+)$/, ([id]) => ({ game: getAttackPath(id!) })],
   [
     /^499-(\d+(?:,\d+)*)-([^-]*)-([^-]*)$/,
     ([ids, names, time]) => ({
       chain: {
         ids: ids!.split(","),
-        names: names!.split(",").map(unescaped),
-        note: `Attacks due to commence at ${unescaped(time!)}!`,
+        names: names!.split(",").map(unescapeSeparators),
+        note: `Attacks due to commence at ${unescapeSeparators(time!)}!`,
       },
     }),
   ],
   [/^\d+##-88-##(https?:\/\/\S+)$/, ([url]) => ({ url: secureAddress(url!) })],
 ];
 
-/** What a tapped notification leads to. */
-export function ofPayload(payload: string, choices: Choices): Destination | null {
-  if (Object.hasOwn(words, payload)) return words[payload]!(choices);
-  for (const [form, lead] of forms) {
+/** Returns the destination of a tapped notification. Null opens the app without a page. */
+export function getPayloadDestination(payload: string, choices: TapSettings): Destination | null {
+  if (Object.hasOwn(destinationsByPayload, payload)) return destinationsByPayload[payload]!(choices);
+  for (const [form, lead] of payloadPatterns) {
     const match = form.exec(payload);
     if (match) return lead(match.slice(1), choices);
   }
   return null;
 }
 
-/** What an opened push leads to: the same as the notification that it would have raised in the foreground. */
-export const ofPush = (data: Record<string, string>, choices: Choices): Destination | null =>
-  ofPayload(appearanceOf(data, { name: "", pattern: [] }).payload, choices);
+/**
+ * Returns the destination of an opened push: the same as for the notification that this push shows in the foreground.
+ */
+export const getPushDestination = (data: Record<string, string>, choices: TapSettings): Destination | null =>
+  getPayloadDestination(getAppearance(data, { name: "", pattern: [] }).payload, choices);
 
-const quickActions: Record<string, string> = {
+const quickActionPaths: Record<string, string> = {
   open_zendra: "",
   open_gym: "gym.php",
   open_crimes: "crimes.php",
   open_travel: "travelagency.php",
 };
 
-export const ofQuickAction = (name: string): Destination | null =>
-  Object.hasOwn(quickActions, name) ? { game: quickActions[name]! } : null;
+export const getQuickActionDestination = (name: string): Destination | null =>
+  Object.hasOwn(quickActionPaths, name) ? { game: quickActionPaths[name]! } : null;
 
-const widgetLinks: Record<string, string> = {
+const widgetLinkPaths: Record<string, string> = {
   "energy:box:clicked": "gym.php",
   "energy:clicked": "gym.php",
   "nerve:box:clicked": "crimes.php",
@@ -154,32 +168,41 @@ const widgetLinks: Record<string, string> = {
   "blue:status:icon:clicked": "",
 };
 
-/** Links of home-screen widgets. They are no proper addresses, so they are read as texts. */
-export function ofWidgetLink(link: string, choices: Choices): Destination | null {
+/**
+ * Returns the destination of a home-screen widget's link. Parsed by regular expressions, as such links are no valid
+ * URLs.
+ */
+export function getWidgetLinkDestination(link: string, choices: TapSettings): Destination | null {
   const action = /^kuvoWidget:\/\/(.+)$/i.exec(link)?.[1] ?? "";
   const cooldown = /^(drug|medical|booster):clicked$/.exec(action)?.[1];
   if (cooldown) {
     const tab = cooldown === "medical" ? cooldown : `${cooldown}s`;
     return {
-      game: choices.appwidgetCooldownTapOpenBrowserDestination === "faction" ? armoury(tab) : `item.php#${tab}-items`,
+      game:
+        choices.appwidgetCooldownTapOpenBrowserDestination === "faction"
+          ? getArmouryPath(tab)
+          : `item.php#${tab}-items`,
     };
   }
-  return Object.hasOwn(widgetLinks, action) ? { game: widgetLinks[action]! } : null;
+  return Object.hasOwn(widgetLinkPaths, action) ? { game: widgetLinkPaths[action]! } : null;
 }
 
-/** "zendrakuvo://travel", "zendrakuvo://settings/browser?highlight=..."; any other leads to a secure game page. */
-export function ofDeepLink(link: string, gameSite: string): Destination | null {
+/**
+ * Returns the destination of a deep link such as "zendrakuvo://travel" or
+ * "zendrakuvo://settings/browser?highlight=...". Other deep links open pages of the game's website.
+ */
+export function getDeepLinkDestination(link: string, gameSite: string): Destination | null {
   const [, rest, host, path, query] = /^zendrakuvo:\/\/(([^/?#]*)\/?([^?#]*)\??([^#]*).*)$/is.exec(link) ?? [];
   if (rest === undefined) return null;
   if (host === "travel") return { section: "travel" };
   if (host === "settings") {
     if (path!.split("/")[0] !== "browser") return { section: "settings" };
     const highlight = new URLSearchParams(query).get("highlight") ?? undefined;
-    return toPage("SettingsBrowserPage", { highlight }, { section: "settings" });
+    return createPageDestination("SettingsBrowserPage", { highlight }, { section: "settings" });
   }
   const game = new URL(gameSite);
   const target = URL.parse(/^https?:\/\//i.test(rest) ? rest : `${game.protocol}//${rest}`);
-  // A link from outside opens the game's own pages and nothing else.
+  // Links from outside the app may only open the game's own website.
   if (!target || target.host.replace(/^www\./, "") !== game.host.replace(/^www\./, "")) return { game: "" };
   return { url: `${game.origin}${target.pathname}${target.search}${target.hash}` };
 }

@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../host/testing.ts";
-import { addFeatures, tellFeatures } from "../config/features.ts";
+import { addFeatures, notifyFeatures } from "../config/features.ts";
 import { register } from "../config/registry.ts";
-import { UserCalendarResponse, ZendraCalendarResponse } from "../models/api_v2/user_replies.ts";
+import { UserCalendarResponse, ZendraCalendarResponse } from "../models/api_v2/user_responses.ts";
 import { prefs } from "../services/prefs.ts";
 import { standIn } from "../testing.ts";
 import { clock } from "../utils/clock.ts";
@@ -31,21 +31,21 @@ afterEach(async () => {
 const startsAt = (time: string) =>
   own.mockResolvedValue(UserCalendarResponse.fromJson(readJsonObject(writeJson({ calendar: { start_time: time } }))));
 
-test("an event begins at the player's own hour, also after a reload and for the next player", async () => {
+test("shifts events to the player's own start time, also after a reload and for the next player", async () => {
   startsAt("15:00 ZCT");
   const first = new GameCalendar();
   await first.load();
   const reloaded = new GameCalendar();
   await reloaded.load();
   expect(calendar).toHaveBeenCalledOnce();
-  expect([14.5, 15.5].map((hour) => reloaded.eventAt(midnight + hour * hourMs))).toEqual([undefined, "Hunt"]);
+  expect([14.5, 15.5].map((hour) => reloaded.getEventTitleAt(midnight + hour * hourMs))).toEqual([undefined, "Hunt"]);
 
   startsAt("03:00 ZCT");
-  await reloaded.takePlayer();
-  expect([3.5, 15.5].map((hour) => reloaded.eventAt(midnight + hour * hourMs))).toEqual(["Hunt", undefined]);
+  await reloaded.reloadForNewPlayer();
+  expect([3.5, 15.5].map((hour) => reloaded.getEventTitleAt(midnight + hour * hourMs))).toEqual(["Hunt", undefined]);
 });
 
-test("the answer for a former player comes too late", async () => {
+test("ignores a late response for the previous player", async () => {
   startsAt("15:00 ZCT");
   const late = Promise.withResolvers<void>();
   const former = await own();
@@ -54,35 +54,35 @@ test("the answer for a former player comes too late", async () => {
   const first = game.load();
   await vi.waitFor(() => expect(own).toHaveBeenCalledTimes(2));
   startsAt("03:00 ZCT");
-  await game.takePlayer();
+  await game.reloadForNewPlayer();
   late.resolve();
   await first;
-  expect([3.5, 15.5].map((hour) => game.eventAt(midnight + hour * hourMs))).toEqual(["Hunt", undefined]);
+  expect([3.5, 15.5].map((hour) => game.getEventTitleAt(midnight + hour * hourMs))).toEqual(["Hunt", undefined]);
 });
 
-test("without the player's own hour the next start asks again", async () => {
+test("fetches the calendar again at the next start if the player's start time is missing", async () => {
   own.mockResolvedValue(null);
   await new GameCalendar().load();
   startsAt("15:00 ZCT");
   const next = new GameCalendar();
   await next.load();
-  expect(next.eventAt(midnight + 15.5 * hourMs)).toBe("Hunt");
+  expect(next.getEventTitleAt(midnight + 15.5 * hourMs)).toBe("Hunt");
 });
 
-test("an app that stays open asks at the player's return: after a start without a network, and a day later", async () => {
+test("refreshes the calendar when the player returns, if the last fetch failed or is a day old", async () => {
   startsAt("00:00 ZCT");
-  addFeatures([{ resumed: core.resumed }]);
+  addFeatures([{ onResumed: core.onResumed }]);
   const game = register("GameCalendar", new GameCalendar());
   const isFresh = () =>
     vi.waitFor(async () => expect(clock.since(await prefs.getZendraCalendarLastUpdate())).toBeLessThan(hourMs));
   calendar.mockResolvedValueOnce(null);
   await game.load();
-  expect(game.eventAt(midnight)).toBeUndefined();
-  await tellFeatures("resumed");
+  expect(game.getEventTitleAt(midnight)).toBeUndefined();
+  await notifyFeatures("resumed");
   await isFresh();
-  expect(game.eventAt(midnight)).toBe("Hunt");
+  expect(game.getEventTitleAt(midnight)).toBe("Hunt");
   clock.step(24 * hourMs);
-  await tellFeatures("resumed");
+  await notifyFeatures("resumed");
   await isFresh();
   expect(calendar).toHaveBeenCalledTimes(3);
 });

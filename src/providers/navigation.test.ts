@@ -1,9 +1,9 @@
 import { expect, test } from "vitest";
 import { Navigation } from "./navigation.ts";
 
-test("a dialog that the player asks for again while it opens is there once", async () => {
+test("opens a dialog only once when the player taps twice", async () => {
   const navigation = new Navigation();
-  const ask = (playerId: string) => navigation.ask("PlayerNotesDialog", { playerId, playerName: "Mara" });
+  const ask = (playerId: string) => navigation.openDialog("PlayerNotesDialog", { playerId, playerName: "Mara" });
   void ask("7");
   expect(await ask("7")).toBeUndefined();
   void ask("8");

@@ -1,19 +1,19 @@
 import { compareShallow, makeAutoObservable, observableRef } from "mobx";
-import type { AnswerOf, Pages } from "../config/pages.ts";
+import type { DialogResult, Pages } from "../config/pages.ts";
 
 export interface OpenPage {
   id: number;
   name: string;
   props: object;
-  /** It lies over dialogs too, and so does whatever is opened from it. */
+  /** Whether the page covers dialogs, too. Pages opened from an urgent page are urgent as well. */
   isUrgent: boolean;
-  /** Tells whoever opened it. */
-  done(result: unknown): void;
+  /** Passes the page's result to the code that opened the page. */
+  onClosed(result: unknown): void;
 }
 
 /**
- * The pages that lie over the drawer's section, and the dialogs that lie over everything. Any class may open one:
- * `the("Navigation").open("AlternativeKeysPage", {})`, and may wait for its result.
+ * Holds the open pages above the drawer section, and the dialogs above all pages.
+ * `the("Navigation").open("AlternativeKeysPage", {})` opens a page and resolves with its result.
  */
 export class Navigation {
   pages: OpenPage[] = [];
@@ -24,7 +24,7 @@ export class Navigation {
     makeAutoObservable(this, { pages: observableRef, dialogs: observableRef }, { autoBind: true });
   }
 
-  /** True while a drawer section is on screen, false with a page over it. */
+  /** True while a drawer section is on screen, false while a page covers it. */
   get currentRouteHasDrawer() {
     return this.pages.length === 0;
   }
@@ -33,33 +33,36 @@ export class Navigation {
   }
 
   open<N extends keyof Pages>(name: N, props: Pages[N], isUrgent = this.pages.at(-1)?.isUrgent ?? false) {
-    return new Promise<AnswerOf<N> | undefined>((done) => {
-      const tell = done as OpenPage["done"];
-      this.pages = [...this.pages, { id: ++this._count, name: name as string, props, isUrgent, done: tell }];
+    return new Promise<DialogResult<N> | undefined>((done) => {
+      const tell = done as OpenPage["onClosed"];
+      this.pages = [...this.pages, { id: ++this._count, name: name as string, props, isUrgent, onClosed: tell }];
     });
   }
 
-  /** Closes the page with this id, or the topmost. */
+  /** Closes the page with this id (by default the topmost) and passes `result` to the code that opened it. */
   close(id = this.pages.at(-1)?.id, result?: unknown) {
     const page = this.pages.find((one) => one.id === id);
     if (!page) return;
     this.pages = this.pages.filter((one) => one !== page);
-    page.done(result);
+    page.onClosed(result);
   }
 
-  /** Back to the drawer's section. */
+  /** Closes all pages, which shows the drawer section again. */
   closeAll() {
     while (this.pages.length > 0) this.close();
   }
 
-  /** Shows a registered dialog over everything; resolves with what it was closed with. */
-  ask<N extends keyof Pages>(name: N, props: Pages[N]): Promise<AnswerOf<N> | undefined> {
-    // A quick second tap comes before the first one's dialog covers what was tapped.
+  /** Opens a registered dialog above everything and resolves with its result. */
+  openDialog<N extends keyof Pages>(name: N, props: Pages[N]): Promise<DialogResult<N> | undefined> {
+    // Ignores a double tap: the second tap may arrive before the first tap's dialog covers the button.
     const isSame = (one: OpenPage) => one.name === name && compareShallow(one.props, props);
     if (this.dialogs.some(isSame)) return Promise.resolve(undefined);
     return new Promise((done) => {
-      const tell = done as OpenPage["done"];
-      this.dialogs = [...this.dialogs, { id: ++this._count, name: name as string, props, isUrgent: false, done: tell }];
+      const tell = done as OpenPage["onClosed"];
+      this.dialogs = [
+        ...this.dialogs,
+        { id: ++this._count, name: name as string, props, isUrgent: false, onClosed: tell },
+      ];
     });
   }
 
@@ -67,6 +70,6 @@ export class Navigation {
     const dialog = this.dialogs.find((one) => one.id === id);
     if (!dialog) return;
     this.dialogs = this.dialogs.filter((one) => one !== dialog);
-    dialog.done(result);
+    dialog.onClosed(result);
   }
 }

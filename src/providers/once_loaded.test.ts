@@ -3,7 +3,7 @@ import { type TestPlatform, testPlatform } from "../../host/testing.ts";
 import { register } from "../config/registry.ts";
 import { prefs } from "../services/prefs.ts";
 import { SettingsProvider } from "./settings_provider.ts";
-import { TargetChoices } from "./targets/target_choices.ts";
+import { TargetListSettings } from "./targets/target_list_settings.ts";
 import { WarController } from "./war/war_controller.ts";
 
 let platform: TestPlatform;
@@ -14,7 +14,7 @@ beforeEach(async () => {
 });
 afterEach(() => platform.end());
 
-test("what the player switches before the stored choices are there is made on top of them, and stored", async () => {
+test("applies and stores changes that the player makes before the stored choices are loaded", async () => {
   await prefs.setFilterListInWars(["same country"]);
   await prefs.setCountryFilterInWars(true);
   await prefs.setShowChainWidgetInWars(false);
@@ -30,7 +30,7 @@ test("what the player switches before the stored choices are there is made on to
   expect([await prefs.getOnlineFilterInWars(), await prefs.getWarMembersSort()]).toEqual([2, "nameAsc"]);
 
   await prefs.setTargetsSortFavorites(["TargetSortType.nameAsc"]);
-  const choices = new TargetChoices();
+  const choices = new TargetListSettings();
   choices.toggleFavoriteSort("levelAsc");
   choices.setFilterColorsOut(["red"]);
   await expect.poll(() => choices.colorFilterOut).toEqual(["red"]);

@@ -2,8 +2,8 @@ import { runInAction } from "mobx";
 import { unawaited } from "../utils/unawaited.ts";
 
 /**
- * For a class whose stored values take a moment to come. What the player changes meanwhile is made on top of them once
- * they are there, else they would undo it; from then on it happens at once.
+ * Returns a function that applies a change to stored values, at the earliest once these are loaded. Otherwise the
+ * loaded values would overwrite the player's change.
  */
 export function onceLoaded(loaded: Promise<void>, name: string): (change: () => void) => void {
   let isLoaded = false;

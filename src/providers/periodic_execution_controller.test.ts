@@ -17,7 +17,7 @@ afterEach(async () => {
   await device.end();
 });
 
-test("a task runs when it is registered and then once a day, also over a restart", async () => {
+test("runs a task when it is registered and then once a day, even after a restart", async () => {
   const task = vi.fn(async () => undefined);
   const tasks = new PeriodicExecutionController();
   await tasks.registerTask(name, task);
@@ -31,7 +31,7 @@ test("a task runs when it is registered and then once a day, also over a restart
   expect(await prefs.getLastExecutionTime(name)).toBe(clock.now());
 });
 
-test("a task that failed is due again; a cancelled one leaves nothing behind", async () => {
+test("repeats a failed task, and removes all traces of a cancelled one", async () => {
   const task = vi.fn().mockRejectedValueOnce(new Error("no tabs")).mockResolvedValue(undefined);
   const other = vi.fn(async () => undefined);
   const tasks = new PeriodicExecutionController();
@@ -49,7 +49,7 @@ test("a task that failed is due again; a cancelled one leaves nothing behind", a
   expect(await prefs.getLastExecutionTime(name)).toBe(0);
 });
 
-test("a task that is cancelled right after it was changed neither runs on nor comes back", async () => {
+test("doesn't run a task that is cancelled right after it was replaced", async () => {
   const [task, changed] = [vi.fn(async () => undefined), vi.fn(async () => undefined)];
   const tasks = new PeriodicExecutionController();
   await tasks.registerTask(name, task);

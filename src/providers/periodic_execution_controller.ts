@@ -11,12 +11,16 @@ interface TaskDetails {
 const logName = "Periodic Execution Controller";
 const hourMs = 3_600_000;
 
-/** Runs named maintenance tasks: when they are registered, then daily, as the app returns to the foreground. */
+/**
+ * Runs named maintenance tasks: once when they are registered, then at most once a day, when the app returns to the
+ * foreground.
+ */
 export class PeriodicExecutionController {
   private readonly _tasks = new Map<string, TaskDetails>();
 
   async registerTask(name: string, callback: () => Promise<unknown>, overwrite = false) {
-    // Nothing is waited for: a task that is cancelled meanwhile would come back.
+    // Doesn't wait for the cancellation: if the caller cancelled the task during that wait, the code below would
+    // register it again.
     if (overwrite && this._tasks.has(name)) unawaited(this.cancelTask(name), name);
     if (this._tasks.has(name)) {
       log(`Task with name "${name}" already exists`, logName);

@@ -1,16 +1,16 @@
 import type { Feature } from "../config/features.ts";
-import { findMade, the } from "../config/registry.ts";
+import { findCreated, the } from "../config/registry.ts";
 import { unawaited } from "../utils/unawaited.ts";
 import { ApiCallerController } from "./api/api_caller_controller.ts";
 import { ApiCallsV2 } from "./api/api_calls_v2.ts";
 import { AudioController } from "./audio_controller.ts";
 import { type AuthService, firebaseAuth } from "./cloud/auth_service.ts";
+import { deleteCloudUser } from "./cloud/delete_cloud_user.ts";
 import { FirestoreHelper } from "./cloud/firestore_helper.ts";
-import { leaveCloud } from "./cloud/leave_cloud.ts";
 import { AuthRecoveryWidgetState } from "./cloud/recovery/auth_recovery_widget_state.ts";
 import { GameCalendar } from "./game_calendar.ts";
 import { ItemCatalogue } from "./items/item_catalogue.ts";
-import { forgetNaturalNerves } from "./natural_nerve/natural_nerve.ts";
+import { clearNaturalNerves } from "./natural_nerve/natural_nerve.ts";
 import { Navigation } from "./navigation.ts";
 import { PeriodicExecutionController } from "./periodic_execution_controller.ts";
 import { SettingsProvider } from "./settings_provider.ts";
@@ -35,7 +35,7 @@ declare module "../config/registry.ts" {
   }
 }
 
-/** What every other feature stands on. */
+/** The providers and controllers that all other features depend on. */
 export const core: Feature = {
   providers: {
     ApiCallsV2: () => ApiCallsV2,
@@ -54,17 +54,17 @@ export const core: Feature = {
     PeriodicExecutionController: () => new PeriodicExecutionController(),
     UserController: () => new UserController(),
   },
-  started: () => the("GameCalendar").load(),
-  resumed() {
-    // Without a key it waits for one, and nobody else may wait with it.
+  onStarted: () => the("GameCalendar").load(),
+  onResumed() {
+    // Not awaited: without an API key, `load` waits until the player enters one, and would block the other features.
     unawaited(the("GameCalendar").load(), "calendar");
   },
-  playerChanged: () => findMade("FirestoreHelper")?.forget(),
-  keyRemoved: leaveCloud,
-  anotherPlayer() {
-    the("SettingsProvider").forgetPlayer();
-    // The next player waits for whatever is waited for here, and the game may take its time.
-    unawaited(the("GameCalendar").takePlayer(), "calendar");
+  onPlayerChanged: () => findCreated("FirestoreHelper")?.reset(),
+  onKeyRemoved: deleteCloudUser,
+  onAnotherPlayer() {
+    the("SettingsProvider").resetPlayerSettings();
+    // Not awaited: the new player's sign-in waits for this function, and the game may respond slowly.
+    unawaited(the("GameCalendar").reloadForNewPlayer(), "calendar");
   },
-  anotherFaction: forgetNaturalNerves,
+  onAnotherFaction: clearNaturalNerves,
 };

@@ -1,38 +1,41 @@
 import { observable, runInAction } from "mobx";
-import { plainAccess } from "../services/prefs.ts";
-import { type SettingKey, type SettingType, settings } from "../services/prefs_table.ts";
+import { getPlainAccessors } from "../services/prefs.ts";
+import { defaultSettings, type SettingKey, type SettingType } from "../services/prefs_table.ts";
 import { errorText, log } from "../utils/log.ts";
 import { unawaited } from "../utils/unawaited.ts";
 
-/** How one setting is held: all tables of settings have such rows. */
-export interface Row<T, S extends string | null | undefined> {
-  start: T;
+/** Defines how one setting is loaded, stored and set. */
+export interface SettingField<T, S extends string | null | undefined> {
+  defaultValue: T;
   read(): Promise<T>;
   write(value: T): Promise<void>;
-  /** The name of the method that sets it. Undefined: the field itself can be set; null: the app never changes it. */
+  /**
+   * Name of the method that sets the value. `undefined`: the field itself is writable. `null`: read-only, except for
+   * methods of the class that extends the holder.
+   */
   setter: S;
-  /** Where it is stored, if as one plain value. */
+  /** Key in the store, if the setting is stored as one plain value. */
   key?: SettingKey;
 }
 
-export function own<T, S extends string | null | undefined = undefined>(
-  start: T,
+export function customField<T, S extends string | null | undefined = undefined>(
+  defaultValue: T,
   read: () => Promise<T>,
   write: (value: T) => Promise<void>,
   setter?: S,
-): Row<T, S> {
-  return { start, read, write, setter: setter as S };
+): SettingField<T, S> {
+  return { defaultValue, read, write, setter: setter as S };
 }
 
-/** A setting that is held as it is stored. */
-export function row<K extends SettingKey, S extends string | null | undefined = undefined>(key: K, setter?: S) {
-  const { read, write } = plainAccess(key);
-  return { ...own<SettingType<K>, S>(settings[key], read, write, setter), key };
+/** Defines a setting whose value is the same in memory and in the store. */
+export function storedField<K extends SettingKey, S extends string | null | undefined = undefined>(key: K, setter?: S) {
+  const { read, write } = getPlainAccessors(key);
+  return { ...customField<SettingType<K>, S>(defaultSettings[key], read, write, setter), key };
 }
 
-/** One of some texts; any other stored text counts as the start value. */
-export function choice<T extends string, S extends string | undefined = undefined>(
-  start: T,
+/** Defines a setting that allows only certain texts. Any other stored text is replaced by the default value. */
+export function choiceField<T extends string, S extends string | undefined = undefined>(
+  defaultValue: T,
   all: readonly T[],
   read: () => Promise<string>,
   write: (value: string) => Promise<void>,
@@ -40,69 +43,77 @@ export function choice<T extends string, S extends string | undefined = undefine
 ) {
   const known = async () => {
     const text = await read();
-    return all.find((one) => one === text) ?? start;
+    return all.find((one) => one === text) ?? defaultValue;
   };
-  return own<T, S>(start, known, write, setter);
+  return customField<T, S>(defaultValue, known, write, setter);
 }
 
 // biome-ignore lint/suspicious/noExplicitAny: a table has rows of every type
-type Rows = Record<string, Row<any, string | null | undefined>>;
-type Writable<R extends Rows> = { [F in keyof R as R[F]["setter"] extends undefined ? F : never]: R[F]["start"] };
-type ReadOnly<R extends Rows> = {
-  readonly [F in keyof R as R[F]["setter"] extends undefined ? never : F]: R[F]["start"];
+type SettingFields = Record<string, SettingField<any, string | null | undefined>>;
+type WritableFields<R extends SettingFields> = {
+  [F in keyof R as R[F]["setter"] extends undefined ? F : never]: R[F]["defaultValue"];
 };
-type Methods<R extends Rows> = { [F in keyof R as NonNullable<R[F]["setter"]>]: (value: R[F]["start"]) => void };
+type ReadOnlyFields<R extends SettingFields> = {
+  readonly [F in keyof R as R[F]["setter"] extends undefined ? never : F]: R[F]["defaultValue"];
+};
+type SetterMethods<R extends SettingFields> = {
+  [F in keyof R as NonNullable<R[F]["setter"]>]: (value: R[F]["defaultValue"]) => void;
+};
 
-/** The fields that are switches. */
-export type SwitchOf<R extends Rows> = {
-  [F in keyof R & string]: R[F]["start"] extends boolean ? (R[F]["setter"] extends null ? never : F) : never;
+/** The names of the boolean settings that the app can change. */
+export type BooleanFieldOf<R extends SettingFields> = {
+  [F in keyof R & string]: R[F]["defaultValue"] extends boolean ? (R[F]["setter"] extends null ? never : F) : never;
 }[keyof R & string];
 
-/** The values of a table. Views are redrawn only for the fields that they read. */
-export class SettingsHolder<R extends Rows> {
+/** Holds the values of a table of settings. Views are redrawn only when a field that they read changes. */
+export class SettingsHolder<R extends SettingFields> {
   protected readonly _values: Record<string, unknown>;
-  private readonly _rows: R;
-  /** Fields set since the load began: what it read of them is older. */
-  private readonly _changed = new Set<string>();
+  private readonly _fields: R;
+  /** Fields that were set since loading began. Their loaded values are outdated and ignored. */
+  private readonly _fieldsSetDuringLoad = new Set<string>();
 
   constructor(rows: R) {
-    this._rows = rows;
-    const start = Object.entries(rows).map(([field, { start }]) => [field, start]);
-    this._values = observable(Object.fromEntries(start), {}, { deep: false });
+    this._fields = rows;
+    const defaults = Object.entries(rows).map(([field, { defaultValue }]) => [field, defaultValue]);
+    this._values = observable(Object.fromEntries(defaults), {}, { deep: false });
   }
 
-  /** Sets it for this run only. */
-  protected _hold<F extends keyof R & string>(field: F, value: R[F]["start"]) {
-    this._changed.add(field);
+  /** Sets a value in memory without storing it. */
+  protected _setInMemory<F extends keyof R & string>(field: F, value: R[F]["defaultValue"]) {
+    this._fieldsSetDuringLoad.add(field);
     runInAction(() => {
       this._values[field] = value;
     });
   }
 
-  /** Holds the value and starts its write; nobody waits for the store. */
-  protected _keep<F extends keyof R & string>(field: F, value: R[F]["start"]) {
-    this._hold(field, value);
-    unawaited(this._rows[field]!.write(value), field);
+  /** Sets a value and starts storing it, without waiting for the store. */
+  protected _setAndStore<F extends keyof R & string>(field: F, value: R[F]["defaultValue"]) {
+    this._setInMemory(field, value);
+    unawaited(this._fields[field]!.write(value), field);
   }
 
-  /** The store has emptied these keys already. */
-  protected _reset(keys: object) {
-    for (const [field, { key, start }] of Object.entries(this._rows)) if (key && key in keys) this._hold(field, start);
+  /**
+   * Resets the fields with these store keys to their default values. Doesn't write, as the caller has already removed the
+   * keys from the store.
+   */
+  protected _resetFields(keys: object) {
+    for (const [field, { key, defaultValue }] of Object.entries(this._fields))
+      if (key && key in keys) this._setInMemory(field, defaultValue);
   }
 
-  /** For rows of a page that stand in a table themselves: the same as the switch's own setter. */
-  turn(field: SwitchOf<R>, on: boolean) {
-    const { setter } = this._rows[field]!;
+  /** Turns a boolean setting on or off by its field name, through its setter method if it has one. */
+  setSwitch(field: BooleanFieldOf<R>, on: boolean) {
+    const { setter } = this._fields[field]!;
     const self = this as unknown as Record<string, unknown>;
     if (setter) (self[setter] as (on: boolean) => void).call(this, on);
     else self[field] = on;
   }
 
-  /** Reads every field and tells its observers once. A value that can't be read leaves the start value. */
+  /** Loads every field, then notifies observers once. A field that can't be read keeps its default value. */
   protected async _load() {
-    this._changed.clear();
+    this._fieldsSetDuringLoad.clear();
     const loaded: [string, unknown][] = [];
-    for (const [field, { read }] of Object.entries(this._rows)) {
+    for (const [field, { read }] of Object.entries(this._fields)) {
       try {
         loaded.push([field, await read()]);
       } catch (error) {
@@ -110,13 +121,13 @@ export class SettingsHolder<R extends Rows> {
       }
     }
     runInAction(() => {
-      for (const [field, value] of loaded) if (!this._changed.has(field)) this._values[field] = value;
+      for (const [field, value] of loaded) if (!this._fieldsSetDuringLoad.has(field)) this._values[field] = value;
     });
   }
 }
 
-/** A class to extend, with the fields and setters of this table. */
-export function holderOf<R extends Rows>(rows: R) {
+/** Returns a class to extend, with the fields and setter methods that this table defines. */
+export function createHolderClass<R extends SettingFields>(rows: R) {
   class Holder extends SettingsHolder<R> {
     constructor() {
       super(rows);
@@ -124,7 +135,7 @@ export function holderOf<R extends Rows>(rows: R) {
   }
   for (const [field, { setter }] of Object.entries(rows)) {
     const keep = function (this: Holder, value: never) {
-      this._keep(field, value);
+      this._setAndStore(field, value);
     };
     Object.defineProperty(Holder.prototype, field, {
       configurable: true,
@@ -135,5 +146,5 @@ export function holderOf<R extends Rows>(rows: R) {
     });
     if (setter) Object.defineProperty(Holder.prototype, setter, { configurable: true, value: keep });
   }
-  return Holder as unknown as new () => SettingsHolder<R> & Writable<R> & ReadOnly<R> & Methods<R>;
+  return Holder as unknown as new () => SettingsHolder<R> & WritableFields<R> & ReadOnlyFields<R> & SetterMethods<R>;
 }

@@ -29,7 +29,7 @@ async function load(values: Record<string, SettingValue>) {
   await settings.loadPreferences();
 }
 
-test("the load brings every stored value and tells observers once, each only of its own fields", async () => {
+test("loads all stored values, and notifies observers once and only of fields that they read", async () => {
   const seen: unknown[] = [];
   const stop = autorun(() => seen.push([settings.highlightChat, settings.androidBrowserTextZoom]));
   await load({ kuvo_highlightChat: false, kuvo_androidBrowserTextZoom: 120, kuvo_debugMessages: true });
@@ -42,7 +42,7 @@ test("the load brings every stored value and tells observers once, each only of 
   expect(runFlags.debugMessagesEnabled).toBe(true);
 });
 
-// Field, key, setter, then stored texts with what they are read as; the last one is also what the setter writes.
+// Field, key, setter, then pairs of stored text and loaded value. The last pair also tests the setter.
 test.each([
   [
     "currentBrowser",
@@ -110,7 +110,7 @@ test.each([
       ["bottom", false],
     ],
   ],
-] as const)("%s is stored as a text of its own", async (field, key, setter, texts) => {
+] as const)("converts %s between its stored text and its value", async (field, key, setter, texts) => {
   for (const [text, value] of texts) {
     await load({ [key]: text });
     expect(settings[field]).toBe(value);
@@ -122,7 +122,7 @@ test.each([
   expect([settings[field], await stored(key)]).toEqual([value, text]);
 });
 
-test("a row that can't be read keeps its start value, and the load goes on", async () => {
+test("keeps the start value of an unreadable setting and loads the rest", async () => {
   await load({
     kuvo_fullLockedTabsNavigationExceptions: "not JSON",
     kuvo_kFriendlyFactions: '[{"name":"A","id":1},{"name":2},{"name":"B","id":2}]',
@@ -133,14 +133,14 @@ test("a row that can't be read keeps its start value, and the load goes on", asy
   expect(settings.joblessWarningEnabled).toBe(false);
 });
 
-test("a backup from elsewhere can't ask for more lines than the dashboard can draw", async () => {
+test("limits the number of lines from a backup to what the dashboard can draw", async () => {
   await load({ kuvo_eventsShowNumber: 1e15, kuvo_messagesShowNumber: -7 });
   expect([settings.eventsShowNumber, settings.messagesShowNumber]).toEqual([100, 3]);
 });
 
-test("what the player sets while the load is under way stays", async () => {
+test("keeps a value that the player sets during the load", async () => {
   await platform.settings.put("kuvo_highlightChat", true);
-  // The device is asked when all rows are read.
+  // The device is queried after all settings have been read.
   platform.device.info = async () => {
     settings.changeHighlightChat(false);
     return { apiLevel: 34, brand: "", model: "", buildId: "" };
@@ -149,7 +149,7 @@ test("what the player sets while the load is under way stays", async () => {
   expect(settings.highlightChat).toBe(false);
 });
 
-test("a list that is changed before it was loaded keeps what was stored, also what can't be read of it", async () => {
+test("adds to a stored list that isn't loaded yet, and saves its unreadable entries in a file", async () => {
   await platform.settings.put("kuvo_showCases", ["old"]);
   await platform.settings.put("kuvo_fullLockedTabsNavigationExceptions", '[["a","b"],["broken",1]]');
   settings.addShowCase("new");
@@ -160,7 +160,7 @@ test("a list that is changed before it was loaded keeps what was stored, also wh
   expect(new TextDecoder().decode(aside!)).toBe('["broken",1]');
 });
 
-test("lists are written whole, and read back after a restart", async () => {
+test("stores whole lists and loads them after a restart", async () => {
   await load({ kuvo_fullLockedTabsNavigationExceptions: "[]" });
   settings.setFriendlyFactions([
     { name: "A", id: 7 },
@@ -181,14 +181,14 @@ test("lists are written whole, and read back after a restart", async () => {
   expect(await stored("kuvo_showCases")).toEqual([]);
 });
 
-test("only a player who never arranged the drawer gets the second divider hidden", async () => {
+test("hides the second divider only for players who never arranged the drawer", async () => {
   await load({});
   expect([settings.drawerSectionHidden, await stored("kuvo_drawerSectionHidden")]).toEqual([["divider2"], "divider2"]);
   await load({ kuvo_drawerSectionOrder: "loot,profile", kuvo_drawerSectionHidden: "" });
   expect([settings.drawerSectionHidden, await stored("kuvo_drawerSectionHidden")]).toEqual([[], ""]);
 });
 
-test("setters that do more than store", async () => {
+test("runs the side effects of setters", async () => {
   settings.changeOCrimeDisregarded(5);
   settings.changeOCrimesEnabled(true);
   expect(settings.oCrimeDisregarded).toBe(5);
@@ -209,21 +209,21 @@ test("setters that do more than store", async () => {
   expect(runFlags.debugMessagesEnabled).toBe(true);
 });
 
-test("remote switches are never stored", async () => {
+test("never stores settings from remote configuration", async () => {
   settings.ovikUploadEnabledRemoteConfig = false;
   settings.reviveUhcPrice = "free";
   expect([settings.ovikUploadEnabledRemoteConfig, await platform.settings.all()]).toEqual([false, []]);
   expect(new SettingsProvider().reviveUhcPrice).toBe("1.8 million or 2 Xanax each");
 });
 
-test("a failed write keeps the new value on screen", async () => {
+test("keeps a new value on screen if it can't be stored", async () => {
   vi.spyOn(platform.settings, "put").mockRejectedValue(new Error("no disk"));
   settings.changeHighlightChat(false);
   await Promise.resolve();
   expect(settings.highlightChat).toBe(false);
 });
 
-test("back requests reach whoever listens, after the posting call", async () => {
+test("delivers back requests to all current listeners, after the call that sends them", async () => {
   const heard: string[] = [];
   settings.goBackRequests.listen(() => {
     heard.push("first");
@@ -231,7 +231,7 @@ test("back requests reach whoever listens, after the posting call", async () => 
   });
   const stop = settings.goBackRequests.listen(() => heard.push("gone"));
   settings.goBackRequests.listen(() => heard.push("second"));
-  settings.goBackRequests.add(true);
+  settings.goBackRequests.emit(true);
   settings.goBackRequests.listen(() => heard.push("late"));
   stop();
   expect(heard).toEqual([]);
@@ -239,7 +239,7 @@ test("back requests reach whoever listens, after the posting call", async () => 
   expect(heard).toEqual(["first", "second"]);
 });
 
-test("the display's rate and the screen's rotation follow their switches", async () => {
+test("applies the settings for refresh rate and screen rotation to the device", async () => {
   const { hand } = platform;
   const rate = vi.spyOn(hand, "requestHighRefreshRate");
   const rotation = vi.spyOn(hand, "allowRotation");
@@ -258,9 +258,9 @@ test.each([
   { reply: { error: "Must be migrated to organized crimes 2.0" }, before: true, after: false },
   { reply: { id: 5, error: "Another" }, before: false, after: false },
   { reply: null, before: false, after: false },
-])("organized crimes: $reply turns $before into $after", async ({ reply, before, after }) => {
+])(`turns "organized crimes 2.0" from $before to $after for the response $reply`, async ({ reply, before, after }) => {
   settings.playerInOCv2 = before;
-  // The field may be ahead of the store, and only the store decides whether to ask.
+  // The value in memory may differ from the stored one, which alone decides whether to ask the game.
   await platform.settings.remove("kuvo_PlayerAlreadyInOCv2");
   const getUserOC2Crime_v2 = vi.fn(async () => ({
     organizedCrime: reply && readJsonObject(JSON.stringify(reply)),
@@ -272,7 +272,7 @@ test.each([
   expect(getUserOC2Crime_v2).toHaveBeenCalledOnce();
 });
 
-test("organized crimes: a late answer to a former player says nothing of the next one's faction", async () => {
+test("ignores a response about organized crimes that arrives after a change of players", async () => {
   const user = { playerId: 1 };
   register("UserController", user as never);
   const getUserOC2Crime_v2 = async () => {
@@ -283,7 +283,7 @@ test("organized crimes: a late answer to a former player says nothing of the nex
   expect([await settings.checkIfUserIsOnOCv2(), settings.playerInOCv2]).toEqual([false, false]);
 });
 
-test("pages see the device in the browser's agent text", async () => {
+test("adds the device to the browser's user agent", async () => {
   WebviewConfig.deviceBlock = "";
   const name = platform.config.agentName;
   expect(WebviewConfig.agentSuffix).toBe(

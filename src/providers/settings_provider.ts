@@ -2,38 +2,40 @@ import { observable, runInAction } from "mobx";
 import { find } from "../config/registry.ts";
 import { platform } from "../platform/platform.ts";
 import { prefs } from "../services/prefs.ts";
-import { ofThePlayer } from "../services/prefs_table.ts";
+import { playerSettings } from "../services/prefs_table.ts";
 import { WebviewConfig } from "../services/webview_config.ts";
 import { Broadcast } from "../utils/broadcast.ts";
 import { asObject, asText } from "../utils/exact_json.ts";
 import { errorText, log } from "../utils/log.ts";
 import { runFlags } from "../utils/run_flags.ts";
 import { unawaited } from "../utils/unawaited.ts";
-import { samePlayer } from "./same_player.ts";
-import { holderOf, type SwitchOf } from "./settings_holder.ts";
-import { remoteRows, rows } from "./settings_rows.ts";
+import { createSamePlayerCheck } from "./same_player_check.ts";
+import { remoteSettingFields, settingFields } from "./setting_fields.ts";
+import { type BooleanFieldOf, createHolderClass } from "./settings_holder.ts";
 import { forgetSession } from "./web_view/session_cookie.ts";
 
-type Field = keyof typeof rows;
-export type AppSwitchField = SwitchOf<typeof rows>;
-type Held<F extends Field> = (typeof rows)[F]["start"];
-type Remote = { [F in keyof typeof remoteRows]: (typeof remoteRows)[F][0] extends boolean ? boolean : string };
+type SettingName = keyof typeof settingFields;
+export type AppSwitchField = BooleanFieldOf<typeof settingFields>;
+type FieldValue<F extends SettingName> = (typeof settingFields)[F]["defaultValue"];
+type RemoteSettings = {
+  [F in keyof typeof remoteSettingFields]: (typeof remoteSettingFields)[F][0] extends boolean ? boolean : string;
+};
 
-const Stored = holderOf(rows);
+const StoredSettings = createHolderClass(settingFields);
 
-/** What remote configuration delivers, never stored. */
-class WithRemote extends Stored {
+/** Adds the settings that come from remote configuration, which are never stored. */
+class SettingsWithRemote extends StoredSettings {
   private readonly _remote = observable<Record<string, boolean | string>>(
-    Object.fromEntries(Object.entries(remoteRows).map(([field, [start]]) => [field, start])),
+    Object.fromEntries(Object.entries(remoteSettingFields).map(([field, [start]]) => [field, start])),
   );
 
   static {
-    for (const field of Object.keys(remoteRows)) {
-      Object.defineProperty(WithRemote.prototype, field, {
-        get(this: WithRemote) {
+    for (const field of Object.keys(remoteSettingFields)) {
+      Object.defineProperty(SettingsWithRemote.prototype, field, {
+        get(this: SettingsWithRemote) {
           return this._remote[field];
         },
-        set(this: WithRemote, value: boolean | string) {
+        set(this: SettingsWithRemote, value: boolean | string) {
           runInAction(() => {
             this._remote[field] = value;
           });
@@ -43,26 +45,26 @@ class WithRemote extends Stored {
   }
 }
 
-const Settings = WithRemote as new () => WithRemote & Remote;
+const Settings = SettingsWithRemote as new () => SettingsWithRemote & RemoteSettings;
 
-/** The app-wide settings as pages read them, and the switches that remote configuration delivers. */
+/** The app-wide settings, including the switches from remote configuration. */
 export class SettingsProvider extends Settings {
-  /** The menu button, or the back gesture on a drawer section. */
+  /** Requests to open the drawer, by the menu button or by the back gesture on a drawer section. */
   readonly openDrawerRequests = new Broadcast<"menu" | "back">();
-  /** The back gesture on a page over a section. */
+  /** Requests to leave a page above a drawer section, by the back gesture. */
   readonly goBackRequests = new Broadcast<true>();
 
   private _loading: Promise<void> | undefined;
   private _isLoaded = false;
 
-  /** Resolves once the stored settings are here: whoever shows or uses them waits for it. */
+  /** Resolves once the stored settings are loaded. */
   get loaded(): Promise<void> {
     this._loading ??= this.loadPreferences();
     return this._loading;
   }
 
   async loadPreferences() {
-    // Asked while the rows are read.
+    // Runs while the settings are loaded.
     const agent = new WebviewConfig()
       .generateUserAgentForUser()
       .catch((error) => log(`The device can't be read: ${errorText(error)}`));
@@ -74,21 +76,21 @@ export class SettingsProvider extends Settings {
     unawaited(platform().hand.allowRotation(this.allowScreenRotation), "screen rotation");
   }
 
-  /** Another player has signed in. */
-  forgetPlayer() {
-    this._reset(ofThePlayer);
+  /** Resets the settings that belong to the previous player. Call this when another player signs in. */
+  resetPlayerSettings() {
+    this._resetFields(playerSettings);
   }
 
   changeOCrimesEnabled(enabled: boolean) {
-    if (!enabled) this._keep("oCrimeDisregarded", 0);
-    this._keep("oCrimesEnabled", enabled);
+    if (!enabled) this._setAndStore("oCrimeDisregarded", 0);
+    this._setAndStore("oCrimesEnabled", enabled);
   }
 
   override get restoreSessionCookie() {
     return super.restoreSessionCookie;
   }
   override set restoreSessionCookie(enabled: boolean) {
-    this._keep("restoreSessionCookie", enabled);
+    this._setAndStore("restoreSessionCookie", enabled);
     if (!enabled) unawaited(forgetSession(), "session cookie");
   }
 
@@ -97,41 +99,44 @@ export class SettingsProvider extends Settings {
   }
   override set debugMessages(enabled: boolean) {
     runFlags.debugMessagesEnabled = enabled;
-    this._keep("debugMessages", enabled);
+    this._setAndStore("debugMessages", enabled);
   }
 
-  /** A change of a list counts on top of the stored one, which may still be on its way. */
-  private _edit<F extends Field>(field: F, change: (now: Held<F>) => Held<F>) {
-    const edit = () => this._keep(field, change(this[field] as Held<F>));
+  /**
+   * Changes a setting based on its stored value, such as a list that gets a new entry. Waits until that value is
+   * loaded.
+   */
+  private _changeOnceLoaded<F extends SettingName>(field: F, change: (now: FieldValue<F>) => FieldValue<F>) {
+    const edit = () => this._setAndStore(field, change(this[field] as FieldValue<F>));
     if (this._isLoaded) edit();
     else unawaited(this.loaded.then(edit), field);
   }
 
   addShowCase(id: string) {
-    this._edit("showCases", (shown) => (shown.includes(id) ? shown : [...shown, id]));
+    this._changeOnceLoaded("showCases", (shown) => (shown.includes(id) ? shown : [...shown, id]));
   }
-  /** The player hasn't seen it after all. */
+  /** Marks a step of a guided tour as unseen, after a dialog has ended the tour before that step. */
   removeShowCase(id: string) {
-    this._edit("showCases", (shown) => shown.filter((one) => one !== id));
+    this._changeOnceLoaded("showCases", (shown) => shown.filter((one) => one !== id));
   }
   clearShowCases() {
-    this._keep("showCases", []);
+    this._setAndStore("showCases", []);
   }
 
   addLockedTabNavigationException(first: string, second: string) {
-    this._edit("lockedTabsNavigationExceptions", (pairs) => [...pairs, [first, second]]);
+    this._changeOnceLoaded("lockedTabsNavigationExceptions", (pairs) => [...pairs, [first, second]]);
   }
   removeLockedTabNavigationException(index: number) {
-    this._edit("lockedTabsNavigationExceptions", (pairs) => pairs.toSpliced(index, 1));
+    this._changeOnceLoaded("lockedTabsNavigationExceptions", (pairs) => pairs.toSpliced(index, 1));
   }
 
   changeAllowScreenRotation(allowed: boolean) {
     unawaited(platform().hand.allowRotation(allowed), "screen rotation");
-    this._keep("allowScreenRotation", allowed);
+    this._setAndStore("allowScreenRotation", allowed);
   }
 
   changeHighRefreshRateEnabled(enabled: boolean) {
-    this._keep("highRefreshRateEnabled", enabled);
+    this._setAndStore("highRefreshRateEnabled", enabled);
     unawaited(this.configureRefreshRate(), "refresh rate");
   }
 
@@ -146,7 +151,7 @@ export class SettingsProvider extends Settings {
     }
   }
 
-  /** Empty: the device tells nothing. */
+  /** Returns the refresh rates of the display. Empty if the device doesn't provide them. */
   async getRefreshRateInfo(): Promise<Record<string, number>> {
     try {
       return await platform().hand.refreshRateInfo();
@@ -156,15 +161,19 @@ export class SettingsProvider extends Settings {
     }
   }
 
-  /** Finds out once whether the player's faction runs the newer organized crimes. False: the game didn't tell. */
+  /**
+   * Asks the game whether the player's faction uses the newer organized crimes ("OC v2"). Returns false if the game's
+   * response doesn't decide that.
+   */
   async checkIfUserIsOnOCv2(): Promise<boolean> {
     if (await prefs.getPlayerInOCv2()) {
       log("Player already in OC v2: no check needed");
       return true;
     }
-    const isSame = samePlayer();
+    const isSame = createSamePlayerCheck();
     const reply = await find("ApiCallsV2")?.getUserOC2Crime_v2();
-    // The next one's faction may run the older ones, and nobody would look again.
+    // Another player has signed in meanwhile. Their faction may still use the older crimes, and a stored "v2" is never
+    // checked again.
     if (!reply || !isSame()) return false;
     const crime = asObject(reply.organizedCrime);
     if (asText(crime?.get("error")) === "Must be migrated to organized crimes 2.0") {
@@ -176,7 +185,7 @@ export class SettingsProvider extends Settings {
     } else {
       log("Can't verify if player is in OC v2, keeping OC v1");
     }
-    // Who is in no crime now may join one at any time.
+    // A player without a crime may join one at any time, so the response doesn't decide anything.
     return crime !== undefined;
   }
 }

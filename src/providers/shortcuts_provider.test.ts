@@ -2,7 +2,7 @@ import { autorun } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../host/testing.ts";
 import { register } from "../config/registry.ts";
-import { customShortcut, Shortcut } from "../models/shortcuts/shortcut.ts";
+import { createCustomShortcut, Shortcut } from "../models/shortcuts/shortcut.ts";
 import { readJsonObject, writeJson } from "../utils/exact_json.ts";
 import { onLog } from "../utils/log.ts";
 import { ShortcutsProvider } from "./shortcuts_provider.ts";
@@ -22,7 +22,7 @@ afterEach(async () => {
 });
 
 const own = (name: string, url = "https://example.com") =>
-  customShortcut({ name, url, iconUrl: "images/icons/home/job.png", color: blue, iconColor: null });
+  createCustomShortcut({ name, url, iconUrl: "images/icons/home/job.png", color: blue, iconColor: null });
 const textOf = (shortcut: Shortcut) => writeJson(Shortcut.toJson(shortcut));
 const named = (shortcuts: readonly Shortcut[]) => shortcuts.map(({ name }) => name);
 
@@ -35,14 +35,14 @@ async function load(...texts: string[]) {
 const find = (provider: ShortcutsProvider, name: string) =>
   provider.allShortcuts.find(({ originalName }) => originalName === name)!;
 
-/** What the next start and the home-screen widget read. */
+/** Returns the names in the stored list, from which the next start and the home-screen widget read. */
 async function storedNames() {
   const stored = (await platform.settings.get(key)) as string[];
   expect(await platform.keyValue.get(key)).toEqual(stored);
   return stored.map((text) => readJsonObject(text).text("name"));
 }
 
-test("order, names, addresses and colours are there again after a restart", async () => {
+test("restores order, names, addresses and colours after a restart", async () => {
   const first = await load();
   for (const name of ["Gym", "City", "Events"]) first.activateShortcut(find(first, name));
   first.activateShortcut(own("Mine"));
@@ -59,7 +59,7 @@ test("order, names, addresses and colours are there again after a restart", asyn
   expect([second.shortcutTile, second.shortcutMenu]).toEqual(["icon", "grid"]);
 });
 
-test("what is taken out returns to what the app ships, or is gone when the player made it", async () => {
+test("resets a built-in shortcut and deletes a custom one when the player removes them", async () => {
   const provider = await load();
   const compose = find(provider, "Messages: Compose");
   const shipped = textOf(compose);
@@ -80,7 +80,7 @@ test("what is taken out returns to what the app ships, or is gone when the playe
   await vi.waitFor(async () => expect(await storedNames()).toEqual([]));
 });
 
-test("a stored shortcut that can't be read or found costs only itself", async () => {
+test("skips only those stored shortcuts that are unreadable or no longer exist", async () => {
   const gym = (fields: object) => writeJson({ originalName: "Gym", name: "G", isCustom: false, ...fields });
   const provider = await load(
     "not JSON",
@@ -99,8 +99,8 @@ test("a stored shortcut that can't be read or found costs only itself", async ()
   await vi.waitFor(async () => expect(await storedNames()).toEqual(["G", "Mine"]));
 });
 
-test("addresses follow the app to another game, but for those that the player changed", async () => {
-  // As a local game has them.
+test("moves addresses to the current website, except for those that the player changed", async () => {
+  // The address of another website, such as a local game.
   const old = "http://old.example";
   const stock = (originalName: string, url: string) =>
     writeJson({ originalName, name: originalName, isCustom: false, url, originalUrl: `${old}/shipped.php` });
@@ -119,14 +119,14 @@ test("addresses follow the app to another game, but for those that the player ch
   ]);
 });
 
-test("a shortcut that is added while the stored ones load joins them", async () => {
+test("keeps a shortcut that is added while the stored ones are loading", async () => {
   await platform.settings.put(key, [textOf(own("Old"))]);
   const provider = new ShortcutsProvider();
   provider.activateShortcut(own("New"));
   await vi.waitFor(async () => expect(await storedNames()).toEqual(["Old", "New"]));
 });
 
-test("a backup is put in place of the player's shortcuts, or joined to them", async () => {
+test("replaces or extends the player's shortcuts with a backup", async () => {
   const provider = await load(textOf(own("Mine")));
   provider.activateShortcut(find(provider, "Gym"));
   const gym = writeJson({ originalName: "Gym", name: "Renamed", isCustom: false });
@@ -148,7 +148,7 @@ test("a backup is put in place of the player's shortcuts, or joined to them", as
   expect(provider.allShortcuts.length).toBe(129);
 });
 
-test("addresses get the player's own ids where the shortcut says so", async () => {
+test("fills the player's ids into the addresses of shortcuts that need them", async () => {
   const provider = await load();
   const user = register("UserController", new UserController());
   user.playerId = 12;

@@ -1,42 +1,42 @@
 import { action, isObservable, makeAutoObservable, observableRef, runInAction } from "mobx";
 import { the } from "../config/registry.ts";
 import { Shortcut, type ShortcutLook } from "../models/shortcuts/shortcut.ts";
-import { ownThread, stockShortcuts } from "../models/shortcuts/stock_shortcuts.ts";
+import { appThreadName, stockShortcuts } from "../models/shortcuts/stock_shortcuts.ts";
 import { platform } from "../platform/platform.ts";
 import { gameUrl } from "../services/open_link.ts";
 import { prefs } from "../services/prefs.ts";
-import { typedAddress } from "../services/secure_address.ts";
-import { shortcutAddress } from "../services/shortcut_address.ts";
-import { readableOf } from "../services/stored_list.ts";
+import { completeTypedAddress } from "../services/secure_address.ts";
+import { getShortcutAddress } from "../services/shortcut_address.ts";
+import { readEntries } from "../services/stored_list.ts";
 import { readJsonObject, writeJson } from "../utils/exact_json.ts";
 import { unawaited } from "../utils/unawaited.ts";
 
 const black = 0xff000000;
 
-/** The app's shortcuts, and those that the player chose, in their order. */
+/** Holds the app's built-in shortcuts and the player's active shortcuts, the latter in the player's order. */
 export class ShortcutsProvider {
-  /** "both", "icon" or "text": what stands on a tile. */
+  /** What a shortcut's tile shows: "both", "icon" or "text". */
   shortcutTile = "both";
-  /** "carousel", "grid" or "gridcarousel": how the dashboard lays the tiles out. */
+  /** How the dashboard arranges the shortcut tiles: "carousel", "grid" or "gridcarousel". */
   shortcutMenu = "carousel";
   private _all: readonly Shortcut[] = [];
   private _active: readonly Shortcut[] = [];
   private _loading: Promise<void>;
-  private _loaded = false;
-  /** The stored list: a start that changes nothing writes nothing. */
-  private _stored = "";
+  private _isLoaded = false;
+  /** The active shortcuts as they were last stored. Prevents writes that change nothing. */
+  private _lastStoredList = "";
 
   constructor() {
-    makeAutoObservable<this, "_all" | "_active" | "_loading" | "_loaded" | "_stored">(
+    makeAutoObservable<this, "_all" | "_active" | "_loading" | "_isLoaded" | "_lastStoredList">(
       this,
-      { _all: observableRef, _active: observableRef, _loading: false, _loaded: false, _stored: false },
+      { _all: observableRef, _active: observableRef, _loading: false, _isLoaded: false, _lastStoredList: false },
       { autoBind: true },
     );
     this._loading = this._initializeStockShortcuts();
     unawaited(this._loading, "shortcuts");
   }
 
-  /** What the app ships. Empty until the first load is over. */
+  /** The app's built-in shortcuts. Empty until the first load is done. */
   get allShortcuts(): readonly Shortcut[] {
     return this._all;
   }
@@ -46,20 +46,23 @@ export class ShortcutsProvider {
 
   activateShortcut(shortcut: Shortcut) {
     if (this._active.includes(shortcut)) return;
-    const entry = watched(shortcut);
+    const entry = makeShortcutObservable(shortcut);
     entry.active = true;
     this._active = [...this._active, entry];
     this._saveListAfterChanges();
   }
 
-  /** Returns it to what the app ships. One that the player made is gone. */
+  /**
+   * Removes a shortcut from the active ones and undoes the player's changes to it. A shortcut that the player created
+   * is deleted.
+   */
   deactivateShortcut(shortcut: Shortcut) {
-    reset(shortcut);
+    resetShortcut(shortcut);
     this._active = this._active.filter((one) => one !== shortcut);
     this._saveListAfterChanges();
   }
 
-  /** `newIndex` counts in the list without it. */
+  /** Moves an active shortcut. `newIndex` is its position in the list without the shortcut itself. */
   reorderShortcut(shortcut: Shortcut, oldIndex: number, newIndex: number) {
     this._active = this._active.toSpliced(oldIndex, 1).toSpliced(newIndex, 0, shortcut);
     this._saveListAfterChanges();
@@ -72,7 +75,7 @@ export class ShortcutsProvider {
   }
 
   wipeAllShortcuts() {
-    this._active.forEach(reset);
+    this._active.forEach(resetShortcut);
     this._active = [];
     this._saveListAfterChanges();
   }
@@ -88,10 +91,10 @@ export class ShortcutsProvider {
   }
 
   addressOf(shortcut: Shortcut): string {
-    return shortcutAddress(shortcut, the("UserController"));
+    return getShortcutAddress(shortcut, the("UserController"));
   }
 
-  /** From a backup: in place of the player's shortcuts, or besides them. */
+  /** Restores shortcuts from a backup, which replace the player's shortcuts or are added to them. */
   async restoreShortcutsFromServerSave(backup: {
     overwriteShortcuts: boolean;
     shortcutMenu: string | null;
@@ -99,19 +102,19 @@ export class ShortcutsProvider {
     shortcuts: readonly string[];
   }) {
     const { overwriteShortcuts, shortcutMenu, shortcutTile, shortcuts } = backup;
-    const readable = await readableOf("shortcuts_backup_unreadable", shortcuts, readShortcut);
+    const readable = await readEntries("shortcuts_backup_unreadable", shortcuts, parseStoredShortcut);
     if (readable.length === 0 && shortcuts.length > 0) throw new Error("None of the shortcuts can be read");
-    // Its end saves what it read.
+    // A running load stores its list at the end, which would overwrite the restored shortcuts.
     await this._loading;
     if (!overwriteShortcuts) {
       this.changeShortcutMenu(shortcutMenu ?? this.shortcutMenu);
       this.changeShortcutTile(shortcutTile ?? this.shortcutTile);
-      readable.forEach(this._merge);
-      // Each of these is on its way already. Once more, to hear that it is stored.
+      readable.forEach(this._addFromBackup);
+      // These values are already being stored. Storing them again lets the caller know whether that succeeds.
       await Promise.all([
         prefs.setShortcutMenu(this.shortcutMenu),
         prefs.setShortcutTile(this.shortcutTile),
-        prefs.setActiveShortcutsList(this._texts),
+        prefs.setActiveShortcutsList(this._shortcutsAsJson),
       ]);
       return;
     }
@@ -126,11 +129,11 @@ export class ShortcutsProvider {
     unawaited(this._loading, "shortcuts");
   }
 
-  private get _texts(): string[] {
+  private get _shortcutsAsJson(): string[] {
     return this._active.map((shortcut) => writeJson(Shortcut.toJson(shortcut)));
   }
 
-  private _merge(stored: Shortcut) {
+  private _addFromBackup(stored: Shortcut) {
     if (!stored.isCustom) {
       this._all.filter((one) => one.originalName === stored.originalName).forEach(this.activateShortcut);
     } else if (!this._active.some(({ name, url }) => name === stored.name && url === stored.url)) {
@@ -139,38 +142,41 @@ export class ShortcutsProvider {
   }
 
   private async _initializeStockShortcuts() {
-    this._loaded = false;
+    this._isLoaded = false;
     const tile = await prefs.getShortcutTile();
     const menu = await prefs.getShortcutMenu();
     const texts = await prefs.getActiveShortcutsList();
-    this._stored = texts.join("\n");
+    this._lastStoredList = texts.join("\n");
     const all = configureStockShortcuts();
-    const active = new Set((await readableOf("shortcuts_unreadable", texts, (text) => restored(text, all))).flat());
+    const active = new Set(
+      (await readEntries("shortcuts_unreadable", texts, (text) => restoreShortcut(text, all))).flat(),
+    );
     runInAction(() => {
       this.shortcutTile = tile;
       this.shortcutMenu = menu;
       this._all = all;
-      // Those that were added while it loaded come last.
+      // Shortcuts that were added during the load come last.
       this._active = [...active, ...this._active];
-      this._loaded = true;
+      this._isLoaded = true;
       this._saveListAfterChanges();
     });
   }
 
   private _saveListAfterChanges() {
-    // The end of the load saves; before it, the stored list would lose what is not read yet.
-    if (!this._loaded) return;
-    const texts = this._texts;
-    if (texts.join("\n") === this._stored) return;
-    this._stored = texts.join("\n");
+    // Saving during a load would delete stored shortcuts that haven't been read yet. The load itself saves at its end.
+    if (!this._isLoaded) return;
+    const texts = this._shortcutsAsJson;
+    if (texts.join("\n") === this._lastStoredList) return;
+    this._lastStoredList = texts.join("\n");
     unawaited(prefs.setActiveShortcutsList(texts), "shortcuts");
   }
 }
 
-/** The same object, whose changes redraw what shows it. */
-const watched = (shortcut: Shortcut): Shortcut => (isObservable(shortcut) ? shortcut : makeAutoObservable(shortcut));
+/** Makes a shortcut observable, so that views follow its changes. Returns the same object. */
+const makeShortcutObservable = (shortcut: Shortcut): Shortcut =>
+  isObservable(shortcut) ? shortcut : makeAutoObservable(shortcut);
 
-const reset = action((shortcut: Shortcut) => {
+const resetShortcut = action((shortcut: Shortcut) => {
   shortcut.active = false;
   shortcut.name = shortcut.originalName;
   shortcut.nickname = shortcut.originalNickname;
@@ -184,9 +190,9 @@ function configureStockShortcuts(): Shortcut[] {
   const { support_thread: thread } = platform().config.services;
   return stockShortcuts.flatMap(([color, rows]) =>
     rows.map(([name, nickname, path, icon]) => {
-      const url = (name === ownThread && thread) || gameUrl(path);
+      const url = (name === appThreadName && thread) || gameUrl(path);
       const look = { name, nickname: nickname || name, url, iconUrl: `images/icons/${icon}.png`, color };
-      return watched({
+      return makeShortcutObservable({
         ...Shortcut.empty(),
         ...look,
         originalName: look.name,
@@ -203,26 +209,30 @@ function configureStockShortcuts(): Shortcut[] {
   );
 }
 
-function readShortcut(text: string): Shortcut {
+function parseStoredShortcut(text: string): Shortcut {
   const stored = Shortcut.fromJson(readJsonObject(text));
   if (stored.isCustom === null) throw new Error("A stored shortcut doesn't say whether the player made it");
-  // Older versions stored addresses as they were typed. Both become whole, or one would pass for changed.
-  const [url, originalUrl] = [stored.url, stored.originalUrl].map((address) => typedAddress(address) ?? "");
+  // Older versions stored addresses as they were typed. Both addresses are completed, as a difference between them
+  // counts as a change by the player.
+  const [url, originalUrl] = [stored.url, stored.originalUrl].map((address) => completeTypedAddress(address) ?? "");
   return { ...stored, url: url!, originalUrl: originalUrl! };
 }
 
-/** The stored shortcut, or the app's own with what the player changed of it. */
-function restored(text: string, all: readonly Shortcut[]): Shortcut[] {
-  const stored = readShortcut(text);
+/**
+ * Returns the player's own shortcut, or the app's built-in one with the player's changes. Empty if the app no longer
+ * has that shortcut.
+ */
+function restoreShortcut(text: string, all: readonly Shortcut[]): Shortcut[] {
+  const stored = parseStoredShortcut(text);
   // Older versions stored "no colour" as black.
   if (stored.iconColor === black) stored.iconColor = null;
-  if (stored.isCustom) return [watched({ ...stored, active: true })];
+  if (stored.isCustom) return [makeShortcutObservable({ ...stored, active: true })];
   const own = all.filter(({ originalName }) => originalName === stored.originalName);
   for (const shortcut of own) {
     shortcut.active = true;
     shortcut.name = stored.name || shortcut.name;
     shortcut.nickname = stored.nickname || shortcut.nickname;
-    // What the player didn't change follows the app, also to another game's site.
+    // An address that the player didn't change follows the built-in one, which may have moved to another website.
     if (stored.url && stored.url !== stored.originalUrl) shortcut.url = stored.url;
     shortcut.iconUrl = stored.iconUrl || shortcut.iconUrl;
     shortcut.color = stored.color;

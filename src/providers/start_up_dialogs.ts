@@ -1,22 +1,26 @@
 import { the } from "../config/registry.ts";
-import { asText, int, needed, or, record, text } from "../models/record.ts";
+import { anyAsText, int, record, required, text, withDefault } from "../models/record.ts";
 import { platform } from "../platform/platform.ts";
 import { DialogQueue } from "../services/dialog_queue.ts";
-import { plainAccess, prefs } from "../services/prefs.ts";
+import { getPlainAccessors, prefs } from "../services/prefs.ts";
 import { readJsonObject } from "../utils/exact_json.ts";
-import { isOn } from "../utils/is_on.ts";
 import { log } from "../utils/log.ts";
-import { overReload } from "../utils/over_reload.ts";
+import { parseBoolean } from "../utils/parse_boolean.ts";
 import { runFlags } from "../utils/run_flags.ts";
+import { createTabValue } from "../utils/tab_value.ts";
 
-/** The update offer as remote configuration brings it. */
-const UpdateOffer = record({ latest_version_code: needed(int), details: or(text, ""), isActive: or(asText, "true") });
+/** The offer to update the app, as remote configuration contains it. */
+const UpdateOffer = record({
+  latest_version_code: required(int),
+  details: withDefault(text, ""),
+  isActive: withDefault(anyAsText, "true"),
+});
 
 function readUpdateOffer(json: string): { version: number; details: string } | null {
   if (json.trim() === "") return null;
   try {
     const { latestVersionCode: version, details, isActive } = UpdateOffer.fromJson(readJsonObject(json));
-    if (!isOn(isActive, true)) throw new Error();
+    if (!parseBoolean(isActive, true)) throw new Error();
     return { version, details };
   } catch {
     log("The update offer can't be read");
@@ -24,41 +28,43 @@ function readUpdateOffer(json: string): { version: number; details: string } | n
   }
 }
 
-const unreadNews = overReload<true>("kuvo_unreadNews");
+const unreadChangelog = createTabValue<true>("kuvo_unreadNews");
 
-/** Puts what a start has to tell into the queue, by importance. */
+/** Queues the list of changes after an update of the app. Until the player has closed it, a reload shows it again. */
 export async function enqueueStartUpDialogs() {
   const navigation = the("Navigation");
   DialogQueue.startCollectingDialogs();
-  if (runFlags.appUpdatedThisRun || unreadNews.get()) {
-    unreadNews.set(true);
+  if (runFlags.appUpdatedThisRun || unreadChangelog.get()) {
+    unreadChangelog.set(true);
     const show = async () => {
-      await navigation.ask("ChangelogDialog", {});
-      unreadNews.set(null);
+      await navigation.openDialog("ChangelogDialog", {});
+      unreadChangelog.set(null);
     };
     DialogQueue.enqueue(show, "Changelog", 100);
   }
 }
 
-/** The version in the queue or on screen. */
-let offered = 0;
+/** App version whose update offer is queued or on screen; 0: none. */
+let offeredVersion = 0;
 
-/** Called at each intake of remote configuration: an offer is made until the player has closed it once. */
-export async function offerUpdate() {
+/**
+ * Queues the update offer from remote configuration, unless the player has already closed the offer for that version.
+ */
+export async function enqueueUpdateOffer() {
   const settings = the("SettingsProvider");
   const offer = readUpdateOffer(settings.kuvoUpdateDetailsRC);
   if (!offer || settings.disableUpdateDialog) return;
   if (offer.version <= Number(platform().config.buildNumber)) return;
-  if (offer.version <= (await prefs.getKuvoUpdateDialogVersion()) || offer.version === offered) return;
-  offered = offer.version;
+  if (offer.version <= (await prefs.getKuvoUpdateDialogVersion()) || offer.version === offeredVersion) return;
+  offeredVersion = offer.version;
   const show = async () => {
-    await the("Navigation").ask("UpdateDialog", { details: offer.details });
+    await the("Navigation").openDialog("UpdateDialog", { details: offer.details });
     await prefs.setKuvoUpdateDialogVersion(offer.version);
   };
   DialogQueue.enqueue(show, "Kuvo Update", 90);
 }
 
-/** What the server announces is shown until the player has closed it once. */
+/** Queues the server's announcement, unless the player has already closed it. */
 export async function enqueueAnnouncement() {
   const { cloud } = platform();
   const version = await cloud.readRealtime("announcement/version");
@@ -66,8 +72,8 @@ export async function enqueueAnnouncement() {
   const text = await cloud.readRealtime("announcement/text");
   if (typeof text !== "string" || text === "") return;
   const show = async () => {
-    await the("Navigation").ask("AnnouncementDialog", { text });
-    await plainAccess("kuvo_appAnnouncementDialogVersion").write(version);
+    await the("Navigation").openDialog("AnnouncementDialog", { text });
+    await getPlainAccessors("kuvo_appAnnouncementDialogVersion").write(version);
   };
   DialogQueue.enqueue(show, "Announcement", 50);
 }

@@ -8,7 +8,7 @@ export type AppTheme = "light" | "dark" | "extraDark";
 export const isAppTheme = (text: string): text is AppTheme =>
   text === "light" || text === "dark" || text === "extraDark";
 
-const roles = {
+const roleColors = {
   canvasColor: [0xfffafafa, 0xff212121, 0xff000000, 0xff000000],
   secondBackgroundColor: [0xffeeeeee, 0xff424242, 0xff0c0c0c, 0xff000000],
   mainTextColor: [0xff000000, 0xfffafafa, 0xfffafafa, 0xffffffff],
@@ -19,42 +19,45 @@ const roles = {
   statusBarColor: [0xff607d8b, 0xff252525, 0xff0c0c0c, 0xff000000],
 } as const;
 
-/** The app's look. Views take colours from the style sheet; the role colours serve what lies outside it, such as web pages. */
+/**
+ * The app's theme. Views use the colours of the style sheet; the colours here are for everything without it, such as
+ * web pages.
+ */
 export class ThemeProvider {
   currentTheme: AppTheme = "light";
   private _useMaterial3 = true;
   private _accesibilityNoTextColors = false;
-  /** False until the stored look is known. */
-  restored = false;
+  /** False until the stored theme has been loaded. */
+  isLoaded = false;
 
   constructor() {
     makeAutoObservable(this, {}, { autoBind: true });
-    unawaited(this._restore(), "theme");
+    unawaited(this._load(), "theme");
   }
 
   get canvasColor() {
-    return this._role("canvasColor");
+    return this._getRoleColor("canvasColor");
   }
   get secondBackgroundColor() {
-    return this._role("secondBackgroundColor");
+    return this._getRoleColor("secondBackgroundColor");
   }
   get mainTextColor() {
-    return this._role("mainTextColor");
+    return this._getRoleColor("mainTextColor");
   }
   get buttonTextColor() {
-    return this._role("buttonTextColor");
+    return this._getRoleColor("buttonTextColor");
   }
   get selectedColor() {
-    return this._role("selectedColor");
+    return this._getRoleColor("selectedColor");
   }
   get cardColor() {
-    return this._role("cardColor");
+    return this._getRoleColor("cardColor");
   }
   get cardTintColor() {
-    return this._role("cardTintColor");
+    return this._getRoleColor("cardTintColor");
   }
   get statusBarColor() {
-    return this._role("statusBarColor");
+    return this._getRoleColor("statusBarColor");
   }
 
   get useMaterial3() {
@@ -64,7 +67,7 @@ export class ThemeProvider {
     this._useMaterial3 = on;
     unawaited(prefs.setUseMaterial3(on), "useMaterial3");
   }
-  /** Plain black and white instead of tinted texts and backgrounds. */
+  /** Whether texts and backgrounds are plain black and white instead of tinted. */
   get accesibilityNoTextColors() {
     return this._accesibilityNoTextColors;
   }
@@ -79,13 +82,13 @@ export class ThemeProvider {
     unawaited(prefs.setAccesibilityNoTextColors(this._accesibilityNoTextColors), "accesibilityNoTextColors");
   }
 
-  private _role(role: keyof typeof roles): number {
-    if (!this.restored) return 0;
+  private _getRoleColor(role: keyof typeof roleColors): number {
+    if (!this.isLoaded) return 0;
     const column = { light: 0, dark: 1, extraDark: this._accesibilityNoTextColors ? 3 : 2 }[this.currentTheme];
-    return roles[role][column]!;
+    return roleColors[role][column]!;
   }
 
-  private async _restore() {
+  private async _load() {
     const stored = await prefs.getAppTheme();
     unawaited(platform().telemetry.userProperty("theme", stored), "theme");
     const material3 = await prefs.getUseMaterial3();
@@ -94,7 +97,7 @@ export class ThemeProvider {
       if (isAppTheme(stored)) this.currentTheme = stored;
       this._useMaterial3 = material3;
       this._accesibilityNoTextColors = plain;
-      this.restored = true;
+      this.isLoaded = true;
     });
   }
 }

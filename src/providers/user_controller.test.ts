@@ -45,11 +45,11 @@ const profile = (more: object) =>
     readJsonObject(JSON.stringify({ userApiKey: key, userApiKeyValid: true, player_id: 7, name: "Otter", ...more })),
   );
 
-test("the stored player is there at the next start, refreshed from the game", async () => {
+test("loads the stored player and refreshes the profile from the game", async () => {
   await prefs.setOwnDetails(ownProfileBasicToJson(profile({ level: 3 })));
   answer = () => '{"player_id":7,"name":"Grown Otter","level":4}';
   await user.loadPreferences();
-  await user.refreshed;
+  await user.profileRefreshed;
   expect(user).toMatchObject({ apiKey: key, playerId: 7, playerName: "Grown Otter", isApiKeyValid: true });
   const stored = ownProfileBasicFromJson(await prefs.getOwnDetails());
   expect(stored).toMatchObject({ userApiKey: key, userApiKeyValid: true, level: 4 });
@@ -60,29 +60,29 @@ test.each([
   ["an error", '{"error":{"code":2,"error":"x"}}'],
   ["a profile that can't be read", '{"player_id":7,"status":"gone"}'],
   ["a profile of nobody", '{"level":1}'],
-])("%s leaves the stored player as they are", async (_, reply) => {
+])("keeps the stored player after %s", async (_, reply) => {
   const details = ownProfileBasicToJson(profile({ level: 3 }));
   await prefs.setOwnDetails(details);
   answer = () => reply;
   await user.loadPreferences();
-  await user.refreshed;
+  await user.profileRefreshed;
   expect(user).toMatchObject({ playerName: "Otter", isApiKeyValid: true });
   expect(await prefs.getOwnDetails()).toBe(details);
 });
 
-test("a player who was removed meanwhile doesn't come back with a late answer", async () => {
+test("ignores a late response for a player who was removed during the request", async () => {
   await prefs.setOwnDetails(ownProfileBasicToJson(profile({})));
   answer = () => {
     user.removeUser();
     return '{"player_id":7,"name":"Otter"}';
   };
   await user.loadPreferences();
-  await user.refreshed;
+  await user.profileRefreshed;
   expect(user).toMatchObject({ apiKey: "", playerId: 0, playerName: "", isApiKeyValid: false });
   expect(await prefs.getOwnDetails()).toBe("");
 });
 
-test("a key that is taken out while the host is away is taken from the one that is started in its place", async () => {
+test("repeats the sign-out after a key's removal if the host restarts meanwhile", async () => {
   const state = new ValueStream<LinkState>("lost");
   standIn("PageLink", { state });
   heard.keyRemoved.mockReturnValueOnce(new Promise(() => undefined));
@@ -92,13 +92,13 @@ test("a key that is taken out while the host is away is taken from the one that 
   expect(heard.keyRemoved).toHaveBeenCalledTimes(2);
 });
 
-test("text that is no profile counts as no user", async () => {
+test("treats an unreadable stored profile as no user", async () => {
   await prefs.setOwnDetails("{broken");
   await user.loadPreferences();
   expect(user).toMatchObject({ apiKey: "", isApiKeyValid: false });
 });
 
-test("another faction or company is told once", async () => {
+test("reports a new faction or company once", async () => {
   user.setUserDetails(profile({ faction: { faction_id: 123 }, job: { company_id: 9 } }));
   await vi.waitFor(() => expect(heard.anotherCompany).toHaveBeenCalledOnce());
   expect(await prefs.getLastKnownFaction()).toBe(123);
@@ -111,7 +111,7 @@ test("another faction or company is told once", async () => {
   await vi.waitFor(() => expect(heard.anotherFaction.mock.calls).toEqual([[123], [0]]));
 });
 
-test("the faction and company that the dashboard tells of are the player's at the next start, also while the game is away", async () => {
+test("stores a faction and company set by the dashboard, so that they are known at the next start without the game", async () => {
   user.setUserDetails(profile({ faction: { faction_id: 0 }, job: { company_id: 9 } }));
   await vi.waitFor(() => expect(heard.anotherCompany).toHaveBeenCalledOnce());
   user.factionId = 123;
@@ -120,13 +120,13 @@ test("the faction and company that the dashboard tells of are the player's at th
 
   user = register("UserController", new UserController());
   await user.loadPreferences();
-  await user.refreshed;
+  await user.profileRefreshed;
   expect(user).toMatchObject({ playerName: "Otter", isApiKeyValid: true, factionId: 123, companyId: 0 });
   await prefs.getLastKnownCompany();
   expect([heard.anotherFaction.mock.calls, heard.anotherCompany.mock.calls]).toEqual([[[123]], [[9], [0]]]);
 });
 
-test("another service gets its own key only while that is switched on", async () => {
+test("uses a service's own key only while that key is enabled", async () => {
   await prefs.setAlternativeOvikKeyEnabled(true);
   await prefs.setAlternativeOvikKey(" ovik ");
   await prefs.setAlternativeFFScouterKey("unused");
@@ -137,7 +137,7 @@ test("another service gets its own key only while that is switched on", async ()
   expect(user.alternativeOvikKey).toBe(key);
 });
 
-test("a service's key waits for its player and never serves another one, also when the page closed in between", async () => {
+test("keeps a service's key for its player and deletes it for another, even if the page closes in between", async () => {
   await prefs.setAlternativeOvikKeyEnabled(true);
   await prefs.setAlternativeOvikKey("own ovik key");
   await user.loadPreferences();
@@ -158,10 +158,10 @@ test("a service's key waits for its player and never serves another one, also wh
   expect(heard.anotherPlayer.mock.calls).toEqual([[8], [8]]);
 });
 
-test("the next player comes to the cloud only once no start would take what it has of them for the former one's", async () => {
+test("delays the next player's cloud sign-in until that player is stored", async () => {
   user.setUserDetails(profile({}));
   await vi.waitFor(async () => expect(await prefs.getAlternativeKeysPlayer()).toBe(7));
   user.setUserDetails(profile({ player_id: 8, userApiKey: "AnotherPlayersKey" }));
-  await user.left;
+  await user.previousPlayerSignedOut;
   expect(await prefs.getAlternativeKeysPlayer()).toBe(8);
 });

@@ -1,5 +1,5 @@
 import { makeAutoObservable, observableRef, runInAction } from "mobx";
-import { tellFeatures } from "../config/features.ts";
+import { notifyFeatures } from "../config/features.ts";
 import { find } from "../config/registry.ts";
 import {
   OwnProfileBasic,
@@ -9,18 +9,18 @@ import {
 import { Faction, Job } from "../models/profile/shared_blocks.ts";
 import { prefs } from "../services/prefs.ts";
 import { PrefsDatabase } from "../services/prefs_database.ts";
-import { ofThePlayer } from "../services/prefs_table.ts";
+import { playerSettings } from "../services/prefs_table.ts";
 import { errorText, keepOutOfLogs, log } from "../utils/log.ts";
 import { unawaited } from "../utils/unawaited.ts";
 import { ApiCallsV1 } from "./api/api_calls_v1.ts";
 import { ApiError } from "./api/api_error.ts";
 
 type AlternativeKey = "alternativeOvikKey" | "alternativeZendraStatsKey" | "alternativeFFScouterKey";
-const noKeys = { alternativeOvikKey: "", alternativeZendraStatsKey: "", alternativeFFScouterKey: "" };
+const emptyKeys = { alternativeOvikKey: "", alternativeZendraStatsKey: "", alternativeFFScouterKey: "" };
 
-/** Who the player is: the key that every call uses, the profile that came with it, and the keys for other services. */
+/** The signed-in player: the API key for all requests, the basic profile, and the keys for other services. */
 export class UserController {
-  /** Null until it is loaded; the blank profile without a user. */
+  /** Null until loaded. An empty profile while nobody is signed in. */
   basic: OwnProfileBasic | null = null;
   apiKey = "";
   playerId = 0;
@@ -28,23 +28,31 @@ export class UserController {
   alternativeOvikKeyEnabled = false;
   alternativeZendraStatsKeyEnabled = false;
   alternativeFFScouterKeyEnabled = false;
-  /** What the player entered for each service; empty: it gets the game's key. */
-  enteredKeys: Record<AlternativeKey, string> = noKeys;
-  /** Completes once the game has answered at the start; the first screen doesn't wait for it. */
-  refreshed: Promise<void> = Promise.resolve();
-  /** Completes once the last player has left whatever knew them: nobody signs in to the cloud before. */
-  left: Promise<void> = Promise.resolve();
-  /** Completes once background work knows the present player, too. */
-  saved: Promise<void> = Promise.resolve();
+  /** The keys that the player entered for other services. A service with an empty key gets the game's API key. */
+  enteredKeys: Record<AlternativeKey, string> = emptyKeys;
+  /**
+   * Resolves once the profile has been refreshed from the game after start-up. The first screen doesn't wait for this.
+   */
+  profileRefreshed: Promise<void> = Promise.resolve();
+  /** Resolves once the previous player is signed out everywhere. The next player's cloud sign-in waits for this. */
+  previousPlayerSignedOut: Promise<void> = Promise.resolve();
+  /** Resolves once the profile is stored, from where background work reads the current player. */
+  profileSaved: Promise<void> = Promise.resolve();
   private _factionId = 0;
   private _companyId = 0;
-  /** Whose keys and stored things these are; 0: nobody has ever signed in. */
-  private _lastPlayer = 0;
+  /** Id of the last signed-in player, to whom the stored keys and data belong; 0: nobody has ever signed in. */
+  private _lastPlayerId = 0;
 
   constructor() {
     makeAutoObservable(
       this,
-      { basic: observableRef, enteredKeys: observableRef, refreshed: false, left: false, saved: false },
+      {
+        basic: observableRef,
+        enteredKeys: observableRef,
+        profileRefreshed: false,
+        previousPlayerSignedOut: false,
+        profileSaved: false,
+      },
       { autoBind: true },
     );
   }
@@ -53,15 +61,15 @@ export class UserController {
     return this.apiKey !== "" && this.basic?.userApiKeyValid === true;
   }
 
-  /** 0: none. */
+  /** 0: the player has no faction. */
   get factionId() {
     return this._factionId;
   }
   set factionId(id: number) {
     this._factionId = id;
     const known = this.basic?.faction?.factionId ?? id;
-    if (known !== id) this._keepUp({ faction: { ...Faction.empty(), factionId: id } });
-    unawaited(noticeChange("Faction", id), "faction change");
+    if (known !== id) this._updateStoredProfile({ faction: { ...Faction.empty(), factionId: id } });
+    unawaited(reportIdChange("Faction", id), "faction change");
   }
   get companyId() {
     return this._companyId;
@@ -69,33 +77,35 @@ export class UserController {
   set companyId(id: number) {
     this._companyId = id;
     const known = this.basic?.job?.companyId ?? id;
-    if (known !== id) this._keepUp({ job: { ...Job.empty(), companyId: id } });
-    unawaited(noticeChange("Company", id), "company change");
+    if (known !== id) this._updateStoredProfile({ job: { ...Job.empty(), companyId: id } });
+    unawaited(reportIdChange("Company", id), "company change");
   }
 
-  /** The key for that service: its own while that is switched on and entered, else the game's. */
+  /** The key for this service: the entered key if that is enabled and not empty, otherwise the game's API key. */
   get alternativeOvikKey() {
     return (this.alternativeOvikKeyEnabled && this.enteredKeys.alternativeOvikKey) || this.apiKey;
   }
   set alternativeOvikKey(key: string) {
-    this._enter({ alternativeOvikKey: key });
+    this._setEnteredKeys({ alternativeOvikKey: key });
   }
   get alternativeZendraStatsKey() {
     return (this.alternativeZendraStatsKeyEnabled && this.enteredKeys.alternativeZendraStatsKey) || this.apiKey;
   }
   set alternativeZendraStatsKey(key: string) {
-    this._enter({ alternativeZendraStatsKey: key });
+    this._setEnteredKeys({ alternativeZendraStatsKey: key });
   }
   get alternativeFFScouterKey() {
     return (this.alternativeFFScouterKeyEnabled && this.enteredKeys.alternativeFFScouterKey) || this.apiKey;
   }
   set alternativeFFScouterKey(key: string) {
-    this._enter({ alternativeFFScouterKey: key });
+    this._setEnteredKeys({ alternativeFFScouterKey: key });
   }
 
-  /** Loads the stored user. The game is asked for news of them, see `refreshed`; without an answer the profile stays. */
+  /**
+   * Loads the stored player, then starts to refresh the profile from the game. If that fails, the stored profile stays.
+   */
   async loadPreferences() {
-    this._become(await storedProfile());
+    this._setProfile(await loadStoredProfile());
     const switches = {
       alternativeOvikKeyEnabled: await prefs.getAlternativeOvikKeyEnabled(),
       alternativeZendraStatsKeyEnabled: await prefs.getAlternativeZendraStatsKeyEnabled(),
@@ -109,98 +119,106 @@ export class UserController {
     const lastPlayer = await prefs.getAlternativeKeysPlayer();
     runInAction(() => {
       Object.assign(this, switches);
-      this._lastPlayer = lastPlayer;
-      this._enter(keys);
-      this._meet();
+      this._lastPlayerId = lastPlayer;
+      this._setEnteredKeys(keys);
+      this._handleNewPlayer();
     });
-    if (this.basic?.userApiKeyValid) this.refreshed = this._refresh();
-    unawaited(this.refreshed, "player");
+    if (this.basic?.userApiKeyValid) this.profileRefreshed = this._refreshProfile();
+    unawaited(this.profileRefreshed, "player");
   }
 
-  /** Makes this the user; the caller has set key and validity in the profile. */
+  /** Signs a player in. `basic` already contains the API key and whether it is valid. */
   setUserDetails(basic: OwnProfileBasic) {
     this._save(ownProfileBasicToJson(basic));
-    this._change(basic);
+    this._changePlayer(basic);
   }
 
-  /** Nobody plays, but all waits for the last player: the game no longer takes their key, and they may have a new one. */
+  /** Signs the player out but keeps their data: the game has rejected their API key, and they may enter a new one. */
   removeUser() {
     this._save("");
-    this._change(OwnProfileBasic.empty());
+    this._changePlayer(OwnProfileBasic.empty());
   }
 
-  /** The player takes their key out: nothing goes on for them outside this device. */
+  /** Signs the player out because they deleted their API key. Also stops everything that other servers do for them. */
   removeKey(): Promise<void> {
     this.removeUser();
-    this._leave();
-    return this.left;
+    this._signOutEverywhere();
+    return this.previousPlayerSignedOut;
   }
 
-  private _leave() {
-    const before = this.left;
+  private _signOutEverywhere() {
+    const before = this.previousPlayerSignedOut;
     const leave = async () => {
       let again: Promise<void> | undefined;
-      // The host may have been away: one that was started anew has heard nothing of it, and this page ends soon.
+      // A host that restarts during the sign-out has lost it. The features repeat it at once, as the page may be closed
+      // soon.
       const stop = find("PageLink")?.state.listen((state) => {
-        if (state === "restarted") again = tellFeatures("keyRemoved");
+        if (state === "restarted") again = notifyFeatures("keyRemoved");
       });
-      await tellFeatures("keyRemoved");
+      await notifyFeatures("keyRemoved");
       await again;
       stop?.();
       await before;
     };
-    this.left = leave();
+    this.previousPlayerSignedOut = leave();
   }
 
-  /** All in one go, so that nobody sees one player's things beside another one's name. */
-  private _change(basic: OwnProfileBasic) {
+  /**
+   * Changes all fields in one synchronous step, so that views never show one player's data beside another player's
+   * name.
+   */
+  private _changePlayer(basic: OwnProfileBasic) {
     const former = this.playerId;
-    this._become(basic);
+    this._setProfile(basic);
     if (former === this.playerId) return;
-    unawaited(tellFeatures("playerChanged", this.playerId), "change of players");
-    this._meet();
+    unawaited(notifyFeatures("playerChanged", this.playerId), "change of players");
+    this._handleNewPlayer();
   }
 
-  /** The last player is remembered also while nobody is signed in: what is theirs waits for them and serves nobody else. */
-  private _meet() {
-    const { playerId, _lastPlayer: last } = this;
+  /**
+   * Deletes the previous player's data if another player has signed in. While nobody is signed in, the data is kept for
+   * the previous player's return.
+   */
+  private _handleNewPlayer() {
+    const { playerId, _lastPlayerId: last } = this;
     if (playerId === 0 || playerId === last) return;
-    this._lastPlayer = playerId;
+    this._lastPlayerId = playerId;
     if (last === 0) {
       unawaited(prefs.setAlternativeKeysPlayer(playerId), "last player");
       return;
     }
-    this._leave();
-    this.enteredKeys = noKeys;
+    this._signOutEverywhere();
+    this.enteredKeys = emptyKeys;
     const gone = [
-      this.left,
-      ...Object.keys(ofThePlayer).map((key) => PrefsDatabase.remove(key)),
-      tellFeatures("anotherPlayer", playerId),
+      this.previousPlayerSignedOut,
+      ...Object.keys(playerSettings).map((key) => PrefsDatabase.remove(key)),
+      notifyFeatures("anotherPlayer", playerId),
     ];
-    // Only then: if the page is closed before, the next start does it again.
+    // Stored last: if the page closes before the previous player's data is deleted, the next start deletes it again.
     const remember = async () => {
       await Promise.all(gone);
-      if (playerId === this._lastPlayer) await prefs.setAlternativeKeysPlayer(playerId);
+      if (playerId === this._lastPlayerId) await prefs.setAlternativeKeysPlayer(playerId);
     };
-    // With the former player's things it would take what the cloud has of this one by then.
-    this.left = remember().catch((error) => log(`What was another player's: ${errorText(error)}`));
+    // The cloud sign-in waits until the new player is stored. Otherwise the next start could repeat the deletion and
+    // remove this player's cloud data.
+    this.previousPlayerSignedOut = remember().catch((error) => log(`What was another player's: ${errorText(error)}`));
   }
 
-  /** By the stored profile the next start knows the player, also while the game is away. */
-  private _keepUp(news: Partial<OwnProfileBasic>) {
+  /** Updates the stored profile, so that the next start has the new data even if the game is unavailable. */
+  private _updateStoredProfile(news: Partial<OwnProfileBasic>) {
     this.basic = { ...this.basic!, ...news };
     this._save(ownProfileBasicToJson(this.basic));
   }
 
-  private async _refresh() {
+  private async _refreshProfile() {
     const userApiKey = this.apiKey;
     const fresh = await ApiCallsV1.getOwnProfileBasic();
-    // Meanwhile the player may have entered another key, or none.
+    // The player may have changed or deleted their API key during the request.
     if (fresh instanceof ApiError || userApiKey !== this.apiKey) return;
     this.setUserDetails({ ...fresh, userApiKey, userApiKeyValid: true });
   }
 
-  private _become(basic: OwnProfileBasic) {
+  private _setProfile(basic: OwnProfileBasic) {
     this.basic = basic;
     this.apiKey = basic.userApiKey;
     keepOutOfLogs(this.apiKey.trim());
@@ -210,39 +228,42 @@ export class UserController {
     if (basic.job?.companyId != null) this.companyId = basic.job.companyId;
   }
 
-  private _enter(keys: Partial<Record<AlternativeKey, string>>) {
-    const trimmed = Object.entries(keys).map(([name, key]) => [name, secret(key)]);
+  private _setEnteredKeys(keys: Partial<Record<AlternativeKey, string>>) {
+    const trimmed = Object.entries(keys).map(([name, key]) => [name, trimSecretKey(key)]);
     this.enteredKeys = { ...this.enteredKeys, ...Object.fromEntries(trimmed) };
   }
 
   private _save(details: string) {
-    this.saved = prefs.setOwnDetails(details);
-    unawaited(this.saved, "own details");
+    this.profileSaved = prefs.setOwnDetails(details);
+    unawaited(this.profileSaved, "own details");
   }
 }
 
-const kinds = {
+const lastKnownIds = {
   Faction: { last: prefs.getLastKnownFaction, keep: prefs.setLastKnownFaction },
   Company: { last: prefs.getLastKnownCompany, keep: prefs.setLastKnownCompany },
 } as const;
 
-/** Every refresh of the profile sets the ids; only one that differs from the last known is news. */
-async function noticeChange(what: keyof typeof kinds, id: number) {
-  const { last, keep } = kinds[what];
+/**
+ * Reports a changed faction or company to all features. Every profile refresh sets the ids, so unchanged ones are
+ * ignored.
+ */
+async function reportIdChange(what: keyof typeof lastKnownIds, id: number) {
+  const { last, keep } = lastKnownIds[what];
   const known = await last();
   if (known === id) return;
   log(`${what} changed from ${known} to ${id}!!`);
   unawaited(keep(id), `last known ${what}`);
-  await tellFeatures(`another${what}`, id);
+  await notifyFeatures(`another${what}`, id);
 }
 
-function secret(key: string): string {
+function trimSecretKey(key: string): string {
   const trimmed = key.trim();
   keepOutOfLogs(trimmed);
   return trimmed;
 }
 
-async function storedProfile(): Promise<OwnProfileBasic> {
+async function loadStoredProfile(): Promise<OwnProfileBasic> {
   const details = await prefs.getOwnDetails();
   if (details === "") return OwnProfileBasic.empty();
   try {

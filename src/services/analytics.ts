@@ -2,7 +2,7 @@ import { platform } from "../platform/platform.ts";
 import { runFlags } from "../utils/run_flags.ts";
 import { unawaited } from "../utils/unawaited.ts";
 
-/** Usage figures; nothing is sent until the cloud services have started. */
+/** Sends usage statistics, once the cloud services have started. */
 export const analytics = {
   event(name: string, fields: Record<string, string | number> = {}) {
     if (runFlags.cloudServicesReady) unawaited(platform().telemetry.event(name, fields), "analytics");

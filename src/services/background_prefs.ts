@@ -1,15 +1,18 @@
 import { platform } from "../platform/platform.ts";
 
-const text = async (key: string, missing: string) => {
+const readText = async (key: string, missing: string) => {
   const value = await platform().keyValue.get(key);
   return typeof value === "string" ? value : missing;
 };
 
-/** The few settings that background work reads, from the copy that needs no settings database. */
+/**
+ * The settings that background work needs. They are read from copies in the key-value store, without the settings
+ * database.
+ */
 export const BackgroundPrefs = {
-  getOwnDetails: () => text("kuvo_ownDetails", ""),
-  getDefaultTimeFormat: () => text("kuvo_defaultTimeFormat", "24"),
-  getDefaultTimeZone: () => text("kuvo_defaultTimeZone", "local"),
+  getOwnDetails: () => readText("kuvo_ownDetails", ""),
+  getDefaultTimeFormat: () => readText("kuvo_defaultTimeFormat", "24"),
+  getDefaultTimeZone: () => readText("kuvo_defaultTimeZone", "local"),
   async getActiveShortcutsList(): Promise<string[]> {
     const value = await platform().keyValue.get("kuvo_activeShortcutsList");
     return Array.isArray(value) ? value : [];

@@ -12,7 +12,7 @@ afterEach(() => device.end());
 const push = (channelId: string, body?: string) =>
   messagingBackgroundHandler({ data: { channelId }, notification: { title: "x", body } });
 
-test("texts of stock alerts wait for the next start, each once", async () => {
+test("adds stock alerts that arrived while the app was closed, each once", async () => {
   await prefs.setDataStockMarket("A");
   await Promise.all([push("Alerts stocks medium", "B"), push("Alerts stocks", "C"), push("Alerts energy", "no")]);
   await push("Alerts stocks", "");
@@ -21,7 +21,7 @@ test("texts of stock alerts wait for the next start, each once", async () => {
   expect(await prefs.getDataStockMarket()).toBe("A\nB\nC");
 });
 
-test("an alert that comes during the start is not lost, nor is one whose text can't be stored", async () => {
+test("keeps stock alerts that arrive during the transfer or can't be stored", async () => {
   await push("Alerts stocks", "B");
   const { settings, inbox } = device;
   const { put } = settings;

@@ -19,8 +19,11 @@ export const chatPurpose = "chat";
 export const replyAction = "sb_reply_action";
 const green = 0xff4caf50;
 
-/** What a chat's address holds, and how its messages are marked. The first that fits counts. */
-const chats: readonly (readonly [string, label: string, isExcluded?: () => Promise<boolean>])[] = [
+/**
+ * Part of the channel's URL, label in notifications, and whether the user has turned off this chat. The first match
+ * counts.
+ */
+const chatKinds: readonly (readonly [string, label: string, isExcluded?: () => Promise<boolean>])[] = [
   ["private-", ""],
   ["faction-", "(faction)", prefs.getSendbirdExcludeFactionMessages],
   ["company-", "(company)", prefs.getSendbirdExcludeCompanyMessages],
@@ -33,8 +36,8 @@ const chats: readonly (readonly [string, label: string, isExcluded?: () => Promi
   ["public_travelling", "(travel)"],
 ];
 
-/** The chat's channel for one vibration; it comes and goes with the chat's own pushes. */
-export const chatChannelOf = ({ name, pattern }: VibrationModifier): Channel => ({
+/** Returns the notification channel for chat messages with the given vibration pattern. */
+export const getChatChannel = ({ name, pattern }: VibrationModifier): Channel => ({
   id: `Zendra chat ${name} s`,
   name: `Zendra chat ${name} s`,
   description: "Zendra chat notifications",
@@ -48,24 +51,24 @@ export const chatChannelOf = ({ name, pattern }: VibrationModifier): Channel => 
 });
 
 export async function createSendBirdNotificationsChannel() {
-  await platform().notifications.createChannels([chatChannelOf(await getNotificationChannelsModifiers())]);
+  await platform().notifications.createChannels([getChatChannel(await getNotificationChannelsModifiers())]);
 }
 export async function removeSendBirdNotificationsChannel() {
-  await platform().notifications.deleteChannel(chatChannelOf(await getNotificationChannelsModifiers()).id);
+  await platform().notifications.deleteChannel(getChatChannel(await getNotificationChannelsModifiers()).id);
 }
 
-/** The chat message that a push brings: "sender: text". Null: it brings none. */
-export function chatMessageOf({ id, data: { sendbird, message } }: PushMessage): ChatMessage | null {
+/** Reads the chat message from a push with the text "sender: message". Returns null for other pushes. */
+export function readChatMessage({ id, data: { sendbird, message } }: PushMessage): ChatMessage | null {
   if (sendbird === undefined || !message) return null;
   const [sender = "", ...rest] = message.split(":");
   const channelUrl = readJsonObject(sendbird).object("channel").text("channel_url");
   return { sender: sender.trim() || "Chat", text: rest.join(":").trim(), channelUrl, push: id };
 }
 
-/** Where an answer to the notification with this payload goes. */
-export const chatOfPayload = (payload = "{}") => readJsonObject(payload).text("channelUrl", "");
+/** Returns the chat to which a reply to this notification is sent. */
+export const getChatUrl = (payload = "{}") => readJsonObject(payload).text("channelUrl", "");
 
-async function ownName(): Promise<string> {
+async function getUserName(): Promise<string> {
   try {
     return ownProfileBasicFromJson(await prefs.getOwnDetails()).name ?? "";
   } catch {
@@ -73,31 +76,34 @@ async function ownName(): Promise<string> {
   }
 }
 
-let lastMoment = 0;
-/** Messages of the same moment get numbers of their own, so that none replaces the other. */
-function nextNumber(): number {
-  const ahead = lastMoment - clock.now();
-  lastMoment = ahead >= 0 && ahead < 1000 ? lastMoment + 1 : clock.now();
-  return Number(`666${lastMoment % 100_000}`);
+let lastMessageAt = 0;
+/** Returns a unique notification id. Two messages in the same millisecond would otherwise replace each other. */
+function createNotificationId(): number {
+  const ahead = lastMessageAt - clock.now();
+  lastMessageAt = ahead >= 0 && ahead < 1000 ? lastMessageAt + 1 : clock.now();
+  return Number(`666${lastMessageAt % 100_000}`);
 }
 
-/** Tells the player of a chat message, unless it is their own or they don't want to hear of that chat. */
+/**
+ * Shows a notification for a chat message, except for the user's own messages and for chats that the user has turned
+ * off.
+ */
 export async function showSendbirdNotification({ sender, text, channelUrl, push }: ChatMessage) {
   if (!(await prefs.getSendbirdNotificationsEnabled())) return;
-  if (sender.toLowerCase() === (await ownName()).toLowerCase()) return;
-  const [, label = "", isExcluded] = chats.find(([part]) => channelUrl.includes(part)) ?? [];
+  if (sender.toLowerCase() === (await getUserName()).toLowerCase()) return;
+  const [, label = "", isExcluded] = chatKinds.find(([part]) => channelUrl.includes(part)) ?? [];
   if (await isExcluded?.()) {
     log(`Filtered OUT ${label.slice(1, -1)} message: ${text}`);
     return;
   }
   await platform().notifications.show({
     purpose: chatPurpose,
-    id: nextNumber(),
+    id: createNotificationId(),
     push,
     title: label ? `${sender} ${label}` : sender,
     body: text,
     payload: writeJson({ channelUrl }),
-    channel: chatChannelOf(await getNotificationChannelsModifiers()),
+    channel: getChatChannel(await getNotificationChannelsModifiers()),
     icon: "notification_chat",
     color: green,
     priority: "default",

@@ -1,20 +1,20 @@
 import { platform } from "../platform/platform.ts";
 import { showToast, type ToastRequest, toastColors } from "../utils/toasts.ts";
 
-/** Copies it and says so, or that the browser refuses. Tells whether it worked. */
-export async function copyText(text: string, said: ToastRequest): Promise<boolean> {
+/** Copies the text and shows a toast with the result. Returns whether the browser allowed the copying. */
+export async function copyText(text: string, successToast: ToastRequest): Promise<boolean> {
   try {
     await platform().hand.copy(text);
   } catch {
-    const { ofBrowser = false } = said;
-    showToast({ text: "Your browser doesn't let the app copy", color: toastColors.orange, ofBrowser });
+    const { isAboutBrowser = false } = successToast;
+    showToast({ text: "Your browser doesn't let the app copy", color: toastColors.orange, isAboutBrowser });
     return false;
   }
-  showToast(said);
+  showToast(successToast);
   return true;
 }
 
-/** Gives it to whoever takes it. Most browsers at the desk can't share: there it is copied, and that is said. */
-export async function shareText(text: string, said: ToastRequest) {
-  if ((await platform().hand.shareText(text)) === "unavailable") await copyText(text, said);
+/** Opens the system's share dialog. Most desktop browsers have none; there the text is copied instead. */
+export async function shareText(text: string, copiedToast: ToastRequest) {
+  if ((await platform().hand.shareText(text)) === "unavailable") await copyText(text, copiedToast);
 }

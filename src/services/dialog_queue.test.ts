@@ -25,7 +25,7 @@ function setUp() {
   return { queue, shown, add, close };
 }
 
-test("dialogs show one by one by priority, those that come late in their place", async () => {
+test("shows dialogs one at a time by priority, including those added later", async () => {
   const { queue, shown, add, close } = setUp();
   const empty = vi.fn();
   queue.onQueueEmpty = empty;
@@ -44,7 +44,7 @@ test("dialogs show one by one by priority, those that come late in their place",
   expect(empty).toHaveBeenCalledOnce();
 });
 
-test("the gate holds every dialog back for at most 15 s, and only one shows when it opens", async () => {
+test("holds back all dialogs until the gate opens or 15 seconds have passed", async () => {
   const { queue, shown, add } = setUp();
   queue.setAuthGate();
   queue.startCollectingDialogs();
@@ -67,7 +67,7 @@ test("the gate holds every dialog back for at most 15 s, and only one shows when
   expect(late.shown).toEqual(["late"]);
 });
 
-test("a dialog that fails doesn't stop the others", async () => {
+test("shows the next dialog after one that failed", async () => {
   const { queue, shown, add } = setUp();
   queue.enqueue(() => Promise.reject(new Error("broken")), "broken", 9);
   add("next", 1);

@@ -7,9 +7,9 @@ interface DialogRequest {
   priority: number;
 }
 
-const collectMs = 500;
-const gateMs = 15_000;
-const pauseMs = 100;
+const collectionPeriodMs = 500;
+const maxGateMs = 15_000;
+const pauseBetweenDialogsMs = 100;
 
 class AuthGate {
   private _open!: () => void;
@@ -24,16 +24,16 @@ class AuthGate {
   }
 }
 
-/** Shows the dialogs that compete for the player's attention at start one at a time, the most important first. */
+/** Shows the dialogs that are requested at start-up one after the other, the highest priority first. */
 class DialogQueueClass {
   onQueueEmpty: (() => void) | undefined;
   private _pending: DialogRequest[] = [];
   private _gate: AuthGate | undefined;
-  private _collecting = false;
-  private _showing = false;
-  private _waiting = false;
+  private _isCollecting = false;
+  private _isShowing = false;
+  private _isWaitingForGate = false;
 
-  /** While the gate is set and closed, showing waits for it, at most 15 s. */
+  /** Holds back all dialogs until `completeAuthGate` is called, for at most 15 seconds. */
   setAuthGate() {
     this._gate = new AuthGate();
   }
@@ -44,56 +44,56 @@ class DialogQueueClass {
     this._gate.open();
   }
 
-  /** `builder` shows the dialog and resolves when it is closed. */
+  /** Adds a dialog. `builder` shows it and resolves when it is closed. */
   enqueue(builder: () => Promise<unknown>, name: string, priority: number, isMounted = () => true) {
     log(`DialogQueue: Enqueuing dialog '${name}' with priority ${priority}`);
     const place = this._pending.findIndex((other) => other.priority < priority);
     const request = { builder, name, priority, isMounted };
     if (place < 0) this._pending.push(request);
     else this._pending.splice(place, 0, request);
-    if (!this._collecting) this._next();
+    if (!this._isCollecting) this._showNextWhenReady();
   }
 
   startCollectingDialogs() {
-    if (this._collecting) return;
-    this._collecting = true;
+    if (this._isCollecting) return;
+    this._isCollecting = true;
     setTimeout(() => {
-      this._collecting = false;
-      this._next();
-    }, collectMs);
+      this._isCollecting = false;
+      this._showNextWhenReady();
+    }, collectionPeriodMs);
   }
 
-  private _next() {
-    // One pass waits at the gate for all: a dialog enqueued meanwhile must not start a second one.
-    if (this._collecting || this._showing || this._waiting) return;
+  private _showNextWhenReady() {
+    // A dialog that is added while another call waits for the gate must not start a second wait.
+    if (this._isCollecting || this._isShowing || this._isWaitingForGate) return;
     if (this._gate && !this._gate.isOpen) {
-      this._waiting = true;
+      this._isWaitingForGate = true;
       log("DialogQueue: Waiting for auth gate...");
       let timer: ReturnType<typeof setTimeout>;
       const timeout = new Promise<void>((done) => {
         timer = setTimeout(() => {
           log("DialogQueue: Auth gate timeout (15s), proceeding anyway");
           done();
-        }, gateMs);
+        }, maxGateMs);
       });
       void Promise.race([this._gate.opened, timeout]).then(() => {
         clearTimeout(timer);
-        this._waiting = false;
-        if (!this._collecting) this._show();
+        this._isWaitingForGate = false;
+        if (!this._isCollecting) this._showNext();
       });
       return;
     }
-    this._show();
+    this._showNext();
   }
 
-  private _show() {
+  private _showNext() {
     let request = this._pending.shift();
     while (request && !request.isMounted()) {
       log(`DialogQueue: Context for '${request.name}' is no longer mounted, skipping`);
       request = this._pending.shift();
     }
     if (request) {
-      void this._run(request);
+      void this._runDialog(request);
       return;
     }
     const callback = this.onQueueEmpty;
@@ -103,8 +103,8 @@ class DialogQueueClass {
     callback();
   }
 
-  private async _run({ name, builder }: DialogRequest) {
-    this._showing = true;
+  private async _runDialog({ name, builder }: DialogRequest) {
+    this._isShowing = true;
     log(`DialogQueue: Showing dialog '${name}'`);
     try {
       await builder();
@@ -112,8 +112,8 @@ class DialogQueueClass {
     } catch (error) {
       log(`DialogQueue: Error in dialog '${name}': ${errorText(error)}`);
     }
-    this._showing = false;
-    setTimeout(() => this._next(), pauseMs);
+    this._isShowing = false;
+    setTimeout(() => this._showNextWhenReady(), pauseBetweenDialogsMs);
   }
 }
 

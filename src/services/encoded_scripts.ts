@@ -1,11 +1,11 @@
 import { fromBase64, toBase64 } from "../utils/base64.ts";
-import { fromUtf8 } from "../utils/utf8.ts";
+import { decodeUtf8 } from "../utils/utf8.ts";
 
-const mark = "KUVO_B64:";
+const encodingPrefix = "KUVO_B64:";
 
-/** The list of the player's scripts, a JSON text, as it stands in the settings. */
-export const encodeScripts = (text: string): string => mark + toBase64(new TextEncoder().encode(text));
-/** Older versions stored the text as it is. */
-export const isEncoded = (stored: string): boolean => stored.startsWith(mark);
-/** Throws for a damaged one. */
-export const decodeScripts = (stored: string): string => fromUtf8(fromBase64(stored.slice(mark.length)));
+/** Encodes the list of userscripts, a JSON text, for the settings. */
+export const encodeScripts = (text: string): string => encodingPrefix + toBase64(new TextEncoder().encode(text));
+/** Whether the stored list is encoded. Older versions stored plain JSON. */
+export const areScriptsEncoded = (stored: string): boolean => stored.startsWith(encodingPrefix);
+/** Decodes the stored list. Throws if it is damaged. */
+export const decodeScripts = (stored: string): string => decodeUtf8(fromBase64(stored.slice(encodingPrefix.length)));

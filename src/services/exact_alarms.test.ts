@@ -15,7 +15,7 @@ afterEach(async () => {
   await device.end();
 });
 
-test("a missing permission is asked for once, explained once, then left alone", async () => {
+test("requests a missing permission once and explains it once", async () => {
   const request = vi.fn(async () => null);
   Object.assign(device.notifications, { canScheduleExact: async () => null, requestExactAlarms: request });
   const settings = { exactPermissionDialogShownAndroid: 0 };
@@ -32,7 +32,7 @@ test("a missing permission is asked for once, explained once, then left alone", 
   expect(runFlags.exactAlarmsAllowed).toBe(false);
 });
 
-test("a granted permission counts at once and changes nothing else", async () => {
+test("accepts a granted permission without a dialog", async () => {
   const settings = { exactPermissionDialogShownAndroid: 1 };
   await assessExactAlarmsPermissionsAndroid(settings);
   expect([runFlags.exactAlarmsAllowed, settings.exactPermissionDialogShownAndroid]).toEqual([true, 1]);
@@ -43,11 +43,11 @@ test.each([
   ["rankedWar", "profile_ranked_war", "Ranked war alarm", "profile:rankedWar"],
   ["Travel", "profile_Travel", "Alarm", "profile:Travel"],
   ["constructor", "profile_constructor", "Alarm", "profile:constructor"],
-])("the alarm of %s", (key, id, title, tag) => {
+])("describes the alarm for %s", (key, id, title, tag) => {
   expect(AlarmKitServiceIos.profileDescriptor(key)).toEqual({ id, title, tag });
 });
 
-test("a cancelled alarm never rings, and what was stored of it goes; a failed cancelling keeps it", async () => {
+test("deletes a cancelled alarm with its stored details, but keeps them when cancelling fails", async () => {
   const ids = ["loot_alarm_rangers", "other"];
   for (const id of ids) {
     await device.alarms.set({ id, at: clock.now() + 60_000, kind: "alarm", message: "", vibrate: false, silent: true });

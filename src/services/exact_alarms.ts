@@ -3,23 +3,29 @@ import { errorText, log } from "../utils/log.ts";
 import { runFlags } from "../utils/run_flags.ts";
 import { prefs } from "./prefs.ts";
 
-/** How the player wants to be reminded of a timed event; stored by its place in this list. */
+/** The kinds of reminder that the user can choose. Settings store the index in this list. */
 export const notificationTypes = ["notification", "alarm", "timer"] as const;
 export type NotificationType = (typeof notificationTypes)[number];
 
-/** How far the app has gone in asking for exact alarms: 0 not at all, 1 asked once, 2 never ask again. */
+/** Whether the app has asked for permission to set exact alarms: 0 = not yet, 1 = asked once, 2 = never ask again. */
 export interface ExactAlarmSettings {
   exactPermissionDialogShownAndroid: number;
 }
 
-let explain: ((settings: ExactAlarmSettings) => Promise<void>) | undefined;
+let showExplanationDialog: ((settings: ExactAlarmSettings) => Promise<void>) | undefined;
 
-/** The dialog that explains exact alarms. It stores the player's answer in the settings and resolves once closed. */
-export function setAlarmPermissionsDialog(dialog: typeof explain) {
-  explain = dialog;
+/**
+ * Sets the function that shows the dialog about exact alarms. The dialog stores the user's choice and resolves when it
+ * is closed.
+ */
+export function setAlarmPermissionsDialog(dialog: typeof showExplanationDialog) {
+  showExplanationDialog = dialog;
 }
 
-/** Every scheduler calls it first: it finds out whether exact alarms are allowed, asks once and reminds once. */
+/**
+ * Checks whether exact alarms are allowed. The first call without permission requests it; later calls show a dialog
+ * that explains it. Must be called before any reminder is scheduled.
+ */
 export async function assessExactAlarmsPermissionsAndroid(settings: ExactAlarmSettings) {
   const { notifications } = platform();
   runFlags.exactAlarmsAllowed = (await notifications.canScheduleExact()) ?? false;
@@ -28,7 +34,7 @@ export async function assessExactAlarmsPermissionsAndroid(settings: ExactAlarmSe
     runFlags.exactAlarmsAllowed = (await notifications.requestExactAlarms()) ?? false;
     settings.exactPermissionDialogShownAndroid = 1;
   } else if (settings.exactPermissionDialogShownAndroid === 1) {
-    await explain?.(settings);
+    await showExplanationDialog?.(settings);
   }
 }
 
@@ -51,19 +57,19 @@ const profileTitles: Record<string, string> = {
   rankedWar: "Ranked war alarm",
   raceStart: "Race start alarm",
 };
-const oddIds: Record<string, string> = { rankedWar: "ranked_war", raceStart: "race_start" };
-const ofOwn = (table: Record<string, string>, key: string) => (Object.hasOwn(table, key) ? table[key] : undefined);
+const irregularIds: Record<string, string> = { rankedWar: "ranked_war", raceStart: "race_start" };
+const lookUp = (table: Record<string, string>, key: string) => (Object.hasOwn(table, key) ? table[key] : undefined);
 
-/** The alarms that the device keeps by itself. */
+/** Alarms that the device rings by itself. */
 export const AlarmKitServiceIos = {
-  /** How the alarm of that dashboard event is named. */
+  /** Returns the alarm's id, title and tag for an event of the dashboard. */
   profileDescriptor: (key: string): AlarmKitProfileDescriptor => ({
-    id: `profile_${ofOwn(oddIds, key) ?? key}`,
-    title: ofOwn(profileTitles, key) ?? "Alarm",
+    id: `profile_${lookUp(irregularIds, key) ?? key}`,
+    title: lookUp(profileTitles, key) ?? "Alarm",
     tag: key === "travel" ? key : `profile:${key}`,
   }),
 
-  /** Never fails for its caller; an alarm that couldn't be cancelled keeps what is stored about it. */
+  /** Cancels an alarm. Errors are logged; the stored details of an alarm that couldn't be cancelled are kept. */
   async cancelAlarm(id: string) {
     try {
       await platform().alarms.cancel(id);

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { type TestPlatform, testPlatform } from "../../host/testing.ts";
-import { gamePageOf } from "./game_page.ts";
+import { getGamePage } from "./game_page.ts";
 
 let platform: TestPlatform;
 beforeEach(async () => {
@@ -28,11 +28,11 @@ test.each([
   ["bazaar.php#/add", "", "bazaarAdd"],
   ["bazaar.php?userId=5#/", "", "bazaar 5"],
   ["index.php", "Home", undefined],
-])("%s, headed %s: %s", (path, heading, expected) => {
-  const page = gamePageOf(`${platform.config.gameSite}/${path}`, heading);
+])("recognises %s with the heading %j as %s", (path, heading, expected) => {
+  const page = getGamePage(`${platform.config.gameSite}/${path}`, heading);
   expect(page ? [page.name, page.id].filter(Boolean).join(" ") : undefined).toBe(expected);
 });
 
-test("another site's page is none of the game's, whatever its address says", () => {
-  expect(gamePageOf(`https://evil.example/?x=${platform.config.gameSite}/item.php`)).toBeNull();
+test("doesn't take another site's page for one of the game's pages", () => {
+  expect(getGamePage(`https://evil.example/?x=${platform.config.gameSite}/item.php`)).toBeNull();
 });

@@ -1,7 +1,7 @@
 import { platform } from "../platform/platform.ts";
 
-/** The game's pages that the app has something for, each with its addresses. The first that fits counts. */
-const addresses = {
+/** The paths of the game's pages for which the app has tools. The first match counts. */
+const pathPatterns = {
   items: /^item\.php/,
   crimes: /^(?:crimes\.php|page\.php\?sid=crimes)/,
   gym: /^gym\.php/,
@@ -10,7 +10,7 @@ const addresses = {
   jail: /^jailview\.php/,
   bounties: /^bounties\.php/,
   shops: /^(?:shops|bigalgunshop)\.php/,
-  /** The agency at home, the shop abroad. */
+  /** The travel agency at home, or the shop abroad. */
   travel: /^(?:travelagency\.php|page\.php\?sid=travel\b)/,
   trade: /^trade\.php/,
   properties: /^properties\.php/,
@@ -18,7 +18,7 @@ const addresses = {
   armoury: /^factions\.php\?step=your\b.*[#/&?]tab=armoury/,
   factionCrimes: /^factions\.php\?step=your\b.*\/tab=crimes/,
   faction: /^factions\.php/,
-  /** The player's own, where items are added. */
+  /** The page where users add items to their own bazaar. */
   bazaarAdd: /^bazaar\.php#?\/?add/,
   bazaar: /^bazaar\.php.*userId=/,
   profile: /^profiles\.php\?(?:XID|NID)=/,
@@ -26,10 +26,10 @@ const addresses = {
   newThread: /^forums\.php#\/?p=newthread/,
 } satisfies Record<string, RegExp>;
 
-export type GamePageName = keyof typeof addresses;
+export type GamePageName = keyof typeof pathPatterns;
 
-/** At some addresses the game shows other pages, too, or says why it doesn't: their headings tell. */
-const headings: Partial<Record<GamePageName, RegExp>> = {
+/** Headings that identify a page where the game may show something else at the same address, such as an error. */
+const headingPatterns: Partial<Record<GamePageName, RegExp>> = {
   items: /items/i,
   crimes: /crimes/i,
   gym: /gym/i,
@@ -38,24 +38,27 @@ const headings: Partial<Record<GamePageName, RegExp>> = {
   properties: /propert/i,
 };
 
-/** What may stand in the place of any of them. */
-const elsewhere = /^(?:log ?in|error|please validate.*)$/i;
+/** Headings of the login, error and validation pages, which can appear at any address. */
+const otherPageHeading = /^(?:log ?in|error|please validate.*)$/i;
 
 export interface GamePage {
   name: GamePageName;
-  /** The player or trade that it is about; null: the address names none. */
+  /** The id of the player or trade that the page shows; null if the address contains none. */
   id: number | null;
 }
 
-const idIn = /[?&#/](?:XID|user2ID|userId|ID)=(\d+)/;
+const idPattern = /[?&#/](?:XID|user2ID|userId|ID)=(\d+)/;
 
-/** Which page of the game a tab shows. An empty heading isn't known yet. */
-export function gamePageOf(url: string, heading = ""): GamePage | null {
+/**
+ * Returns the game's page that a tab shows, or null for any other page. An empty heading means that it isn't known yet.
+ */
+export function getGamePage(url: string, heading = ""): GamePage | null {
   const { gameSite } = platform().config;
   if (!url.startsWith(`${gameSite}/`)) return null;
   const path = url.slice(gameSite.length + 1);
-  const name = (Object.keys(addresses) as GamePageName[]).find((one) => addresses[one].test(path));
-  if (!name || elsewhere.test(heading) || (heading !== "" && headings[name]?.test(heading) === false)) return null;
-  const id = Number(idIn.exec(path)?.[1]);
+  const name = (Object.keys(pathPatterns) as GamePageName[]).find((one) => pathPatterns[one].test(path));
+  if (!name || otherPageHeading.test(heading) || (heading !== "" && headingPatterns[name]?.test(heading) === false))
+    return null;
+  const id = Number(idPattern.exec(path)?.[1]);
   return { name, id: Number.isSafeInteger(id) && id > 0 ? id : null };
 }

@@ -1,11 +1,15 @@
-/** Seconds from a boss's release from hospital until its loot reaches each level. */
-const offsets = [0, 1_800, 5_400, 12_600, 27_000];
+/** Seconds from a boss's release from hospital until each loot level begins. */
+const levelOffsetSeconds = [0, 1_800, 5_400, 12_600, 27_000];
 
-export const lootLevels = offsets.map((_, place) => place + 1);
+export const lootLevels = levelOffsetSeconds.map((_, place) => place + 1);
 
-/** In milliseconds since the epoch; the release is in seconds. */
-export const levelStart = (released: number, level: number): number => (released + offsets[level - 1]!) * 1000;
+/** Returns when a loot level begins, in epoch milliseconds. `released` is in epoch seconds. */
+export const getLevelStart = (released: number, level: number): number =>
+  (released + levelOffsetSeconds[level - 1]!) * 1000;
 
-/** 0: in hospital. At the very second of a new level the last one still holds. */
-export const lootLevelAt = (released: number, now: number): number =>
-  lootLevels.filter((level) => levelStart(released, level) < now).length;
+/**
+ * Returns the boss's current loot level; 0 means that the boss is in hospital. A new level counts from one millisecond
+ * after its start.
+ */
+export const getLootLevel = (released: number, now: number): number =>
+  lootLevels.filter((level) => getLevelStart(released, level) < now).length;

@@ -2,9 +2,9 @@ import { platform } from "../platform/platform.ts";
 import { PlatformError } from "../platform/platform_error.ts";
 import { errorText, log } from "../utils/log.ts";
 
-type Figures = Record<string, number> | null;
+type MemoryUsage = Record<string, number> | null;
 
-async function ask(name: string, figures: () => Promise<Figures>): Promise<Figures> {
+async function readMemoryUsage(name: string, figures: () => Promise<MemoryUsage>): Promise<MemoryUsage> {
   try {
     return await figures();
   } catch (error) {
@@ -14,10 +14,10 @@ async function ask(name: string, figures: () => Promise<Figures>): Promise<Figur
   }
 }
 
-/** Memory figures in bytes, or nothing. */
+/** Memory usage in bytes, or null if it isn't available. */
 export const MemoryInfo = {
-  /** "dalvikPss", "nativePss", "otherPss" and "totalPss" of the app. */
-  getMemoryInfoDetailed: () => ask("getMemoryInfoDetailed", () => platform().device.appMemory()),
-  /** "totalMem" and "availMem" of the device. */
-  getDeviceMemoryInfo: () => ask("getDeviceMemoryInfo", () => platform().device.deviceMemory()),
+  /** Returns the app's memory usage: "dalvikPss", "nativePss", "otherPss" and "totalPss". */
+  getMemoryInfoDetailed: () => readMemoryUsage("getMemoryInfoDetailed", () => platform().device.appMemory()),
+  /** Returns the device's memory: "totalMem" and "availMem". */
+  getDeviceMemoryInfo: () => readMemoryUsage("getDeviceMemoryInfo", () => platform().device.deviceMemory()),
 };

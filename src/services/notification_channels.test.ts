@@ -13,7 +13,7 @@ beforeEach(async () => {
 });
 afterEach(() => device.end());
 
-test("the player's vibration counts unless another is named", async () => {
+test("uses the chosen vibration pattern unless another one is given", async () => {
   expect((await getNotificationChannelsModifiers()).name).toBe("medium");
   await prefs.setVibrationPattern("long");
   expect(await getNotificationChannelsModifiers()).toEqual({
@@ -24,7 +24,7 @@ test("the player's vibration counts unless another is named", async () => {
   expect((await getNotificationChannelsModifiers("Short")).name).toBe("medium");
 });
 
-test("a new vibration leaves exactly its own 39 channels, also when the player changes it twice at once", async () => {
+test("replaces all 39 channels for a new vibration pattern, even after two changes at once", async () => {
   await configureNotificationChannels();
   await configureNotificationChannels();
   await Promise.all([rebuildNotificationChannels("long"), rebuildNotificationChannels("short")]);

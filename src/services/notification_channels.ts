@@ -2,14 +2,17 @@ import type { Channel } from "../platform/notifications.ts";
 import { platform } from "../platform/platform.ts";
 import { prefs } from "./prefs.ts";
 
-/** One way to vibrate for all alerts. Its name is part of every channel id, as a device never changes a channel. */
+/**
+ * A vibration pattern for all alerts. Its name is part of every channel id, because a device never changes an existing
+ * channel.
+ */
 export interface VibrationModifier {
   name: string;
-  /** Milliseconds: wait, vibrate, wait, ... */
+  /** Milliseconds, alternating between pause and vibration. */
   pattern: number[];
 }
 
-const modifiers: VibrationModifier[] = [
+const vibrationModifiers: VibrationModifier[] = [
   { name: "no-vib", pattern: [0] },
   { name: "short", pattern: [0, 400] },
   { name: "medium", pattern: [0, 400, 400, 400, 400] },
@@ -17,62 +20,65 @@ const modifiers: VibrationModifier[] = [
 ];
 
 const red = 0xffff0000;
-const board = "slow_spring_board";
-const seatbelt = "aircraft_seatbelt";
-const car = "car_start";
-const sword = "sword_clash";
+const boardSound = "slow_spring_board";
+const seatbeltSound = "aircraft_seatbelt";
+const carSound = "car_start";
+const swordSound = "sword_clash";
 
-/** By the text that its ids begin with: description, sound, and whether ids (and names) end in " s". */
-type Subject = [description: string, sound: string, mark?: "s" | "s in the id only"];
+/** The channel's description and sound, and whether its id (and name) ends in " s". */
+type ChannelDetails = [description: string, sound: string, mark?: "s" | "s in the id only"];
 
-const subjects = {
-  "Alerts test": ["Alerts troubleshooting notification", board],
-  "Alerts travel": ["Automatic alerts for travel", seatbelt, "s"],
-  "Alerts restocks": ["Automatic alerts for foreign restocks", board],
-  "Alerts abroad stay": ["Automatic reminders while staying abroad", board],
-  "Manual travel": ["Manual notifications for travel", seatbelt, "s"],
-  "Manual flight departure": ["Manual notifications for delayed flight departure", seatbelt, "s"],
-  "Alerts energy": ["Automatic alerts for energy", board],
-  "Manual energy": ["Manual notifications for energy", board],
-  "Alerts nerve": ["Automatic alerts for nerve", board],
-  "Manual nerve": ["Manual notifications for nerve", board],
-  "Alerts hospital": ["Automatic alerts for hospital", board],
-  "Manual hospital": ["Manual notifications for hospital", board],
-  "Manual jail": ["Manual notifications for jail", board],
-  "Manual war": ["Manual notifications for war", board],
-  "Manual race start": ["Manual notifications for race start", car],
-  "Alerts drugs": ["Automatic alerts for drugs", board],
-  "Manual drugs": ["Manual notifications for drugs", board],
-  "Alerts racing": ["Automatic alerts for racing", car],
-  "Alerts messages": ["Automatic alerts for messages", board],
-  "Alerts events": ["Automatic alerts for events", board],
-  "Alerts trades": ["Automatic alerts for trades", board],
-  "Alerts loot": ["Automatic alerts for loot", sword, "s"],
-  "Manual loot": ["Manual notifications for loot", sword],
-  "Manual life": ["Manual notifications for life", board],
-  "Alerts life": ["Automatic alerts for life", board],
-  "Alerts medical": ["Automatic alerts for medical", board],
-  "Manual medical": ["Manual notifications for medical", board],
-  "Alerts booster": ["Automatic alerts for booster", board],
-  "Manual booster": ["Manual notifications for booster", board],
-  "Alerts stale user": ["Automatic alerts for inactivity", board],
-  "Alerts refills": ["Automatic alerts for refills", board],
-  "Alerts stocks": ["Automatic alerts for stocks", board],
-  "Alerts assists": ["Automatic alerts for assists", sword, "s"],
-  "Alerts retals": ["Automatic alerts for retals", sword, "s"],
-  "Manual chain": ["Manual notifications for chain", board],
-  "Manual scripts": ["Manual notifications for scripts", board],
-  "Alerts forums": ["Automatic alerts for forums", board, "s in the id only"],
-  "Manual webview": ["Manual notifications from browser", board],
-  "Alerts information": ["Information messages", seatbelt, "s"],
-} as const satisfies Record<string, Subject>;
+const channelDetails = {
+  "Alerts test": ["Alerts troubleshooting notification", boardSound],
+  "Alerts travel": ["Automatic alerts for travel", seatbeltSound, "s"],
+  "Alerts restocks": ["Automatic alerts for foreign restocks", boardSound],
+  "Alerts abroad stay": ["Automatic reminders while staying abroad", boardSound],
+  "Manual travel": ["Manual notifications for travel", seatbeltSound, "s"],
+  "Manual flight departure": ["Manual notifications for delayed flight departure", seatbeltSound, "s"],
+  "Alerts energy": ["Automatic alerts for energy", boardSound],
+  "Manual energy": ["Manual notifications for energy", boardSound],
+  "Alerts nerve": ["Automatic alerts for nerve", boardSound],
+  "Manual nerve": ["Manual notifications for nerve", boardSound],
+  "Alerts hospital": ["Automatic alerts for hospital", boardSound],
+  "Manual hospital": ["Manual notifications for hospital", boardSound],
+  "Manual jail": ["Manual notifications for jail", boardSound],
+  "Manual war": ["Manual notifications for war", boardSound],
+  "Manual race start": ["Manual notifications for race start", carSound],
+  "Alerts drugs": ["Automatic alerts for drugs", boardSound],
+  "Manual drugs": ["Manual notifications for drugs", boardSound],
+  "Alerts racing": ["Automatic alerts for racing", carSound],
+  "Alerts messages": ["Automatic alerts for messages", boardSound],
+  "Alerts events": ["Automatic alerts for events", boardSound],
+  "Alerts trades": ["Automatic alerts for trades", boardSound],
+  "Alerts loot": ["Automatic alerts for loot", swordSound, "s"],
+  "Manual loot": ["Manual notifications for loot", swordSound],
+  "Manual life": ["Manual notifications for life", boardSound],
+  "Alerts life": ["Automatic alerts for life", boardSound],
+  "Alerts medical": ["Automatic alerts for medical", boardSound],
+  "Manual medical": ["Manual notifications for medical", boardSound],
+  "Alerts booster": ["Automatic alerts for booster", boardSound],
+  "Manual booster": ["Manual notifications for booster", boardSound],
+  "Alerts stale user": ["Automatic alerts for inactivity", boardSound],
+  "Alerts refills": ["Automatic alerts for refills", boardSound],
+  "Alerts stocks": ["Automatic alerts for stocks", boardSound],
+  "Alerts assists": ["Automatic alerts for assists", swordSound, "s"],
+  "Alerts retals": ["Automatic alerts for retals", swordSound, "s"],
+  "Manual chain": ["Manual notifications for chain", boardSound],
+  "Manual scripts": ["Manual notifications for scripts", boardSound],
+  "Alerts forums": ["Automatic alerts for forums", boardSound, "s in the id only"],
+  "Manual webview": ["Manual notifications from browser", boardSound],
+  "Alerts information": ["Information messages", seatbeltSound, "s"],
+} as const satisfies Record<string, ChannelDetails>;
 
-export type ChannelSubject = keyof typeof subjects;
-export const channelSubjects = Object.keys(subjects) as ChannelSubject[];
+export type ChannelSubject = keyof typeof channelDetails;
+export const channelSubjects = Object.keys(channelDetails) as ChannelSubject[];
 
-/** The channel of that subject for one vibration. Give it to every notification: a missing channel is made from it. */
-export function channelOf(subject: ChannelSubject, { name, pattern }: VibrationModifier): Channel {
-  const [description, sound, mark]: Subject = subjects[subject];
+/**
+ * Returns the channel for a subject and vibration pattern. Pass it with every notification, so that a missing channel
+ * is created.
+ */
+export function getChannel(subject: ChannelSubject, { name, pattern }: VibrationModifier): Channel {
+  const [description, sound, mark]: ChannelDetails = channelDetails[subject];
   const plain = `${subject} ${name}`;
   return {
     id: mark ? `${plain} s` : plain,
@@ -87,34 +93,37 @@ export function channelOf(subject: ChannelSubject, { name, pattern }: VibrationM
   };
 }
 
-/** Of a reminder so rare that the device makes its channel only with the first one: "war member", "education". */
-export function rareChannelOf(subject: string, vibration: VibrationModifier): Channel {
+/**
+ * Returns the channel for a rare kind of reminder, such as "war member" or "education". It is created with the first
+ * such notification.
+ */
+export function getRareChannel(subject: string, vibration: VibrationModifier): Channel {
   const name = `Manual ${subject} ${vibration.name}`;
   return {
-    ...channelOf("Manual energy", vibration),
+    ...getChannel("Manual energy", vibration),
     id: name,
     name,
     description: `Manual notifications for ${subject}`,
   };
 }
 
-/** The vibration of that name; without one, the player's choice. */
+/** Returns the vibration pattern with this name, or the user's choice if the name is empty. */
 export async function getNotificationChannelsModifiers(mod = ""): Promise<VibrationModifier> {
   const wanted = mod || (await prefs.getVibrationPattern());
-  return modifiers.find(({ name }) => name === wanted) ?? modifiers[2]!;
+  return vibrationModifiers.find(({ name }) => name === wanted) ?? vibrationModifiers[2]!;
 }
 
-const createAll = (modifier: VibrationModifier) =>
-  platform().notifications.createChannels(channelSubjects.map((subject) => channelOf(subject, modifier)));
+const createAllChannels = (modifier: VibrationModifier) =>
+  platform().notifications.createChannels(channelSubjects.map((subject) => getChannel(subject, modifier)));
 
-/** Creates all channels, which keeps those that are there. */
+/** Creates all missing channels. */
 export async function configureNotificationChannels(mod = "") {
-  await createAll(await getNotificationChannelsModifiers(mod));
+  await createAllChannels(await getNotificationChannelsModifiers(mod));
 }
 
-/** Makes the channels anew for another vibration. */
+/** Replaces all channels, for a new vibration pattern. */
 export async function rebuildNotificationChannels(mod: string) {
   const modifier = await getNotificationChannelsModifiers(mod);
-  // Sent in one go and carried out in this order, so that no other change of the vibration comes between them.
-  await Promise.all([platform().notifications.deleteChannels(), createAll(modifier)]);
+  // Both requests are sent together, so that no other change of the pattern can come between them.
+  await Promise.all([platform().notifications.deleteChannels(), createAllChannels(modifier)]);
 }

@@ -3,22 +3,22 @@ import type { BrowserTapType } from "../models/browser/browser_tap_type.ts";
 import { platform } from "../platform/platform.ts";
 import { unawaited } from "../utils/unawaited.ts";
 
-/** An address of the game's website from a path: "gym.php". */
+/** Returns the full address for a path of the game's website, such as "gym.php". */
 export const gameUrl = (path: string): string => `${platform().config.gameSite}/${path.replace(/^\//, "")}`;
 
 export const attackUrl = (playerId: number | string): string => gameUrl(`page.php?sid=attack&user2ID=${playerId}`);
 
-/** Opens an address where the player likes pages to open. */
+/** Opens an address in the browser that the user has chosen in the settings. */
 export function openLink(url: string, tap: BrowserTapType = "short") {
   const browser = find("WebViewProvider");
   if (browser) unawaited(browser.openBrowserPreference(tap, url), "open link");
   else platform().hand.openOutside(url);
 }
 
-/** A link and how the player tapped on it. */
+/** A tapped link, and whether it was a short or a long tap. */
 export interface TappedLink {
   url: string;
   shortTap: boolean;
 }
 
-export const openTapped = ({ url, shortTap }: TappedLink) => openLink(url, shortTap ? "short" : "long");
+export const openTappedLink = ({ url, shortTap }: TappedLink) => openLink(url, shortTap ? "short" : "long");

@@ -10,11 +10,11 @@ test.each([
   ["Okay", "Okay", "Zendra"],
   [null, "Abroad", "error"],
   ["Nowhere", "Traveling", "error"],
-])("%s (%s) is %s", (description, state, place) => {
+])("reads the country from %j (%s): %s", (description, state, place) => {
   expect(countryCheck(description, state)).toBe(place);
 });
 
-test("the direction of a flight", () => {
+test("reads the direction of travel from the status text", () => {
   const texts = ["Traveling to Japan", "Returning to Zendra from Japan", "In Japan", null];
   expect(texts.map(getTravelDirection)).toEqual(["outbound", "returning", "none", "none"]);
 });

@@ -3,11 +3,11 @@ import { errorText, log } from "../utils/log.ts";
 
 export type TravelDirection = "none" | "outbound" | "returning";
 
-/** The city where everybody starts from. */
-export const home = "Zendra";
+/** The city where all players live. */
+export const homeCity = "Zendra";
 
-/** Hospitals abroad by the word that names them: "In a Swiss hospital for 5 minutes". */
-const hospitals: Record<string, string> = {
+/** Countries by the adjective that the game uses for their hospitals: "In a Swiss hospital for 5 minutes". */
+const countriesByHospital: Record<string, string> = {
   Swiss: "Switzerland",
   Emirati: "UAE",
   British: "United Kingdom",
@@ -21,29 +21,31 @@ const hospitals: Record<string, string> = {
   Hawaiian: "Hawaii",
 };
 
-/** The place that a status names; the home city when it names none, "error" when it can't be read. */
+/**
+ * Returns the country that a player's status names, "Zendra" if it names none, or "error" if the status can't be read.
+ */
 export function countryCheck(description: string | null, state: string | null): string {
   try {
     const text = description!;
-    if (state === "Abroad") return after(text, "In ");
-    if (state === "Traveling") return text.includes(`Returning to ${home}`) ? home : after(text, " to ");
-    if (state !== "Hospital") return home;
-    const hospital = Object.keys(hospitals).find((word) => text.includes(`${word} hospital`));
-    return hospital ? hospitals[hospital]! : home;
+    if (state === "Abroad") return textAfter(text, "In ");
+    if (state === "Traveling") return text.includes(`Returning to ${homeCity}`) ? homeCity : textAfter(text, " to ");
+    if (state !== "Hospital") return homeCity;
+    const hospital = Object.keys(countriesByHospital).find((word) => text.includes(`${word} hospital`));
+    return hospital ? countriesByHospital[hospital]! : homeCity;
   } catch (error) {
     log(`Place of a status: ${errorText(error)}`);
     return "error";
   }
 }
 
-function after(text: string, mark: string): string {
+function textAfter(text: string, mark: string): string {
   const place = text.lastIndexOf(mark);
   if (place < 0) throw new Error(`"${text}" has no "${mark}"`);
   return text.slice(place + mark.length);
 }
 
-/** Why nobody can attack them any more; undefined: they can be attacked. */
-export const lostTo = (state: string | null | undefined) =>
+/** Returns why a player can't be attacked any more, or undefined if they can. */
+export const getUnattackableReason = (state: string | null | undefined) =>
   state?.includes("Federal") ? "in federal jail" : state?.includes("Fallen") ? "fallen" : undefined;
 
 export function getTravelDirection(description: string | null | undefined): TravelDirection {

@@ -5,9 +5,9 @@ import type { SettingValue } from "../platform/stores.ts";
 import { readJsonObject } from "../utils/exact_json.ts";
 import { onLog } from "../utils/log.ts";
 import { BackgroundPrefs } from "./background_prefs.ts";
-import { plainAccess, prefs } from "./prefs.ts";
+import { getPlainAccessors, prefs } from "./prefs.ts";
 import { PrefsDatabase } from "./prefs_database.ts";
-import { type SettingKey, settings } from "./prefs_table.ts";
+import { defaultSettings, type SettingKey } from "./prefs_table.ts";
 
 let platform: TestPlatform;
 let logged: string[];
@@ -23,18 +23,18 @@ afterEach(async () => {
 });
 const stored = (key: string) => platform.settings.get(key);
 
-test("every setting reads its own default, then its own value", async () => {
-  const keys = Object.keys(settings) as SettingKey[];
-  // Each value is different: two settings under one accessor name would read each other's.
+test("reads the default of every setting, then its stored value", async () => {
+  const keys = Object.keys(defaultSettings) as SettingKey[];
+  // Each value is different, so that two settings with the same accessor name would be noticed.
   const values = keys.map((key, place): [SettingKey, SettingValue] => {
-    const missing = settings[key];
+    const missing = defaultSettings[key];
     if (typeof missing === "boolean") return [key, !missing];
     if (typeof missing === "number") return [key, 1000 + place];
     return [key, typeof missing === "string" ? `${place}` : [`${place}`]];
   });
   const readAll = () =>
-    Promise.all(keys.map(async (key): Promise<[SettingKey, unknown]> => [key, await plainAccess(key).read()]));
-  expect(Object.fromEntries(await readAll())).toEqual(settings);
+    Promise.all(keys.map(async (key): Promise<[SettingKey, unknown]> => [key, await getPlainAccessors(key).read()]));
+  expect(Object.fromEntries(await readAll())).toEqual(defaultSettings);
   await PrefsDatabase.restoreAll(new Map(values));
   expect(await readAll()).toEqual(values);
 });
@@ -67,12 +67,12 @@ test.each([
     prefs.getAppwidgetExplanationShown,
     true,
   ],
-])("%s is kept under its key", async (key, set, get, value) => {
+])("stores %s under its own key", async (key, set, get, value) => {
   await set();
   expect([await stored(key), await get()]).toEqual([value, value]);
 });
 
-test("a value of another kind reads as the default, and says so in the log", async () => {
+test("returns the default for a value of another type and logs an error", async () => {
   await platform.settings.put("x", 5);
   logged.length = 0;
   expect(await PrefsDatabase.getBool("x", true)).toBe(true);
@@ -81,13 +81,13 @@ test("a value of another kind reads as the default, and says so in the log", asy
     'Error getting bool for key "x": holds a number',
     'Error getting string for key "x": holds a number',
   ]);
-  // Older versions kept other kinds under some list keys.
+  // Older versions stored other types under some keys of lists.
   expect([await PrefsDatabase.getStringList("x", ["a"]), logged.length]).toEqual([["a"], 2]);
   vi.spyOn(platform.settings, "get").mockResolvedValue(["a", 1]);
   expect([await PrefsDatabase.getStringList("x", ["a"]), logged.length]).toEqual([["a"], 3]);
 });
 
-test("a broken store gives defaults, and fails writes towards their caller", async () => {
+test("returns defaults when reading fails, and throws when writing fails", async () => {
   const broken = () => Promise.reject(new Error("no disk"));
   Object.assign(platform.settings, { get: broken, all: broken, put: broken, putAll: broken, remove: broken });
   expect([await prefs.getEventsShowNumber(), await PrefsDatabase.getKeys()]).toEqual([25, []]);
@@ -98,7 +98,7 @@ test("a broken store gives defaults, and fails writes towards their caller", asy
   expect(await BackgroundPrefs.getDefaultTimeZone()).toBe("local");
 });
 
-test("a list is stored as it was at the call", async () => {
+test("stores lists as copies", async () => {
   const targets = ["a"];
   const written = prefs.setTargetsList(targets);
   targets.push("b");
@@ -107,7 +107,7 @@ test("a list is stored as it was at the call", async () => {
   expect(await prefs.getTargetsList()).toEqual(["a"]);
 });
 
-test("the floating button's actions are stored by their place", async () => {
+test("stores the floating button's actions by their index", async () => {
   expect(await prefs.getFabButtonActions()).toEqual([
     "home",
     "back",
@@ -131,7 +131,7 @@ test("the floating button's actions are stored by their place", async () => {
   expect(await prefs.getFabDoubleTapAction()).toBe("home");
 });
 
-test("the trade price site falls back to the older switch until one is chosen", async () => {
+test("derives the site for trade prices from the older switch until the user chooses one", async () => {
   expect(await prefs.getTradePriceProvider()).toBe("zendraExchange");
   await platform.settings.put("kuvo_zendraExchangeActive", false);
   expect(await prefs.getTradePriceProvider()).toBe("none");
@@ -164,7 +164,7 @@ test.each([
     ["", "[]", '{"a":1}'],
   ],
   ["kuvo_iosAlarmMetadata", prefs.getIosAlarmMetadata, '{"a":1}', new Map(), new Map(), ["x", "[]"]],
-])("%s reads its JSON, and its default from anything else", async (key, get, text, value, missing, broken) => {
+])("reads the JSON of %s, and returns the default for damaged text", async (key, get, text, value, missing, broken) => {
   await platform.settings.put(key, text);
   expect(await get()).toEqual(value);
   for (const one of broken) {
@@ -173,7 +173,7 @@ test.each([
   }
 });
 
-test("one alarm's details can be removed; an unknown id writes nothing", async () => {
+test("removes the details of one alarm, and writes nothing for an unknown id", async () => {
   await prefs._saveIosAlarmMetadata(
     new Map([
       ["7", readJsonObject('{"at":1}')],
@@ -187,7 +187,7 @@ test("one alarm's details can be removed; an unknown id writes nothing", async (
   expect(write).not.toHaveBeenCalled();
 });
 
-test("settings that read or write more than one plain value", async () => {
+test("converts settings that are stored in another form", async () => {
   const site = platform.config.gameSite;
   expect(JSON.parse(await prefs.getLockedTabsNavigationExceptions())).toEqual([
     [`${site}/item.php`, `${site}/page.php?sid=itemsMods`],
@@ -211,7 +211,7 @@ test("settings that read or write more than one plain value", async () => {
   expect(await prefs.getLastExecutionTime("removeUnusedTabs")).toBe(0);
 });
 
-test("the war roster's settings come back as they were, broken ones as a new player's", async () => {
+test("restores the war settings, and uses the defaults for damaged ones", async () => {
   const first = WarSettings.empty();
   expect(await prefs.getWarSettings()).toEqual(first);
   const changed: WarSettings = {
@@ -232,7 +232,7 @@ test("the war roster's settings come back as they were, broken ones as a new pla
   }
 });
 
-test("background work has its own copy, which a missing setting never erases", async () => {
+test("copies settings for background work, and keeps a copy whose setting is missing", async () => {
   const copy = async () => [
     await BackgroundPrefs.getOwnDetails(),
     await BackgroundPrefs.getDefaultTimeFormat(),
@@ -256,7 +256,7 @@ test("background work has its own copy, which a missing setting never erases", a
   expect([await prefs.getOwnDetails(), await prefs.getDefaultTimeZone()]).toEqual(["{new}", "zendra"]);
 });
 
-test("a key that is taken out is gone from background work, too, also if the page or the host ends at that moment", async () => {
+test("removes the API key from background work, even if the client or the host stops at that moment", async () => {
   await prefs.setOwnDetails("{profile}");
   vi.spyOn(platform.settings, "put").mockReturnValueOnce(new Promise(() => undefined));
   void prefs.setOwnDetails("");
@@ -268,7 +268,7 @@ test("a key that is taken out is gone from background work, too, also if the pag
   expect(await BackgroundPrefs.getOwnDetails()).toBe("");
 });
 
-test("the saved trip and the racing switch live only in the background's store", async () => {
+test("stores the saved trip and the racing switch only for background work", async () => {
   expect([await prefs.getLiveActivityCurrentTripBackup(), await prefs.getAndroidLiveActivityRacingEnabled()]).toEqual([
     null,
     false,

@@ -14,10 +14,13 @@ import {
 } from "../utils/exact_json.ts";
 import { errorText, log } from "../utils/log.ts";
 import { PrefsDatabase } from "./prefs_database.ts";
-import { type SettingKey, type SettingType, settings } from "./prefs_table.ts";
+import { defaultSettings, type SettingKey, type SettingType } from "./prefs_table.ts";
 
-/** Accessors whose names don't follow from their key. `null`: the app never writes it. */
-const oddNames = {
+/**
+ * Getter and setter names that don't follow from the setting's key. A `null` setter means that the app never writes
+ * this setting.
+ */
+const irregularAccessorNames = {
   kuvo_appVersion: ["getAppCompilation", "setAppCompilation"],
   kuvo_appAnnouncementDialogVersion: ["getAppStatsAnnouncementDialogVersion", "setAppStatsAnnouncementDialogVersion"],
   kuvo_updateDialogVersion: ["getKuvoUpdateDialogVersion", "setKuvoUpdateDialogVersion"],
@@ -86,8 +89,8 @@ const oddNames = {
   kuvo_iosLiveActivityRacingEnabled: ["getIosLiveActivityRacingEnabled", null],
 } as const satisfies Partial<Record<SettingKey, readonly [string, string | null]>>;
 
-type Odd = typeof oddNames;
-type Stem<K extends string> = K extends
+type IrregularAccessorNames = typeof irregularAccessorNames;
+type KeyWithoutPrefix<K extends string> = K extends
   | `kuvo__${infer S}`
   | `kuvo_${infer S}`
   | `pfa_${infer S}`
@@ -96,29 +99,33 @@ type Stem<K extends string> = K extends
     ? T
     : S
   : K;
-type GetterName<K extends SettingKey> = K extends keyof Odd ? Odd[K][0] : `get${Capitalize<Stem<K>>}`;
-type SetterName<K extends SettingKey> = K extends keyof Odd ? NonNullable<Odd[K][1]> : `set${Capitalize<Stem<K>>}`;
+type GetterName<K extends SettingKey> = K extends keyof IrregularAccessorNames
+  ? IrregularAccessorNames[K][0]
+  : `get${Capitalize<KeyWithoutPrefix<K>>}`;
+type SetterName<K extends SettingKey> = K extends keyof IrregularAccessorNames
+  ? NonNullable<IrregularAccessorNames[K][1]>
+  : `set${Capitalize<KeyWithoutPrefix<K>>}`;
 
-/** A list that was read is the caller's own. */
-type Read<T> = T extends readonly string[] ? string[] : T;
-type PlainAccessors = { [K in SettingKey as GetterName<K>]: () => Promise<Read<SettingType<K>>> } & {
+/** Lists are returned as mutable copies, which the caller may change. */
+type MutableValue<T> = T extends readonly string[] ? string[] : T;
+type PlainAccessors = { [K in SettingKey as GetterName<K>]: () => Promise<MutableValue<SettingType<K>>> } & {
   [K in SettingKey as SetterName<K>]: (value: SettingType<K>) => Promise<void>;
 };
 
-const stem = (key: string) =>
+const removeKeyPrefix = (key: string) =>
   key.replace(/^(kuvo_|pfa_|zendraVesk_)_?/, "").replace(/^./, (first) => first.toUpperCase());
 
-const names = (key: SettingKey): readonly [string, string | null] =>
-  (oddNames as Partial<Record<SettingKey, readonly [string, string | null]>>)[key] ?? [
-    `get${stem(key)}`,
-    `set${stem(key)}`,
+const getAccessorNames = (key: SettingKey): readonly [string, string | null] =>
+  (irregularAccessorNames as Partial<Record<SettingKey, readonly [string, string | null]>>)[key] ?? [
+    `get${removeKeyPrefix(key)}`,
+    `set${removeKeyPrefix(key)}`,
   ];
 
-function plainAccessors(): PlainAccessors {
+function createPlainAccessors(): PlainAccessors {
   const accessors: Record<string, unknown> = {};
-  for (const key of Object.keys(settings) as SettingKey[]) {
-    const missing = settings[key];
-    const [getter, setter] = names(key);
+  for (const key of Object.keys(defaultSettings) as SettingKey[]) {
+    const missing = defaultSettings[key];
+    const [getter, setter] = getAccessorNames(key);
     if (typeof missing === "boolean") {
       accessors[getter] = () => PrefsDatabase.getBool(key, missing);
       if (setter) accessors[setter] = (value: boolean) => PrefsDatabase.setBool(key, value);
@@ -136,12 +143,12 @@ function plainAccessors(): PlainAccessors {
   return accessors as PlainAccessors;
 }
 
-const plain = plainAccessors();
+const plainPrefs = createPlainAccessors();
 
-/** The plain accessors of one key, for tables of settings. */
-export function plainAccess<K extends SettingKey>(key: K) {
-  const [getter, setter] = names(key);
-  const all = plain as unknown as Record<string, unknown>;
+/** Returns the getter and the setter of one setting. */
+export function getPlainAccessors<K extends SettingKey>(key: K) {
+  const [getter, setter] = getAccessorNames(key);
+  const all = plainPrefs as unknown as Record<string, unknown>;
   return {
     read: all[getter] as () => Promise<SettingType<K>>,
     write: (setter ? all[setter] : async () => undefined) as (value: SettingType<K>) => Promise<void>,
@@ -149,11 +156,11 @@ export function plainAccess<K extends SettingKey>(key: K) {
 }
 
 const noUpperLimit = 110;
-const removeUnusedTabs = "removeUnusedTabs";
-const periodicKey = (task: string) => `kuvo_periodic_${task}`;
+const removeUnusedTabsTask = "removeUnusedTabs";
+const getPeriodicTaskKey = (task: string) => `kuvo_periodic_${task}`;
 
-/** What a stored JSON text holds, or undefined when it is empty or broken. */
-function stored(text: string) {
+/** Parses a stored JSON text. Returns undefined if the text is empty or damaged. */
+function parseStoredJson(text: string) {
   try {
     return text === "" ? undefined : readJson(text);
   } catch {
@@ -161,12 +168,12 @@ function stored(text: string) {
   }
 }
 
-const orNothing = (text: string) => text || null;
-const named = (text: string) => (text === "" ? [] : text.split(","));
-const actionAt = (place: number): WebviewFabAction => webviewFabActions[place] ?? "home";
+const emptyToNull = (text: string) => text || null;
+const splitNames = (text: string) => (text === "" ? [] : text.split(","));
+const getFabAction = (place: number): WebviewFabAction => webviewFabActions[place] ?? "home";
 
-/** Background work reads copies of these. */
-export const mirroredKeys = [
+/** Settings that are also copied to the key-value store, where background work reads them. */
+export const backgroundSettingKeys = [
   "kuvo_ownDetails",
   "kuvo_defaultTimeFormat",
   "kuvo_defaultTimeZone",
@@ -174,88 +181,97 @@ export const mirroredKeys = [
 ] as const;
 
 /**
- * Writes the settings database and the copy that background work reads. Both leave at once: if the page ended in between,
- * that work would go on with a key that the player has taken out.
+ * Writes a value to the settings database and to the copy for background work. Both writes are sent at once: if the
+ * client closed in between, background work could continue with an API key that the user has removed.
  */
-async function inBoth<T extends string | string[]>(key: SettingKey, write: (value: T) => Promise<void>, value: T) {
+async function saveWithBackgroundCopy<T extends string | string[]>(
+  key: SettingKey,
+  write: (value: T) => Promise<void>,
+  value: T,
+) {
   try {
     await Promise.all([write(value), platform().keyValue.set(key, value)]);
   } catch (error) {
-    await special.syncBackgroundPrefs();
+    await specialPrefs.syncBackgroundPrefs();
     throw error;
   }
 }
 
-/** Accessors that read or write more than one plain value. */
-const special = {
-  setAppCompilation: () => plain.setAppCompilation(platform().config.buildNumber),
-  setAppStatsAnnouncementDialogVersion: () => plain.setAppStatsAnnouncementDialogVersion(1),
-  setBugsAnnouncementDialogVersion: () => plain.setBugsAnnouncementDialogVersion(1),
-  setNativeLoginKeychainMigrated: () => plain.setNativeLoginKeychainMigrated(true),
-  setFullScreenExplanationShown: () => plain.setFullScreenExplanationShown(true),
-  setExcessTabsAlerted: () => plain.setExcessTabsAlerted(true),
-  setReminderAboutHideTabFeature: () => plain.setReminderAboutHideTabFeature(true),
-  setFirstTabLockAlerted: () => plain.setFirstTabLockAlerted(true),
-  setAppwidgetExplanationShown: () => plain.setAppwidgetExplanationShown(true),
-  setUserScriptsSectionNeverVisited: () => plain.setUserScriptsSectionNeverVisited(false),
+/** Accessors that convert the stored value or use more than one setting. */
+const specialPrefs = {
+  setAppCompilation: () => plainPrefs.setAppCompilation(platform().config.buildNumber),
+  setAppStatsAnnouncementDialogVersion: () => plainPrefs.setAppStatsAnnouncementDialogVersion(1),
+  setBugsAnnouncementDialogVersion: () => plainPrefs.setBugsAnnouncementDialogVersion(1),
+  setNativeLoginKeychainMigrated: () => plainPrefs.setNativeLoginKeychainMigrated(true),
+  setFullScreenExplanationShown: () => plainPrefs.setFullScreenExplanationShown(true),
+  setExcessTabsAlerted: () => plainPrefs.setExcessTabsAlerted(true),
+  setReminderAboutHideTabFeature: () => plainPrefs.setReminderAboutHideTabFeature(true),
+  setFirstTabLockAlerted: () => plainPrefs.setFirstTabLockAlerted(true),
+  setAppwidgetExplanationShown: () => plainPrefs.setAppwidgetExplanationShown(true),
+  setUserScriptsSectionNeverVisited: () => plainPrefs.setUserScriptsSectionNeverVisited(false),
 
   async getWarSettings(): Promise<WarSettings> {
-    const text = await plain.getWarSettings();
+    const text = await plainPrefs.getWarSettings();
     try {
       return text === "" ? WarSettings.empty() : WarSettings.fromJson(readJsonObject(text));
     } catch {
       return WarSettings.empty();
     }
   },
-  setWarSettings: async (settings: WarSettings) => plain.setWarSettings(writeJson(WarSettings.toJson(settings))),
+  setWarSettings: async (settings: WarSettings) => plainPrefs.setWarSettings(writeJson(WarSettings.toJson(settings))),
 
   async getFabButtonActions(): Promise<WebviewFabAction[]> {
-    const places = await plain.getFabButtonActions();
+    const places = await plainPrefs.getFabButtonActions();
     if (places.length === 0) return webviewFabActions.filter((action) => action !== "closeBrowser");
-    return places.filter((text) => /^\s*[+-]?\d+\s*$/.test(text)).map((text) => actionAt(Number(text)));
+    return places.filter((text) => /^\s*[+-]?\d+\s*$/.test(text)).map((text) => getFabAction(Number(text)));
   },
   setFabButtonActions: (actions: readonly WebviewFabAction[]) =>
-    plain.setFabButtonActions(actions.map((action) => String(webviewFabActions.indexOf(action)))),
+    plainPrefs.setFabButtonActions(actions.map((action) => String(webviewFabActions.indexOf(action)))),
   async getFabDoubleTapAction(): Promise<WebviewFabAction> {
-    const place = await plain.getFabDoubleTapAction();
-    return place < 0 ? "openTabsMenu" : actionAt(place);
+    const place = await plainPrefs.getFabDoubleTapAction();
+    return place < 0 ? "openTabsMenu" : getFabAction(place);
   },
-  setFabDoubleTapAction: (action: WebviewFabAction) => plain.setFabDoubleTapAction(webviewFabActions.indexOf(action)),
+  setFabDoubleTapAction: (action: WebviewFabAction) =>
+    plainPrefs.setFabDoubleTapAction(webviewFabActions.indexOf(action)),
   async getFabTripleTapAction(): Promise<WebviewFabAction> {
-    const place = await plain.getFabTripleTapAction();
-    return place < 0 ? "closeCurrentTab" : actionAt(place);
+    const place = await plainPrefs.getFabTripleTapAction();
+    return place < 0 ? "closeCurrentTab" : getFabAction(place);
   },
-  setFabTripleTapAction: (action: WebviewFabAction) => plain.setFabTripleTapAction(webviewFabActions.indexOf(action)),
+  setFabTripleTapAction: (action: WebviewFabAction) =>
+    plainPrefs.setFabTripleTapAction(webviewFabActions.indexOf(action)),
 
   async getWebviewFabPositionXY(): Promise<number[]> {
-    const place = asList(stored(await plain.getWebviewFabPositionXY()))?.map(asInt);
+    const place = asList(parseStoredJson(await plainPrefs.getWebviewFabPositionXY()))?.map(asInt);
     return place && !place.includes(undefined) ? (place as number[]) : [100, 100];
   },
-  setWebviewFabPositionXY: async (place: number[]) => plain.setWebviewFabPositionXY(writeJson(place)),
+  setWebviewFabPositionXY: async (place: number[]) => plainPrefs.setWebviewFabPositionXY(writeJson(place)),
 
   async getTradePriceProvider(): Promise<TradePriceProvider> {
-    const text = await plain.getTradePriceProvider();
+    const text = await plainPrefs.getTradePriceProvider();
     if (text === "zendraExchange" || text === "zendraW3b") return text;
-    // Players who chose before there was a second site have only the old switch.
-    return text === "" && (await plain.getZendraExchangeActive()) ? "zendraExchange" : "none";
+    // Users of versions with only one price site have just the old switch.
+    return text === "" && (await plainPrefs.getZendraExchangeActive()) ? "zendraExchange" : "none";
   },
   async setTradePriceProvider(provider: TradePriceProvider) {
-    await plain.setTradePriceProvider(provider);
-    await plain.setZendraExchangeActive(provider === "zendraExchange");
+    await plainPrefs.setTradePriceProvider(provider);
+    await plainPrefs.setZendraExchangeActive(provider === "zendraExchange");
   },
 
   async getFactionAssistPrefs(): Promise<Map<string, boolean>> {
     const chosen = new Map<string, boolean>();
-    for (const [name, value] of asObject(stored(await plain.getFactionAssistPrefs())) ?? []) {
+    for (const [name, value] of asObject(parseStoredJson(await plainPrefs.getFactionAssistPrefs())) ?? []) {
       const on = asBool(value);
       if (on === undefined) return new Map();
       chosen.set(name, on);
     }
     return chosen;
   },
-  setFactionAssistPrefs: async (chosen: Map<string, boolean>) => plain.setFactionAssistPrefs(writeJson(chosen)),
+  setFactionAssistPrefs: async (chosen: Map<string, boolean>) => plainPrefs.setFactionAssistPrefs(writeJson(chosen)),
 
-  /** Cut short, the copy of the old notes runs again from its start: both are stored or neither. */
+  /**
+   * Stores the copied notes and the mark that the copying is done in one step. After an interruption, the copying
+   * starts again.
+   */
   setMigratedPlayerNotes: (notes: string) =>
     platform().settings.putAll([
       ["kuvo_playerNotes", notes],
@@ -264,66 +280,68 @@ const special = {
 
   async getIosAlarmMetadata(): Promise<Map<string, JsonObject>> {
     try {
-      const all = asObject(readJson(await plain.getIosAlarmMetadata()));
+      const all = asObject(readJson(await plainPrefs.getIosAlarmMetadata()));
       return new Map([...(all ?? [])].filter((entry): entry is [string, JsonObject] => entry[1] instanceof JsonObject));
     } catch (error) {
       log(`Failed to decode iOS alarm metadata: ${errorText(error)}`, "Prefs.getIosAlarmMetadata");
       return new Map();
     }
   },
-  _saveIosAlarmMetadata: async (all: Map<string, JsonObject>) => plain.setIosAlarmMetadata(writeJson(all)),
+  _saveIosAlarmMetadata: async (all: Map<string, JsonObject>) => plainPrefs.setIosAlarmMetadata(writeJson(all)),
   async removeIosAlarmMetadata(id: string) {
-    const all = await special.getIosAlarmMetadata();
-    if (all.delete(id)) await special._saveIosAlarmMetadata(all);
+    const all = await specialPrefs.getIosAlarmMetadata();
+    if (all.delete(id)) await specialPrefs._saveIosAlarmMetadata(all);
   },
 
   async getLockedTabsNavigationExceptions(): Promise<string> {
-    const text = await plain.getLockedTabsNavigationExceptions();
+    const text = await plainPrefs.getLockedTabsNavigationExceptions();
     const site = platform().config.gameSite;
     return (
       text || writeJson(["/page.php?sid=itemsMods", "/page.php?sid=ammo"].map((to) => [`${site}/item.php`, site + to]))
     );
   },
 
-  /** Percent of the energy bar; an end of 110 stands for no upper limit. */
+  /** Percent of the energy bar. An end of 110 means no upper limit. */
   async getTravelEnergyRangeWarningRange() {
     return {
-      start: await plain.getTravelEnergyRangeWarningThresholdMin(),
-      end: await plain.getTravelEnergyRangeWarningThresholdMax(),
+      start: await plainPrefs.getTravelEnergyRangeWarningThresholdMin(),
+      end: await plainPrefs.getTravelEnergyRangeWarningThresholdMax(),
     };
   },
-  /** Both leave at once: the page may end before the first is stored. */
+  /** Writes both limits at once, because the client may close before the first write is stored. */
   async setTravelEnergyRangeWarningRange(min: number, max: number) {
     await Promise.all([
-      plain.setTravelEnergyRangeWarningThresholdMin(min),
-      plain.setTravelEnergyRangeWarningThresholdMax(Math.min(max, noUpperLimit)),
+      plainPrefs.setTravelEnergyRangeWarningThresholdMin(min),
+      plainPrefs.setTravelEnergyRangeWarningThresholdMax(Math.min(max, noUpperLimit)),
     ]);
   },
 
-  /** Until the player chooses one, that of their device. */
+  /** Returns the chosen theme. Until the user chooses one, the device's theme applies. */
   getAppTheme: () => PrefsDatabase.getString("kuvo_theme", platform().hand.brightness()),
 
-  getDrawerSectionOrder: async () => named(await plain.getDrawerSectionOrder()),
-  setDrawerSectionOrder: (sections: readonly string[]) => plain.setDrawerSectionOrder(sections.join(",")),
-  getDrawerSectionHidden: async () => named(await plain.getDrawerSectionHidden()),
-  setDrawerSectionHidden: (sections: readonly string[]) => plain.setDrawerSectionHidden(sections.join(",")),
+  getDrawerSectionOrder: async () => splitNames(await plainPrefs.getDrawerSectionOrder()),
+  setDrawerSectionOrder: (sections: readonly string[]) => plainPrefs.setDrawerSectionOrder(sections.join(",")),
+  getDrawerSectionHidden: async () => splitNames(await plainPrefs.getDrawerSectionHidden()),
+  setDrawerSectionHidden: (sections: readonly string[]) => plainPrefs.setDrawerSectionHidden(sections.join(",")),
 
-  getUserScriptsList: async () => orNothing(await plain.getUserScriptsList()),
-  getUserScriptsGlobalDisableState: async () => orNothing(await plain.getUserScriptsGlobalDisableState()),
+  getUserScriptsList: async () => emptyToNull(await plainPrefs.getUserScriptsList()),
+  getUserScriptsGlobalDisableState: async () => emptyToNull(await plainPrefs.getUserScriptsGlobalDisableState()),
   getAndroidLiveActivityTravelLastArrivalId: async () =>
-    orNothing(await plain.getAndroidLiveActivityTravelLastArrivalId()),
+    emptyToNull(await plainPrefs.getAndroidLiveActivityTravelLastArrivalId()),
 
-  getLastExecutionTime: (task: string) => PrefsDatabase.getInt(periodicKey(task), 0),
-  setLastExecutionTime: (task: string, time: number) => PrefsDatabase.setInt(periodicKey(task), time),
-  removeLastExecutionTime: () => PrefsDatabase.remove(periodicKey(removeUnusedTabs)),
+  getLastExecutionTime: (task: string) => PrefsDatabase.getInt(getPeriodicTaskKey(task), 0),
+  setLastExecutionTime: (task: string, time: number) => PrefsDatabase.setInt(getPeriodicTaskKey(task), time),
+  removeLastExecutionTime: () => PrefsDatabase.remove(getPeriodicTaskKey(removeUnusedTabsTask)),
 
-  setOwnDetails: (text: string) => inBoth("kuvo_ownDetails", plain.setOwnDetails, text),
-  setDefaultTimeFormat: (text: string) => inBoth("kuvo_defaultTimeFormat", plain.setDefaultTimeFormat, text),
-  setDefaultTimeZone: (text: string) => inBoth("kuvo_defaultTimeZone", plain.setDefaultTimeZone, text),
+  setOwnDetails: (text: string) => saveWithBackgroundCopy("kuvo_ownDetails", plainPrefs.setOwnDetails, text),
+  setDefaultTimeFormat: (text: string) =>
+    saveWithBackgroundCopy("kuvo_defaultTimeFormat", plainPrefs.setDefaultTimeFormat, text),
+  setDefaultTimeZone: (text: string) =>
+    saveWithBackgroundCopy("kuvo_defaultTimeZone", plainPrefs.setDefaultTimeZone, text),
   setActiveShortcutsList: (list: readonly string[]) =>
-    inBoth("kuvo_activeShortcutsList", plain.setActiveShortcutsList, [...list]),
+    saveWithBackgroundCopy("kuvo_activeShortcutsList", plainPrefs.setActiveShortcutsList, [...list]),
 
-  /** Brings the copy that background work reads up to date. A missing value never erases what the copy holds. */
+  /** Updates the copies that background work reads. An empty default never replaces an existing copy. */
   async syncBackgroundPrefs() {
     const { keyValue } = platform();
     const stored = await PrefsDatabase.getKeys();
@@ -331,13 +349,13 @@ const special = {
       if (value.length > 0 || stored.includes(key) || (await keyValue.get(key)) === undefined)
         await keyValue.set(key, typeof value === "string" ? value : [...value]);
     };
-    // All at once: the first screen waits for this, and a phone's line is slow.
-    await Promise.all(mirroredKeys.map(async (key) => copy(key, await plainAccess(key).read())));
+    // Copied in parallel: the first screen waits for this, and mobile connections are slow.
+    await Promise.all(backgroundSettingKeys.map(async (key) => copy(key, await getPlainAccessors(key).read())));
   },
 
   async getLiveActivityCurrentTripBackup(): Promise<string | null> {
     const trip = await platform().keyValue.get("kuvo_liveActivityCurrentTripBackup");
-    return typeof trip === "string" ? orNothing(trip) : null;
+    return typeof trip === "string" ? emptyToNull(trip) : null;
   },
   setLiveActivityCurrentTripBackup: (trip: string | null) =>
     platform().keyValue.set("kuvo_liveActivityCurrentTripBackup", trip ?? ""),
@@ -347,16 +365,19 @@ const special = {
     platform().keyValue.set("kuvo_androidLiveActivityRacingEnabled", on),
 };
 
-/** Read and written only together with others, by the accessors above. */
-type Inner =
+/** Accessors that only the special accessors above may use. */
+type InternalAccessorName =
   | "setPlayerNotesMigrationCompleted"
   | "setIosAlarmMetadata"
   | `${"get" | "set"}TravelEnergyRangeWarningThreshold${"Min" | "Max"}`
   | `${"get" | "set"}ZendraExchangeActive`;
 
-type Special = typeof special;
+type SpecialPrefs = typeof specialPrefs;
 
-/** The app's settings: `await prefs.getTargetsSort()`. Reads never fail; writes pass errors on. */
-export interface Prefs extends Omit<PlainAccessors, keyof Special | Inner>, Special {}
+/**
+ * The app's settings, e.g. `await prefs.getTargetsSort()`. Getters return the default when reading fails; setters throw
+ * errors.
+ */
+export interface Prefs extends Omit<PlainAccessors, keyof SpecialPrefs | InternalAccessorName>, SpecialPrefs {}
 
-export const prefs: Prefs = { ...plain, ...special };
+export const prefs: Prefs = { ...plainPrefs, ...specialPrefs };

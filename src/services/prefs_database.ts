@@ -2,56 +2,67 @@ import { platform } from "../platform/platform.ts";
 import type { SettingValue } from "../platform/stores.ts";
 import { errorText, log } from "../utils/log.ts";
 
-const note = (text: string) => log(text, "PrefsDB");
+const logDatabase = (text: string) => log(text, "PrefsDB");
 
-/** Reads never fail: a missing value, one of another kind and any error give the default. */
-async function read<T>(kind: string, key: string, missing: T, accept: (value: unknown) => value is T): Promise<T> {
+/** Reads a setting. Returns the default if the value is missing, has the wrong type or can't be read. */
+async function readSetting<T>(
+  kind: string,
+  key: string,
+  missing: T,
+  accept: (value: unknown) => value is T,
+): Promise<T> {
   try {
     const value = await platform().settings.get(key);
     if (value === undefined || value === null) return missing;
     if (!accept(value)) throw new Error(`holds a ${Array.isArray(value) ? "list" : typeof value}`);
     return value;
   } catch (error) {
-    note(`Error getting ${kind} for key "${key}": ${errorText(error)}`);
+    logDatabase(`Error getting ${kind} for key "${key}": ${errorText(error)}`);
     return missing;
   }
 }
 
-async function write(kind: string, key: string, value: SettingValue) {
+async function writeSetting(kind: string, key: string, value: SettingValue) {
   try {
     await platform().settings.put(key, value);
   } catch (error) {
-    note(`Error setting ${kind} for key "${key}": ${errorText(error)}`);
+    logDatabase(`Error setting ${kind} for key "${key}": ${errorText(error)}`);
     throw error;
   }
 }
 
 const isInt = (value: unknown): value is number => typeof value === "number" && Number.isInteger(value);
-const isTexts = (value: unknown[]): value is string[] => value.every((text) => typeof text === "string");
+const isStringArray = (value: unknown[]): value is string[] => value.every((text) => typeof text === "string");
 
-/** The settings database as the app sees it: typed reads with a default, writes that pass their errors on. */
+/** Typed access to the settings database. Reads return a default instead of failing; writes throw errors. */
 export const PrefsDatabase = {
-  getBool: (key: string, missing: boolean) => read("bool", key, missing, (v) => typeof v === "boolean"),
-  getInt: (key: string, missing: number) => read("int", key, missing, isInt),
-  getString: (key: string, missing: string) => read("string", key, missing, (v) => typeof v === "string"),
+  getBool: (key: string, missing: boolean) => readSetting("bool", key, missing, (v) => typeof v === "boolean"),
+  getInt: (key: string, missing: number) => readSetting("int", key, missing, isInt),
+  getString: (key: string, missing: string) => readSetting("string", key, missing, (v) => typeof v === "string"),
 
   async getStringList(key: string, missing: string[]): Promise<string[]> {
-    // A value that is no list at all is no error here; older versions kept other kinds under some of these keys.
-    const value = await read("string list", key, missing, (v): v is string[] => !Array.isArray(v) || isTexts(v));
+    // Older versions stored values of other types under some of these keys. Such a value gives the default without an
+    // error in the log.
+    const value = await readSetting(
+      "string list",
+      key,
+      missing,
+      (v): v is string[] => !Array.isArray(v) || isStringArray(v),
+    );
     return Array.isArray(value) ? [...value] : missing;
   },
 
-  setBool: (key: string, value: boolean) => write("bool", key, value),
-  setInt: (key: string, value: number) => write("int", key, value),
-  setString: (key: string, value: string) => write("string", key, value),
-  /** Stores the list as it is now: callers go on changing theirs. */
-  setStringList: (key: string, value: readonly string[]) => write("string list", key, [...value]),
+  setBool: (key: string, value: boolean) => writeSetting("bool", key, value),
+  setInt: (key: string, value: number) => writeSetting("int", key, value),
+  setString: (key: string, value: string) => writeSetting("string", key, value),
+  /** Stores a copy, because the caller may change the list later. */
+  setStringList: (key: string, value: readonly string[]) => writeSetting("string list", key, [...value]),
 
   async remove(key: string) {
     try {
       await platform().settings.remove(key);
     } catch (error) {
-      note(`Error removing key "${key}": ${errorText(error)}`);
+      logDatabase(`Error removing key "${key}": ${errorText(error)}`);
     }
   },
 
@@ -59,7 +70,7 @@ export const PrefsDatabase = {
     try {
       return (await platform().settings.all()).map(([key]) => key);
     } catch (error) {
-      note(`Error getting all keys: ${errorText(error)}`);
+      logDatabase(`Error getting all keys: ${errorText(error)}`);
       return [];
     }
   },
@@ -67,21 +78,21 @@ export const PrefsDatabase = {
   async getAll(): Promise<Map<string, unknown>> {
     try {
       const all = new Map(await platform().settings.all());
-      note(`Exported ${all.size} keys for backup`);
+      logDatabase(`Exported ${all.size} keys for backup`);
       return all;
     } catch (error) {
-      note(`Error exporting all preferences: ${errorText(error)}`);
+      logDatabase(`Error exporting all preferences: ${errorText(error)}`);
       return new Map();
     }
   },
 
-  /** Writes all entries or none; keys that are not among them stay. */
+  /** Writes all entries or, after an error, none. Other settings stay unchanged. */
   async restoreAll(entries: Map<string, SettingValue>) {
     try {
       await platform().settings.putAll([...entries]);
-      note(`Restored ${entries.size} keys from backup`);
+      logDatabase(`Restored ${entries.size} keys from backup`);
     } catch (error) {
-      note(`CRITICAL: Error restoring preferences: ${errorText(error)}`);
+      logDatabase(`CRITICAL: Error restoring preferences: ${errorText(error)}`);
       throw error;
     }
   },

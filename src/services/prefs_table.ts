@@ -1,16 +1,17 @@
 /**
- * Every setting that the app keeps: its key and its default, which also gives its type. Keys stay exactly as they are,
- * odd capitals and misspellings included: players' files hold them. Colours are 32-bit ARGB, instants milliseconds since
- * the epoch unless the name says otherwise.
+ * All stored settings with their default values, which also define their types. Keys must never change, not even their
+ * misspellings, because existing settings files contain them. Colours are 32-bit ARGB; times are epoch milliseconds
+ * unless the name says otherwise.
  */
 
-const noTexts: readonly string[] = [];
+const emptyList: readonly string[] = [];
 
 /**
- * What the game or a service told about the player, and what they allowed or entered for themselves alone: another one's
- * sign-in empties it. Who holds such a value in memory forgets it by the feature's moments (`Feature`).
+ * Settings that belong to the signed-in player: data from the game and other services, personal keys and permissions.
+ * They are reset when another player signs in. Features that keep such values in memory clear them in the
+ * `playerChanged` and `anotherPlayer` hooks of `Feature`.
  */
-export const ofThePlayer = {
+export const playerSettings = {
   _local_user_model_snapshot: "",
   kuvo_activeRestocks: "{}",
   kuvo_alertsToRecover: false,
@@ -21,7 +22,7 @@ export const ofThePlayer = {
   kuvo_awardsAllowed: false,
   kuvo_dataStockMarket: "",
   kuvo_eventsLastRetrieved: 0,
-  kuvo_eventsSave: noTexts,
+  kuvo_eventsSave: emptyList,
   kuvo_fcmToken: "",
   kuvo_ffScouterEnabledStatus: -1,
   kuvo_ffScouterStatsCache: "",
@@ -36,7 +37,7 @@ export const ofThePlayer = {
   kuvo_naturalNerveZendraStatsTime: 0,
   kuvo_OCrimeDisregarded: 0,
   kuvo_OCrimeLastKnown: 0,
-  kuvo_ovikSpies: noTexts,
+  kuvo_ovikSpies: emptyList,
   kuvo_ovikSpiesTime: 0,
   kuvo_PlayerAlreadyInOCv2: false,
   kuvo_playerLastLoginMethod: "",
@@ -55,8 +56,8 @@ export const ofThePlayer = {
   kuvo_zendraStatsSpiesTime: 0,
 };
 
-export const settings = {
-  ...ofThePlayer,
+export const defaultSettings = {
+  ...playerSettings,
 
   // The app and its services
   kuvo_accesibilityNoTextColors: false,
@@ -128,8 +129,8 @@ export const settings = {
   zendraVesk_themeToSync: "dark",
   kuvo_vibrationPattern: "medium",
   kuvo_zendraCalendarModel: "",
-  kuvo_showCases: noTexts,
-  kuvo_statsEventsAchieved: noTexts,
+  kuvo_showCases: emptyList,
+  kuvo_statsEventsAchieved: emptyList,
 
   // Dashboard and alerts
   kuvo_energyCustomOverride: false,
@@ -197,9 +198,9 @@ export const settings = {
   kuvo_travelNotificationType: "0",
   kuvo_virusNotificationType: "0",
   kuvo_zendraStatsChartType: "line",
-  kuvo_activeShortcutsList: noTexts,
-  kuvo_iconsFiltered: noTexts,
-  kuvo_ProfileSectionOrder: noTexts,
+  kuvo_activeShortcutsList: emptyList,
+  kuvo_iconsFiltered: emptyList,
+  kuvo_ProfileSectionOrder: emptyList,
 
   // Browser
   kuvo_androidFastKeyboard: false,
@@ -297,8 +298,8 @@ export const settings = {
   kuvo_webViewMainTab: '{"tabsSave":[]}',
   kuvo_webViewSessionCookie: "",
   kuvo_webViewTabs: '{"tabsSave":[]}',
-  kuvo_fabButtonActions: noTexts,
-  kuvo_highlightChatWordsList: noTexts,
+  kuvo_fabButtonActions: emptyList,
+  kuvo_highlightChatWordsList: emptyList,
 
   // Fighting and players
   kuvo_countryFilterInWars: false,
@@ -364,15 +365,15 @@ export const settings = {
   kuvo_targetsSort: "",
   kuvo_warMembersSort: "",
   kuvo_warSettings: "",
-  kuvo_chainWatcherPanicTargets: noTexts,
-  kuvo_filterListInWars: noTexts,
-  kuvo_friendsList: noTexts,
-  kuvo_shareAttackOptions: noTexts,
-  kuvo_stakeouts: noTexts,
-  kuvo_targetsColorFilter: noTexts,
-  kuvo_targetsList: noTexts,
-  kuvo_targetsSortFavorites: noTexts,
-  kuvo_warFactions: noTexts,
+  kuvo_chainWatcherPanicTargets: emptyList,
+  kuvo_filterListInWars: emptyList,
+  kuvo_friendsList: emptyList,
+  kuvo_shareAttackOptions: emptyList,
+  kuvo_stakeouts: emptyList,
+  kuvo_targetsColorFilter: emptyList,
+  kuvo_targetsList: emptyList,
+  kuvo_targetsSortFavorites: emptyList,
+  kuvo_warFactions: emptyList,
 
   // Travel, items and page tools
   kuvo_androidLiveActivityTravelEnabled: false,
@@ -439,20 +440,20 @@ export const settings = {
   kuvo_travelTicket: "private",
   kuvo_travelTimerAhead: "0",
   kuvo_vaultShareCurrent: "",
-  kuvo_activeCrimesList: noTexts,
-  kuvo_blacklistedForeignStockItems: noTexts,
-  kuvo_hiddenAwardCategories: noTexts,
-  kuvo_hiddenForeignStocks: noTexts,
-  kuvo_hiddenItemsCategories: noTexts,
-  kuvo_lootFiltered: noTexts,
-  kuvo_pinnedItems: noTexts,
-  kuvo_quickItemsList_v2: noTexts,
-  kuvo_quickItemsListFaction: noTexts,
+  kuvo_activeCrimesList: emptyList,
+  kuvo_blacklistedForeignStockItems: emptyList,
+  kuvo_hiddenAwardCategories: emptyList,
+  kuvo_hiddenForeignStocks: emptyList,
+  kuvo_hiddenItemsCategories: emptyList,
+  kuvo_lootFiltered: emptyList,
+  kuvo_pinnedItems: emptyList,
+  kuvo_quickItemsList_v2: emptyList,
+  kuvo_quickItemsListFaction: emptyList,
   kuvo_stockCountryFilter: Array<string>(12).fill("1") as readonly string[],
   kuvo_stockTypeFilter: Array<string>(5).fill("1") as readonly string[],
 };
 
-/** What gives access to something, or holds what does: a former value of these doesn't stay on the disk. */
+/** Settings that contain keys, tokens or scripts. Their former values are deleted from the disk. */
 export const secretSettings: ReadonlySet<string> = new Set<SettingKey>([
   "kuvo_alternativeFFScouterKey",
   "kuvo_alternativeOvikKey",
@@ -464,5 +465,5 @@ export const secretSettings: ReadonlySet<string> = new Set<SettingKey>([
   "kuvo_webViewSessionCookie",
 ]);
 
-export type SettingKey = keyof typeof settings;
-export type SettingType<K extends SettingKey> = (typeof settings)[K];
+export type SettingKey = keyof typeof defaultSettings;
+export type SettingType<K extends SettingKey> = (typeof defaultSettings)[K];

@@ -8,7 +8,7 @@ beforeEach(async () => {
 });
 afterEach(() => device.end());
 
-/** Payload, channel, icon of what a push raises. */
+/** Shows the notification for a push and returns it. */
 async function raise(data: Record<string, string>) {
   await showNotificationBoth({ title: "T", body: "B", ...data }, 901);
   const [shown] = await device.notifications.shown();
@@ -32,7 +32,7 @@ test.each([
   ["Alerts retals", { assistId: "42", bulkDetails: "3" }, "retalId:42###retalsNumber:3", "Alerts retals medium s"],
   ["Alerts forums medium s", { bulkDetails: "123" }, "forums###123", "Alerts forums medium s", "notification_forums"],
   ["Alerts stale user medium", {}, "", " medium", "notification_icon"],
-])("a push for %s with %o leads to %s", async (channelId, data, payload, channel, icon = expect.any(String)) => {
+])("shows a push for the channel %s with %o under the payload %j", async (channelId, data, payload, channel, icon = expect.any(String)) => {
   const shown = await raise({ channelId, ...data });
   expect(shown).toMatchObject({ payload, icon, channel: { id: channel }, title: "T", body: "B", id: 901 });
 });

@@ -1,15 +1,15 @@
 import type { PushMessage } from "../platform/background.ts";
 import type { Channel, Notification } from "../platform/notifications.ts";
 import { platform } from "../platform/platform.ts";
-import { chatChannelOf } from "./chat_notifications.ts";
+import { getChatChannel } from "./chat_notifications.ts";
 import {
   type ChannelSubject,
-  channelOf,
+  getChannel,
   getNotificationChannelsModifiers,
   type VibrationModifier,
 } from "./notification_channels.ts";
 
-type Data = PushMessage["data"];
+type PushData = PushMessage["data"];
 
 const green = 0xff4caf50;
 const red = 0xfff44336;
@@ -21,10 +21,13 @@ const orange800 = 0xffef6c00;
 const purple700 = 0xff7b1fa2;
 const green700 = 0xff388e3c;
 
-/** Icon, colour, and what a tap hands to the app's router: its texts are fixed letter for letter. */
-type Look = [icon: string, color: number, payload: string | ((data: Data) => string)];
+/**
+ * Icon, colour, and the payload that tells the app's router what a tap opens. The router depends on the exact payload
+ * texts.
+ */
+type AlertLook = [icon: string, color: number, payload: string | ((data: PushData) => string)];
 
-const looks: Partial<Record<ChannelSubject, Look>> = {
+const alertLooks: Partial<Record<ChannelSubject, AlertLook>> = {
   "Alerts energy": ["notification_energy", green, "energy"],
   "Alerts nerve": ["notification_nerve", red, "nerve"],
   "Alerts life": ["notification_life", red, "life"],
@@ -69,31 +72,31 @@ interface Appearance {
   payload: string;
 }
 
-/** How an alert looks and where its tap leads, by the subject that its channel's id names. */
-export function appearanceOf(data: Data, vibration: VibrationModifier): Appearance {
+/** Returns the look of an alert and the payload for its tap, by the subject in the channel's id. */
+export function getAppearance(data: PushData, vibration: VibrationModifier): Appearance {
   const channelId = data.sendbird == null ? (data.channelId ?? "") : "sendbird";
-  for (const [subject, look] of Object.entries(looks) as [ChannelSubject, Look][]) {
+  for (const [subject, look] of Object.entries(alertLooks) as [ChannelSubject, AlertLook][]) {
     if (!channelId.includes(subject)) continue;
     const [icon, color, payload] = look;
     const text = typeof payload === "string" ? payload : payload(data);
-    return { channel: channelOf(subject, vibration), icon, color, payload: text };
+    return { channel: getChannel(subject, vibration), icon, color, payload: text };
   }
   if (channelId.includes("sendbird")) {
-    return { channel: chatChannelOf(vibration), icon: "notification_chat", color: green, payload: "sendbird" };
+    return { channel: getChatChannel(vibration), icon: "notification_chat", color: green, payload: "sendbird" };
   }
   const name = ` ${vibration.name}`;
   const channel = { id: name, name, description: "", sound: true, vibration: vibration.pattern };
   return { channel, icon: "notification_icon", color: grey, payload: "" };
 }
 
-/** Raises the notification of a push that came while a page was open. */
-export async function showNotificationBoth(data: Data, id: number, push?: string) {
-  await platform().notifications.show(await notificationOf(data, id, push));
+/** Shows the notification for a push that arrived while the app was open. */
+export async function showNotificationBoth(data: PushData, id: number, push?: string) {
+  await platform().notifications.show(await createNotification(data, id, push));
 }
 
 export const pushPurpose = "alert";
 
-export async function notificationOf(data: Data, id: number, push?: string): Promise<Notification> {
+export async function createNotification(data: PushData, id: number, push?: string): Promise<Notification> {
   return {
     purpose: pushPurpose,
     id,
@@ -101,6 +104,6 @@ export async function notificationOf(data: Data, id: number, push?: string): Pro
     title: data.title ?? "",
     body: data.body ?? "",
     priority: "max",
-    ...appearanceOf(data, await getNotificationChannelsModifiers()),
+    ...getAppearance(data, await getNotificationChannelsModifiers()),
   };
 }

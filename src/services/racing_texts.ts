@@ -1,4 +1,6 @@
-/** The seconds that a text of the game names: "0 days, 1 hour and 5 minutes". Null: none. */
+/**
+ * Returns the seconds that a text such as "0 days, 1 hour and 5 minutes" stands for, or null if it contains no time.
+ */
 export function parseRelativeSeconds(text: string): number | null {
   const units: Record<string, number> = { day: 86_400, hour: 3600, minute: 60, second: 1 };
   const parts = [...text.matchAll(/(\d+)\s+(day|hour|minute|second)s?/gi)];
@@ -10,18 +12,21 @@ export type RacingLivePhase = "waiting" | "racing" | "finished";
 
 export interface RacingLiveActivityState {
   phase: RacingLivePhase;
-  /** Seconds until it starts or ends, as far as the game tells. */
+  /** Seconds until the race starts or ends; null if unknown. */
   seconds: number | null;
-  /** How the player came in. */
+  /** The user's result, such as their position. */
   result: string;
 }
 
-/** How the player's race stands, by the captions of their status icons. Null: there is none. */
-export function raceOf({ icon17, icon18 }: Record<"icon17" | "icon18", string | null>): RacingLiveActivityState | null {
+/** Returns the state of the user's race from the texts of the game's status icons. Null means that there is no race. */
+export function getRaceState({
+  icon17,
+  icon18,
+}: Record<"icon17" | "icon18", string | null>): RacingLiveActivityState | null {
   const race = icon17 ?? "";
   const result = (icon18 ?? "").replace(/^\s*Racing\s*-\s*/i, "").trim();
   const seconds = parseRelativeSeconds(race);
-  // Just over the line, both are there for a moment.
+  // Right after the finish, the game shows both icons for a moment.
   if (race.includes("Currently racing") && !result) return { phase: "racing", seconds, result };
   if (race.includes("Waiting for a race to start")) return { phase: "waiting", seconds, result };
   return result ? { phase: "finished", seconds: null, result } : null;

@@ -5,7 +5,7 @@ import { PlatformError } from "../platform/platform_error.ts";
 import { keepOutOfLogs, onLog } from "../utils/log.ts";
 import { logToUser } from "../utils/log_to_user.ts";
 import { runFlags } from "../utils/run_flags.ts";
-import { hearToasts } from "../utils/testing.ts";
+import { recordToasts } from "../utils/testing.ts";
 import { MemoryInfo } from "./memory_info.ts";
 
 let platform: TestPlatform;
@@ -23,8 +23,8 @@ afterEach(async () => {
   stop();
 });
 
-test("a debug message is always logged, and shown only to players who switched them on", () => {
-  const shown = hearToasts((toast) => toast);
+test("logs debug messages always, and shows them only to users who enabled them", () => {
+  const shown = recordToasts((toast) => toast);
   keepOutOfLogs("hidden-key");
   logToUser("First");
   runFlags.debugMessagesEnabled = true;
@@ -35,7 +35,7 @@ test("a debug message is always logged, and shown only to players who switched t
   ]);
 });
 
-test("crash reports wait for the cloud, carry no secret, and their own failure is only logged", async () => {
+test("sends crash reports without secrets once the cloud is ready, and only logs a failure to send", async () => {
   const sent: string[][] = [];
   let works = true;
   const take = async (...said: string[]) => {
@@ -53,7 +53,7 @@ test("crash reports wait for the cloud, carry no secret, and their own failure i
   await expect.poll(() => lines).toEqual(["Failed to log to Crashlytics: no line"]);
 });
 
-test("memory figures that the device can't give are none", async () => {
+test("returns null for memory usage that the device can't measure", async () => {
   const device = {
     appMemory: async () => {
       throw new PlatformError("other", "not measured", "E1");

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
 import { type TestPlatform, testPlatform } from "../../host/testing.ts";
-import { addressFault, secureAddress, typedAddress } from "./secure_address.ts";
+import { completeTypedAddress, getAddressError, secureAddress } from "./secure_address.ts";
 
 let platform: TestPlatform;
 beforeAll(async () => {
@@ -9,7 +9,7 @@ beforeAll(async () => {
 afterAll(() => platform.end());
 
 test.each([
-  // As a phone's keyboard begins them.
+  // Phone keyboards begin an address with a capital letter.
   ["Https://www.example.com/Ab", "https://www.example.com/Ab"],
   ["Http://example.com", "https://example.com"],
   ["Www.example.com ", "https://Www.example.com"],
@@ -20,17 +20,19 @@ test.each([
   ["https:/example", "Not a web address!"],
   ["Mailto:otter@example.com", "Not a web address!"],
   ["best gym", "Not a web address!"],
-])("%j leads to %j", (typed, leadsTo) => {
-  expect(addressFault(typed) || typedAddress(typed)).toBe(leadsTo);
+])("completes or refuses the typed address %j: %j", (typed, leadsTo) => {
+  expect(getAddressError(typed) || completeTypedAddress(typed)).toBe(leadsTo);
 });
 
-test("the game's pages need no more than their name, and a game on this computer no https", () => {
+test("completes the game's page names, and keeps http for a local game", () => {
   const { gameSite } = platform.config;
   const typed = ["gym.php", `${gameSite}/gym.php`.replace("http", "Http")];
-  expect(typed.map((text) => addressFault(text) || typedAddress(text))).toEqual(Array(2).fill(`${gameSite}/gym.php`));
+  expect(typed.map((text) => getAddressError(text) || completeTypedAddress(text))).toEqual(
+    Array(2).fill(`${gameSite}/gym.php`),
+  );
 });
 
-test("tabs that were open in the small game lead to the same pages once the player comes to the real one", () => {
+test("opens tabs from the local game as the same pages of the real game", () => {
   const { config } = platform;
   const before = { ...config };
   onTestFinished(() => void Object.assign(config, before));

@@ -17,7 +17,7 @@ test.each([
   [1_000_000, "1.0M"],
   [2_500_000_000, "2.5B"],
   [1_234_000_000_000, "1,234.0B"],
-])("%i reads %s", (value, text) => {
+])("shortens %i to %s", (value, text) => {
   expect(formatBigNumbers(value)).toBe(text);
 });
 
@@ -28,13 +28,13 @@ test.each([
   [50_000, 100, 0, "Invincible", "unk"],
   [50_000, 100, 50_000_000_000, "Invincible", "> 200M"],
   [0, 1, 0, "Nobody", "unk"],
-  // A title can hold another rank's name: the higher one counts.
+  // A title may contain another rank's name. The higher rank counts.
   [0, 100, 5_000_000, "Beginner Star", "> 200M"],
-])("%i crimes, level %i, networth %i, %s: %s", (crimes, level, networth, rank, band) => {
+])("estimates the battle stats from %i crimes, level %i, networth %i and rank %j: %s", (crimes, level, networth, rank, band) => {
   expect(StatsCalculator.calculateStats(crimes, level, networth, rank)).toBe(band);
 });
 
-test("without the crimes there is no estimate, but a line in the log", () => {
+test(`logs an error and returns "unk" when the number of crimes is missing`, () => {
   const lines: string[] = [];
   onTestFinished(onLog(({ text }) => lines.push(text)));
   expect(StatsCalculator.calculateStats(null, 1, 0, "Beginner")).toBe("unk");
@@ -49,11 +49,11 @@ test.each([
   ["1 < 2 &lt;3", "1 < 2 <3"],
   ["&#39;&eacute;&bogus;", "'é&bogus;"],
   ["<!-- no -->yes<br", "yes"],
-])("%j is %j as plain text", (html, text) => {
+])("converts the HTML %j to the text %j", (html, text) => {
   expect(HtmlParser.fix(html)).toBe(text);
 });
 
-test("the player's data, also when there is none yet", () => {
+test("returns the user's data, or defaults before it is loaded", () => {
   onTestFinished(clearRegistry);
   clearRegistry();
   const user = { basic: null as OwnProfileBasic | null };

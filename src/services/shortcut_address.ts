@@ -1,13 +1,13 @@
 import type { Shortcut } from "../models/shortcuts/shortcut.ts";
 
-interface PlayersIds {
+interface UserIds {
   playerId: number;
   factionId: number;
   companyId: number;
 }
 
-/** Where a shortcut leads, with the player's own ids in their places. */
-export function shortcutAddress({ url, addPlayerId, addFactionId, addCompanyId }: Shortcut, ids: PlayersIds): string {
+/** Returns a shortcut's address, with the user's ids in place of the placeholders. */
+export function getShortcutAddress({ url, addPlayerId, addFactionId, addCompanyId }: Shortcut, ids: UserIds): string {
   let address = url;
   if (addPlayerId) address = address.replaceAll("##P##", String(ids.playerId));
   if (addFactionId) address = address.replaceAll("##F##", String(ids.factionId));

@@ -3,7 +3,7 @@ import { errorText, log } from "../utils/log.ts";
 const statsLevelTriggers = [2, 6, 11, 26, 31, 50, 71, 100];
 const statsCrimesTriggers = [100, 5000, 10_000, 20_000, 30_000, 50_000];
 const statsNetworthTriggers = [5_000_000, 50_000_000, 500_000_000, 5_000_000_000, 50_000_000_000];
-/** The game's ranks, from the lowest. */
+/** The game's ranks, the lowest first. */
 export const statsRanksTriggers = [
   "Absolute beginner",
   "Beginner",
@@ -34,19 +34,19 @@ export const statsRanksTriggers = [
 ];
 const statsResults = ["< 2k", "2k - 25k", "20k - 250k", "200k - 2.5M", "2M - 25M", "20M - 250M", "> 200M"];
 
-const reached = (value: number, triggers: number[]) => triggers.filter((trigger) => value >= trigger).length;
+const countReached = (value: number, triggers: number[]) => triggers.filter((trigger) => value >= trigger).length;
 
 export const StatsCalculator = {
-  /** A rough band of a player's battle stats from what the game shows of everybody; "unk" when it can't be told. */
+  /** Estimates the range of a player's battle stats from their public profile. Returns "unk" if a value is missing. */
   calculateStats(crimes: number | null, level: number, networth: number | null, rank: string | null): string {
     try {
       if (crimes === null || networth === null || rank === null) throw new Error("a value is missing");
       const rankValue = statsRanksTriggers.findLastIndex((name) => rank.includes(name)) + 1;
       const place =
         rankValue -
-        reached(level, statsLevelTriggers) -
-        reached(crimes, statsCrimesTriggers) -
-        reached(networth, statsNetworthTriggers) -
+        countReached(level, statsLevelTriggers) -
+        countReached(crimes, statsCrimesTriggers) -
+        countReached(networth, statsNetworthTriggers) -
         1;
       return statsResults[place] ?? "unk";
     } catch (error) {

@@ -1,10 +1,13 @@
-import type { Kind } from "../models/record.ts";
+import type { ValueType } from "../models/record.ts";
 import { platform } from "../platform/platform.ts";
 import { asList, type JsonValue, readJson, writeJson } from "../utils/exact_json.ts";
 import { errorText, log } from "../utils/log.ts";
 
-/** Puts what can't be read into a file of this name, before anything replaces it: by hand much may still be saved. */
-export async function keepUnreadable(name: string, text: string) {
+/**
+ * Saves a damaged stored text to a file of this name, before the setting is overwritten. The user may be able to repair
+ * it by hand.
+ */
+export async function saveUnreadable(name: string, text: string) {
   try {
     await platform().storage.keepUnreadable(name, text);
   } catch (error) {
@@ -13,10 +16,10 @@ export async function keepUnreadable(name: string, text: string) {
 }
 
 /**
- * The entries of a stored list that can be read. Any other costs the player neither the rest nor itself: it is kept
- * aside, as the list will be written again without it.
+ * Reads the entries of a stored list. Unreadable entries are skipped and saved to a file, because the list will be
+ * stored again without them.
  */
-export async function readableOf<E extends JsonValue, T>(
+export async function readEntries<E extends JsonValue, T>(
   name: string,
   entries: readonly E[],
   read: (entry: E) => T | undefined,
@@ -30,21 +33,21 @@ export async function readableOf<E extends JsonValue, T>(
       log(`${name}: ${errorText(error)}`);
     }
     if (value !== undefined) readable.push(value);
-    else await keepUnreadable(name, typeof entry === "string" ? entry : writeJson(entry));
+    else await saveUnreadable(name, typeof entry === "string" ? entry : writeJson(entry));
   }
   return readable;
 }
 
-/** The same for a list that is stored as one text. */
-export async function readStoredList<T>(name: string, text: string, { read }: Kind<T>): Promise<T[]> {
+/** Reads a list that is stored as one JSON text. A damaged text is saved to a file and gives an empty list. */
+export async function readStoredList<T>(name: string, text: string, { read }: ValueType<T>): Promise<T[]> {
   if (text === "") return [];
   let entries: JsonValue[] | undefined;
   try {
     entries = asList(readJson(text));
   } catch {
-    // Damaged as a whole.
+    // Invalid JSON. The text is saved below.
   }
-  if (entries) return readableOf(name, entries, read);
-  await keepUnreadable(name, text);
+  if (entries) return readEntries(name, entries, read);
+  await saveUnreadable(name, text);
   return [];
 }

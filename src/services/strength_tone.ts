@@ -1,15 +1,18 @@
-/** Red: clearly stronger than the player; orange: about as strong, or nobody can say; green: clearly weaker. */
+/**
+ * A player's strength compared with the user's. Red: clearly stronger; orange: similar or unknown; green: clearly
+ * weaker.
+ */
 export type StrengthTone = "red" | "orange" | "green";
 
-/** One of somebody's battle stats beside the same one of the player. */
-export function toneOfStat(value: number, own: number): StrengthTone {
+/** Compares one battle stat of a player with the same stat of the user. */
+export function getStatTone(value: number, own: number): StrengthTone {
   if (own < 1) return "orange";
   if (own >= value) return "green";
   return own * 1.15 > value ? "orange" : "red";
 }
 
-/** Somebody's battle stats beside the player's own total. */
-export function toneOf(value: number, own: number): StrengthTone {
+/** Compares a player's total battle stats with the user's total. */
+export function getTotalTone(value: number, own: number): StrengthTone {
   if (own < 1) return "orange";
   const margin = value * 0.1;
   if (value - margin > own) return "red";

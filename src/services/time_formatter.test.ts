@@ -13,7 +13,7 @@ const now = Date.UTC(2024, 2, 7, 14, 5);
 beforeEach(() => clock.stopAt(now));
 afterEach(() => clock.reset());
 
-test("the texts of a moment in game time", () => {
+test("formats a time in game time", () => {
   const time = new TimeFormatter(new Date(now), "h24", "zendraTime");
   expect(time.formatHour).toBe("14:05 ZCT");
   expect(time.formatDayWeek).toBe("on Thursday");
@@ -31,19 +31,19 @@ test.each([
   [hour, "15:05 ZCT", "15:05 ZCT today"],
   [9 * hour + 56 * minute, "00:01 ZCT tomorrow"],
   [2 * day, "14:05 ZCT in 2 days"],
-])("a moment %i ms from now: %s", (distance, plain, full = plain) => {
+])("formats a time %i ms from now as %s", (distance, plain, full = plain) => {
   const time = new TimeFormatter(new Date(now + distance), "h24", "zendraTime");
   expect(time.formatHourWithDaysElapsed()).toBe(plain);
   expect(time.formatHourWithDaysElapsed({ includeToday: true, includeYesterday: true })).toBe(full);
 });
 
-test("a moment that no calendar has is far away, not nowhere", () => {
+test("formats a time that is too large for a date", () => {
   const time = new TimeFormatter(dateAt(1e18), "h24", "localTime");
   expect(time.formatHourWithDaysElapsed()).toMatch(/^\d\d:\d\d LT in \d{8} days$/);
 });
 
-test("local days count by the calendar, also where one has 23 or 25 hours", () => {
-  // The zone of a running process can't be changed for one test alone.
+test("counts local days by the calendar, also on days with 23 or 25 hours", () => {
+  // A separate process is needed, because the time zone of a running one can't be changed.
   const texts = (today: string, time: string) => `
     clock.stopAt(new Date("${today}").getTime());
     console.log(new TimeFormatter(new Date("${time}"), "h12", "localTime").formatHourWithDaysElapsed());`;
@@ -72,7 +72,7 @@ test.each([
   [90 * second, "1 minute"],
   [2 * hour, "2 hours"],
   [26 * hour + minute, "1 day, 2 hours, 1 minute"],
-])("%i ms ago: %s", (elapsed, text) => {
+])("formats an age of %i ms as %s", (elapsed, text) => {
   expect(new TimeFormatter(new Date(now - elapsed), "h24", "localTime").formatTimeAgo).toBe(text);
 });
 
@@ -87,6 +87,6 @@ test.each([
   [364 * day, "12 months ago"],
   [365 * day, "1 year ago"],
   [800 * day, "2 years ago"],
-])("a timestamp %i ms old: %s", (age, text) => {
+])("formats a timestamp that is %i ms old as %s", (age, text) => {
   expect(readTimestamp((now - age) / 1000)).toBe(text);
 });

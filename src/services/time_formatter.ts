@@ -1,13 +1,13 @@
 import type { TimeFormatSetting, TimeZoneSetting } from "../models/clock_settings.ts";
 import { clock } from "../utils/clock.ts";
-import { counted, two } from "../utils/numbers.ts";
+import { formatCount, twoDigits } from "../utils/numbers.ts";
 
 const dayMs = 86_400_000;
 const weekdays = ["Sunday", "Monday", "Tuesday", "Wednesday", "Thursday", "Friday", "Saturday"];
 const months = ["Jan", "Feb", "Mar", "Apr", "May", "Jun", "Jul", "Aug", "Sep", "Oct", "Nov", "Dec"];
 
-/** A moment's calendar and clock in the player's zone. Game time is UTC. */
-export function partsOf(time: Date, zone: TimeZoneSetting) {
+/** Splits a time into calendar and clock values in the user's time zone. Game time is UTC. */
+export function getTimeParts(time: Date, zone: TimeZoneSetting) {
   const utc = zone === "zendraTime";
   return {
     hours: utc ? time.getUTCHours() : time.getHours(),
@@ -16,24 +16,26 @@ export function partsOf(time: Date, zone: TimeZoneSetting) {
     day: utc ? time.getUTCDate() : time.getDate(),
     weekday: weekdays[utc ? time.getUTCDay() : time.getDay()]!,
     month: months[utc ? time.getUTCMonth() : time.getMonth()]!,
-    /** Days since the epoch by the calendar: their difference is right also where a day has 23 hours. */
+    /** Days since 1970 by the calendar. The difference of two values is correct even if a day has 23 or 25 hours. */
     calendarDay: utc
       ? Math.floor(time.getTime() / dayMs)
       : Date.UTC(time.getFullYear(), time.getMonth(), time.getDate()) / dayMs,
   };
 }
 
-/** "14:05" or "02:05 PM"; with seconds "14:05:09" or "02:05:09 PM". */
+/** Formats a time of day: "14:05" or "02:05 PM", with seconds "14:05:09" or "02:05:09 PM". */
 export function clockText(
   { hours, minutes, seconds }: { hours: number; minutes: number; seconds: number },
   format: TimeFormatSetting,
   withSeconds = false,
 ): string {
-  const tail = `${two(minutes)}${withSeconds ? `:${two(seconds)}` : ""}`;
-  return format === "h24" ? `${two(hours)}:${tail}` : `${two(hours % 12 || 12)}:${tail} ${hours < 12 ? "AM" : "PM"}`;
+  const tail = `${twoDigits(minutes)}${withSeconds ? `:${twoDigits(seconds)}` : ""}`;
+  return format === "h24"
+    ? `${twoDigits(hours)}:${tail}`
+    : `${twoDigits(hours % 12 || 12)}:${tail} ${hours < 12 ? "AM" : "PM"}`;
 }
 
-/** A moment's texts in the player's clock format and zone. */
+/** Formats a time in the user's clock format and time zone. */
 export class TimeFormatter {
   private readonly _time: Date;
   private readonly _format: TimeFormatSetting;
@@ -46,7 +48,7 @@ export class TimeFormatter {
   }
 
   private get _parts() {
-    return partsOf(this._time, this._zone);
+    return getTimeParts(this._time, this._zone);
   }
 
   /** "14:05 ZCT" */
@@ -56,7 +58,7 @@ export class TimeFormatter {
 
   /** "14:05 ZCT tomorrow" */
   formatHourWithDaysElapsed({ includeToday = false, includeYesterday = false } = {}): string {
-    const days = this._parts.calendarDay - partsOf(clock.date(), this._zone).calendarDay;
+    const days = this._parts.calendarDay - getTimeParts(clock.date(), this._zone).calendarDay;
     if (days === 0) return `${this.formatHour}${includeToday ? " today" : ""}`;
     if (days === 1) return `${this.formatHour} tomorrow`;
     if (days < 0) return `${this.formatHour}${includeYesterday ? " yesterday" : ""}`;
@@ -69,11 +71,11 @@ export class TimeFormatter {
   }
   /** "07 Mar" */
   get formatDayMonth(): string {
-    return `${two(this._parts.day)} ${this._parts.month}`;
+    return `${twoDigits(this._parts.day)} ${this._parts.month}`;
   }
   /** "Mar 07" */
   get formatMonthDay(): string {
-    return `${this._parts.month} ${two(this._parts.day)}`;
+    return `${this._parts.month} ${twoDigits(this._parts.day)}`;
   }
   /** "14:05 ZCT, 07 Mar" */
   get formatHourAndDayMonth(): string {
@@ -91,17 +93,17 @@ export class TimeFormatter {
     ];
     return parts
       .filter(([number]) => number > 0)
-      .map(([number, unit]) => counted(number, unit))
+      .map(([number, unit]) => formatCount(number, unit))
       .join(", ");
   }
 }
 
-/** "3 days ago"; within the last day the moment's clock in game time. */
+/** Formats epoch seconds as an age: "3 days ago". Times within the last day are shown as a time of day in game time. */
 export function readTimestamp(seconds: number): string {
   const days = Math.floor((clock.now() - seconds * 1000) / dayMs);
-  if (days < 1) return `${clockText(partsOf(new Date(seconds * 1000), "zendraTime"), "h24")} ZCT`;
-  if (days < 7) return `${counted(days, "day")} ago`;
-  if (days < 30) return `${counted(Math.floor(days / 7), "week")} ago`;
-  if (days < 365) return `${counted(Math.floor(days / 30), "month")} ago`;
-  return `${counted(Math.floor(days / 365), "year")} ago`;
+  if (days < 1) return `${clockText(getTimeParts(new Date(seconds * 1000), "zendraTime"), "h24")} ZCT`;
+  if (days < 7) return `${formatCount(days, "day")} ago`;
+  if (days < 30) return `${formatCount(Math.floor(days / 7), "week")} ago`;
+  if (days < 365) return `${formatCount(Math.floor(days / 30), "month")} ago`;
+  return `${formatCount(Math.floor(days / 365), "year")} ago`;
 }

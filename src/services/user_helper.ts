@@ -1,59 +1,59 @@
 import { the } from "../config/registry.ts";
 import type { OwnProfileBasic } from "../models/profile/own_profile_basic.ts";
 
-const user = () => the("UserController");
+const getUserController = () => the("UserController");
 
-/** Shortcuts to the player's own data. */
+/** Short access to the data of `UserController`. */
 export const UserHelper = {
   get apiKey() {
-    return user().apiKey;
+    return getUserController().apiKey;
   },
   get playerId() {
-    return user().playerId;
+    return getUserController().playerId;
   },
   get factionId() {
-    return user().factionId;
+    return getUserController().factionId;
   },
   get companyId() {
-    return user().companyId;
+    return getUserController().companyId;
   },
   get playerName() {
-    return user().playerName;
+    return getUserController().playerName;
   },
   get isApiKeyValid() {
-    return user().isApiKeyValid;
+    return getUserController().isApiKeyValid;
   },
   get basic() {
-    return user().basic;
+    return getUserController().basic;
   },
   get awards() {
-    return user().basic?.awards ?? 0;
+    return getUserController().basic?.awards ?? 0;
   },
   get totalStats() {
-    return user().basic?.total ?? 0;
+    return getUserController().basic?.total ?? 0;
   },
   get strength() {
-    return user().basic?.strength ?? 0;
+    return getUserController().basic?.strength ?? 0;
   },
   get defense() {
-    return user().basic?.defense ?? 0;
+    return getUserController().basic?.defense ?? 0;
   },
   get speed() {
-    return user().basic?.speed ?? 0;
+    return getUserController().basic?.speed ?? 0;
   },
   get dexterity() {
-    return user().basic?.dexterity ?? 0;
+    return getUserController().basic?.dexterity ?? 0;
   },
   get spouseId() {
-    return user().basic?.married?.spouseId ?? 0;
+    return getUserController().basic?.married?.spouseId ?? 0;
   },
   get spouseName() {
-    return user().basic?.married?.spouseName ?? "";
+    return getUserController().basic?.married?.spouseName ?? "";
   },
   setUserDetails(basic: OwnProfileBasic) {
-    user().setUserDetails(basic);
+    getUserController().setUserDetails(basic);
   },
   removeUser() {
-    user().removeUser();
+    getUserController().removeUser();
   },
 };

@@ -7,7 +7,7 @@ const onBack = vi.fn(() => true);
 beforeAll(() => listenToBack(onBack));
 beforeEach(() => onBack.mockClear());
 
-test("Escape belongs to the fields that the player writes into, and to no switch or slider", () => {
+test("Escape goes back unless the focus is in a text field", () => {
   const fields = { text: 0, search: 0, number: 0, checkbox: 1, radio: 1, range: 1 };
   render(
     <>
@@ -27,7 +27,7 @@ test("Escape belongs to the fields that the player writes into, and to no switch
   expect(went).toEqual({ textarea: 0, ...fields });
 });
 
-test("Escape closes a sheet also from the list beside it, and nothing else then", () => {
+test("Escape closes an open sheet, also when the focus is in the list beside it", () => {
   const onClose = vi.fn();
   render(
     <>

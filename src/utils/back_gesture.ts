@@ -1,61 +1,65 @@
 import { isTextField } from "./text_field.ts";
 
 /**
- * "Back" in a browser: the history button of a phone, or Escape. First it closes the topmost dialog, sheet or menu, then
- * the app decides.
+ * Handles "back" in a browser: a phone's history button or gesture, or the Escape key. "Back" closes the topmost
+ * dialog, sheet or menu; if none is open, the app decides.
  */
 
-/** Escape then belongs to the field. */
+/** Whether the keyboard focus is in a text field, which then handles the Escape key itself. */
 export const isTyping = (target: EventTarget | null) => target instanceof Element && isTextField(target);
 
-/** The topmost open dialog, sheet, menu or step of a tour. */
-export function topLayer(): HTMLElement | undefined {
+/** Returns the topmost open dialog, sheet, menu or step of a tour. */
+export function findTopLayer(): HTMLElement | undefined {
   const layers = document.querySelectorAll<HTMLElement>(".MuiModal-root:not(.MuiModal-hidden), .driver-popover");
-  // A sheet that stands beside its page is hidden with it.
+  // A sheet beside its page is hidden together with that page.
   return [...layers].findLast((layer) => layer.checkVisibility({ visibilityProperty: true }) && !isClosing(layer));
 }
-/** The theme marks it. */
+/** Whether a dialog or sheet is playing its closing animation. The theme sets `--closes` for that time. */
 const isClosing = (layer: HTMLElement) => getComputedStyle(layer).getPropertyValue("--closes") !== "";
 
-/** All of them close on Escape if they may be closed at all; a layer that stays keeps "back" to itself. */
+/**
+ * Closes the topmost layer by sending the Escape key to it. Returns whether a layer was open, even if that layer
+ * refuses to close.
+ */
 function closeTopLayer(): boolean {
-  const top = topLayer();
+  const top = findTopLayer();
   if (!top) return false;
-  // Dialogs listen to the key's way down, tours to its way up.
+  // Dialogs close on `keydown`, tours on `keyup`.
   for (const way of ["keydown", "keyup"]) {
     top.dispatchEvent(new KeyboardEvent(way, { key: "Escape", bubbles: true, cancelable: true }));
   }
   return true;
 }
 
-// So many times in a row "back" stays in the app.
-const mostBacks = 10;
+// How many times in a row "back" can be pressed before the browser leaves the app.
+const maxBackPresses = 10;
 
-export interface Back {
-  /** What the player touched last, or went to with the keyboard. */
-  place: Element | null;
-  /** By Escape, which is easily pressed once more than there is something to close. */
-  byKey: boolean;
+export interface BackRequest {
+  /** The element that the user last touched or focused. */
+  lastTouched: Element | null;
+  /** Whether "back" came from the Escape key, which users often press once more than needed. */
+  isByKey: boolean;
 }
 
-/** `onBack` says whether the app stays; false lets the browser go back, out of the app. */
-export function listenToBack(onBack: (back: Back) => boolean) {
-  let place: Element | null = null;
+/** Calls `onBack` for each "back" that closes no dialog. If `onBack` returns false, the browser leaves the app. */
+export function listenToBack(onBack: (back: BackRequest) => boolean) {
+  let lastTouched: Element | null = null;
   for (const event of ["pointerdown", "focusin"]) {
     const follow = ({ target }: Event) => {
-      if (target instanceof Element) place = target;
+      if (target instanceof Element) lastTouched = target;
     };
     window.addEventListener(event, follow, { capture: true });
   }
   const spare = (): number => history.state?.kuvo ?? 0;
   let leaving = false;
-  // Phone browsers skip entries that a page adds without a tap, so each tap puts enough of them there for several "backs".
+  // Phone browsers skip history entries that were added without a tap. So each tap adds enough entries for several
+  // "backs".
   const arm = () => {
-    for (let at = spare() + 1; at <= mostBacks; at++) history.pushState({ kuvo: at }, "");
+    for (let at = spare() + 1; at <= maxBackPresses; at++) history.pushState({ kuvo: at }, "");
   };
   window.addEventListener("pointerup", arm, { capture: true });
   window.addEventListener("popstate", () => {
-    if (!leaving && (closeTopLayer() || onBack({ place, byKey: false }))) {
+    if (!leaving && (closeTopLayer() || onBack({ lastTouched, isByKey: false }))) {
       arm();
       return;
     }
@@ -65,9 +69,10 @@ export function listenToBack(onBack: (back: Back) => boolean) {
   });
   window.addEventListener("keydown", (event) => {
     if (event.key !== "Escape" || event.defaultPrevented || isTyping(event.target)) return;
-    const top = topLayer();
-    if (!top) onBack({ place, byKey: true });
-    // A dialog hears the key itself. A sheet leaves its page in use, and the player may be there.
+    const top = findTopLayer();
+    if (!top) onBack({ lastTouched, isByKey: true });
+    // A dialog with the focus handles the key itself. Beside an open sheet the focus may be in the page, so the sheet
+    // has to be closed from here.
     else if (top.matches(".MuiModal-root") && !top.contains(event.target as Node)) closeTopLayer();
   });
 }

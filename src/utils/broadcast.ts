@@ -1,10 +1,13 @@
 import { errorText, log } from "./log.ts";
 
-/** Events for whoever listens at that moment; nothing is replayed. They arrive after the posting call has returned. */
+/**
+ * Sends events to the current listeners, after the emitting call has returned. Later listeners don't get earlier
+ * events.
+ */
 export class Broadcast<T> {
   private readonly _listeners = new Set<(event: T) => void>();
 
-  add(event: T) {
+  emit(event: T) {
     const present = [...this._listeners];
     queueMicrotask(() => {
       for (const listener of present) {
@@ -18,7 +21,7 @@ export class Broadcast<T> {
     });
   }
 
-  /** Returns how to stop listening. */
+  /** Returns a function that removes the listener. */
   listen(listener: (event: T) => void): () => void {
     this._listeners.add(listener);
     return () => this._listeners.delete(listener);

@@ -1,15 +1,15 @@
 import { errorText, log } from "./log.ts";
 
 /**
- * The one clock of page and host. Use it for every moment and every span that the game, a schedule or a cooldown means;
- * the local game and tests set and step it. `Date.now()` is only for measuring how long the program itself takes.
+ * The clock of client and host, for all times and durations of the game, schedules and cooldowns. Tests and the local
+ * game can set and step the clock. `Date.now()` is only for measuring how long the program itself takes.
  */
 class Clock {
   private _offset = 0;
   private _stoppedAt: number | undefined;
-  private readonly _moved = new Set<() => void>();
+  private readonly _changeListeners = new Set<() => void>();
 
-  /** Milliseconds since the epoch. */
+  /** Returns the current time in epoch milliseconds. */
   now(): number {
     return (this._stoppedAt ?? Date.now()) + this._offset;
   }
@@ -20,8 +20,8 @@ class Clock {
     return new Date(this.now());
   }
   /**
-   * Milliseconds since that moment. Without end when it lies ahead: it was noted before the clock was set back, and
-   * nothing from then counts as fresh.
+   * Returns the milliseconds that have passed since `moment`, in epoch milliseconds. Returns infinity for a moment in
+   * the future: the clock was set back since, so data from that moment must not count as fresh.
    */
   since(moment: number): number {
     const passed = this.now() - moment;
@@ -31,74 +31,81 @@ class Clock {
     return this._offset;
   }
 
-  /** How far this clock runs ahead of the machine's. */
+  /** Sets how many milliseconds this clock is ahead of the machine's clock. */
   setOffset(milliseconds: number) {
     this._offset = milliseconds;
-    this._tell();
+    this._notifyListeners();
   }
-  /** Tests: stands still at this moment until it is stepped. */
+  /** For tests: stops the clock at this time, in epoch milliseconds, until `step` is called. */
   stopAt(milliseconds: number) {
     this._offset = 0;
     this._stoppedAt = milliseconds;
-    this._tell();
+    this._notifyListeners();
   }
   step(milliseconds: number) {
     if (this._stoppedAt === undefined) this._offset += milliseconds;
     else this._stoppedAt += milliseconds;
-    this._tell();
+    this._notifyListeners();
   }
-  /** Runs with the machine's clock again. */
+  /** Makes the clock follow the machine's clock again. */
   reset() {
     this._offset = 0;
     this._stoppedAt = undefined;
-    this._tell();
+    this._notifyListeners();
   }
-  /** Called when the clock was set, not when time just goes by: whoever waits for a moment looks again. */
-  onMoved(listener: () => void): () => void {
-    this._moved.add(listener);
-    return () => this._moved.delete(listener);
+  /**
+   * Adds a listener for changes of the clock, but not for time that passes normally. Returns a function that removes
+   * the listener.
+   */
+  onChanged(listener: () => void): () => void {
+    this._changeListeners.add(listener);
+    return () => this._changeListeners.delete(listener);
   }
-  private _tell() {
-    for (const listener of this._moved) listener();
+  private _notifyListeners() {
+    for (const listener of this._changeListeners) listener();
   }
 }
 
 export const clock = new Clock();
 
-interface Beat {
-  every: number;
-  next: number;
+interface RepeatedTask {
+  intervalMs: number;
+  nextAt: number;
   run: () => unknown;
 }
 
 /**
- * One shared heartbeat, once a second. Browsers slow the timers of hidden pages, so the page drives it from a worker
- * and the host from an ordinary timer. Tests call `beat` after stepping the clock.
+ * Runs callbacks at regular intervals, driven by one call of `tick` each second. Browsers slow down the timers of
+ * hidden pages, so the client calls `tick` from a worker; the host uses an ordinary timer. Tests call `tick` after
+ * stepping the clock.
  */
 class Ticker {
-  private readonly _beats = new Set<Beat>();
+  private readonly _tasks = new Set<RepeatedTask>();
 
-  /** Runs the callback every so many seconds of the clock, first after that many. Returns how to stop it. */
+  /** Runs the callback every `seconds`, first after one interval. Returns a function that stops the repetition. */
   every(seconds: number, run: () => unknown): () => void {
-    const beat = { every: seconds * 1000, next: clock.now() + seconds * 1000, run };
-    this._beats.add(beat);
-    return () => this._beats.delete(beat);
+    const task = { intervalMs: seconds * 1000, nextAt: clock.now() + seconds * 1000, run };
+    this._tasks.add(task);
+    return () => this._tasks.delete(task);
   }
 
-  /** Tests: nothing of an earlier one goes on. */
-  forget() {
-    this._beats.clear();
+  /** For tests: removes all callbacks, so that none from an earlier test runs. */
+  clear() {
+    this._tasks.clear();
   }
 
-  beat() {
+  tick() {
     const now = clock.now();
-    for (const beat of [...this._beats]) {
-      // A beat may come some milliseconds early or late; after a long sleep each callback runs once, not once for every beat missed.
-      if (now < beat.next - 250 && beat.next - now <= beat.every) continue;
-      beat.next =
-        now - beat.next > beat.every || beat.next - now > beat.every ? now + beat.every : beat.next + beat.every;
+    for (const task of [...this._tasks]) {
+      // A tick may come some milliseconds early or late. After the computer has slept, each callback runs once, not
+      // once for every missed tick.
+      if (now < task.nextAt - 250 && task.nextAt - now <= task.intervalMs) continue;
+      task.nextAt =
+        now - task.nextAt > task.intervalMs || task.nextAt - now > task.intervalMs
+          ? now + task.intervalMs
+          : task.nextAt + task.intervalMs;
       try {
-        const result = beat.run();
+        const result = task.run();
         if (result instanceof Promise) result.catch((error) => log(`tick: ${errorText(error)}`));
       } catch (error) {
         log(`tick: ${errorText(error)}`);

@@ -1,11 +1,11 @@
-/** Spreadsheets take a text that begins so for a formula, and run it. */
-const formula = /^[=+\-@\t\r]/;
+/** Text that a spreadsheet would run as a formula. Such a field gets an apostrophe in front. */
+const formulaStart = /^[=+\-@\t\r]/;
 
-function field(text: string): string {
-  const safe = formula.test(text) ? `'${text}` : text;
+function formatField(text: string): string {
+  const safe = formulaStart.test(text) ? `'${text}` : text;
   return /[",\r\n]/.test(safe) ? `"${safe.replaceAll('"', '""')}"` : safe;
 }
 
-/** A table as spreadsheets read it. */
+/** Returns a table as CSV text for spreadsheets. */
 export const writeCsv = (rows: readonly (readonly string[])[]): string =>
-  rows.map((row) => row.map(field).join(",")).join("\r\n");
+  rows.map((row) => row.map(formatField).join(",")).join("\r\n");

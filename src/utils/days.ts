@@ -1,15 +1,18 @@
-import { two } from "./numbers.ts";
+import { twoDigits } from "./numbers.ts";
 
-const lastMs = 8.64e15;
+const maxDateMs = 8.64e15;
 
-/** A moment in milliseconds since the epoch. The game may tell any number, and beyond this one there are no dates. */
-export const dateAt = (ms: number): Date => new Date(Math.min(ms, lastMs));
+/**
+ * Converts epoch milliseconds to a `Date`. Numbers from the game may be larger than a `Date` can hold; they become the
+ * latest possible date.
+ */
+export const dateAt = (ms: number): Date => new Date(Math.min(ms, maxDateMs));
 
-/** "2031-05-17", where the player is. */
-export function dayOf(ms: number): string {
+/** Formats epoch milliseconds as a day such as "2031-05-17", in the user's time zone. */
+export function formatDay(ms: number): string {
   const date = new Date(ms);
-  return `${String(date.getFullYear()).padStart(4, "0")}-${two(date.getMonth() + 1)}-${two(date.getDate())}`;
+  return `${String(date.getFullYear()).padStart(4, "0")}-${twoDigits(date.getMonth() + 1)}-${twoDigits(date.getDate())}`;
 }
 
-/** Its last moment: what ends today is still there today. */
-export const endOf = (day: string): number => new Date(`${day}T23:59:59`).getTime();
+/** Returns the last second of a day such as "2031-05-17", in epoch milliseconds. */
+export const endOfDay = (day: string): number => new Date(`${day}T23:59:59`).getTime();

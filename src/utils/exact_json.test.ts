@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { JsonObject, Real, readJson, readJsonObject, writeJson } from "./exact_json.ts";
 
-test("what is read is written back byte for byte", () => {
+test("writes back exactly the text that was read", () => {
   for (const text of [
     '{"20":1,"3":{"b":1.0,"a":-1.5},"x":[]}',
     '[9007199254740993,-9223372036854775808,10,10.0,1e+21,true,null,"\\"\\\\\\n\\u0001é😀"]',
@@ -11,7 +11,7 @@ test("what is read is written back byte for byte", () => {
   }
 });
 
-test("text that is not JSON is refused", () => {
+test("refuses invalid JSON", () => {
   for (const text of [
     "",
     "{",
@@ -30,7 +30,7 @@ test("text that is not JSON is refused", () => {
   }
 });
 
-test("readers are strict, name the place and never show the value", () => {
+test("throws errors with the path but without the value", () => {
   const reply = readJsonObject('{"faction":{"members":[{"id":"secret"},{"id":7.0}],"tag":null}}');
   const members = reply.object("faction").objects("members");
   expect(() => members[0]!.int("id")).toThrow(/^faction\.members\[0\]\.id: not an integer$/);
@@ -40,7 +40,7 @@ test("readers are strict, name the place and never show the value", () => {
   expect(reply.object("faction", undefined)?.int("rank", 3)).toBe(3);
 });
 
-test("writing keeps the order given and marks reals", () => {
+test("keeps the order of keys and writes real numbers with a fraction", () => {
   const member = { toJson: () => ({ score: new Real(10), gone: undefined, none: null }) };
   expect(
     writeJson(

@@ -1,11 +1,12 @@
 /**
- * JSON as the game and the stored files mean it. Plain `JSON.parse` sorts numeric keys, can't tell 10 from 10.0 and
- * rounds integers above 2^53; replies keyed by player ids and records that are written back need all three.
+ * Reads and writes JSON without loss. `JSON.parse` sorts numeric keys, can't tell 10 from 10.0 and rounds integers
+ * above 2^53. Replies keyed by player ids need the order of their keys, and stored records must be written back
+ * unchanged.
  */
 
 export type JsonValue = null | boolean | string | number | bigint | Real | JsonValue[] | JsonObject;
 
-/** A number written with a fraction or an exponent. Write `new Real(10)` to get "10.0". */
+/** A number written with a fraction or an exponent. `new Real(10)` is written as "10.0". */
 export class Real {
   readonly value: number;
   constructor(value: number) {
@@ -13,12 +14,15 @@ export class Real {
   }
 }
 
-/** Says where a value is not what its reader needs. It never holds the value: replies carry secrets. */
+/**
+ * An error with the path of a missing or wrong value. The message never contains the value, as replies may hold
+ * secrets.
+ */
 export class JsonError extends Error {
   override readonly name = "JsonError";
 }
 
-const numberOf = (value: JsonValue | undefined): number | undefined =>
+const asNumber = (value: JsonValue | undefined): number | undefined =>
   typeof value === "number"
     ? value
     : value instanceof Real
@@ -27,21 +31,22 @@ const numberOf = (value: JsonValue | undefined): number | undefined =>
         ? Number(value)
         : undefined;
 
-/** Lenient readers: the value when it is of that kind, else undefined. */
-export const asInt = (v: JsonValue | undefined) => (v instanceof Real ? undefined : numberOf(v));
+/** Lenient readers: each returns the value if it has the wanted type, else `undefined`. */
+export const asInt = (v: JsonValue | undefined) => (v instanceof Real ? undefined : asNumber(v));
 export const asText = (v: JsonValue | undefined) => (typeof v === "string" ? v : undefined);
 export const asBool = (v: JsonValue | undefined) => (typeof v === "boolean" ? v : undefined);
 export const asObject = (v: JsonValue | undefined) => (v instanceof JsonObject ? v : undefined);
 export const asList = (v: JsonValue | undefined) => (Array.isArray(v) ? v : undefined);
 
 /**
- * An object whose keys stay in their order. The typed readers (`int`, `text`, ...) are strict: a value of another kind
- * throws, with its path. A missing key or a null throws too, unless a second argument says what to return then.
+ * A JSON object that keeps the order of its keys. The typed readers (`int`, `text`, ...) throw an error with the path
+ * if the value has another type. They also throw for a missing key or null, unless a second argument gives the value to
+ * return instead.
  */
 export class JsonObject {
   readonly entries: Map<string, JsonValue>;
-  private _up: JsonObject | undefined;
-  private _slot = "";
+  private _parent: JsonObject | undefined;
+  private _key = "";
 
   constructor(entries?: Iterable<readonly [string, JsonValue]>) {
     this.entries = new Map(entries);
@@ -53,7 +58,7 @@ export class JsonObject {
   get(key: string): JsonValue | undefined {
     return this.entries.get(key);
   }
-  /** True for a key with any value but null. */
+  /** Whether the key exists with a value other than null. */
   has(key: string) {
     return this.entries.get(key) != null;
   }
@@ -65,60 +70,60 @@ export class JsonObject {
     return this.entries[Symbol.iterator]();
   }
 
-  /** Remembers where this object stands, so that errors can say it. The parser calls it. */
-  within(up: JsonObject | undefined, slot: string): this {
-    this._up = up;
-    this._slot = slot;
+  /** Sets where this object stands in its document, for the paths in error messages. The parser calls this method. */
+  setParent(up: JsonObject | undefined, slot: string): this {
+    this._parent = up;
+    this._key = slot;
     return this;
   }
   path(key?: string): string {
-    const own = this._up ? this._up.path(this._slot) : this._slot;
+    const own = this._parent ? this._parent.path(this._key) : this._key;
     return key === undefined ? own : own ? `${own}.${key}` : key;
   }
 
   int(key: string): number;
   int<D>(key: string, missing: D): number | D;
   int(key: string, ...missing: unknown[]) {
-    return this._read(key, "an integer", asInt, missing);
+    return this._readValue(key, "an integer", asInt, missing);
   }
-  /** Any number, whole or not. */
+  /** Returns a number, with or without a fraction. */
   number(key: string): number;
   number<D>(key: string, missing: D): number | D;
   number(key: string, ...missing: unknown[]) {
-    return this._read(key, "a number", numberOf, missing);
+    return this._readValue(key, "a number", asNumber, missing);
   }
   text(key: string): string;
   text<D>(key: string, missing: D): string | D;
   text(key: string, ...missing: unknown[]) {
-    return this._read(key, "a text", asText, missing);
+    return this._readValue(key, "a text", asText, missing);
   }
   bool(key: string): boolean;
   bool<D>(key: string, missing: D): boolean | D;
   bool(key: string, ...missing: unknown[]) {
-    return this._read(key, "true or false", asBool, missing);
+    return this._readValue(key, "true or false", asBool, missing);
   }
   object(key: string): JsonObject;
   object<D>(key: string, missing: D): JsonObject | D;
   object(key: string, ...missing: unknown[]) {
-    return this._read(key, "an object", asObject, missing);
+    return this._readValue(key, "an object", asObject, missing);
   }
   list(key: string): JsonValue[];
   list<D>(key: string, missing: D): JsonValue[] | D;
   list(key: string, ...missing: unknown[]) {
-    return this._read(key, "a list", asList, missing);
+    return this._readValue(key, "a list", asList, missing);
   }
   texts(key: string): string[];
   texts<D>(key: string, missing: D): string[] | D;
   texts(key: string, ...missing: unknown[]) {
-    return this._read(key, "a list of texts", (v) => allOf(v, asText), missing);
+    return this._readValue(key, "a list of texts", (v) => readEach(v, asText), missing);
   }
   objects(key: string): JsonObject[];
   objects<D>(key: string, missing: D): JsonObject[] | D;
   objects(key: string, ...missing: unknown[]) {
-    return this._read(key, "a list of objects", (v) => allOf(v, asObject), missing);
+    return this._readValue(key, "a list of objects", (v) => readEach(v, asObject), missing);
   }
 
-  private _read(key: string, kind: string, as: (v: JsonValue) => unknown, missing: unknown[]) {
+  private _readValue(key: string, kind: string, as: (v: JsonValue) => unknown, missing: unknown[]) {
     const raw = this.entries.get(key);
     if (raw == null) {
       if (missing.length > 0) return missing[0] as never;
@@ -130,7 +135,7 @@ export class JsonObject {
   }
 }
 
-function allOf<T>(value: JsonValue, as: (v: JsonValue) => T | undefined): T[] | undefined {
+function readEach<T>(value: JsonValue, as: (v: JsonValue) => T | undefined): T[] | undefined {
   if (!Array.isArray(value)) return undefined;
   const result: T[] = [];
   for (const element of value) {
@@ -142,103 +147,103 @@ function allOf<T>(value: JsonValue, as: (v: JsonValue) => T | undefined): T[] | 
 }
 
 // biome-ignore lint/suspicious/noControlCharactersInRegex: JSON forbids them in texts
-const plainText = /[^"\\\u0000-\u001f]*/y;
-const numeral = /-?(?:0|[1-9]\d*)(\.\d+)?([eE][+-]?\d+)?/y;
-const deepest = 500;
+const unescapedCharacters = /[^"\\\u0000-\u001f]*/y;
+const numberPattern = /-?(?:0|[1-9]\d*)(\.\d+)?([eE][+-]?\d+)?/y;
+const maxDepth = 500;
 
 class Parser {
   private readonly _text: string;
-  private _at = 0;
+  private _position = 0;
 
   constructor(text: string) {
     this._text = text;
   }
 
-  document(): JsonValue {
+  parseDocument(): JsonValue {
     const value = this._value(undefined, "", 0);
-    this._skip();
-    if (this._at < this._text.length) this._fail();
+    this._skipWhitespace();
+    if (this._position < this._text.length) this._fail();
     return value;
   }
 
   private _fail(): never {
-    throw new JsonError(`not JSON at character ${this._at}`);
+    throw new JsonError(`not JSON at character ${this._position}`);
   }
 
-  private _skip() {
+  private _skipWhitespace() {
     for (;;) {
-      const c = this._text.charCodeAt(this._at);
+      const c = this._text.charCodeAt(this._position);
       if (c !== 32 && c !== 10 && c !== 13 && c !== 9) return;
-      this._at++;
+      this._position++;
     }
   }
 
   private _value(up: JsonObject | undefined, slot: string, depth: number): JsonValue {
-    if (depth > deepest) this._fail();
-    this._skip();
-    const c = this._text[this._at];
+    if (depth > maxDepth) this._fail();
+    this._skipWhitespace();
+    const c = this._text[this._position];
     if (c === '"') return this._string();
     if (c === "{") return this._object(up, slot, depth);
     if (c === "[") return this._list(up, slot, depth);
-    if (c === "t") return this._word("true", true);
-    if (c === "f") return this._word("false", false);
-    if (c === "n") return this._word("null", null);
+    if (c === "t") return this._literal("true", true);
+    if (c === "f") return this._literal("false", false);
+    if (c === "n") return this._literal("null", null);
     return this._number();
   }
 
-  private _word<T>(word: string, value: T): T {
-    if (!this._text.startsWith(word, this._at)) this._fail();
-    this._at += word.length;
+  private _literal<T>(word: string, value: T): T {
+    if (!this._text.startsWith(word, this._position)) this._fail();
+    this._position += word.length;
     return value;
   }
 
   private _number(): JsonValue {
-    numeral.lastIndex = this._at;
-    const match = numeral.exec(this._text);
+    numberPattern.lastIndex = this._position;
+    const match = numberPattern.exec(this._text);
     if (!match) this._fail();
-    this._at = numeral.lastIndex;
+    this._position = numberPattern.lastIndex;
     const value = Number(match[0]);
     if (match[1] !== undefined || match[2] !== undefined) return new Real(value);
     return Number.isSafeInteger(value) ? value : BigInt(match[0]);
   }
 
   private _string(): string {
-    const start = this._at++;
-    plainText.lastIndex = this._at;
-    plainText.test(this._text);
-    this._at = plainText.lastIndex;
-    if (this._text[this._at] === '"') return this._text.slice(start + 1, this._at++);
-    while (this._text[this._at] === "\\") {
-      plainText.lastIndex = this._at + 2;
-      plainText.test(this._text);
-      this._at = plainText.lastIndex;
+    const start = this._position++;
+    unescapedCharacters.lastIndex = this._position;
+    unescapedCharacters.test(this._text);
+    this._position = unescapedCharacters.lastIndex;
+    if (this._text[this._position] === '"') return this._text.slice(start + 1, this._position++);
+    while (this._text[this._position] === "\\") {
+      unescapedCharacters.lastIndex = this._position + 2;
+      unescapedCharacters.test(this._text);
+      this._position = unescapedCharacters.lastIndex;
     }
-    if (this._text[this._at] !== '"') this._fail();
-    this._at++;
+    if (this._text[this._position] !== '"') this._fail();
+    this._position++;
     try {
-      return JSON.parse(this._text.slice(start, this._at));
+      return JSON.parse(this._text.slice(start, this._position));
     } catch {
       return this._fail();
     }
   }
 
   private _object(up: JsonObject | undefined, slot: string, depth: number): JsonObject {
-    const object = new JsonObject().within(up, slot);
-    this._at++;
-    this._skip();
-    if (this._text[this._at] === "}") {
-      this._at++;
+    const object = new JsonObject().setParent(up, slot);
+    this._position++;
+    this._skipWhitespace();
+    if (this._text[this._position] === "}") {
+      this._position++;
       return object;
     }
     for (;;) {
-      this._skip();
-      if (this._text[this._at] !== '"') this._fail();
+      this._skipWhitespace();
+      if (this._text[this._position] !== '"') this._fail();
       const key = this._string();
-      this._skip();
-      if (this._text[this._at++] !== ":") this._fail();
+      this._skipWhitespace();
+      if (this._text[this._position++] !== ":") this._fail();
       object.entries.set(key, this._value(object, key, depth + 1));
-      this._skip();
-      const c = this._text[this._at++];
+      this._skipWhitespace();
+      const c = this._text[this._position++];
       if (c === "}") return object;
       if (c !== ",") this._fail();
     }
@@ -246,23 +251,23 @@ class Parser {
 
   private _list(up: JsonObject | undefined, slot: string, depth: number): JsonValue[] {
     const list: JsonValue[] = [];
-    this._at++;
-    this._skip();
-    if (this._text[this._at] === "]") {
-      this._at++;
+    this._position++;
+    this._skipWhitespace();
+    if (this._text[this._position] === "]") {
+      this._position++;
       return list;
     }
     for (;;) {
       list.push(this._value(up, `${slot}[${list.length}]`, depth + 1));
-      this._skip();
-      const c = this._text[this._at++];
+      this._skipWhitespace();
+      const c = this._text[this._position++];
       if (c === "]") return list;
       if (c !== ",") this._fail();
     }
   }
 }
 
-export const readJson = (text: string): JsonValue => new Parser(text).document();
+export const readJson = (text: string): JsonValue => new Parser(text).parseDocument();
 
 export function readJsonObject(text: string): JsonObject {
   const value = readJson(text);
@@ -270,17 +275,23 @@ export function readJsonObject(text: string): JsonObject {
   throw new JsonError("not an object");
 }
 
-/** What can be written. An `undefined` member is left out; anything with `toJson` writes what that gives. */
-export type Writable =
+/**
+ * Every value that `writeJson` accepts. Members that are `undefined` are left out; an object with `toJson` is written
+ * as the result of that method.
+ */
+export type JsonWritable =
   | JsonValue
   | undefined
-  | { toJson(): Writable }
-  | ReadonlyMap<string, Writable>
-  | readonly Writable[]
-  | { readonly [key: string]: Writable };
+  | { toJson(): JsonWritable }
+  | ReadonlyMap<string, JsonWritable>
+  | readonly JsonWritable[]
+  | { readonly [key: string]: JsonWritable };
 
-/** Writes compact JSON in the order given. Objects keyed by numbers must come as a `Map` or a `JsonObject`. */
-export function writeJson(value: Writable): string {
+/**
+ * Writes compact JSON and keeps the order of keys. Objects with numeric keys must be a `Map` or a `JsonObject`, because
+ * plain objects sort such keys.
+ */
+export function writeJson(value: JsonWritable): string {
   if (value === null || value === undefined) return "null";
   switch (typeof value) {
     case "string":
@@ -295,12 +306,12 @@ export function writeJson(value: Writable): string {
   if (value instanceof Real) return writeReal(value.value);
   if (Array.isArray(value)) return `[${value.map(writeJson).join(",")}]`;
   if (typeof (value as { toJson?: unknown }).toJson === "function") {
-    return writeJson((value as { toJson(): Writable }).toJson());
+    return writeJson((value as { toJson(): JsonWritable }).toJson());
   }
   const members =
     value instanceof JsonObject ? value.entries : value instanceof Map ? value : Object.entries(value as object);
   const parts: string[] = [];
-  for (const [key, member] of members as Iterable<[string, Writable]>) {
+  for (const [key, member] of members as Iterable<[string, JsonWritable]>) {
     if (member !== undefined) parts.push(`${JSON.stringify(key)}:${writeJson(member)}`);
   }
   return `{${parts.join(",")}}`;
@@ -312,10 +323,13 @@ function writeReal(value: number): string {
   return /[.e]/.test(text) ? text : `${text}.0`;
 }
 
-/** Plain JavaScript values, for code that needs neither order nor the kind of a number. */
-export function toPlain(value: JsonValue): unknown {
+/**
+ * Converts to plain JavaScript values, for code that needs neither the order of numeric keys nor the difference between
+ * 10 and 10.0.
+ */
+export function toPlainValue(value: JsonValue): unknown {
   if (value instanceof Real) return value.value;
-  if (Array.isArray(value)) return value.map(toPlain);
+  if (Array.isArray(value)) return value.map(toPlainValue);
   if (!(value instanceof JsonObject)) return value;
-  return Object.fromEntries([...value.entries].map(([key, member]) => [key, toPlain(member)]));
+  return Object.fromEntries([...value.entries].map(([key, member]) => [key, toPlainValue(member)]));
 }

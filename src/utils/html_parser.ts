@@ -1,13 +1,16 @@
-import { textOf } from "#html_text";
+import { extractText } from "#html_text";
 
-/** A letter of any language bears a few marks. Towers of thousands hold the browser up for seconds while it draws them. */
-export const withoutTowers = (text: string): string => text.replace(/(\p{M}{8})\p{M}+/gu, "$1");
+/**
+ * Keeps at most 8 combining marks in a row. Browsers freeze for seconds while they draw characters with thousands of
+ * marks.
+ */
+export const limitCombiningMarks = (text: string): string => text.replace(/(\p{M}{8})\p{M}+/gu, "$1");
 
 export const HtmlParser = {
-  /** The plain text of an HTML fragment: tags dropped, character references decoded. */
+  /** Returns the plain text of an HTML fragment, without tags and with character references decoded. */
   fix(html: string): string {
-    // White space before a document's first text or tag is no part of it.
+    // An HTML document ignores white space before its first text or tag.
     const document = html.replace(/^[\t\n\f\r ]+/, "");
-    return withoutTowers(/[<&]/.test(document) ? textOf(document) : document);
+    return limitCombiningMarks(/[<&]/.test(document) ? extractText(document) : document);
   },
 };

@@ -1,7 +1,7 @@
 import { Parser } from "htmlparser2";
 
-/** All text of an HTML document, character references decoded. */
-export function textOf(document: string): string {
+/** Returns all text of an HTML document, with character references decoded. */
+export function extractText(document: string): string {
   let text = "";
   const parser = new Parser({
     ontext(part) {

@@ -1,3 +1,6 @@
-/** The same as `html_text.ts`: a browser reads HTML itself, so the page needn't load a package for it. */
-export const textOf = (document: string): string =>
+/**
+ * Returns all text of an HTML document, with character references decoded. This browser version of `html_text.ts` uses
+ * the built-in parser and needs no package.
+ */
+export const extractText = (document: string): string =>
   new DOMParser().parseFromString(document, "text/html").documentElement.textContent ?? "";

@@ -1,13 +1,13 @@
 /**
- * Elements that the protection against mistaken taps and the toasts look for in the page. Views mark them with
- * `layoutPart`, so that a renamed style can't switch either of them off.
+ * Names for elements that the protection against accidental taps and the toasts look up in the document. Views mark
+ * such elements with `layoutPart`; CSS classes would break the lookup when renamed.
  */
 type LayoutPart =
   /** Scrolls a page's content. */
   | "scroller"
-  /** A card, message or cover that may appear or move without the player's doing. */
+  /** A card, message or cover that may appear or move without an action of the user. */
   | "movingItem"
-  /** Every child is such an item. */
+  /** A list in which every child is a `movingItem`. */
   | "movingItems"
   | "titleBar"
   /** The browser's title, a button of its title bar. */
@@ -17,7 +17,7 @@ type LayoutPart =
   | "uncoveredButtons"
   | "storageNotice";
 
-/** The attribute for a view: `<main {...layoutPart("scroller")}>`. */
+/** Returns the attribute that marks an element: `<main {...layoutPart("scroller")}>`. */
 export const layoutPart = (part: LayoutPart) => ({ "data-layout-part": part });
-/** The selector that finds all elements marked as this part. */
+/** Returns the selector for all elements marked with `part`. */
 export const layoutPartSelector = (part: LayoutPart) => `[data-layout-part="${part}"]`;

@@ -1,13 +1,13 @@
 import { afterEach, expect, test } from "vitest";
-import { fetchAhead } from "./load_file.ts";
+import { preloadFiles } from "./load_file.ts";
 
 afterEach(() => document.body.replaceChildren());
 
-test("the files for later leave the line to what the player opens, and one that doesn't come holds up none", () => {
+test("preloads two files at a time and continues after a failed one", () => {
   document.body.innerHTML = '<link rel="ahead">'.repeat(5);
   const links = [...document.querySelectorAll("link")];
   const asked = () => links.filter(({ rel }) => rel === "modulepreload").length;
-  fetchAhead();
+  preloadFiles();
   expect(asked()).toBe(2);
   links[1]!.dispatchEvent(new Event("error"));
   expect(asked()).toBe(3);

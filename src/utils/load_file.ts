@@ -1,69 +1,72 @@
 import { errorText } from "./log.ts";
 
-/** A file of the app's own code didn't come. */
-export class FileFault extends Error {
+/** Error for a file of the app's own code that couldn't be loaded. */
+export class FileLoadError extends Error {
   /**
-   * The host is there, but not this file: an update took it away, or this browser remembers the failure and won't ask
-   * again. Only a fresh page has it.
+   * Whether only a reload of the client can help. The host answers but this file fails: an update has removed it, or
+   * the browser has cached the failure.
    */
-  readonly needsFreshPage: boolean;
+  readonly needsReload: boolean;
 
   constructor(cause: unknown, needsFreshPage: boolean) {
     super(errorText(cause), { cause });
-    this.needsFreshPage = needsFreshPage;
+    this.needsReload = needsFreshPage;
   }
 }
 
-const patienceMs = 3000;
+const hostTimeoutMs = 3000;
 
-export async function hostAnswers(): Promise<boolean> {
+export async function isHostReachable(): Promise<boolean> {
   try {
-    const asked = { method: "HEAD", cache: "no-store", signal: AbortSignal.timeout(patienceMs) } as const;
+    const asked = { method: "HEAD", cache: "no-store", signal: AbortSignal.timeout(hostTimeoutMs) } as const;
     return (await fetch("/manifest.webmanifest", asked)).ok;
   } catch {
     return false;
   }
 }
 
-/** For every `import()` of the app: a file that fails once is asked for again. */
+/** Loads a module for an `import()`, and tries once more if that fails. */
 export async function loadFile<T>(load: () => Promise<T>): Promise<T> {
   try {
     return await load();
   } catch (error) {
-    if (!(await hostAnswers())) throw new FileFault(error, false);
+    if (!(await isHostReachable())) throw new FileLoadError(error, false);
   }
   return load().catch((error) => {
-    throw new FileFault(error, true);
+    throw new FileLoadError(error, true);
   });
 }
 
-const anewMs = 2000;
+const styleRetryMs = 2000;
 
-/** A style sheet that didn't come is asked for until it does: without it nothing is where it should be. */
-export function bringStyles() {
+/** Loads missing style sheets again until they arrive. Without them the app's layout is broken. */
+export function reloadMissingStyles() {
   for (const link of document.querySelectorAll<HTMLLinkElement>('link[rel="stylesheet"]')) {
-    if (!hasCome(link)) bring(link);
+    if (!isStyleSheetLoaded(link)) reloadStyleSheet(link);
   }
 }
-function hasCome({ sheet }: HTMLLinkElement): boolean {
+function isStyleSheetLoaded({ sheet }: HTMLLinkElement): boolean {
   try {
     return sheet !== null && sheet.cssRules.length > 0;
   } catch {
-    // One that failed is taken for another site's.
+    // Browsers treat a style sheet that failed to load as one of another site, and refuse access to its rules.
     return false;
   }
 }
-function bring(link: HTMLLinkElement) {
+function reloadStyleSheet(link: HTMLLinkElement) {
   const next = link.cloneNode() as HTMLLinkElement;
-  next.onerror = () => setTimeout(() => bring(next), anewMs);
+  next.onerror = () => setTimeout(() => reloadStyleSheet(next), styleRetryMs);
   link.replaceWith(next);
 }
 
-/** So few at a time, else what the player opens meanwhile would wait for all of them: on a slow line half a minute. */
-const filesAhead = 2;
+/**
+ * How many files are preloaded at the same time. More would delay the files that the user needs now by up to half a
+ * minute on a slow connection.
+ */
+const maxParallelPreloads = 2;
 
-/** Asks for the app's other files before somebody opens what needs them: by then the line may be cut. */
-export function fetchAhead() {
+/** Preloads the app's remaining files, so that pages which the user opens later also work without a connection. */
+export function preloadFiles() {
   const links = [...document.querySelectorAll<HTMLLinkElement>('link[rel="ahead"]')];
   const next = () => {
     const link = links.shift();
@@ -72,5 +75,5 @@ export function fetchAhead() {
     link.onerror = next;
     link.rel = "modulepreload";
   };
-  for (let count = 0; count < filesAhead; count++) next();
+  for (let count = 0; count < maxParallelPreloads; count++) next();
 }

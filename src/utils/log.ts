@@ -1,6 +1,6 @@
 import { toBase64 } from "./base64.ts";
 
-/** The developer log. Secrets never enter it: known ones are replaced, and so is whatever an address carries as a key. */
+/** The developer log. Known secrets and API keys in addresses are replaced by "***" in every line. */
 
 export interface LogLine {
   at: number;
@@ -8,15 +8,15 @@ export interface LogLine {
   text: string;
 }
 
-/** Each with the other forms in which somebody may repeat it. */
+/** Each secret with its encoded forms (base64, URL encoding), which are removed too. */
 const secrets = new Map<string, readonly string[]>();
 const listeners = new Set<(line: LogLine) => void>();
 
-/** From now on this text appears in no log line, whoever writes it. */
+/** Removes this text from all later log lines. */
 export function keepOutOfLogs(secret: string) {
   if (secret.length < 4 || secrets.has(secret)) return;
   const encoded = toBase64(new TextEncoder().encode(secret));
-  // Where more follows, it has another end.
+  // If the secret is only the beginning of an encoded text, the last base64 characters differ.
   const begun = encoded.replace(/.?=+$/, "");
   const forms = [encoded, begun].flatMap((text) => [text, text.replaceAll("+", "-").replaceAll("/", "_")]);
   const all = new Set([secret, ...forms].flatMap((text) => [text, encodeURIComponent(text)]));
@@ -25,15 +25,15 @@ export function keepOutOfLogs(secret: string) {
 }
 
 /**
- * A password may be a word or a number that any sentence has. It stays there: whoever knows the sentence would read it off
- * the gap.
+ * Whether the secret is a common word or number. Such a secret stays in log texts: replacing every "password" in
+ * ordinary sentences would reveal that the user's password is this word.
  */
-const isOrdinary = (secret: string) => secret.length < 16 && /^(?:\P{L}+|\p{Lu}?\p{Ll}+|\p{Lu}+)$/u.test(secret);
+const isCommonWord = (secret: string) => secret.length < 16 && /^(?:\P{L}+|\p{Lu}?\p{Ll}+|\p{Lu}+)$/u.test(secret);
 
-/** The text without known secrets, and without the values of query fields, headers and members that hold one. */
-export function withoutSecrets(text: string): string {
-  const plain = [...secrets.keys()].filter((secret) => !isOrdinary(secret));
-  // One may be part of another.
+/** Replaces known secrets, and the values of query fields and headers that usually hold one, by "***". */
+export function redactSecrets(text: string): string {
+  const plain = [...secrets.keys()].filter((secret) => !isCommonWord(secret));
+  // Longer secrets are replaced first, because a secret may contain another one.
   const all = [...plain, ...[...secrets.values()].flat()].sort((one, other) => other.length - one.length);
   return all
     .reduce((clean, form) => clean.replaceAll(form, "***"), text)
@@ -45,12 +45,12 @@ export const errorText = (error: unknown): string =>
   error instanceof Error ? error.message || error.name : typeof error === "string" ? error : String(error);
 
 export function log(text: string, name = "") {
-  const line = { at: Date.now(), name, text: withoutSecrets(text) };
+  const line = { at: Date.now(), name, text: redactSecrets(text) };
   if (listeners.size === 0) console.log(name ? `[${name}] ${line.text}` : line.text);
   for (const listener of listeners) listener(line);
 }
 
-/** Takes the log over from the console. Returns how to give it back. */
+/** Sends log lines to the listener instead of the console. Returns a function that removes the listener. */
 export function onLog(listener: (line: LogLine) => void): () => void {
   listeners.add(listener);
   return () => listeners.delete(listener);

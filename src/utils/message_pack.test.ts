@@ -3,11 +3,11 @@ import { packMessage, unpackMessage } from "./message_pack.ts";
 
 const bytesOf = (hex: string) => Uint8Array.from(hex.match(/../g) ?? [], (byte) => Number.parseInt(byte, 16));
 
-test("what is sent arrives with its type, whatever its size", () => {
+test("unpacks every packed value with its type, whatever its size", () => {
   const value = {
     numbers: [0, -1, 127, 128, -32, -33, 2 ** 31, -(2 ** 31), 2 ** 32, 2 ** 53, 0.1, Number.NaN, -Infinity],
     bigints: [0n, -(2n ** 63n), 2n ** 63n - 1n],
-    // Around the length from which on they are written in another way, and beyond the room of a first message.
+    // Lengths around the limit for short strings, and larger than the initial buffer.
     texts: ["", "ü", "x".repeat(31), "x".repeat(32), "é".repeat(31), "\ufeff😀".repeat(20), "long ".repeat(50_000)],
     dates: [0, -5, 1_700_000_000_123, 253_402_300_799_999].map((ms) => new Date(ms)),
     others: [null, undefined, true, false, [], {}],
@@ -18,7 +18,7 @@ test("what is sent arrives with its type, whatever its size", () => {
   expect(Buffer.compare(unpackMessage(packMessage(file.subarray(1))) as Uint8Array, file.subarray(1))).toBe(0);
 });
 
-test("a page that was loaded before an update is understood: it writes the same values in other forms", () => {
+test("reads all encodings of a value that MessagePack allows", () => {
   const forms: [hex: string, value: unknown][] = [
     ["d1ff38", -200],
     ["ccc8", 200],
@@ -35,7 +35,7 @@ test("a page that was loaded before an update is understood: it writes the same 
   for (const [hex, value] of forms) expect(unpackMessage(bytesOf(hex)), hex).toStrictEqual(value);
 });
 
-test("a message that was cut short or isn't one fails, and none changes what an object is", () => {
+test("refuses incomplete and invalid messages, and ignores a key named __proto__", () => {
   const whole = packMessage(["call", 1, { text: "x".repeat(100), bytes: new Uint8Array(9) }]);
   for (let length = 0; length < whole.length; length++) expect(() => unpackMessage(whole.slice(0, length))).toThrow();
   for (const hex of ["c1", "ddffffffff", "c0c0", "d40500"]) expect(() => unpackMessage(bytesOf(hex)), hex).toThrow();

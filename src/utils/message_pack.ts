@@ -1,159 +1,162 @@
 /**
- * MessagePack for the values that page and host tell each other: what JSON knows, and besides `undefined`, `Date`, `bigint`
- * and bytes. The libraries for it are ten times larger, and the page can't do its first step without.
+ * MessagePack encoding for the messages between client and host: the types of JSON, and also `undefined`, `Date`,
+ * `bigint` and bytes. Existing libraries are ten times larger and would delay the start of the client.
  */
 
 const encoder = new TextEncoder();
 const decoder = new TextDecoder("utf-8", { ignoreBOM: true });
 
-/** A string that is no longer is packed and unpacked faster without the browser's coder. It is also what one byte tells. */
-const mostShort = 31;
-const firstBytes = 64 * 1024;
-/** What one large message needed isn't kept for the next one. */
-const mostKeptBytes = 1024 * 1024;
+/**
+ * Up to this length, encoding a string character by character is faster than the browser's `TextEncoder`. MessagePack
+ * also stores the length of such strings in a single byte.
+ */
+const maxShortLength = 31;
+const initialBufferSize = 64 * 1024;
+/** A larger buffer is released after its message. */
+const maxKeptBufferSize = 1024 * 1024;
 
-let room = new Uint8Array(firstBytes);
-let view = new DataView(room.buffer);
-let at = 0;
+let outputBuffer = new Uint8Array(initialBufferSize);
+let outputView = new DataView(outputBuffer.buffer);
+let position = 0;
 
-/** Makes sure that so many more bytes can be written. */
-function need(count: number) {
-  if (at + count <= room.length) return;
-  const larger = new Uint8Array(Math.max(at + count, room.length * 2));
-  larger.set(room.subarray(0, at));
-  room = larger;
-  view = new DataView(room.buffer);
+/** Makes sure that the buffer has room for `count` more bytes. */
+function ensureCapacity(count: number) {
+  if (position + count <= outputBuffer.length) return;
+  const larger = new Uint8Array(Math.max(position + count, outputBuffer.length * 2));
+  larger.set(outputBuffer.subarray(0, position));
+  outputBuffer = larger;
+  outputView = new DataView(outputBuffer.buffer);
 }
 
-/** A type's first byte, and its length or number in the four after it. */
-function writeHead(type: number, value: number) {
-  need(5);
-  room[at] = type;
-  view.setUint32(at + 1, value);
-  at += 5;
+/** Writes the byte for the type, then a length or number in four bytes. */
+function writeTypeAndValue(type: number, value: number) {
+  ensureCapacity(5);
+  outputBuffer[position] = type;
+  outputView.setUint32(position + 1, value);
+  position += 5;
 }
 
 function writeString(text: string) {
   const { length } = text;
-  if (length <= mostShort) {
-    need(length + 1);
+  if (length <= maxShortLength) {
+    ensureCapacity(length + 1);
     let i = 0;
     for (; i < length; i++) {
       const code = text.charCodeAt(i);
       if (code > 0x7f) break;
-      room[at + 1 + i] = code;
+      outputBuffer[position + 1 + i] = code;
     }
     if (i === length) {
-      room[at] = 0xa0 | length;
-      at += length + 1;
+      outputBuffer[position] = 0xa0 | length;
+      position += length + 1;
       return;
     }
   }
-  need(length * 3 + 5);
-  const { written } = encoder.encodeInto(text, room.subarray(at + 5));
-  writeHead(0xdb, written);
-  at += written;
+  ensureCapacity(length * 3 + 5);
+  const { written } = encoder.encodeInto(text, outputBuffer.subarray(position + 5));
+  writeTypeAndValue(0xdb, written);
+  position += written;
 }
 
 function writeNumber(value: number) {
   if (value >= -32 && value < 128 && Number.isInteger(value)) {
-    need(1);
-    room[at++] = value;
+    ensureCapacity(1);
+    outputBuffer[position++] = value;
   } else if (value >>> 0 === value) {
-    writeHead(0xce, value);
+    writeTypeAndValue(0xce, value);
   } else if ((value | 0) === value) {
-    writeHead(0xd2, value);
+    writeTypeAndValue(0xd2, value);
   } else {
-    need(9);
-    room[at] = 0xcb;
-    view.setFloat64(at + 1, value);
-    at += 9;
+    ensureCapacity(9);
+    outputBuffer[position] = 0xcb;
+    outputView.setFloat64(position + 1, value);
+    position += 9;
   }
 }
 
 function writeBigint(value: bigint) {
   if (BigInt.asIntN(64, value) !== value) throw new RangeError("Too large a number to be sent");
-  need(9);
-  room[at] = 0xd3;
-  view.setBigInt64(at + 1, value);
-  at += 9;
+  ensureCapacity(9);
+  outputBuffer[position] = 0xd3;
+  outputView.setBigInt64(position + 1, value);
+  position += 9;
 }
 
 function writeBytes({ buffer, byteOffset, byteLength }: ArrayBufferView) {
-  writeHead(0xc6, byteLength);
-  need(byteLength);
-  room.set(new Uint8Array(buffer, byteOffset, byteLength), at);
-  at += byteLength;
+  writeTypeAndValue(0xc6, byteLength);
+  ensureCapacity(byteLength);
+  outputBuffer.set(new Uint8Array(buffer, byteOffset, byteLength), position);
+  position += byteLength;
 }
 
-/** 96 bits: nanoseconds and seconds. */
+/** Writes a date as 96 bits: nanoseconds and seconds. */
 function writeDate(date: Date) {
   const ms = date.getTime();
   const seconds = Math.floor(ms / 1000);
-  need(15);
-  room.set([0xc7, 12, 0xff], at);
-  view.setUint32(at + 3, (ms - seconds * 1000) * 1e6);
-  view.setBigInt64(at + 7, BigInt(seconds));
-  at += 15;
+  ensureCapacity(15);
+  outputBuffer.set([0xc7, 12, 0xff], position);
+  outputView.setUint32(position + 3, (ms - seconds * 1000) * 1e6);
+  outputView.setBigInt64(position + 7, BigInt(seconds));
+  position += 15;
 }
 
-function write(value: unknown) {
+function writeValue(value: unknown) {
   switch (typeof value) {
     case "string":
       return writeString(value);
     case "number":
       return writeNumber(value);
     case "boolean":
-      need(1);
-      room[at++] = value ? 0xc3 : 0xc2;
+      ensureCapacity(1);
+      outputBuffer[position++] = value ? 0xc3 : 0xc2;
       return;
     case "bigint":
       return writeBigint(value);
     case "object":
       break;
     default:
-      need(3);
-      room.set([0xd4, 0, 0], at);
-      at += 3;
+      ensureCapacity(3);
+      outputBuffer.set([0xd4, 0, 0], position);
+      position += 3;
       return;
   }
   if (value === null) {
-    need(1);
-    room[at++] = 0xc0;
+    ensureCapacity(1);
+    outputBuffer[position++] = 0xc0;
   } else if (Array.isArray(value)) {
-    writeHead(0xdd, value.length);
-    for (const one of value) write(one);
+    writeTypeAndValue(0xdd, value.length);
+    for (const one of value) writeValue(one);
   } else if (ArrayBuffer.isView(value)) {
     writeBytes(value);
   } else if (value instanceof Date) {
     writeDate(value);
   } else {
     const keys = Object.keys(value);
-    writeHead(0xdf, keys.length);
+    writeTypeAndValue(0xdf, keys.length);
     for (const key of keys) {
       writeString(key);
-      write((value as Record<string, unknown>)[key]);
+      writeValue((value as Record<string, unknown>)[key]);
     }
   }
 }
 
 export function packMessage(value: unknown): Uint8Array<ArrayBuffer> {
-  at = 0;
+  position = 0;
   try {
-    write(value);
-    return room.slice(0, at);
+    writeValue(value);
+    return outputBuffer.slice(0, position);
   } finally {
-    if (room.length > mostKeptBytes) {
-      room = new Uint8Array(firstBytes);
-      view = new DataView(room.buffer);
+    if (outputBuffer.length > maxKeptBufferSize) {
+      outputBuffer = new Uint8Array(initialBufferSize);
+      outputView = new DataView(outputBuffer.buffer);
     }
   }
 }
 
-class Reader {
+class MessageReader {
   private readonly _bytes: Uint8Array;
   private readonly _view: DataView;
-  private _at = 0;
+  private _position = 0;
 
   constructor(bytes: Uint8Array) {
     this._bytes = bytes;
@@ -161,17 +164,17 @@ class Reader {
   }
 
   get isAtEnd() {
-    return this._at === this._bytes.length;
+    return this._position === this._bytes.length;
   }
 
   read(): unknown {
-    const type = this._view.getUint8(this._at++);
+    const type = this._view.getUint8(this._position++);
     if (type < 0x80) return type;
     if (type < 0x90) return this._object(type & 0x0f);
     if (type < 0xa0) return this._array(type & 0x0f);
     if (type < 0xc0) return this._string(type & 0x1f);
     if (type >= 0xe0) return type - 0x100;
-    const from = this._at;
+    const from = this._position;
     switch (type) {
       case 0xc0:
         return null;
@@ -180,18 +183,18 @@ class Reader {
       case 0xc3:
         return true;
       case 0xc4:
-        return this._part(this._uint(1));
+        return this._takeBytes(this._uint(1));
       case 0xc5:
-        return this._part(this._uint(2));
+        return this._takeBytes(this._uint(2));
       case 0xc6:
-        return this._part(this._uint(4));
+        return this._takeBytes(this._uint(4));
       case 0xc7:
         return this._extension(this._uint(1));
       case 0xca:
-        this._at += 4;
+        this._position += 4;
         return this._view.getFloat32(from);
       case 0xcb:
-        this._at += 8;
+        this._position += 8;
         return this._view.getFloat64(from);
       case 0xcc:
         return this._uint(1);
@@ -200,19 +203,19 @@ class Reader {
       case 0xce:
         return this._uint(4);
       case 0xcf:
-        this._at += 8;
+        this._position += 8;
         return this._view.getBigUint64(from);
       case 0xd0:
-        this._at += 1;
+        this._position += 1;
         return this._view.getInt8(from);
       case 0xd1:
-        this._at += 2;
+        this._position += 2;
         return this._view.getInt16(from);
       case 0xd2:
-        this._at += 4;
+        this._position += 4;
         return this._view.getInt32(from);
       case 0xd3:
-        this._at += 8;
+        this._position += 8;
         return this._view.getBigInt64(from);
       case 0xd4:
         return this._extension(1);
@@ -239,28 +242,28 @@ class Reader {
   }
 
   private _uint(size: 1 | 2 | 4): number {
-    const from = this._at;
-    this._at += size;
+    const from = this._position;
+    this._position += size;
     if (size === 1) return this._view.getUint8(from);
     return size === 2 ? this._view.getUint16(from) : this._view.getUint32(from);
   }
 
-  private _part(length: number): Uint8Array {
-    const from = this._at;
-    this._at += length;
-    return this._bytes.subarray(from, this._at);
+  private _takeBytes(length: number): Uint8Array {
+    const from = this._position;
+    this._position += length;
+    return this._bytes.subarray(from, this._position);
   }
 
   private _string(length: number): string {
-    if (length > mostShort) return decoder.decode(this._part(length));
-    const end = this._at + length;
+    if (length > maxShortLength) return decoder.decode(this._takeBytes(length));
+    const end = this._position + length;
     let text = "";
-    for (let i = this._at; i < end; i++) {
+    for (let i = this._position; i < end; i++) {
       const code = this._bytes[i]!;
-      if (code > 0x7f) return decoder.decode(this._part(length));
+      if (code > 0x7f) return decoder.decode(this._takeBytes(length));
       text += String.fromCharCode(code);
     }
-    this._at = end;
+    this._position = end;
     return text;
   }
 
@@ -275,17 +278,17 @@ class Reader {
     for (let i = 0; i < size; i++) {
       const key = String(this.read());
       const value = this.read();
-      // It would become the object's prototype.
+      // A key "__proto__" would replace the object's prototype.
       if (key !== "__proto__") values[key] = value;
     }
     return values;
   }
 
-  /** `undefined`, or a moment in one of its three lengths. */
+  /** Reads `undefined`, or a date in one of its three encodings. */
   private _extension(length: number): unknown {
-    const type = this._view.getInt8(this._at);
-    const from = this._at + 1;
-    this._at = from + length;
+    const type = this._view.getInt8(this._position);
+    const from = this._position + 1;
+    this._position = from + length;
     if (type === 0) return undefined;
     if (type !== -1) throw new RangeError(`Unknown extension ${type}`);
     if (length === 4) return new Date(this._view.getUint32(from) * 1000);
@@ -297,9 +300,9 @@ class Reader {
   }
 }
 
-/** Fails with whatever isn't one whole message. */
+/** Throws if the bytes aren't exactly one complete message. */
 export function unpackMessage(bytes: Uint8Array): unknown {
-  const reader = new Reader(bytes);
+  const reader = new MessageReader(bytes);
   const value = reader.read();
   if (!reader.isAtEnd) throw new RangeError("The message was cut off");
   return value;

@@ -4,10 +4,10 @@ import { MultiTapDetector } from "./multi_tap_detector.ts";
 test.each([
   ["one tap", [0], [1]],
   ["two in a row", [0, 200], [2]],
-  ["three in a row, told at once", [0, 150, 300], [3]],
+  ["three in a row without waiting", [0, 150, 300], [3]],
   ["two apart", [0, 600], [1, 1]],
-  ["the fourth begins anew", [0, 100, 200, 300], [3, 1]],
-])("%s", (_, taps, told) => {
+  ["a fourth tap as a new series", [0, 100, 200, 300], [3, 1]],
+])("counts %s", (_, taps, told) => {
   vi.useFakeTimers();
   const heard: number[] = [];
   const detector = new MultiTapDetector();
@@ -26,13 +26,13 @@ test.each([
   ["a double tap", [0, 200], [2]],
   ["two taps apart", [0, 500], [1, 1]],
   ["a double tap and another one", [0, 200, 700], [2, 1]],
-])("%s stays what it was on a device that was too busy to hear of it in time", (_, taps, told) => {
+])("%s is counted correctly on a device that delivers the taps late", (_, taps, told) => {
   vi.useFakeTimers();
   const heard: number[] = [];
   const detector = new MultiTapDetector();
   const start = performance.now();
   for (const [place, tap] of taps.entries()) {
-    // The clock goes on, but no timer runs before the taps that wait.
+    // Time passes, but no timer fires before the waiting taps are delivered.
     if (place > 0) vi.spyOn(performance, "now").mockReturnValue(start + 2000 * place);
     detector.onTap((count) => heard.push(count), start + tap);
   }

@@ -1,32 +1,35 @@
-const seriesMs = 450;
-const singleMs = 300;
+const maxTapGapMs = 450;
+const singleTapDelayMs = 300;
 
-/** Counts taps that follow each other fast, and tells 1, 2 or 3 when no more come. */
+/** Counts taps in quick succession, and reports 1, 2 or 3 once the series is over. */
 export class MultiTapDetector {
-  private _last = 0;
-  private _taps = 0;
+  private _lastTapAt = 0;
+  private _tapCount = 0;
   private _timer: ReturnType<typeof setTimeout> | undefined;
   private _report: (() => void) | undefined;
 
-  /** `at`: when the finger tapped, which a busy device may tell much later, and before a timer that is long due. */
+  /**
+   * Registers a tap. `at` is when the finger tapped, by `performance.now()`: a busy device may deliver the event much
+   * later.
+   */
   onTap(callback: (taps: number) => void, at = performance.now()) {
     clearTimeout(this._timer);
     const report = () => {
-      const taps = this._taps;
-      this._taps = 0;
+      const taps = this._tapCount;
+      this._tapCount = 0;
       this._report = undefined;
       callback(taps);
     };
-    if (this._taps > 0 && at - this._last >= seriesMs) report();
-    this._taps++;
-    this._last = at;
+    if (this._tapCount > 0 && at - this._lastTapAt >= maxTapGapMs) report();
+    this._tapCount++;
+    this._lastTapAt = at;
     this._report = report;
-    if (this._taps >= 3) report();
-    else this._timer = setTimeout(report, this._taps === 1 ? singleMs : seriesMs);
+    if (this._tapCount >= 3) report();
+    else this._timer = setTimeout(report, this._tapCount === 1 ? singleTapDelayMs : maxTapGapMs);
   }
 
-  /** No more come: what has been tapped so far counts at once. */
-  settle() {
+  /** Reports the taps counted so far without waiting for more. */
+  reportNow() {
     clearTimeout(this._timer);
     this._report?.();
   }

@@ -1,7 +1,7 @@
 /**
- * A function as a script for a web page. Its own text is taken, so that it is typed, checked and tested like all other
- * code and needs no build of its own; so it may use nothing from outside itself but what a page has, and its arguments.
+ * Returns a function's source text as a script for a web page, with its arguments. The function may use only its
+ * arguments and the globals of a web page, no other code of the app.
  */
-export function pageScript<A extends unknown[]>(script: (...args: A) => void, ...args: A): string {
+export function createPageScript<A extends unknown[]>(script: (...args: A) => void, ...args: A): string {
   return `(${script})(${args.map((one) => JSON.stringify(one)).join(", ")});`;
 }

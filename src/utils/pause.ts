@@ -1,6 +1,6 @@
 import { ticker } from "./clock.ts";
 
-/** Waits so many seconds, also while the page is hidden; an abort ends the wait early. */
+/** Waits for this many seconds, also while the page is hidden. An abort ends the wait early without an error. */
 export function pause(seconds: number, signal?: AbortSignal): Promise<void> {
   return new Promise((done) => {
     if (signal?.aborted) {
@@ -14,11 +14,15 @@ export function pause(seconds: number, signal?: AbortSignal): Promise<void> {
       done();
     };
     const stop = ticker.every(Math.ceil(seconds), end);
-    // The ticker knows whole seconds only. Where the browser slows a timer, the next beat ends the wait.
+    // The ticker only knows whole seconds, so a fraction needs a timer. In hidden pages, where timers are slow, the
+    // ticker ends the wait.
     const timer = Number.isInteger(seconds) ? undefined : setTimeout(end, seconds * 1000);
     signal?.addEventListener("abort", end);
   });
 }
 
-/** A button that has just come to do the opposite takes no tap until the player has seen that: they may be tapping again. */
-export const untilSeen = () => pause(0.5);
+/**
+ * Waits until the user has noticed that a button now does the opposite, e.g. "remove" instead of "add". The button
+ * ignores taps until then, because the user may be tapping twice.
+ */
+export const pauseUntilNoticed = () => pause(0.5);

@@ -1,2 +1,2 @@
-/** One rem in pixels: more than 16 for players who like their text large. */
-export const pixelsInRem = (): number => Number.parseFloat(getComputedStyle(document.documentElement).fontSize) || 16;
+/** Returns the size of one rem in pixels: 16, or more for users with a larger font size. */
+export const getRemPixels = (): number => Number.parseFloat(getComputedStyle(document.documentElement).fontSize) || 16;

@@ -2,9 +2,9 @@ import { expect, test } from "vitest";
 import { clock, ticker } from "./clock.ts";
 import { Retries } from "./retries.ts";
 
-test("the pauses grow up to ten minutes, and are short again after a success", () => {
+test("doubles the pauses up to ten minutes, and starts with a short one after a success", () => {
   clock.stopAt(0);
-  ticker.forget();
+  ticker.clear();
   const attempts: number[] = [];
   const retries = new Retries(() => {
     attempts.push(clock.seconds());
@@ -14,7 +14,7 @@ test("the pauses grow up to ten minutes, and are short again after a success", (
   const pass = (seconds: number) => {
     for (let n = 0; n < seconds; n++) {
       clock.step(1000);
-      ticker.beat();
+      ticker.tick();
     }
   };
   retries.schedule();

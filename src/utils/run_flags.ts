@@ -1,15 +1,18 @@
-/** What start-up finds out and the whole app reads, for this run only. */
+/** Values that are found out at start-up and apply until the app is closed. */
 export const runFlags = {
-  /** The stored build number differs from the running one. */
+  /** Whether the app was updated since the last run. */
   appUpdatedThisRun: false,
   firstRunThisInstall: false,
-  /** 0 until known. */
+  /** The Android version's API level; 0 until known. */
   androidApiLevel: 0,
   justImportedFromLocalBackup: false,
   cloudServicesReady: false,
   exactAlarmsAllowed: false,
-  /** Shows debug messages as toasts. */
+  /** Whether debug messages are shown as toasts. */
   debugMessagesEnabled: false,
-  /** Sent with every version 2 request, so that the game keeps an old form of some selections. */
+  /**
+   * The selections for which the game's API version 2 should return the old format. Sent with every request to that
+   * version.
+   */
   apiV2LegacyRequests: "",
 };

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { cssColor, getColorFromJson } from "./stored_color.ts";
+import { toCssColor, getColorFromJson } from "./stored_color.ts";
 
 test.each([
   [0xff607d8b, 0xff607d8b],
@@ -13,6 +13,6 @@ test.each([
   ["Color(blue)", 0xff000000],
   ["#607d8", 0xff000000],
   [null, 0xff000000],
-])("the stored colour %j is read", (stored, argb) => expect(getColorFromJson(stored)).toBe(argb));
+])("reads the stored colour %j", (stored, argb) => expect(getColorFromJson(stored)).toBe(argb));
 
-test("style sheets get the same colour", () => expect(cssColor(0x80607d8b)).toBe("rgb(96 125 139 / 0.502)"));
+test("formats a colour with transparency for CSS", () => expect(toCssColor(0x80607d8b)).toBe("rgb(96 125 139 / 0.502)"));

@@ -1,23 +1,23 @@
 import { onTestFinished, vi } from "vitest";
-import { setToaster, type ToastRequest } from "./toasts.ts";
+import { setToastRenderer, type ToastRequest } from "./toasts.ts";
 
 /**
- * What the player is told in toasts from now on until the test ends, of each what `take` gives. `close`: one is closed by
- * whoever showed it.
+ * Records the toasts that are shown until the test ends, each as converted by `take`. `close` is called when the app
+ * closes a toast.
  */
-export function hearToasts<T>(take: (toast: ToastRequest) => T, close?: (told: T) => void): T[] {
+export function recordToasts<T>(take: (toast: ToastRequest) => T, close?: (told: T) => void): T[] {
   const heard: T[] = [];
-  setToaster((toast) => {
+  setToastRenderer((toast) => {
     const told = take(toast);
     heard.push(told);
     return () => close?.(told);
   });
-  onTestFinished(() => setToaster(undefined));
+  onTestFinished(() => setToastRenderer(undefined));
   return heard;
 }
 
-/** The player's browser tab, which keeps its storage when the page loads anew. */
-export function browserTab() {
+/** Provides a `sessionStorage` for a test that runs in Node. */
+export function stubSessionStorage() {
   const kept = new Map<string, string>();
   vi.stubGlobal("sessionStorage", {
     getItem: (key: string) => kept.get(key) ?? null,

@@ -1,7 +1,7 @@
-/** Switches and sliders are fields too. */
-const written = /^(text|search|url|email|number|tel|password|textarea)$/;
+/** Types of input fields that hold text, unlike checkboxes and sliders. */
+const textInputTypes = /^(text|search|url|email|number|tel|password|textarea)$/;
 
-/** The player can write into it. */
+/** Whether the element is a field for text. */
 export const isTextField = (element: Element) =>
   element.matches("input, textarea, [contenteditable]") &&
-  written.test((element as Partial<HTMLInputElement>).type ?? "text");
+  textInputTypes.test((element as Partial<HTMLInputElement>).type ?? "text");

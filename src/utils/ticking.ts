@@ -1,7 +1,10 @@
 import { ticker } from "./clock.ts";
 
-/** Browsers slow the timers of hidden pages down to one a minute, but not those of a worker. */
+/**
+ * Starts the client's ticker. A worker drives it, because browsers slow the timers of hidden pages down to one per
+ * minute.
+ */
 export function startTicking() {
   const beat = new Worker(new URL("./beat_worker.ts", import.meta.url), { type: "module" });
-  beat.onmessage = () => ticker.beat();
+  beat.onmessage = () => ticker.tick();
 }

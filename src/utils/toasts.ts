@@ -1,6 +1,6 @@
 import { log } from "./log.ts";
 
-/** Colours of toasts as 32-bit ARGB: what they say, not how the page looks. */
+/** Background colours of toasts as 32-bit ARGB. They depend on the meaning of the message, not on the theme. */
 export const toastColors = {
   green: 0xff2e7d32,
   red: 0xffd32f2f,
@@ -12,56 +12,63 @@ export const toastColors = {
 export interface ToastRequest {
   text: string;
   title?: string;
-  /** 32-bit ARGB; absent: grey. */
+  /** Background colour as 32-bit ARGB; grey if absent. */
   color?: number;
-  /** Absent: white. */
+  /** Text colour as 32-bit ARGB; white if absent. */
   textColor?: number;
   borderColor?: number;
-  /** 3 s when absent; null: until it is closed. */
+  /** How long the toast is shown: 3 seconds if absent, until it is closed if null. */
   seconds?: number | null;
-  /** Absent: 16. */
-  mostLines?: number;
-  /** False: a tap leaves it there. */
+  /** Maximum number of text lines; 16 if absent. */
+  maxLines?: number;
+  /** Whether a tap on the toast closes it; true if absent. */
   closesOnTap?: boolean;
-  /** A button in the toast; it closes the toast too. */
+  /** A button in the toast. Pressing it also closes the toast. */
   action?: { text: string; run(): void };
-  /** A view of its own in place of the text. */
+  /** A React element shown instead of the text. */
   content?: unknown;
-  /** At the screen's upper edge, with a view of its own, over app and browser. */
+  /** Whether the toast appears at the top of the screen, over the app and the browser. */
   atTop?: boolean;
-  /** What it speaks of: it takes the place of what was said of that before, which no longer holds. */
-  about?: string;
-  /** It tells of something under way, which ends with the page. */
-  isOfWork?: boolean;
-  /** It speaks of the browser: where both are on screen, it lies over that one instead of the app. */
-  ofBrowser?: boolean;
+  /** The subject of the message. A new toast replaces an earlier one with the same subject. */
+  subject?: string;
+  /** Whether the toast is about work in progress, which ends when the client reloads. */
+  isAboutWorkInProgress?: boolean;
+  /**
+   * Whether the toast is about the in-app browser. If app and browser are side by side, the toast appears over the
+   * browser.
+   */
+  isAboutBrowser?: boolean;
 }
 
-let draw: ((request: ToastRequest) => () => void) | undefined;
+let renderToast: ((request: ToastRequest) => () => void) | undefined;
 
-/** So long nobody has read it. */
-const readMs = 2000;
-let latest: { request: ToastRequest; at: number }[] = [];
+/** Toasts that have been shown for a shorter time count as unread. */
+const maxUnreadMs = 2000;
+let recentToasts: { request: ToastRequest; at: number }[] = [];
 
-const unread = () => latest.filter(({ at }) => performance.now() - at < readMs);
-/** What came up only just now: a page that has to load anew says it again. */
-export const unreadToasts = (): ToastRequest[] => unread().map(({ request }) => request);
+const findUnreadToasts = () => recentToasts.filter(({ at }) => performance.now() - at < maxUnreadMs);
+/** Returns the toasts that appeared less than two seconds ago, to be shown again after a reload. */
+export const getUnreadToasts = (): ToastRequest[] => findUnreadToasts().map(({ request }) => request);
 
-/** Whether the later one says something else of the same thing. */
-export const isOverBy = (later: ToastRequest, { about }: ToastRequest) => about !== undefined && about === later.about;
+/** Whether the later toast replaces the earlier one because both have the same subject. */
+export const isReplacedBy = (later: ToastRequest, { subject: about }: ToastRequest) =>
+  about !== undefined && about === later.subject;
 
-/** The page's root sets who draws them. Without one, as in background work, a toast only reaches the log. */
-export function setToaster(toaster: typeof draw) {
-  draw = toaster;
+/** Sets the function that draws toasts. Without one, as in background work, toasts are only logged. */
+export function setToastRenderer(toaster: typeof renderToast) {
+  renderToast = toaster;
 }
 
-/** Tells the player something short; a tap closes it. Returns how to close it. */
+/** Shows a short message that a tap closes. Returns a function that closes the toast. */
 export function showToast(request: ToastRequest): () => void {
-  latest = [...unread().filter((one) => !isOverBy(request, one.request)), { request, at: performance.now() }];
-  if (draw) return draw(request);
+  recentToasts = [
+    ...findUnreadToasts().filter((one) => !isReplacedBy(request, one.request)),
+    { request, at: performance.now() },
+  ];
+  if (renderToast) return renderToast(request);
   log(`Toast: ${request.title ?? ""}${request.text}`);
   return () => undefined;
 }
 
-/** The same for what the player does in the browser. */
-export const showBrowserToast = (request: ToastRequest) => showToast({ ...request, ofBrowser: true });
+/** Shows a toast over the in-app browser, as the result of an action there. */
+export const showBrowserToast = (request: ToastRequest) => showToast({ ...request, isAboutBrowser: true });

@@ -1,6 +1,6 @@
 import { errorText, log } from "./log.ts";
 
-/** For work that nobody waits for: its failure is logged under the given name and ends nothing else. */
+/** Runs work whose result nobody waits for. An error is logged under the given name. */
 export function unawaited(work: Promise<unknown> | (() => unknown), name: string): void {
   const run = async () => (typeof work === "function" ? work() : work);
   run().catch((error) => log(`${name}: ${errorText(error)}`));

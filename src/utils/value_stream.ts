@@ -1,4 +1,4 @@
-/** A value that whoever listens is told of: first as it is, then at each change. */
+/** A value that can be observed. Each listener gets the current value at once, then every change. */
 export class ValueStream<T> {
   private _value: T;
   private readonly _listeners = new Set<(value: T) => void>();
@@ -17,7 +17,7 @@ export class ValueStream<T> {
     for (const listener of [...this._listeners]) listener(value);
   }
 
-  /** Returns how to stop listening. */
+  /** Returns a function that removes the listener. */
   listen(listener: (value: T) => void): () => void {
     this._listeners.add(listener);
     listener(this._value);

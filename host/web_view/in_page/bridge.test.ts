@@ -2,7 +2,7 @@ import { Window } from "happy-dom";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { bridge } from "./bridge.ts";
 
-test("a page that looks for what nobody would see goes the way that works here", async () => {
+test("removes functions whose dialogs nobody would see, and gives a reason when the clipboard refuses", async () => {
   const page = new Window();
   const none = () => undefined;
   class Navigator {
@@ -22,9 +22,9 @@ test("a page that looks for what nobody would see goes the way that works here",
   for (const [name, value] of Object.entries(all)) vi.stubGlobal(name, value);
   onTestFinished(() => void vi.unstubAllGlobals());
   bridge({ binding: "call", settle: "settle", object: "app", readyEvent: "ready" }, 1);
-  // Without these, sites take a file field and an ordinary download.
+  // Without these functions, sites use a file field and an ordinary download.
   expect(["showOpenFilePicker", "showSaveFilePicker"].filter((name) => name in page)).toEqual([]);
-  // They say so, instead of "Copied!" or nothing.
+  // The calls fail with a reason, so that the page doesn't report a successful copy.
   const picture = { types: ["image/png"] } as unknown as ClipboardItem;
   await expect(navigator.clipboard.write([picture])).rejects.toThrow("Only text");
   await expect(navigator.clipboard.readText()).rejects.toThrow("Only the player");

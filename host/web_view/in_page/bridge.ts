@@ -1,6 +1,7 @@
 /**
- * Runs in every document before all other scripts, in the page's own world. It reaches the page as text, so it uses
- * nothing from outside itself.
+ * Connects web pages to the app: provides the object for calls of handlers, and replaces browser functions that don't
+ * work here. Runs in the page's own world, before all other scripts. It is passed as text, so it can use nothing from
+ * outside itself.
  */
 export function bridge(
   names: { binding: string; settle: string; object: string; readyEvent: string },
@@ -10,14 +11,17 @@ export function bridge(
   const send = page[names.binding] as ((text: string) => void) | undefined;
   if (!send) return;
   delete page[names.binding];
-  // A page may replace what it likes later.
+  // Keeps the original functions, as the web page may replace them later.
   const { stringify } = JSON;
   const { apply } = Reflect;
   const isActive = Object.getOwnPropertyDescriptor(UserActivation.prototype, "isActive")?.get as () => boolean;
   const { userActivation } = navigator;
   const calls = new Map<number, { done(value: unknown): void; fail(error: Error): void; size: number }>();
   let count = 0;
-  /** Letters in all that is unanswered; the host would have to keep them. One large call may always go. */
+  /**
+   * Size of all unanswered calls in characters, limited because the host has to hold them. A single call may exceed the
+   * limit.
+   */
   let waiting = 0;
   const most = 8_000_000;
 
@@ -48,11 +52,11 @@ export function bridge(
   if (document.readyState === "loading") document.addEventListener("DOMContentLoaded", tellReady, { once: true });
   else tellReady();
 
-  // The engine closes only windows that a script opened; to a player each tab is one that a page may close.
+  // Allows web pages to close their tab. The engine would close only windows that a script has opened.
   if (window === top) window.close = () => send(stringify({ close: true }));
 
-  // The page stands still while the engine makes a window, and with it those that it opened before. Without a tap the
-  // player is asked about one at a time anyway.
+  // Limits windows that open without a tap to one in five seconds. The engine blocks the page and its other windows
+  // while it creates a window.
   const { open } = window;
   const openEveryMs = 5000;
   const known = new Set(["_self", "_parent", "_top"]);
@@ -66,7 +70,7 @@ export function bridge(
     return opened;
   };
 
-  // There is no clipboard here that the player could paste from.
+  // Replaces the clipboard functions, as the engine's clipboard isn't the one on the user's device.
   const clipboard = navigator.clipboard as Clipboard | undefined;
   if (clipboard) {
     const refuse = (why: string): never => {
@@ -81,14 +85,15 @@ export function bridge(
       for (const item of items) {
         if (item.types.includes("text/plain")) return copy(await (await item.getType("text/plain")).text());
       }
-      // The page would else say that it has copied its picture.
+      // Fails for images, as the page would otherwise report a successful copy.
       refuse("Only text can be copied");
     };
-    // The engine would ask for leave where nobody sees it.
+    // Fails at once, as the engine would ask for permission in a dialog that nobody sees.
     clipboard.readText = clipboard.read = async () => refuse("Only the player can paste");
   }
 
-  // Nobody could answer, or leave it again. Pages that look for them first go another way.
+  // Removes functions that open dialogs which nobody could see or leave. Web pages that check for them use an
+  // alternative.
   const unseen = [
     "PublicKeyCredential",
     "showOpenFilePicker",
@@ -100,7 +105,7 @@ export function bridge(
   for (const name of ["share", "canShare"]) Reflect.deleteProperty(Navigator.prototype, name);
   Reflect.deleteProperty(Element.prototype, "requestPointerLock");
 
-  // What these open is drawn outside the page, where no picture shows it.
+  // Lets the app open lists and pickers, as the engine draws them outside the page, where no picture shows them.
   for (const { prototype } of [HTMLInputElement, HTMLSelectElement]) {
     const original = prototype.showPicker;
     prototype.showPicker = function (this: HTMLInputElement & HTMLSelectElement) {

@@ -2,12 +2,12 @@ import type { Field, FieldKind, FocusedField } from "../../../src/platform/pictu
 import type { InPage } from "../told_by_page.ts";
 import type { Tools } from "./tools.ts";
 
-/** Where text can be typed, and the field that has the focus. */
+/** Reports the editable fields of the document, and the field that has the focus. */
 export function fields(
   tools: Tools,
   tellSelection: () => void,
 ): Pick<InPage, "tellAll" | "showField" | "setCaret" | "blur" | "pastes"> & {
-  /** Where the focus may lie behind a closed door, for the host to open. */
+  /** Returns the element whose closed shadow root may have the focus, so that the host can open it. */
   closedPart(): Element | null;
   enter(host: Element, part: ShadowRoot): void;
 } {
@@ -31,7 +31,7 @@ export function fields(
     return false;
   };
 
-  /** Insides of components where the focus has been. */
+  /** Shadow roots in which the focus has been. */
   const parts = new Set<ShadowRoot>();
   const editable = "input, textarea, [contenteditable]:not([contenteditable=false]), [tabindex], canvas";
   const places = tools.teller();
@@ -46,7 +46,7 @@ export function fields(
       if (!isTyped(field)) continue;
       const element = unshadowed(field);
       const rect = element.getBoundingClientRect();
-      // The page may be scrolled by some screens before it is measured again.
+      // Includes fields some screens away, as the page may scroll that far before they are measured again.
       const isNear = rect.bottom > -2 * innerHeight && rect.top < 3 * innerHeight;
       if (!isNear || rect.width < 4 || rect.height < 4 || !element.checkVisibility({ visibilityProperty: true }))
         continue;
@@ -71,12 +71,12 @@ export function fields(
   for (const event of ["load", "scroll", "resize", "click", "transitionend", "focusin", "visibilitychange"] as const) {
     listen(event, lookSoon);
   }
-  // Zooming in by pinching is no event of the window.
+  // Zooming by pinching causes no event of the window.
   for (const event of ["resize", "scroll"]) window.visualViewport?.addEventListener(event, lookSoon);
   const changes = new MutationObserver(lookSoon);
   tools.onDocument(() => {
     changes.observe(document, { subtree: true, childList: true });
-    // At once: a player may tap the first field that they see.
+    // Reports the fields at once, as the user may tap the first one that they see.
     tellFields();
   });
 
@@ -100,21 +100,21 @@ export function fields(
     return {
       ...common,
       value: element.type === "password" ? "•".repeat(value.length) : value,
-      // Some types, such as e-mail, don't say where the caret is.
+      // Some fields, such as those for e-mail addresses, don't report their caret.
       start: element.selectionStart ?? value.length,
       end: element.selectionEnd ?? value.length,
       maxLength: maxLength < 0 ? null : maxLength,
       readOnly,
     };
   };
-  /** Only these can hide a part from scripts. */
+  /** Elements that can have a shadow root. */
   const mayHide = /-|^(article|aside|blockquote|div|footer|h[1-6]|header|main|nav|p|section|span)$/;
   let hiding: Element | null = null;
   const asked = new WeakSet<Element>();
   let telling = false;
   const tellFocus = () => {
     telling = false;
-    // A frame keeps its field in mind after it has lost the focus.
+    // A frame remembers its active element even after it has lost the focus.
     const element = window === top || page.hasFocus() ? focused() : null;
     focusTeller.tell({ is: "focus", field: element && describe(element) });
     const host = deepest();
@@ -135,7 +135,7 @@ export function fields(
     focusChanged();
     for (const part of event.composedPath()) if (part instanceof ShadowRoot) learn(part);
   };
-  /** What moves within a component isn't heard outside. */
+  /** Listens inside a shadow root, as focus changes within it cause no event outside. */
   const learn = (part: ShadowRoot) => {
     if (parts.has(part)) return;
     parts.add(part);
@@ -143,10 +143,13 @@ export function fields(
     for (const event of ["focusout", "input", "selectionchange"]) part.addEventListener(event, focusChanged);
   };
   listen("focusin", moved);
-  // In a frame that is one editable document only the window gets the focus.
-  // Many a page writes a number anew only once its key is let go.
+  // "focus": in a frame that is editable as a whole, only the window gets the focus. "keyup": many pages reformat a
+  // number only when its key is released.
   for (const event of ["focus", "blur", "input", "keyup", "selectionchange"] as const) listen(event, focusChanged);
-  /** The engine's own one: from there it pastes as any browser does, without the scripts that a text may bring along. */
+  /**
+   * Writes formatted text to the engine's clipboard. Pasted from there, the text loses any scripts, as in every
+   * browser.
+   */
   const fillClipboard = (text: string, html: string) => {
     const fill = (event: ClipboardEvent) => {
       event.clipboardData?.setData("text/plain", text);
@@ -158,7 +161,7 @@ export function fields(
     page.execCommand("copy");
     window.removeEventListener("copy", fill, true);
   };
-  // The engine pastes only at a key. Nobody has pressed one.
+  // Hides key events that only the host has sent, to run an editing command.
   listen("keydown", (event) => {
     if (event.isTrusted && /^(Copy|Cut|Paste)$/.test(event.key)) event.stopImmediatePropagation();
   });
@@ -166,7 +169,7 @@ export function fields(
     const field = focused();
     if (field) unshadowed(field).scrollIntoView({ block: "nearest" });
   };
-  // A phone's keyboard takes half of the page away, which frames in it don't notice.
+  // The keyboard of a phone makes the page smaller, which frames in it don't notice.
   listen("resize", () => {
     showField();
     if (page.activeElement instanceof HTMLIFrameElement) tell({ is: "resized" });

@@ -2,7 +2,10 @@ import type { ListOption } from "../../../src/platform/picture_wire.ts";
 import type { InPage } from "../told_by_page.ts";
 import type { Tools } from "./tools.ts";
 
-/** Select lists and date, time and colour fields. The engine draws what they open outside the page: no picture shows it. */
+/**
+ * Lets the app open select lists and date, time and colour fields, as the engine draws them outside the page, where no
+ * picture shows them.
+ */
 export function lists({ tell, listen, placeOf, isPicker }: Tools): Pick<InPage, "choose" | "pick"> {
   let count = 0;
   let open: HTMLSelectElement | HTMLInputElement | undefined;
@@ -22,13 +25,14 @@ export function lists({ tell, listen, placeOf, isPicker }: Tools): Pick<InPage, 
     const rect = placeOf(input.getBoundingClientRect());
     tell({ is: "picker", picker: ++count, type: type as "date", value, min, max, step, rect });
   };
-  /** True: it was one of them, and the app opens it. */
+  /** Opens the list or picker in the app if the target has one. Returns whether it did. */
   const opens = (target: EventTarget | undefined): boolean => {
-    // A stranger's frame could else put its list over the app whenever it likes.
+    // Allows a frame to open a list only after a user action, as a foreign frame could otherwise cover the app at any
+    // time.
     if (window !== top && !navigator.userActivation.isActive) return false;
     const element = target instanceof HTMLOptionElement ? target.closest("select") : target;
     if (element instanceof HTMLSelectElement) {
-      // A list that is open already works with a mouse; a finger can't choose several there.
+      // Leaves lists that are always open to the mouse. A finger can't choose several options there.
       if (element.disabled || (pointer === "mouse" && (element.multiple || element.size > 1))) return false;
     } else if (!isPicker(element) || element.disabled || element.readOnly) return false;
     element.focus();

@@ -1,10 +1,10 @@
 import type { InPage } from "../told_by_page.ts";
 import type { Tools } from "./tools.ts";
 
-/** The engine searches a page by itself, and never says whether it found anything. */
+/** Checks whether the page contains a text, as the engine's own search doesn't report whether it found one. */
 export function search({ unshadowed }: Tools): Pick<InPage, "holds"> {
   const page = unshadowed(document);
-  /** As the engine compares: without case, accents and the width of gaps. */
+  /** Removes case, accents and repeated spaces from a text, which the engine's search ignores as well. */
   const plain = (text: string) => text.normalize("NFKD").replace(/\p{M}/gu, "").replace(/\s+/g, " ").toLowerCase();
   return {
     holds(text) {
@@ -13,13 +13,13 @@ export function search({ unshadowed }: Tools): Pick<InPage, "holds"> {
         // biome-ignore lint/performance/useDomNodeTextContent: that has what nobody sees, too
         yield page.body?.innerText ?? "";
         for (const field of page.querySelectorAll<HTMLInputElement>("input, textarea")) yield field.value;
-        // Folded parts open for the search.
+        // Includes collapsed parts of the page, which the engine's search opens.
         for (const part of page.querySelectorAll("details:not([open]), [hidden=until-found]")) {
           yield unshadowed(part).textContent ?? "";
         }
       };
       for (const one of texts()) if (plain(one).includes(wanted)) return true;
-      // These may hold it unseen from here.
+      // Frames may contain the text, but can't be searched from here.
       return page.querySelector("iframe") !== null;
     },
   };

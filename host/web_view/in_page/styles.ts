@@ -1,7 +1,10 @@
 import type { InPage } from "../told_by_page.ts";
 import type { Tools } from "./tools.ts";
 
-/** Styles go into the document's own list of sheets: a site's content policy would refuse a style element. */
+/**
+ * Changes the styles of the document. Adds them as style sheet objects, as a site's content security policy could block
+ * a style element.
+ */
 export function styles({ listen, unshadowed }: Tools): Pick<InPage, "zoomText"> {
   const add = (css: string) => {
     const sheet = new CSSStyleSheet();
@@ -9,7 +12,8 @@ export function styles({ listen, unshadowed }: Tools): Pick<InPage, "zoomText"> 
     unshadowed(document).adoptedStyleSheets.push(sheet);
     return sheet;
   };
-  // The engine draws a word that the keyboard still changes on bright yellow, and light letters would be lost there.
+  // Outlines light text while a word is being composed, as the engine marks the word in bright yellow, on which it
+  // would be unreadable.
   let outline: CSSStyleSheet | undefined;
   const isLight = (element: Element) => {
     const [red = 0, green = 0, blue = 0] =

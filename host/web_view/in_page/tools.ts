@@ -12,8 +12,9 @@ interface DrawnText {
 type Events = WindowEventMap & DocumentEventMap & { "kuvo-open": Event };
 
 /**
- * What the other scripts here share. All of them run in every document before the page's own, in a world that the page
- * can neither see nor change. They reach it as text, so each uses nothing from outside itself.
+ * Functions that the page scripts share. All page scripts of the host run in every document before the web page's own
+ * scripts, in an isolated world that the web page can't access. They are passed as text, so each can use nothing from
+ * outside itself.
  */
 export function tools(binding: string) {
   const send = (globalThis as unknown as Record<string, (text: string) => void>)[binding]!;
@@ -39,7 +40,10 @@ export function tools(binding: string) {
   const isTextField = (element: Element | null): element is TextField =>
     element instanceof HTMLTextAreaElement ||
     (element instanceof HTMLInputElement && !withoutText.includes(element.type) && !pickers.includes(element.type));
-  /** Some editors draw their text by themselves, and the engine writes into this in place of the document. */
+  /**
+   * Returns the object into which the engine writes if an editor draws its own text. Null: the element is no such
+   * editor.
+   */
   const drawnText = (element: Element | null) =>
     (element && (unshadowed(element) as { editContext?: DrawnText }).editContext) ?? null;
   const isTyped = (element: Element | null): element is HTMLElement => {
@@ -47,7 +51,8 @@ export function tools(binding: string) {
     return element instanceof HTMLElement && (unshadowed(element).isContentEditable || drawnText(element) !== null);
   };
 
-  // A script that writes its document anew takes all listeners away, but not who watches the document itself.
+  // Adds all listeners again when a script rewrites the whole document, which removes them. Observers of the document
+  // itself stay.
   const listeners: [string, EventListener, boolean][] = [];
   const works: (() => void)[] = [];
   const workNow = () => {
@@ -63,7 +68,7 @@ export function tools(binding: string) {
     if (page.readyState !== "loading") workNow();
   }).observe(document, { childList: true });
 
-  /** Insides of components that are closed to every script; the engine lets us in. */
+  /** Closed shadow roots by their elements. The engine has given our scripts access to them. */
   const closed = new WeakMap<Element, ShadowRoot>();
   const deepest = () => {
     let element = page.activeElement;
@@ -77,7 +82,7 @@ export function tools(binding: string) {
   return {
     unshadowed,
     tell: (news: ToldByPage) => send(JSON.stringify(news)),
-    /** The same, unless it was the last thing told by this one. */
+    /** Creates a function that sends a message only if it differs from its last one. */
     teller() {
       let last = "";
       return {
@@ -92,13 +97,16 @@ export function tools(binding: string) {
       };
     },
     listen,
-    /** Does it once the document is there, and each time that a script has replaced what it holds. */
+    /** Runs a function when the document exists, and again each time that a script has replaced its content. */
     onDocument(work: () => void) {
       works.push(work);
       if (page.readyState !== "loading") work();
     },
 
-    /** From this document's coordinates to those of the box that shows it, and back. */
+    /**
+     * `placeOf` converts a rectangle in this document to the box that shows it. `pointAt` converts a point of the box
+     * back.
+     */
     placeOf(rect: { left: number; top: number; width: number; height: number }): Rect {
       const { offsetLeft, offsetTop, scale } = window.visualViewport!;
       const [x, y] = [(rect.left - offsetLeft) * scale, (rect.top - offsetTop) * scale];
@@ -110,13 +118,13 @@ export function tools(binding: string) {
     },
 
     isTextField,
-    /** Can be typed into, text that is edited in place included. */
+    /** Whether the user can type into the element, also if it is an editable part of the page. */
     isTyped,
     drawnText,
     isPicker: (element: unknown): element is HTMLInputElement =>
       element instanceof HTMLInputElement && pickers.includes(element.type),
     closed,
-    /** What has the focus, also inside components. */
+    /** Returns the element that has the focus, also inside shadow roots. */
     deepest,
     focused() {
       const element = deepest();

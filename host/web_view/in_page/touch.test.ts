@@ -7,7 +7,7 @@ import { watch } from "./watch.ts";
 
 afterEach(() => void vi.unstubAllGlobals());
 
-/** Puts the page in place of this process's own globals, as these functions find them there. */
+/** Replaces the global objects of this process by those of a test page. */
 function openPage(html: string) {
   const page = new Window();
   const { document, Element, HTMLElement, HTMLImageElement, HTMLInputElement, HTMLTextAreaElement } = page;
@@ -32,10 +32,10 @@ function openPage(html: string) {
   return document;
 }
 
-/** Adds what this process's documents lack. */
+/** Adds functions that documents in this process lack. */
 const extend = (document: object, functions: object) => Object.assign(Object.getPrototypeOf(document), functions);
 
-/** Whether a finger that comes down on `#at` may pull the page down to refresh it. */
+/** Whether a finger that starts on `#at` and moves down may refresh the page. */
 async function mayPull(html: string, { keeps = "" } = {}): Promise<boolean> {
   const document = openPage(html);
   for (const box of document.querySelectorAll("div")) {
@@ -68,7 +68,7 @@ async function mayPull(html: string, { keeps = "" } = {}): Promise<boolean> {
   return told.some(({ is }) => is === "pulls");
 }
 
-test("a finger that moves down scrolls or moves what lies under it, before it refreshes the page", async () => {
+test("refreshes by pulling down only if nothing under the finger scrolls or follows it", async () => {
   const chat = "overflow-y: auto; flex-direction: column-reverse";
   const cases = {
     "a text": [`<p id="at">`, true],
@@ -83,11 +83,11 @@ test("a finger that moves down scrolls or moves what lies under it, before it re
   const found: Record<string, boolean> = {};
   for (const [name, [html]] of Object.entries(cases)) found[name] = await mayPull(html);
   expect(found).toEqual(Object.fromEntries(Object.entries(cases).map(([name, [, may]]) => [name, may])));
-  // A game, or a list that is sorted, which only its own script tells from a text.
+  // Only a script of the web page reveals a game or a sortable list under the finger.
   for (const keeps of ["touchstart", "touchmove"]) expect(await mayPull(`<p id="at">`, { keeps })).toBe(false);
 });
 
-test("a finger that rests on a field can paste there, also where there is nothing to select", () => {
+test("offers to paste after a long press on a field, even if there is nothing to select", () => {
   const price = `<input id="price" type="number" value="5">`;
   const document = openPage(`<b>copied</b><p id="letter" contenteditable="true"></p><input id="name">${price}`);
   const told: ToldByPage[] = [];
@@ -98,7 +98,7 @@ test("a finger that rests on a field can paste there, also where there is nothin
     const field = document.getElementById(id) as unknown as HTMLInputElement;
     extend(document, { elementFromPoint: () => field });
     finger.hold(1, 1);
-    // The engine tells of the caret's new place a moment later.
+    // The engine reports the new position of the caret a moment later.
     finger.tellSelection();
     return field;
   };
@@ -107,7 +107,7 @@ test("a finger that rests on a field can paste there, also where there is nothin
   field.value = "pasted";
   finger.tellSelection();
   expect(told.at(-1)).toEqual({ is: "selection", selection: null });
-  // A word that stayed selected while the player was elsewhere gets its menu back.
+  // A word that stayed selected while the user was in another document gets its menu back.
   rest("name");
   finger.leaveSelection();
   expect(told.at(-1)).toEqual({ is: "selection", selection: null });
@@ -119,7 +119,7 @@ test("a finger that rests on a field can paste there, also where there is nothin
   rest("price");
   expect(told.at(-1)).toMatchObject({ is: "selection", selection: { editable: true, isEmpty: false } });
 
-  // A field for numbers never says what is selected in it.
+  // Fields for numbers don't report which part of them is selected.
   vi.stubGlobal("navigation", { addEventListener: () => undefined });
   vi.stubGlobal("top", null);
   extend(document, { getSelection: () => "5" });
@@ -130,7 +130,7 @@ test("a finger that rests on a field can paste there, also where there is nothin
   expect(told.at(-1)).toEqual({ is: "copied", text: "5", isFormatted: false });
 });
 
-test("a link is found in and around the components of a page", () => {
+test("finds links inside and around shadow roots", () => {
   const document = openPage(`<a href="https://a.test/around"><b></b></a><b></b>`);
   const finger = touch(tools("tell"));
   const found = [...document.querySelectorAll("b")].map((component, place) => {

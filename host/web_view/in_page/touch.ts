@@ -2,7 +2,7 @@ import type { HitResult } from "../../../src/platform/web_views.ts";
 import type { InPage } from "../told_by_page.ts";
 import type { Tools } from "./tools.ts";
 
-/** What lies under a finger, and what a finger selects. */
+/** Finds links and images under a finger, and selects text by touch. */
 export function touch(tools: Tools): Pick<
   InPage,
   "hitAt" | "hold" | "selectTo" | "selectAll" | "unselect" | "leaveSelection" | "copy"
@@ -12,7 +12,7 @@ export function touch(tools: Tools): Pick<
   const { tell, listen, placeOf, pointAt, isTyped, isTextField, drawnText, focused, closed, unshadowed } = tools;
   const page = unshadowed(document);
 
-  /** Also inside components. */
+  /** Finds the element at a point, also inside shadow roots. */
   const elementAt = (x: number, y: number) => {
     let found = page.elementFromPoint(x, y);
     for (;;) {
@@ -35,14 +35,17 @@ export function touch(tools: Tools): Pick<
     if (image) return { type: url === null ? 5 : 8, extra: image, url };
     return { type: url === null ? 0 : 7, extra: url, url };
   };
-  /** Nothing from here outwards, insides of components included, wants a finger that moves down. */
+  /**
+   * Whether none of these elements can scroll up or reacts to a finger that moves down. Pulling down may then refresh
+   * the page.
+   */
   const isAtTop = (path: EventTarget[]) => {
     for (const at of path) {
       if (!(at instanceof Element)) continue;
       const { touchAction, flexDirection, overflowY } = getComputedStyle(at);
-      // Maps, games and drawings follow the finger by themselves.
+      // Maps, games and drawings react to moving fingers themselves.
       if (touchAction && !/auto|manipulation|pan-y|pan-up/.test(touchAction)) return false;
-      // A chat that begins at its lower end counts from there, downwards from 0.
+      // In a chat with reversed direction, `scrollTop` is 0 at the lower end and negative above.
       const beginsBelow = flexDirection === "column-reverse" && /auto|scroll/.test(overflowY);
       const { scrollTop, clientHeight, scrollHeight } = unshadowed(at);
       if (scrollTop > (beginsBelow ? clientHeight - scrollHeight + 1 : 0)) return false;
@@ -60,11 +63,13 @@ export function touch(tools: Tools): Pick<
 
   const restMs = 500;
   /**
-   * The only finger that is down, or was last. `isKept`: the page follows it by its own script. `hasRested`: it has left
-   * after a long press.
+   * The only finger on the screen, or the last one. `isKept`: a script of the web page handles its movement.
+   * `hasRested`: it was lifted after a long press.
    */
   let finger: { since: number; atTop: boolean; hasMoved: boolean; isKept: boolean; hasRested: boolean } | undefined;
-  /** Only after the page's own listeners is it known whether they keep the finger for the page. */
+  /**
+   * Checks after the web page's own listeners whether one of them has cancelled the event, to handle the finger itself.
+   */
   const afterPage = (event: Event, tellMore?: () => void) => {
     const now = finger;
     setTimeout(() => {
@@ -81,7 +86,7 @@ export function touch(tools: Tools): Pick<
     afterPage(event);
   });
   listen("touchmove", (event) => {
-    // As for a phone, the first move decides whose the finger is.
+    // The first movement decides whether the page or the browser handles the finger, as on a phone.
     if (!finger || finger.hasMoved || !event.isTrusted) return;
     finger.hasMoved = true;
     if (finger.atTop) afterPage(event, () => tell({ is: "pulls" }));
@@ -89,8 +94,8 @@ export function touch(tools: Tools): Pick<
   listen("touchend", (event) => {
     if (finger) finger.hasRested = !finger.hasMoved && event.timeStamp - finger.since >= restMs;
   });
-  // The engine knows no long press: it clicks on what a finger has rested on. Preventing the touchend would avoid that,
-  // but games skip events that are already prevented, and would never learn that the finger has left.
+  // Suppresses the click that the engine sends after a long press. Cancelling "touchend" would also prevent the click,
+  // but games ignore cancelled events and wouldn't notice that the finger was lifted.
   for (const type of ["mouseover", "mouseenter", "mousemove", "mousedown", "mouseup", "click"] as const) {
     listen(type, (event: MouseEvent & { sourceCapabilities?: { firesTouchEvents: boolean } | null }) => {
       if (!finger?.hasRested || !event.sourceCapabilities?.firesTouchEvents) return;
@@ -98,7 +103,10 @@ export function touch(tools: Tools): Pick<
       event.stopImmediatePropagation();
     });
   }
-  /** Whoever sorts or draws by a resting finger keeps the phone's own menu away by this event. */
+  /**
+   * Returns whether the web page allows a menu for a long press. Pages that use long presses themselves cancel this
+   * event.
+   */
   const wantsMenu = (element: Element | null, x: number, y: number) => {
     const at = { clientX: x, clientY: y, pointerType: "touch" };
     const event = new PointerEvent("contextmenu", { ...at, bubbles: true, cancelable: true, composed: true });
@@ -108,20 +116,29 @@ export function touch(tools: Tools): Pick<
   const viewport = window === top ? window.visualViewport : null;
   viewport?.addEventListener("resize", () => tell({ is: "scale", scale: viewport.scale }));
 
-  // A mouse needs no handles.
+  // Whether text was selected by touch. Only then are there handles.
   let byTouch = false;
-  /** A finger rested on this field, where no selection is told of: something may be pasted until it is changed or left. */
+  /**
+   * The field on which a finger has rested without selecting text. The app offers to paste there until the field is
+   * changed or left.
+   */
   let held: { field: HTMLElement; text: string | null; isEmpty: boolean } | undefined;
   const textIn = (field: HTMLElement) => (isTextField(field) ? field.value : unshadowed(field).textContent);
   type TextField = HTMLInputElement | HTMLTextAreaElement;
-  /** What lies before this place of a field; at its edge where the finger has left it. */
+  /**
+   * Returns the index of the character at a point in a field, or at the nearest edge for a point outside. Null:
+   * unknown.
+   */
   const letterAt = (field: TextField, x: number, y: number): number | null => {
     const { left, top, right, bottom } = field.getBoundingClientRect();
     const inside = (at: number, from: number, to: number) => Math.min(Math.max(at, from + 4), to - 4);
     const caret = page.caretPositionFromPoint(inside(x, left, right), inside(y, top, bottom));
     return caret?.offsetNode === field ? caret.offset : null;
   };
-  /** The first whole number for which this holds, if it holds for all after it. */
+  /**
+   * Returns the first integer that fulfils a condition, by binary search. All integers after it must fulfil the
+   * condition, too.
+   */
   const firstOf = (from: number, to: number, holds: (at: number) => boolean) => {
     let [low, high] = [Math.floor(from), Math.ceil(to)];
     while (low < high) {
@@ -131,17 +148,20 @@ export function touch(tools: Tools): Pick<
     }
     return low;
   };
-  /** A field doesn't say where its letters are, only which one is at a place. The menu stays above the whole field. */
+  /**
+   * Finds the position of one end of the selection in a field. Fields only report which character is at a point, so
+   * this searches for the point. The result starts at the field's upper edge, to keep the menu above the field.
+   */
   const edgeIn = (field: TextField, edge: "start" | "end") => {
     const { left, top, right, bottom } = field.getBoundingClientRect();
     const { paddingLeft, paddingTop, lineHeight, fontSize } = getComputedStyle(field);
     const letter = (edge === "start" ? field.selectionStart : field.selectionEnd) ?? 0;
-    // The end of a line is also the beginning of the next one.
+    // The end of a line has the same index as the start of the next line.
     const last = edge === "start" ? letter + 1 : letter;
     const line = firstOf(top, bottom, (y) => (letterAt(field, right, y) ?? 0) >= last);
     const high = Number.parseFloat(lineHeight) || Number.parseFloat(fontSize) * 1.2;
     const textTop = Math.max(line, top + field.clientTop + Number.parseFloat(paddingTop));
-    // In a scrolled field the first line may be cut off above: the next one begins sooner.
+    // The first visible line of a scrolled field may be partly hidden, so that the next line begins sooner.
     const ends = letterAt(field, right, line) ?? 0;
     const next = firstOf(line, bottom, (y) => (letterAt(field, right, y) ?? 0) > ends);
     const below = field.localName === "input" ? bottom : Math.min(textTop + high, next);
@@ -180,13 +200,16 @@ export function touch(tools: Tools): Pick<
   listen("selectionchange", tellSelection);
   listen("scrollend", tellSelection);
 
-  /** In an empty field, say, there is no word, but a place for one. */
+  /**
+   * Offers to paste after a long press on an editable element without a word under the finger, such as an empty field.
+   */
   const offerPaste = (element: HTMLElement, x: number, y: number) => {
     if (!isTextField(element)) {
       const selection = page.getSelection();
       let caret = page.caretPositionFromPoint(x, y);
       const range = selection && !selection.isCollapsed ? selection.getRangeAt(0) : null;
-      // What is still selected elsewhere may be what the player has copied to paste it here.
+      // Keeps selected text only under the finger. Text that is selected elsewhere may have been copied to be pasted
+      // here.
       if (caret && range?.isPointInRange(caret.offsetNode, caret.offset)) return;
       let editor = element;
       for (let up: HTMLElement | null = editor; up && unshadowed(up).isContentEditable; ) {
@@ -198,12 +221,12 @@ export function touch(tools: Tools): Pick<
       if (caret && unshadowed(editor).contains(caret.offsetNode)) selection?.collapse(caret.offsetNode, caret.offset);
     } else if (element.selectionStart !== element.selectionEnd) return;
     const field = focused();
-    // Some types, such as numbers, are selected as a whole and don't say so.
+    // Some fields, such as those for numbers, are selected as a whole and don't report it.
     const isEmpty = !(isTextField(field) && field.selectionStart === null && field.value !== "");
     held = field ? { field, text: textIn(field), isEmpty } : undefined;
   };
 
-  /** False: there is none. */
+  /** Selects the word at a point. Returns false if there is none. */
   const selectWord = (element: Element, x: number, y: number): boolean => {
     const caret = page.caretPositionFromPoint(x, y);
     if (isTextField(element)) {
@@ -219,18 +242,18 @@ export function touch(tools: Tools): Pick<
       return true;
     }
     const selection = page.getSelection();
-    // What stands on a button is no text to select.
+    // Labels of buttons can't be selected.
     const isText = getComputedStyle(element).userSelect !== "none" && !unshadowed(element).closest("button");
     if (!selection || !(caret?.offsetNode instanceof Text) || !isText) return false;
     const text = caret.offsetNode.data;
-    // Beside the text there is nothing to select.
+    // Ignores points beside the text, where the browser still finds a caret.
     const range = page.createRange();
     range.selectNodeContents(caret.offsetNode);
     const isInside = [...range.getClientRects()].some(
       ({ left, right, top, bottom }) => x >= left && x <= right && y >= top && y <= bottom,
     );
     if (!isInside) return false;
-    // Else copying would still mean the field.
+    // Removes the focus from a field, as copying would otherwise use that field.
     const field = focused();
     if (field) unshadowed(field).blur();
     const before = /[^\s\p{P}]*$/u.exec(text.slice(0, caret.offset))![0].length;
@@ -256,7 +279,8 @@ export function touch(tools: Tools): Pick<
         teller.forget();
         takes = selectWord(element, ...point) || takes;
         if (isTyped(element)) offerPaste(element, ...point);
-        // The engine tells only of changes: a word that was still selected would get no menu back.
+        // Reports the selection in any case. The engine reports only changes, and a word that was still selected would
+        // get no menu.
         tellSelection();
       }
       return { hit, editable, takes };
@@ -267,7 +291,7 @@ export function touch(tools: Tools): Pick<
         const letter = letterAt(field, ...pointAt(x, y));
         const { selectionStart: first, selectionEnd: last } = field;
         if (letter === null || first === null || last === null) return;
-        // One letter stays: without any there would be no handles.
+        // Keeps one character selected, as the handles would otherwise disappear.
         if (edge === "start") field.setSelectionRange(Math.min(letter, last - 1), last);
         else field.setSelectionRange(first, Math.max(letter, first + 1));
         return;
@@ -296,7 +320,7 @@ export function touch(tools: Tools): Pick<
       teller.tell({ is: "selection", selection: null });
     },
     copy(cut) {
-      // An editor that draws its text cuts only at a key.
+      // An editor that draws its own text can be cut from only by the engine's command.
       if (drawnText(focused())) return false;
       page.execCommand(cut ? "cut" : "copy");
       tell({ is: "copied", text: "" });

@@ -1,11 +1,17 @@
 import type { Tools } from "./tools.ts";
 
-/** What the document does: its title, the requests of its scripts, what is copied in it, the pointer's shape. */
+/**
+ * Reports the document's title, requests of its scripts, copied text, the shape of the mouse pointer and similar
+ * changes.
+ */
 export function watch(longestAddress: number, tools: Tools) {
   const { tell, listen, onDocument, focused, isTextField, unshadowed } = tools;
   const page = unshadowed(document);
   if (window === top) {
-    /** Tells at once, then twice a second at most, the newest last. False: there was nothing to tell. */
+    /**
+     * Limits a report to two in a second. Sends the first at once and the newest state last. `tellNews` returns false
+     * if there was nothing to report.
+     */
     const seldom = (tellNews: () => boolean) => {
       let rests = false;
       let isDue = false;
@@ -66,22 +72,23 @@ export function watch(longestAddress: number, tools: Tools) {
   navigation.addEventListener("navigate", (event) => {
     const { url, sameDocument } = event.destination;
     if (/^(https?|about|blob|data|javascript):/i.test(url)) {
-      // The engine needs long for such an address, and a page can change it without end.
+      // Blocks long URLs that the page sets without loading, as the engine needs long for each and a page may set any
+      // number.
       if (sameDocument && window === top && url.length > longestAddress) event.preventDefault();
       return;
     }
-    // The engine would leave the page for a notice that it can't go there.
+    // Cancels the navigation, as the engine would replace the page by an error message.
     event.preventDefault();
     tell({ is: "outside", url });
   });
 
   const selectedText = () => {
     const field = focused();
-    // Numbers and e-mail addresses don't say what is selected in them; the document does.
+    // Fields for numbers and e-mail addresses don't report their selection, but the document does.
     if (!isTextField(field) || field.selectionStart === null) return String(page.getSelection() ?? "");
     return field.type === "password" ? "" : field.value.slice(field.selectionStart ?? 0, field.selectionEnd ?? 0);
   };
-  /** A picture has no text; where only that can be pasted its address will do. */
+  /** Returns the URL or description of a selected or copied image, to paste where only text is possible. */
   const nameOfPicture = (html: string | undefined) => {
     const selection = page.getSelection();
     const range = selection && selection.rangeCount > 0 ? selection.getRangeAt(0) : null;
@@ -91,7 +98,7 @@ export function watch(longestAddress: number, tools: Tools) {
   };
   const copied = (event: ClipboardEvent) => {
     if (!event.isTrusted) return;
-    // The page may put in what it likes.
+    // A listener of the web page may have replaced the copied content.
     const own = event.defaultPrevented ? event.clipboardData : null;
     const html = own?.getData("text/html");
     const isFormatted = own ? html !== "" : !isTextField(focused());
@@ -99,14 +106,14 @@ export function watch(longestAddress: number, tools: Tools) {
     const text = plain.trim() || !isFormatted ? plain : nameOfPicture(html);
     if (text) tell({ is: "copied", text, isFormatted });
   };
-  // After the page's own listeners, which may put in another text.
+  // Runs after the web page's own listeners, which may replace the copied text.
   listen("copy", copied, false);
   listen("cut", copied, false);
 
   let cursor = "";
   listen("mouseover", (event) => {
     const now = event.target instanceof Element ? getComputedStyle(event.target).cursor : "auto";
-    // Another document had the pointer meanwhile.
+    // The pointer comes from outside or from a frame, where its shape may have changed.
     const isBack = event.relatedTarget === null || event.relatedTarget instanceof HTMLIFrameElement;
     if (isBack || now !== cursor) tell({ is: "cursor", cursor: now });
     cursor = now;

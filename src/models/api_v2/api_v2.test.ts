@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { readJsonObject, writeJson } from "../../utils/exact_json.ts";
-import type { RecordKind } from "../record.ts";
-import { MarketItemMarketResponse, UserItemMarketResponse } from "./market_replies.ts";
+import type { RecordType } from "../record.ts";
+import { MarketItemMarketResponse, UserItemMarketResponse } from "./market_responses.ts";
 import {
   UserCalendarResponse,
   UserListResponse,
@@ -9,9 +9,9 @@ import {
   UserVirus,
   UserVirusResponse,
   ZendraCalendarResponse,
-} from "./user_replies.ts";
+} from "./user_responses.ts";
 
-const rewrite = <T>(kind: RecordKind<T>, text: string) => writeJson(kind.toJson(kind.fromJson(readJsonObject(text))));
+const rewrite = <T>(kind: RecordType<T>, text: string) => writeJson(kind.toJson(kind.fromJson(readJsonObject(text))));
 
 const links = '"_metadata":{"links":{"next":null,"prev":null}}';
 const listing = (more = "") =>
@@ -26,7 +26,7 @@ const market = (listings: string) =>
   '{"itemmarket":{"item":{"id":5,"name":"Teacup","type":"Other","average_price":10},' +
   `"listings":${listings},"cache_timestamp":3},${links}}`;
 
-test.each<[string, RecordKind<unknown>, string, string?]>([
+test.each<[string, RecordType<unknown>, string, string?]>([
   ["own listings", UserItemMarketResponse, `{"itemmarket":[${listing()}],${links}}`],
   ["no own listings", UserItemMarketResponse, '{"_metadata":{"links":{}}}', `{"itemmarket":[],${links}}`],
   ["an item's market", MarketItemMarketResponse, market('[{"price":5,"amount":1,"x":[null,1.0]},"sold"]')],
@@ -40,12 +40,12 @@ test.each<[string, RecordKind<unknown>, string, string?]>([
   ["no virus", UserVirusResponse, "{}", '{"virus":null}'],
   ["a list", UserListResponse, `{"list":[${["null", "20", '"20"'].map(entry)}],${links}}`],
   ["a crime by its exact key", UserOrganizedCrimeResponse, '{"organized_crime":{}}', '{"organizedCrime":null}'],
-])("%s is written as it was read, with every key", (_, kind, reply, written = reply) => {
+])("writes %s with every key, and the same again after reading", (_, kind, reply, written = reply) => {
   expect(rewrite(kind, reply)).toBe(written);
   expect(rewrite(kind, written)).toBe(written);
 });
 
-test.each<[string, RecordKind<unknown>, string]>([
+test.each<[string, RecordType<unknown>, string]>([
   ["_metadata: ", UserItemMarketResponse, '{"itemmarket":[]}'],
   ["_metadata.links: ", UserItemMarketResponse, '{"_metadata":{}}'],
   ["itemmarket[0].price: ", UserItemMarketResponse, `{"itemmarket":[${listing(',"price":"1000"')}],${links}}`],
@@ -56,6 +56,6 @@ test.each<[string, RecordKind<unknown>, string]>([
   ["fixed_start_time: ", ZendraCalendarResponse, `{"calendar":{"events":[${activity(',"fixed_start_time":"true"')}]}}`],
   ["list[0].last_action: ", UserListResponse, `{"list":[{"id":7,"name":"Ann","level":3}],${links}}`],
   ["item: ", UserVirus, '{"until":5}'],
-])("one broken value fails the reply: %s", (place, kind, reply) => {
+])("refuses a response with an invalid value at %s", (place, kind, reply) => {
   expect(() => kind.fromJson(readJsonObject(reply))).toThrow(place);
 });

@@ -6,49 +6,49 @@ import {
   LastAction,
   Married,
   PersonalBars,
-  profileCounts,
-  profileStart,
+  furtherProfileFields,
+  firstProfileFields,
   States,
   StrictStatus,
   Travel,
 } from "../profile/shared_blocks.ts";
 import { ZendraIcons } from "../profile/zendra_icons.ts";
-import { asIs, dateTime, int, maybe, needed, orList, type RecordOf, real, record, text } from "../record.ts";
+import { asIs, dateTime, emptyListOr, int, nullable, type RecordOf, real, record, required, text } from "../record.ts";
 
-const Chain = record({ ...BarsChain.fields, modifier: needed(real) });
+const Chain = record({ ...BarsChain.fields, modifier: required(real) });
 const { destination, ...flightTimes } = Travel.fields;
-const TravelWithMethod = record({ destination, method: maybe(text), ...flightTimes });
+const TravelWithMethod = record({ destination, method: nullable(text), ...flightTimes });
 
-/** What the home-screen widget shows. */
+/** The game's data for the home screen widget. */
 export const AppWidgetApiModel = record({
-  ...profileStart,
-  signup: needed(dateTime),
-  ...profileCounts,
+  ...firstProfileFields,
+  signup: required(dateTime),
+  ...furtherProfileFields,
   competition: asIs,
-  revivable: maybe(int),
-  server_time: maybe(int),
-  points: maybe(int),
-  cayman_bank: maybe(int),
-  vault_amount: maybe(int),
-  company_funds: maybe(int),
-  daily_networth: maybe(int),
-  money_onhand: maybe(int),
-  life: needed(PersonalBars),
-  status: needed(StrictStatus),
-  job: needed(Job),
-  faction: needed(Faction),
-  married: needed(Married),
-  states: needed(States),
-  last_action: needed(LastAction),
-  icons: maybe(orList(ZendraIcons, ZendraIcons.empty)),
-  happy: needed(PersonalBars),
-  energy: needed(PersonalBars),
-  nerve: needed(PersonalBars),
-  chain: needed(Chain),
-  cooldowns: needed(Cooldowns),
+  revivable: nullable(int),
+  server_time: nullable(int),
+  points: nullable(int),
+  cayman_bank: nullable(int),
+  vault_amount: nullable(int),
+  company_funds: nullable(int),
+  daily_networth: nullable(int),
+  money_onhand: nullable(int),
+  life: required(PersonalBars),
+  status: required(StrictStatus),
+  job: required(Job),
+  faction: required(Faction),
+  married: required(Married),
+  states: required(States),
+  last_action: required(LastAction),
+  icons: nullable(emptyListOr(ZendraIcons, ZendraIcons.empty)),
+  happy: required(PersonalBars),
+  energy: required(PersonalBars),
+  nerve: required(PersonalBars),
+  chain: required(Chain),
+  cooldowns: required(Cooldowns),
   events: asIs,
   messages: asIs,
-  travel: needed(TravelWithMethod),
-  city_bank: needed(record({ amount: maybe(int), time_left: maybe(int) })),
+  travel: required(TravelWithMethod),
+  city_bank: required(record({ amount: nullable(int), time_left: nullable(int) })),
 });
 export type AppWidgetApiModel = RecordOf<typeof AppWidgetApiModel>;

@@ -1,33 +1,33 @@
 import { asText, type JsonObject, type JsonValue, Real } from "../../utils/exact_json.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
 
-/** One honor or medal, and how far the player is. */
+/** An honor or medal of the game, with the user's progress. */
 export interface Award {
   id: string;
-  /** What it stands under at the site. */
+  /** The heading under which the awards site lists this award. */
   group: string;
   name: string;
   description: string;
   category: string;
   isMedal: boolean;
-  /** 0 to 1: achieved. */
+  /** Progress from 0 to 1; 1 means achieved. */
   achieve: number;
   current: number;
   goal: number;
-  /** How many players have it. */
+  /** Number of players who have this award. */
   circulation: number;
   rarity: string;
   rScore: number;
-  /** Unix seconds. */
+  /** When the user got the award, in epoch seconds. */
   awardedTime: number;
-  /** Infinity: there is no end; null: nobody says. */
+  /** Estimated days until the user gets the award. Infinity means never, null means unknown. */
   daysLeft: number | null;
   comment: string;
   merit: "next" | "triple" | "double" | null;
 }
 
-/** The site writes some numbers as texts. */
-function numberIn(json: JsonObject, key: string): number | null {
+/** Reads a number that the site may send as text. */
+function readNumber(json: JsonObject, key: string): number | null {
   const value: JsonValue | undefined = json.get(key);
   if (value === undefined || value === null) return null;
   const number = value instanceof Real ? value.value : Number(asText(value) || value);
@@ -35,11 +35,11 @@ function numberIn(json: JsonObject, key: string): number | null {
   return number;
 }
 
-/** Null: it is of a kind that nobody shows. Throws when it can't be read. */
+/** Reads an award. Returns null for types other than honors and medals; throws if the data is invalid. */
 export function awardFromJson(id: string, group: string, json: JsonObject): Award | null {
   const type = json.text("awardType", "");
   if (type !== "Honor" && type !== "Medal") return null;
-  const left = numberIn(json, "left");
+  const left = readNumber(json, "left");
   return {
     id,
     group,
@@ -48,7 +48,7 @@ export function awardFromJson(id: string, group: string, json: JsonObject): Awar
     category: json.text("category", ""),
     isMedal: type === "Medal",
     achieve: json.number("achieve"),
-    current: numberIn(json, "current") ?? 0,
+    current: readNumber(json, "current") ?? 0,
     goal: json.number("goal", 0),
     circulation: json.number("circulation", 0),
     rarity: json.text("rarity", ""),

@@ -1,9 +1,12 @@
 import type { Award } from "./award.ts";
 
-type Value = (award: Award) => number | string;
+type SortValue = (award: Award) => number | string;
 
-/** In the order of the menu; stored by their names, two of which tell the other direction than their text. */
-const sorts = {
+/**
+ * Orders for the list of awards, as in the menu. Settings store the names. Two names contradict their menu text and
+ * stay as they are.
+ */
+const sortOrders = {
   percentageDes: ["Sort by % (des)", ({ achieve }) => achieve, -1],
   percentageAsc: ["Sort by % (asc)", ({ achieve }) => achieve, 1],
   categoryDes: ["Sort by category (des)", ({ group }) => group, -1],
@@ -14,19 +17,19 @@ const sorts = {
   rarityDesc: ["Sort by rarity (asc)", ({ circulation }) => circulation, 1],
   daysAsc: ["Sort by days left (asc)", ({ daysLeft }) => daysLeft ?? Number.POSITIVE_INFINITY, 1],
   daysDes: ["Sort by days left (des)", ({ daysLeft }) => daysLeft ?? -1, -1],
-} as const satisfies Record<string, readonly [string, Value, 1 | -1]>;
+} as const satisfies Record<string, readonly [string, SortValue, 1 | -1]>;
 
-export type AwardsSortType = keyof typeof sorts;
-export const awardsSortTypes = Object.keys(sorts) as AwardsSortType[];
-export const awardsSortName = (type: AwardsSortType): string => sorts[type][0];
+export type AwardsSortType = keyof typeof sortOrders;
+export const awardsSortTypes = Object.keys(sortOrders) as AwardsSortType[];
+export const awardsSortName = (type: AwardsSortType): string => sortOrders[type][0];
 
-/** Equal ones stay as they stood. */
+/** Returns the awards in this order. Equal awards keep their previous order. */
 export function sortAwards(awards: readonly Award[], type: AwardsSortType): Award[] {
-  const [, value, way] = sorts[type] as readonly [string, Value, number];
+  const [, value, way] = sortOrders[type] as readonly [string, SortValue, number];
   const order = awards.map((award) => ({ award, value: value(award) }));
   order.sort((one, other) => (one.value < other.value ? -way : one.value > other.value ? way : 0));
   const sorted = order.map(({ award }) => award);
-  // Of these nobody knows the end: they come after what has none.
+  // Awards with an unknown number of days come last, after those that will never be reached.
   if (type !== "daysAsc") return sorted;
   return [...sorted.filter(({ daysLeft }) => daysLeft !== null), ...sorted.filter(({ daysLeft }) => daysLeft === null)];
 }

@@ -1,2 +1,2 @@
-/** How the player reloads a page: by a button, by pulling it down, or both. */
+/** How the user reloads a web page: with a button, by pulling down, or both. */
 export type BrowserRefreshSetting = "icon" | "pull" | "both";

@@ -1,20 +1,23 @@
-/** The series of attacks that a chaining browser walks. The four lists have the same length, at least 1. */
+/** A series of attacks that the browser leads through. The four lists have the same length, at least 1. */
 export interface ChainingPayload {
   /** Player ids as decimal text, in attack order. */
   attackIdList: string[];
   attackNameList: (string | null)[];
-  /** Null or "": no note. */
+  /** Notes on the targets; null or "" means none. */
   attackNotesList: (string | null)[];
-  /** "red", "orange", "green", or "z" or null for none. */
+  /** Colours of the notes: "red", "orange" or "green"; "z" or null means none. */
   attackNotesColorList: (string | null)[];
-  /** Who came before them, and whose list doesn't know yet. */
-  attackedBefore?: readonly string[];
-  /** The attacked ids go to the war roster, not to the target list. */
+  /** Ids of targets attacked earlier in this series whose cards haven't been refreshed yet. */
+  previouslyAttackedIds?: readonly string[];
+  /**
+   * Whether the targets are members of a war faction. After the attacks, their war cards are refreshed instead of the
+   * list of targets.
+   */
   warMembers?: boolean;
-  /** The attacked ids are reported to no list. */
+  /** Whether no list is refreshed after the attacks. */
   skipUpdateAfterAttacks?: boolean;
   showNotes: boolean;
   showBlankNotes: boolean;
-  /** Looks the next target up first, to tell when it was online and its faction. */
+  /** Whether to check before each attack when the target was last online and which faction it belongs to. */
   showOnlineFactionWarning: boolean;
 }

@@ -1,26 +1,37 @@
 import { writeJson } from "../../utils/exact_json.ts";
-import { bool, type Field, int, lenient, listOf, maybe, or, type RecordOf, record, text } from "../record.ts";
+import {
+  bool,
+  type Field,
+  int,
+  listOf,
+  missingIfInvalid,
+  nullable,
+  type RecordOf,
+  record,
+  text,
+  withDefault,
+} from "../record.ts";
 
-/** Stored files carry this key without a value. */
+/** A key that stored files contain without a value. */
 const alwaysNull: Field<null> = { read: () => null, write: () => null, empty: () => null };
 
-/** One saved tab. A value of the wrong kind counts as missing, so that it doesn't cost the player the tab. */
+/** A saved browser tab. Values of the wrong type count as missing, so that the tab itself isn't lost. */
 export const TabsSave = record(
-  lenient({
-    tabUid: maybe(text),
+  missingIfInvalid({
+    tabUid: nullable(text),
     tabKey: alwaysNull,
-    url: maybe(text),
-    pageTitle: maybe(text),
-    chat: maybe(bool),
-    historyBack: or<string[]>(listOf(text), () => []),
-    historyForward: or<string[]>(listOf(text), () => []),
-    isLocked: or(bool, false),
-    isLockFull: or(bool, false),
-    customName: or(text, ""),
-    customNameInTitle: or(bool, false),
-    customNameInTab: or(bool, true),
-    /** Milliseconds since the epoch; 0: not known. */
-    lastUsedTime: or(int, 0),
+    url: nullable(text),
+    pageTitle: nullable(text),
+    chat: nullable(bool),
+    historyBack: withDefault<string[]>(listOf(text), () => []),
+    historyForward: withDefault<string[]>(listOf(text), () => []),
+    isLocked: withDefault(bool, false),
+    isLockFull: withDefault(bool, false),
+    customName: withDefault(text, ""),
+    customNameInTitle: withDefault(bool, false),
+    customNameInTab: withDefault(bool, true),
+    /** Epoch milliseconds; 0 if unknown. */
+    lastUsedTime: withDefault(int, 0),
   }),
 );
 export type TabsSave = RecordOf<typeof TabsSave>;

@@ -1,4 +1,4 @@
-/** How long a tab must have been unused to be wiped, in days. `any`: it goes in any case. */
+/** Days for which a tab must have been unused before it is removed. `any` removes tabs regardless of their last use. */
 export const tabsWipeDays = {
   any: 0,
   oneDay: 1,
@@ -12,7 +12,7 @@ export const tabsWipeDays = {
 
 export type TabsWipeTimeRange = keyof typeof tabsWipeDays;
 
-/** As the player chooses them. */
+/** The time ranges with their labels, in menu order. */
 export const tabsWipeChoices: readonly (readonly [TabsWipeTimeRange, string])[] = [
   ["any", "Any"],
   ["oneDay", "1 day"],

@@ -2,73 +2,75 @@ import type { BrowserRefreshSetting } from "./browser_refresh_setting.ts";
 import type { ChainingPayload } from "./chaining_payload.ts";
 import type { HealingPages } from "./healing_pages.ts";
 
-/** What a tab's page is made with. It never changes. */
+/** The fixed properties with which a tab's web page is created. */
 export interface WebViewFull {
   tabUid: string;
-  /** An engine window that a page opened and this page shows; null for ordinary tabs. */
+  /** Id of a browser window that a web page has opened; null for ordinary tabs. */
   windowId: string | null;
   url: string;
   chatRemovalActive: boolean;
   allowDownloads: boolean;
-  /** The tab's `webViewKey`: new for each page, kept while the tab sleeps. */
+  /** The tab's `webViewKey`. Each new web page gets another key; a sleeping tab keeps it. */
   key: string;
   isChainingBrowser: boolean;
   chainingPayload: ChainingPayload | null;
 }
 
-/** A page in whatever browser of the app, as the dialogs over it know it. */
+/** A web page in any of the app's browsers, with what the browser's dialogs need. */
 export interface BrowsedPage {
-  /** The present address and title, which may be newer than what was last reported. */
+  /** The current address and title, which may be newer than the last reported ones. */
   readonly currentUrl: string;
   readonly pageTitle: string;
-  /** Goes to an address as the player would. */
+  /** Opens an address as if the user had entered it. */
   load(url: string): void;
-  /** Only the tabs of the main browser have them. */
+  /** Functions that only tabs of the main browser offer. */
   readonly tabTools?: {
     find(wasFullScreen: boolean): void;
-    /** Percent; 0 is the engine's own. */
+    /** Sets the zoom in percent; 0 is the engine's default. */
     setInitialScale(scale: number): void;
     openDevTools(): void;
   };
 }
 
 /**
- * The live page of an awake tab, as the tab manager sees it. The manager makes it with the tab, through `WebViewPages`,
- * and disposes of it when the tab is removed, put to sleep or rebuilt; the views only draw it. The engine's view has the
- * page's `key` as its id, so that a rebuilt page never meets the view of the one before.
+ * The web page of a tab that isn't asleep, as the tab manager uses it. The tab manager creates the page through
+ * `WebViewPages`, and disposes of it when the tab is removed, put to sleep or rebuilt. The engine's view has the page's
+ * `key` as id, so that a rebuilt page never uses the old view.
  */
 export interface WebViewPage extends BrowsedPage {
   readonly widget: WebViewFull;
   chatRemovalActive: boolean;
-  /** The player's own choice while full screen hides all chats. */
+  /** The user's own setting for hiding chats, while full screen hides all of them. */
   chatRemovalWhileFullScreen: boolean;
 
-  /** With `omitHistory` it is a step through the tab's history, which knows of it. */
+  /**
+   * Opens an address. With `omitHistory`, the tab's history isn't changed, because this is a step within the history.
+   */
   loadFromExterior(omitHistory: boolean, url: string): void;
-  /** Reports the address that it may have held back. */
-  tellVisits?(): void;
+  /** Reports visited addresses that haven't been reported yet. */
+  reportVisits?(): void;
   reloadFromOutside(): Promise<void>;
   closeBrowserFromOutside(): Promise<void>;
-  /** Forgets what the page has stored, and goes to the game's home page. */
-  startOver(): Promise<void>;
-  /** Runs a script in the page; its failure is no one's business. */
+  /** Clears the web page's stored data and opens the game's home page. */
+  resetPage(): Promise<void>;
+  /** Runs a script in the web page. Errors are ignored. */
   runScript(source: string): Promise<unknown>;
 
   pauseThisWebview(): Promise<void>;
   resumeThisWebview(options?: { publish?: boolean }): Promise<void>;
   publishTabState(state?: { isActiveTab?: boolean; isWebViewVisible?: boolean }): Promise<void>;
 
-  /** True: the tab's full lock forbids going there. The page then shows its own warning. */
+  /** Whether the tab's full lock forbids opening this address. If so, the page also shows a warning. */
   lockedTabShouldCancelsNavigation(target: string): boolean;
-  /** Looks for the game's login errors, and logs in again when the player has that set up. */
+  /** Looks for login errors of the game, and signs in again if the user has enabled this. */
   assessErrorCases?(): Promise<void>;
 
   updatePullToRefresh(method: BrowserRefreshSetting): void;
   openUrlDialog(): void;
-  /** Ends a search in the page; false: there was none. */
+  /** Closes the search bar. Returns false if it wasn't open. */
   closeFind?(): boolean;
 
-  /** What is left of its series of attacks, with the target at hand; null for an ordinary page. */
+  /** The current and remaining targets of the tab's series of attacks; null for an ordinary page. */
   readonly chainingPayload: ChainingPayload | null;
   convertToChainingBrowser(payload: ChainingPayload): void;
   cancelChainingBrowser(): Promise<void>;
@@ -79,7 +81,7 @@ export interface WebViewPage extends BrowsedPage {
   dispose(): void;
 }
 
-/** Makes pages. The tab manager finds it by name, because pages need the tab manager themselves. */
+/** Creates web pages for tabs. The tab manager looks this up by name, because importing it would be circular. */
 export interface WebViewPages {
   create(widget: WebViewFull): WebViewPage;
 }

@@ -1,4 +1,4 @@
-/** The actions of the browser's floating button. Settings store an action as its place here. */
+/** The actions of the browser's floating button. Settings store the index in this list. */
 export const webviewFabActions = [
   "home",
   "back",

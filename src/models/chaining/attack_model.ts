@@ -1,19 +1,19 @@
 import {
-  asText,
+  anyAsText,
   type Field,
   int,
-  type Kind,
-  mapOrNone,
-  maybe,
-  notStored,
+  mapOrEmptyList,
+  memoryOnly,
+  nullable,
   type RecordOf,
   real,
   record,
+  type ValueType,
 } from "../record.ts";
-import { attackSides } from "./attack_sides.ts";
+import { commonAttackFields } from "./common_attack_fields.ts";
 
-/** 1 when it is missing or no number; the game sends some as texts. */
-const factor: Field<number> = {
+/** A factor, which the game may send as text. Missing and invalid values count as 1. */
+const attackFactor: Field<number> = {
   read(json, key) {
     const value = json.get(key) ?? null;
     const number = typeof value === "string" && value.trim() ? Number(value) : real.read(value);
@@ -24,39 +24,41 @@ const factor: Field<number> = {
 };
 
 const Modifiers = record({
-  fair_fight: factor,
-  war: factor,
-  retaliation: factor,
-  group_attack: factor,
-  overseas: factor,
-  chain_bonus: factor,
-  warlord_bonus: factor,
+  fair_fight: attackFactor,
+  war: attackFactor,
+  retaliation: attackFactor,
+  group_attack: attackFactor,
+  overseas: attackFactor,
+  chain_bonus: attackFactor,
+  warlord_bonus: attackFactor,
 });
 
-const numberOrText: Kind<number | string> = {
-  kind: "a number or a text",
+const numberOrText: ValueType<number | string> = {
+  typeName: "a number or a text",
   read: (value) => (typeof value === "string" ? value : real.read(value)),
   write: (value) => (typeof value === "string" ? value : Number.isInteger(value) ? value : real.write(value)),
 };
 
-/** One of the player's recent attacks, as the game gives it. */
+/** One of the user's recent attacks. */
 export const Attack = record({
-  code: maybe(asText),
-  ...attackSides,
-  respect_gain: maybe(numberOrText),
-  chain: maybe(int),
-  modifiers: maybe(Modifiers),
-  /** What the attacks page works out: the other party, the outcome, and the outcomes of the series this attack heads. */
-  targetName: notStored(() => ""),
-  targetId: notStored(() => ""),
-  attackInitiated: notStored(() => false),
-  attackWon: notStored(() => false),
-  /** -1: no estimate. */
-  targetLevel: notStored(() => -1),
-  /** True: good for the player. */
-  seriesResults: notStored((): boolean[] => []),
+  code: nullable(anyAsText),
+  ...commonAttackFields,
+  respect_gain: nullable(numberOrText),
+  chain: nullable(int),
+  modifiers: nullable(Modifiers),
+  /**
+   * The following fields are filled in by the attacks page: the opponent, who won, and the results of the whole series.
+   */
+  targetName: memoryOnly(() => ""),
+  targetId: memoryOnly(() => ""),
+  attackInitiated: memoryOnly(() => false),
+  attackWon: memoryOnly(() => false),
+  /** The target's level; -1 if unknown. */
+  targetLevel: memoryOnly(() => -1),
+  /** The results of all attacks in this series; true means good for the user. */
+  seriesResults: memoryOnly((): boolean[] => []),
 });
 export type Attack = RecordOf<typeof Attack>;
 
-export const AttackModel = record({ attacks: maybe(mapOrNone(Attack)) });
+export const AttackModel = record({ attacks: nullable(mapOrEmptyList(Attack)) });
 export type AttackModel = RecordOf<typeof AttackModel>;

@@ -3,7 +3,7 @@ import { EnumValues } from "../enum_values.ts";
 export type Result =
   "ARRESTED" | "ASSIST" | "ATTACKED" | "ESCAPE" | "HOSPITALIZED" | "LOST" | "MUGGED" | "SPECIAL" | "STALEMATE";
 
-/** How an attack ended, by the game's text. */
+/** The results of an attack by the game's texts. */
 export const resultValues = new EnumValues<Result>([
   ["Arrested", "ARRESTED"],
   ["Assist", "ASSIST"],

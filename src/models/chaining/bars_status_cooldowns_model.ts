@@ -6,62 +6,72 @@ import {
   Married,
   OwnFaction,
   PersonalBars,
-  profileCounts,
+  furtherProfileFields,
   States,
   StrictStatus,
   Travel,
 } from "../profile/shared_blocks.ts";
-import { int, lenient, maybe, needed, orList, type RecordOf, record, text, tolerant } from "../record.ts";
+import {
+  emptyListOr,
+  int,
+  missingIfInvalid,
+  nullable,
+  nullIfInvalid,
+  type RecordOf,
+  record,
+  required,
+  text,
+} from "../record.ts";
 
-/** The icons that the watcher looks at; 17 and 18 tell of races. */
+/** The status icons that the chain watcher needs. Icons 17 and 18 are about races. */
 export const Basicicons = record({
-  icon6: maybe(text),
-  icon4: maybe(text),
-  icon10: maybe(text),
-  icon8: maybe(text),
-  icon27: maybe(text),
-  icon9: maybe(text),
-  icon35: maybe(text),
-  icon17: maybe(text),
-  icon18: maybe(text),
+  icon6: nullable(text),
+  icon4: nullable(text),
+  icon10: nullable(text),
+  icon8: nullable(text),
+  icon27: nullable(text),
+  icon9: nullable(text),
+  icon35: nullable(text),
+  icon17: nullable(text),
+  icon18: nullable(text),
 });
 
 const fields = record({
-  server_time: maybe(int),
-  rank: maybe(text),
-  level: maybe(int),
-  honor: maybe(int),
-  gender: maybe(text),
-  property: maybe(text),
-  ...profileCounts,
-  revivable: maybe(int),
-  profile_image: maybe(text),
-  happy: maybe(PersonalBars),
-  life: maybe(PersonalBars),
-  energy: maybe(PersonalBars),
-  nerve: maybe(PersonalBars),
-  chain: maybe(BarsChain),
-  status: maybe(StrictStatus),
-  job: maybe(Job),
-  faction: maybe(OwnFaction),
-  married: maybe(Married),
-  icons: maybe(orList(Basicicons, Basicicons.empty)),
-  states: maybe(States),
-  last_action: maybe(LastAction),
-  // Each one has a form of its own, and the player's bars must not depend on it.
-  competition: tolerant(record(lenient({ name: maybe(text), status: maybe(text) }))),
-  travel: maybe(Travel),
-  cooldowns: needed(Cooldowns),
-  money_onhand: maybe(int),
-  vault_amount: maybe(int),
+  server_time: nullable(int),
+  rank: nullable(text),
+  level: nullable(int),
+  honor: nullable(int),
+  gender: nullable(text),
+  property: nullable(text),
+  ...furtherProfileFields,
+  revivable: nullable(int),
+  profile_image: nullable(text),
+  happy: nullable(PersonalBars),
+  life: nullable(PersonalBars),
+  energy: nullable(PersonalBars),
+  nerve: nullable(PersonalBars),
+  chain: nullable(BarsChain),
+  status: nullable(StrictStatus),
+  job: nullable(Job),
+  faction: nullable(OwnFaction),
+  married: nullable(Married),
+  icons: nullable(emptyListOr(Basicicons, Basicicons.empty)),
+  states: nullable(States),
+  last_action: nullable(LastAction),
+  // The format differs between competitions, and an unknown one must not make the user's bars unreadable.
+  competition: nullIfInvalid(record(missingIfInvalid({ name: nullable(text), status: nullable(text) }))),
+  travel: nullable(Travel),
+  cooldowns: required(Cooldowns),
+  money_onhand: nullable(int),
+  vault_amount: nullable(int),
 });
 
-/** The player's bars, status, travel and cooldowns as the chain watcher follows them. */
+/** The user's bars, status, travel and cooldowns, for the chain watcher. */
 export type BarsStatusCooldownsModel = RecordOf<typeof fields>;
 
 export const BarsStatusCooldownsModel = {
   ...fields,
-  /** Writes the icons under the key that other profiles have them under. */
+  /** Writes the icons as "basicicons", the key that other profiles use. */
   toJson: (value: BarsStatusCooldownsModel) =>
     new Map([...fields.toJson(value)].map(([key, member]) => [key === "icons" ? "basicicons" : key, member])),
 };

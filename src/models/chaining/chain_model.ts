@@ -1,17 +1,17 @@
-import { int, maybe, needed, type RecordOf, real, record } from "../record.ts";
+import { int, nullable, type RecordOf, real, record, required } from "../record.ts";
 
 export const ChainDetails = record({
-  current: maybe(int),
-  max: maybe(int),
+  current: nullable(int),
+  max: nullable(int),
   /** Seconds until the chain breaks. */
-  timeout: maybe(int),
-  modifier: maybe(real),
-  /** Seconds of cooldown after a chain; 0 while one can run. */
-  cooldown: maybe(int),
-  start: maybe(int),
+  timeout: nullable(int),
+  modifier: nullable(real),
+  /** Remaining seconds of the cooldown after a chain; 0 if there is none. */
+  cooldown: nullable(int),
+  start: nullable(int),
 });
 export type ChainDetails = RecordOf<typeof ChainDetails>;
 
-/** The faction's chain. */
-export const ChainModel = record({ chain: needed(ChainDetails) });
+/** The current chain of the user's faction. */
+export const ChainModel = record({ chain: required(ChainDetails) });
 export type ChainModel = RecordOf<typeof ChainModel>;

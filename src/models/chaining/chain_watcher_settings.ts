@@ -1,27 +1,29 @@
 import { readJsonObject, writeJson } from "../../utils/exact_json.ts";
-import { bool, or, type RecordOf, real, record } from "../record.ts";
+import { bool, type RecordOf, real, record, withDefault } from "../record.ts";
 
-/** When the chain watcher raises which alert: its bands in seconds of the chain's time-out. */
+/**
+ * The chain watcher's alert levels. `Min` and `Max` limit the remaining seconds of the chain in which a level applies.
+ */
 export const ChainWatcherSettings = record({
-  green2Enabled: or(bool, true),
-  green2Max: or(real, 150),
-  green2Min: or(real, 120),
-  orange1Enabled: or(bool, true),
-  orange1Max: or(real, 120),
-  orange1Min: or(real, 90),
-  orange2Enabled: or(bool, true),
-  orange2Max: or(real, 90),
-  orange2Min: or(real, 60),
-  red1Enabled: or(bool, true),
-  red1Max: or(real, 60),
-  red1Min: or(real, 30),
-  red2Enabled: or(bool, true),
-  red2Max: or(real, 30),
-  red2Min: or(real, 0),
-  panicEnabled: or(bool, true),
-  panicValue: or(real, 40),
-  apiFailureAlert: or(bool, true),
-  apiFailurePanic: or(bool, true),
+  green2Enabled: withDefault(bool, true),
+  green2Max: withDefault(real, 150),
+  green2Min: withDefault(real, 120),
+  orange1Enabled: withDefault(bool, true),
+  orange1Max: withDefault(real, 120),
+  orange1Min: withDefault(real, 90),
+  orange2Enabled: withDefault(bool, true),
+  orange2Max: withDefault(real, 90),
+  orange2Min: withDefault(real, 60),
+  red1Enabled: withDefault(bool, true),
+  red1Max: withDefault(real, 60),
+  red1Min: withDefault(real, 30),
+  red2Enabled: withDefault(bool, true),
+  red2Max: withDefault(real, 30),
+  red2Min: withDefault(real, 0),
+  panicEnabled: withDefault(bool, true),
+  panicValue: withDefault(real, 40),
+  apiFailureAlert: withDefault(bool, true),
+  apiFailurePanic: withDefault(bool, true),
 });
 export type ChainWatcherSettings = RecordOf<typeof ChainWatcherSettings>;
 

@@ -1,10 +1,10 @@
-import { int, maybe, type RecordOf, record, text } from "../record.ts";
+import { int, nullable, type RecordOf, record, text } from "../record.ts";
 
-/** A player to attack when the chain is about to break. */
+/** A target for a quick attack when the chain is about to break. */
 export const PanicTargetModel = record({
-  name: maybe(text),
-  id: maybe(int),
-  level: maybe(int),
-  factionName: maybe(text),
+  name: nullable(text),
+  id: nullable(int),
+  level: nullable(int),
+  factionName: nullable(text),
 });
 export type PanicTargetModel = RecordOf<typeof PanicTargetModel>;

@@ -1,9 +1,9 @@
-import { needed, type RecordOf, real, record } from "../record.ts";
+import { type RecordOf, real, record, required } from "../record.ts";
 
-/** Both ends belong to it. */
-export const Range = record({ start: needed(real), end: needed(real) });
+/** A range of numbers that includes both ends. */
+export const Range = record({ start: required(real), end: required(real) });
 export type Range = RecordOf<typeof Range>;
 
-/** Without a range everything passes, else only what is known and lies in it. */
-export const inRange = (range: Range | null, value: number | null | undefined): boolean =>
+/** Whether the value is in the range. Without a range, every value is; within one, unknown values never are. */
+export const isInRange = (range: Range | null, value: number | null | undefined): boolean =>
   !range || (value != null && value >= range.start && value <= range.end);

@@ -1,20 +1,20 @@
-import { asText, int, mapOf, mapOrNone, maybe, type RecordOf, record } from "../record.ts";
+import { anyAsText, int, mapOf, mapOrEmptyList, nullable, type RecordOf, record } from "../record.ts";
 
 export const War = record({
-  start: maybe(int),
-  /** 0 while the war has not ended. */
-  end: maybe(int),
-  /** The score lead that wins. */
-  target: maybe(int),
-  winner: maybe(int),
+  start: nullable(int),
+  /** When the war ended, in epoch seconds; 0 while it is running. */
+  end: nullable(int),
+  /** The lead in score that wins the war. */
+  target: nullable(int),
+  winner: nullable(int),
 });
-export const WarFaction = record({ name: maybe(asText), score: maybe(int), chain: maybe(int) });
+export const WarFaction = record({ name: nullable(anyAsText), score: nullable(int), chain: nullable(int) });
 export type WarFaction = RecordOf<typeof WarFaction>;
 
-/** Factions by id, in the order of the reply. */
-export const RankedWar = record({ factions: maybe(mapOf(WarFaction)), war: maybe(War) });
+/** A ranked war, with its factions by id. */
+export const RankedWar = record({ factions: nullable(mapOf(WarFaction)), war: nullable(War) });
 export type RankedWar = RecordOf<typeof RankedWar>;
 
 /** The game's ranked wars by id. */
-export const RankedWarsModel = record({ rankedwars: maybe(mapOrNone(RankedWar)) });
+export const RankedWarsModel = record({ rankedwars: nullable(mapOrEmptyList(RankedWar)) });
 export type RankedWarsModel = RecordOf<typeof RankedWarsModel>;

@@ -1,4 +1,7 @@
-/** What saved targets and friends have in common: the game's profile of another player, and what the app adds to it. */
+/**
+ * Fields that saved targets and friends have in common: the player's profile from the game, and the app's own
+ * additions.
+ */
 
 import { logErrorToCrashlytics } from "../../platform/crash_reports.ts";
 import { clock } from "../../utils/clock.ts";
@@ -9,65 +12,78 @@ import {
   LastAction,
   Life,
   Married,
-  profileCounts,
-  profileStart,
+  furtherProfileFields,
+  firstProfileFields,
   SavedFaction,
   States,
   Status,
 } from "../profile/shared_blocks.ts";
-import { asIs, asText, bool, dateTime, type Field, int, maybe, or, real, record, text, tolerant } from "../record.ts";
-import { reported } from "../reported.ts";
+import {
+  anyAsText,
+  asIs,
+  bool,
+  dateTime,
+  type Field,
+  int,
+  nullable,
+  nullIfInvalid,
+  real,
+  record,
+  text,
+  withDefault,
+} from "../record.ts";
+import { withCrashReport } from "../with_crash_report.ts";
 
-/** Now when it is missing or can't be read. */
+/** A date that falls back to the current time if it is missing or invalid. */
 const dateOrNow: Field<Date> = {
-  read: (json, key) => tolerant(dateTime).read(json, key) ?? clock.date(),
+  read: (json, key) => nullIfInvalid(dateTime).read(json, key) ?? clock.date(),
   write: dateTime.write,
   empty: () => clock.date(),
 };
 
-const Discord = record({ userID: maybe(int), discordID: maybe(text) });
+const Discord = record({ userID: nullable(int), discordID: nullable(text) });
 
-/** The player's part in an event of the game. */
+/** A player's results in a competition of the game. */
 const Competition = record({
-  attacks: maybe(int),
-  image: maybe(text),
-  name: maybe(text),
-  score: maybe(real),
+  attacks: nullable(int),
+  image: nullable(text),
+  name: nullable(text),
+  score: nullable(real),
   team: asIs,
-  text: maybe(text),
-  total: maybe(int),
-  treats_collected_total: maybe(int),
-  votes: maybe(int),
-  position: maybe(asText),
+  text: nullable(text),
+  total: nullable(int),
+  treats_collected_total: nullable(int),
+  votes: nullable(int),
+  position: nullable(anyAsText),
 });
 const competitionCrash = "Kuvo Crash at Competition model";
-const reportedCompetition = reported(Competition, competitionCrash, (error) => {
+const reportedCompetition = withCrashReport(Competition, competitionCrash, (error) => {
   logErrorToCrashlytics(competitionCrash, `Kuvo Error: ${errorText(error)}`, error.stack);
   logToUser(`Kuvo Error at Competition model: ${errorText(error)}, ${error.stack}`);
 });
 
-export const savedFields = {
-  /** A note from before notes had a store of their own, and what the note was at the last export. */
-  personalNote: or(text, ""),
-  personalNoteColor: or(text, ""),
-  noteBackup: maybe(text),
-  colorBackup: maybe(text),
+export const savedPlayerFields = {
+  /** Notes from versions that stored them with the player, and their state at the last export. */
+  personalNote: withDefault(text, ""),
+  personalNoteColor: withDefault(text, ""),
+  noteBackup: nullable(text),
+  colorBackup: nullable(text),
   lastUpdated: dateOrNow,
-  hasFaction: or(bool, false),
+  hasFaction: withDefault(bool, false),
 };
 
-export const profileFields = {
-  ...profileStart,
-  signup: tolerant(dateTime),
-  ...profileCounts,
-  life: maybe(Life),
-  status: maybe(Status),
-  job: maybe(Job),
-  faction: maybe(SavedFaction),
-  married: maybe(Married),
-  states: maybe(States),
-  last_action: maybe(LastAction),
-  discord: maybe(Discord),
-  // The game writes a block without members as a list.
-  competition: tolerant(reportedCompetition),
+export const savedProfileFields = {
+  ...firstProfileFields,
+  signup: nullIfInvalid(dateTime),
+  ...furtherProfileFields,
+  life: nullable(Life),
+  status: nullable(Status),
+  job: nullable(Job),
+  faction: nullable(SavedFaction),
+  married: nullable(Married),
+  states: nullable(States),
+  last_action: nullable(LastAction),
+  discord: nullable(Discord),
+  // The game sends an empty list if the player takes no part in a competition.
+  competition: nullIfInvalid(reportedCompetition),
 };

@@ -1,24 +1,24 @@
 import { readJsonObject } from "../../utils/exact_json.ts";
-import { bool, int, maybe, or, orList, type RecordOf, real, record, text } from "../record.ts";
-import { profileFields, savedFields } from "./saved_player.ts";
+import { bool, emptyListOr, int, nullable, type RecordOf, real, record, text, withDefault } from "../record.ts";
+import { savedProfileFields, savedPlayerFields } from "./saved_player.ts";
 
-/** The sentence that names the bounty. */
-const TargetBasicIcons = record({ icon13: maybe(text) });
+/** Icon 13 is the text that names the bounty. */
+const TargetBasicIcons = record({ icon13: nullable(text) });
 
-/** Another player whom the player keeps for attacking, read from a profile reply or from the stored form. */
+/** A saved target, read from the game's profile response or from the settings. */
 export const TargetModel = record({
-  /** Both -1 until known. */
-  respectGain: or(real, -1),
-  fairFight: or(real, -1),
-  userWonOrDefended: or(bool, false),
-  ...savedFields,
-  /** Release time while in hospital, else 0. */
-  hospitalSort: or(int, 0),
-  /** Milliseconds. */
-  timeAdded: or(int, 0),
-  ...profileFields,
-  basicicons: maybe(orList(TargetBasicIcons, TargetBasicIcons.empty)),
-  bountyAmount: maybe(int),
+  /** Respect and fair-fight factor; -1 if unknown. */
+  respectGain: withDefault(real, -1),
+  fairFight: withDefault(real, -1),
+  userWonOrDefended: withDefault(bool, false),
+  ...savedPlayerFields,
+  /** When the target leaves hospital; 0 outside hospital. */
+  hospitalSort: withDefault(int, 0),
+  /** Epoch milliseconds. */
+  timeAdded: withDefault(int, 0),
+  ...savedProfileFields,
+  basicicons: nullable(emptyListOr(TargetBasicIcons, TargetBasicIcons.empty)),
+  bountyAmount: nullable(int),
 });
 export type TargetModel = RecordOf<typeof TargetModel>;
 

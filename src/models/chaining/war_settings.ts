@@ -1,7 +1,18 @@
-import { bool, int, type Kind, listOf, maybe, or, type RecordOf, real, record, text } from "../record.ts";
+import {
+  bool,
+  int,
+  listOf,
+  nullable,
+  type RecordOf,
+  real,
+  record,
+  text,
+  type ValueType,
+  withDefault,
+} from "../record.ts";
 import { Range } from "./range.ts";
 
-/** The orders of the war roster, in the places that they are stored under. */
+/** The sort orders of the war roster. Settings store the index in this list. */
 export const warSortTypes = [
   "levelDes",
   "levelAsc",
@@ -28,21 +39,21 @@ export const warSortTypes = [
 ] as const;
 export type WarSortType = (typeof warSortTypes)[number];
 
-const SortPlace: Kind<WarSortType> = {
-  kind: "the place of a sort",
+const SortIndex: ValueType<WarSortType> = {
+  typeName: "the place of a sort",
   read: (value) => warSortTypes[int.read(value) ?? -1],
   write: (sort) => warSortTypes.indexOf(sort),
 };
 
-const weight = or(real, 0);
-const range = maybe(Range);
+const weight = withDefault(real, 0);
+const range = nullable(Range);
 
-/** How the war roster is ordered, scored and filtered, beyond the switches above it. */
+/** The war roster's sorting, score and filter settings. */
 export const WarSettings = record({
-  okayTargetsAtTop: or(bool, false),
-  /** How those stand among themselves who aren't in hospital. */
-  secondarySortForOkay: or(SortPlace, "levelDes"),
-  // From -1, the low ones first, to 1; 0 leaves it out of the score.
+  okayTargetsAtTop: withDefault(bool, false),
+  /** The order of members who aren't in hospital. */
+  secondarySortForOkay: withDefault(SortIndex, "levelDes"),
+  // Weights for the smart score, from -1 (low values first) to 1 (high values first). 0 ignores the value.
   weightHospitalTime: weight,
   weightLife: weight,
   weightStats: weight,
@@ -53,24 +64,24 @@ export const WarSettings = record({
   weightSpeed: weight,
   weightDexterity: weight,
   weightEstimatedStats: weight,
-  filtersEnabled: or(bool, false),
+  filtersEnabled: withDefault(bool, false),
   levelRange: range,
   respectRange: range,
   lifeRange: range,
   statsRange: range,
-  /** Places among the bands of the estimate, 0 to 6. */
+  /** Indexes of the estimated ranges, 0 to 6. */
   estimatedStatsRange: range,
   strengthRange: range,
   defenseRange: range,
   speedRange: range,
   dexterityRange: range,
-  /** Minutes left; 0 for everybody else. */
+  /** Remaining minutes in hospital; 0 for members who aren't there. */
   hospitalTimeRange: range,
   lastActionRange: range,
   fairFightRange: range,
-  /** "WarSortType.levelDes" */
-  favoriteSorts: or(listOf(text), (): string[] => []),
-  lastSettingsTabIndex: or(int, 0),
+  /** Names such as "WarSortType.levelDes". */
+  favoriteSorts: withDefault(listOf(text), (): string[] => []),
+  lastSettingsTabIndex: withDefault(int, 0),
 });
 export type WarSettings = Readonly<RecordOf<typeof WarSettings>>;
 export type WarWeight = Extract<keyof WarSettings, `weight${string}`>;

@@ -1,8 +1,18 @@
 import type { JsonObject } from "../../utils/exact_json.ts";
 import { LastAction, StrictStatus } from "../profile/shared_blocks.ts";
-import { asText, type Field, int, mapOrNone, maybe, needed, type RecordOf, record, text } from "../record.ts";
+import {
+  anyAsText,
+  type Field,
+  int,
+  mapOrEmptyList,
+  nullable,
+  type RecordOf,
+  record,
+  required,
+  text,
+} from "../record.ts";
 
-/** The game sends working stats as numbers or as texts; what is neither counts as 0. */
+/** A working stat, which the game sends as a number or text. Invalid values count as 0. */
 const workingStat: Field<number> = {
   read(json, key) {
     const value = json.get(key);
@@ -14,30 +24,30 @@ const workingStat: Field<number> = {
 };
 
 const Effectiveness = record({
-  working_stats: maybe(int),
-  settled_in: maybe(int),
-  director_education: maybe(int),
-  total: maybe(int),
-  addiction: maybe(int),
-  merits: maybe(int),
-  inactivity: maybe(int),
+  working_stats: nullable(int),
+  settled_in: nullable(int),
+  director_education: nullable(int),
+  total: nullable(int),
+  addiction: nullable(int),
+  merits: nullable(int),
+  inactivity: nullable(int),
 });
 
 export const CompanyEmployee = record({
-  name: maybe(asText),
-  position: maybe(text),
-  days_in_company: maybe(int),
+  name: nullable(anyAsText),
+  position: nullable(text),
+  days_in_company: nullable(int),
   manual_labor: workingStat,
   intelligence: workingStat,
   endurance: workingStat,
-  effectiveness: needed(Effectiveness),
-  last_action: needed(LastAction),
-  status: needed(StrictStatus),
-  wage: maybe(int),
+  effectiveness: required(Effectiveness),
+  last_action: required(LastAction),
+  status: required(StrictStatus),
+  wage: nullable(int),
 });
 export type CompanyEmployee = RecordOf<typeof CompanyEmployee>;
 
-const fields = record({ company_employees: needed(mapOrNone(CompanyEmployee)) });
+const fields = record({ company_employees: required(mapOrEmptyList(CompanyEmployee)) });
 
 /** The company's employees by player id. */
 export type CompanyEmployees = RecordOf<typeof fields>;

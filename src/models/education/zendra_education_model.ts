@@ -1,16 +1,16 @@
-import { anyList, int, mapOf, needed, type RecordOf, record, text } from "../record.ts";
+import { anyList, int, mapOf, type RecordOf, record, required, text } from "../record.ts";
 
 export const Education = record({
-  name: needed(text),
-  description: needed(text),
-  code: needed(text),
-  money_cost: needed(int),
-  tier: needed(int),
-  duration: needed(int),
-  prerequisites: needed(anyList),
+  name: required(text),
+  description: required(text),
+  code: required(text),
+  money_cost: required(int),
+  tier: required(int),
+  duration: required(int),
+  prerequisites: required(anyList),
 });
 export type Education = RecordOf<typeof Education>;
 
 /** The game's courses by id. */
-export const ZendraEducationModel = record({ education: needed(mapOf(Education)) });
+export const ZendraEducationModel = record({ education: required(mapOf(Education)) });
 export type ZendraEducationModel = RecordOf<typeof ZendraEducationModel>;

@@ -1,31 +1,31 @@
-import { attackSides } from "../chaining/attack_sides.ts";
-import { asText, int, lenient, mapOrNone, maybe, type RecordOf, real, record } from "../record.ts";
+import { commonAttackFields } from "../chaining/common_attack_fields.ts";
+import { anyAsText, int, mapOrEmptyList, missingIfInvalid, nullable, type RecordOf, real, record } from "../record.ts";
 
 const Modifiers = record({
-  fair_fight: maybe(real),
-  war: maybe(real),
-  retaliation: maybe(real),
-  group_attack: maybe(real),
-  overseas: maybe(real),
-  chain_bonus: maybe(real),
+  fair_fight: nullable(real),
+  war: nullable(real),
+  retaliation: nullable(real),
+  group_attack: nullable(real),
+  overseas: nullable(real),
+  chain_bonus: nullable(real),
 });
 
 export const FactionAttack = record({
-  code: maybe(asText),
-  ...attackSides,
-  respect: maybe(real),
-  // As among the player's own attacks, the game may send some as texts. One of them must not hide all attacks.
-  ...lenient({
-    chain: maybe(int),
-    raid: maybe(int),
-    ranked_war: maybe(int),
-    respect_gain: maybe(real),
-    respect_loss: maybe(real),
-    modifiers: maybe(Modifiers),
+  code: nullable(anyAsText),
+  ...commonAttackFields,
+  respect: nullable(real),
+  // The game may send some of these numbers as text. An invalid one must not make all attacks unreadable.
+  ...missingIfInvalid({
+    chain: nullable(int),
+    raid: nullable(int),
+    ranked_war: nullable(int),
+    respect_gain: nullable(real),
+    respect_loss: nullable(real),
+    modifiers: nullable(Modifiers),
   }),
 });
 export type FactionAttack = RecordOf<typeof FactionAttack>;
 
-/** The recent attacks by and on the player's faction. */
-export const FactionAttacksModel = record({ attacks: maybe(mapOrNone(FactionAttack)) });
+/** Recent attacks by and against the user's faction. */
+export const FactionAttacksModel = record({ attacks: nullable(mapOrEmptyList(FactionAttack)) });
 export type FactionAttacksModel = RecordOf<typeof FactionAttacksModel>;

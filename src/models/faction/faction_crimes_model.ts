@@ -1,14 +1,14 @@
-import { JsonObject, type Writable } from "../../utils/exact_json.ts";
+import { JsonObject, type JsonWritable } from "../../utils/exact_json.ts";
 import { StrictStatus } from "../profile/shared_blocks.ts";
-import { int, type Kind, listOf, mapOrNone, maybe, type RecordOf, record, text } from "../record.ts";
-import { reported } from "../reported.ts";
+import { int, listOf, mapOrEmptyList, nullable, type RecordOf, record, text, type ValueType } from "../record.ts";
+import { withCrashReport } from "../with_crash_report.ts";
 
-const Participant = reported(StrictStatus, "Kuvo Crash at Faction Crimes Model [Participant]");
+const Participant = withCrashReport(StrictStatus, "Kuvo Crash at Faction Crimes Model [Participant]");
 type Participant = RecordOf<typeof Participant>;
 
-/** By player id; a participant may be unknown. */
-const Participants: Kind<Map<string, Participant | null>> = {
-  kind: "an object of participants",
+/** Participants by player id; null if the game doesn't know the player's status. */
+const Participants: ValueType<Map<string, Participant | null>> = {
+  typeName: "an object of participants",
   read(value) {
     if (!(value instanceof JsonObject)) return undefined;
     const members = new Map<string, Participant | null>();
@@ -19,32 +19,32 @@ const Participants: Kind<Map<string, Participant | null>> = {
     }
     return members;
   },
-  write: (value) => new Map<string, Writable>([...value].map(([id, one]) => [id, one && Participant.toJson(one)])),
+  write: (value) => new Map<string, JsonWritable>([...value].map(([id, one]) => [id, one && Participant.toJson(one)])),
 };
 
-export const Crime = reported(
+export const Crime = withCrashReport(
   record({
-    crime_id: maybe(int),
-    crime_name: maybe(text),
-    participants: maybe(listOf(Participants)),
-    time_started: maybe(int),
-    time_ready: maybe(int),
-    time_left: maybe(int),
-    time_completed: maybe(int),
-    initiated: maybe(int),
-    initiated_by: maybe(int),
-    planned_by: maybe(int),
-    success: maybe(int),
-    money_gain: maybe(int),
-    respect_gain: maybe(int),
+    crime_id: nullable(int),
+    crime_name: nullable(text),
+    participants: nullable(listOf(Participants)),
+    time_started: nullable(int),
+    time_ready: nullable(int),
+    time_left: nullable(int),
+    time_completed: nullable(int),
+    initiated: nullable(int),
+    initiated_by: nullable(int),
+    planned_by: nullable(int),
+    success: nullable(int),
+    money_gain: nullable(int),
+    respect_gain: nullable(int),
   }),
   "Kuvo Crash at Faction Crimes Model [Crime]",
 );
 export type Crime = RecordOf<typeof Crime>;
 
-const fields = record({ crimes: maybe(mapOrNone(Crime)) });
+const fields = record({ crimes: nullable(mapOrEmptyList(Crime)) });
 
-/** The faction's organised crimes by id. Reading never fails: what can't be read counts as no crimes. */
+/** The faction's organised crimes by id. Unreadable data gives an empty record instead of an error. */
 export type FactionCrimesModel = RecordOf<typeof fields>;
 
 export const FactionCrimesModel = {

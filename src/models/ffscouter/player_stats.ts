@@ -1,27 +1,37 @@
 import { JsonObject, Real } from "../../utils/exact_json.ts";
-import { int, type Kind, maybe, or, type RecordOf, real, record, text, tolerant } from "../record.ts";
+import {
+  int,
+  nullable,
+  nullIfInvalid,
+  type RecordOf,
+  real,
+  record,
+  text,
+  type ValueType,
+  withDefault,
+} from "../record.ts";
 
-const rounded = (value: number) => Math.sign(value) * Math.round(Math.abs(value));
+const roundHalfAwayFromZero = (value: number) => Math.sign(value) * Math.round(Math.abs(value));
 
-/** Shares by the stat's name, in whole percent; what isn't a number is left out. */
-const shares: Kind<Map<string, number>> = {
-  kind: "shares by stat",
+/** Percentages by the stat's name, rounded to whole numbers. Entries that aren't numbers are left out. */
+const percentageByStat: ValueType<Map<string, number>> = {
+  typeName: "shares by stat",
   read(value) {
     if (!(value instanceof JsonObject)) return undefined;
     const numbers = [...value].flatMap(([stat, share]): [string, number][] => {
       const number = share instanceof Real ? share.value : int.read(share);
-      return number === undefined ? [] : [[stat, rounded(number)]];
+      return number === undefined ? [] : [[stat, roundHalfAwayFromZero(number)]];
     });
     return numbers.length > 0 ? new Map(numbers) : undefined;
   },
   write: (value) => value,
 };
 
-/** How a player's strength is shared out among the four stats. */
+/** How a player's total strength is divided among the four battle stats. */
 export const FFScouterDistribution = record({
-  last_updated: maybe(int),
-  distribution_human: maybe(text),
-  stats_percentage: tolerant(shares),
+  last_updated: nullable(int),
+  distribution_human: nullable(text),
+  stats_percentage: nullIfInvalid(percentageByStat),
 });
 export type FFScouterDistribution = RecordOf<typeof FFScouterDistribution>;
 
@@ -29,32 +39,32 @@ export const hasDistribution = ({ distributionHuman, statsPercentage }: FFScoute
   Boolean(distributionHuman) || (statsPercentage?.size ?? 0) > 0;
 
 const estimate = {
-  bs_estimate: maybe(int),
-  bs_estimate_human: maybe(text),
-  /** How fair a fight against that player is, for whose key has asked. */
-  fair_fight: maybe(real),
+  bs_estimate: nullable(int),
+  bs_estimate_human: nullable(text),
+  /** The fair-fight factor for a fight between this player and the owner of the API key. */
+  fair_fight: nullable(real),
 };
 const source = {
-  bss_public: maybe(int),
-  source: maybe(text),
-  distribution: maybe(FFScouterDistribution),
+  bss_public: nullable(int),
+  source: nullable(text),
+  distribution: nullable(FFScouterDistribution),
 };
 
-/** What the service thinks of one player. */
+/** The estimate of a player's battle stats by the FF Scouter service. */
 export const FFScouterPlayerStats = record({
-  player_id: maybe(int),
+  player_id: nullable(int),
   ...estimate,
-  last_updated: maybe(int),
+  last_updated: nullable(int),
   ...source,
 });
 export type FFScouterPlayerStats = RecordOf<typeof FFScouterPlayerStats>;
 
-/** The same as it is kept between two runs. */
+/** The same estimate in the form in which the app stores it. */
 export const StoredEstimate = record({
-  player_id: or(int, 0),
+  player_id: withDefault(int, 0),
   ...estimate,
-  last_updated_by_ffscouter: maybe(int),
-  cached_at: or(int, 0),
+  last_updated_by_ffscouter: nullable(int),
+  cached_at: withDefault(int, 0),
   ...source,
 });
 export type StoredEstimate = RecordOf<typeof StoredEstimate>;

@@ -1,54 +1,65 @@
 import type { JsonObject } from "../../utils/exact_json.ts";
-import { bool, int, type Kind, listOf, maybe, or, type RecordOf, real, record, text } from "../record.ts";
+import {
+  bool,
+  int,
+  listOf,
+  nullable,
+  type RecordOf,
+  real,
+  record,
+  text,
+  type ValueType,
+  withDefault,
+} from "../record.ts";
 
-/** Somebody whom the service suggests to attack. Never changed: a change is another record. */
+/** A target that the service suggests. Immutable: changes create a new record. */
 export const FFScouterTarget = record({
-  player_id: maybe(int),
-  name: maybe(text),
-  level: maybe(int),
-  fair_fight: maybe(real),
-  bss_public: maybe(int),
-  bss_public_timestamp: maybe(int),
-  bs_estimate: maybe(int),
-  bs_estimate_human: maybe(text),
-  last_action: maybe(int),
-  /** From here on as the game tells it, as of the last field; all times in seconds since the epoch. */
-  status_state: maybe(text),
-  status_color: maybe(text),
-  status_description: maybe(text),
-  status_until: maybe(int),
-  last_action_status: maybe(text),
-  faction_name: maybe(text),
-  faction_id: maybe(int),
-  company_id: maybe(int),
-  company_name: maybe(text),
-  status_last_updated: maybe(int),
+  player_id: nullable(int),
+  name: nullable(text),
+  level: nullable(int),
+  fair_fight: nullable(real),
+  bss_public: nullable(int),
+  bss_public_timestamp: nullable(int),
+  bs_estimate: nullable(int),
+  bs_estimate_human: nullable(text),
+  last_action: nullable(int),
+  /** The following fields come from the game and were read at `status_last_updated`. All times are epoch seconds. */
+  status_state: nullable(text),
+  status_color: nullable(text),
+  status_description: nullable(text),
+  status_until: nullable(int),
+  last_action_status: nullable(text),
+  faction_name: nullable(text),
+  faction_id: nullable(int),
+  company_id: nullable(int),
+  company_name: nullable(text),
+  status_last_updated: nullable(int),
 });
 export type FFScouterTarget = Readonly<RecordOf<typeof FFScouterTarget>>;
 export const ffScouterTargets = listOf(FFScouterTarget);
 
-const Response = record({ targets: maybe(ffScouterTargets) });
+const Response = record({ targets: nullable(ffScouterTargets) });
 export const ffScouterTargetsFromJson = (reply: JsonObject): FFScouterTarget[] | null =>
   Response.fromJson(reply).targets;
 
-/** The service's own ways to choose. */
+/** The service's predefined selections of targets. */
 export type TargetPreset = "respect" | "level";
-const preset: Kind<TargetPreset> = {
-  kind: "a preset",
+const preset: ValueType<TargetPreset> = {
+  typeName: "a preset",
   read: (value) => (value === "respect" || value === "level" ? value : undefined),
   write: (value) => value,
 };
 
-/** Whom the player looks for. */
+/** The user's criteria for finding targets. */
 export const FFScouterFilters = record({
-  /** Null: by what follows, except `limit`, which always counts. */
-  preset: maybe(preset),
-  minLevel: or(int, 1),
-  maxLevel: or(int, 100),
-  minFf: or(real, 1),
-  maxFf: or(real, 3),
-  limit: or(int, 25),
-  inactiveOnly: or(bool, true),
-  factionless: or(bool, false),
+  /** If set, replaces all criteria below except `limit`. */
+  preset: nullable(preset),
+  minLevel: withDefault(int, 1),
+  maxLevel: withDefault(int, 100),
+  minFf: withDefault(real, 1),
+  maxFf: withDefault(real, 3),
+  limit: withDefault(int, 25),
+  inactiveOnly: withDefault(bool, true),
+  factionless: withDefault(bool, false),
 });
 export type FFScouterFilters = Readonly<RecordOf<typeof FFScouterFilters>>;

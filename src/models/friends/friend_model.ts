@@ -1,6 +1,6 @@
-import { profileFields, savedFields } from "../chaining/saved_player.ts";
+import { savedProfileFields, savedPlayerFields } from "../chaining/saved_player.ts";
 import { type RecordOf, record } from "../record.ts";
 
-/** A player of the friends list, read from a profile reply or from the stored form. */
-export const FriendModel = record({ ...savedFields, ...profileFields });
+/** A saved friend, read from the game's profile response or from the settings. */
+export const FriendModel = record({ ...savedPlayerFields, ...savedProfileFields });
 export type FriendModel = RecordOf<typeof FriendModel>;

@@ -1,6 +1,6 @@
 import { EnumValues } from "../enum_values.ts";
 
-const texts = {
+const textsByType = {
   ALCOHOL: "Alcohol",
   ARTIFACT: "Artifact",
   BOOK: "Book",
@@ -29,9 +29,9 @@ const texts = {
   UNUSED: "Unused",
 } as const;
 
-export type ItemType = keyof typeof texts;
+export type ItemType = keyof typeof textsByType;
 
-/** The game's item categories and their texts. */
+/** The game's item categories by their texts. */
 export const typeValues = new EnumValues<ItemType>(
-  Object.entries(texts).map(([type, text]) => [text, type as ItemType]),
+  Object.entries(textsByType).map(([type, text]) => [text, type as ItemType]),
 );

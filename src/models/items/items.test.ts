@@ -5,7 +5,7 @@ import { ItemsModel } from "./items_model.ts";
 import { ItemsSort, itemsSortTypes } from "./items_sort.ts";
 import { QuickItem } from "./quick_item.ts";
 
-test("the catalogue keeps the reply's order and writes what it read", () => {
+test("keeps the order of the item catalogue and writes what it read", () => {
   const item = (more: string) =>
     '{"name":"Can","description":null,"effect":"","requirement":"","type":"Energy Drink","weapon_type":null,' +
     `"buy_price":5,"sell_price":4,"market_value":3,"circulation":2,"image":null,${more},"tradeable":true}`;
@@ -22,7 +22,7 @@ test("the catalogue keeps the reply's order and writes what it read", () => {
   expect(writeJson(ItemsModel.toJson(catalogue))).toBe(`{"items":{"20":${item(head)},"3":${item('"coverage":null')}}}`);
 });
 
-test("an unknown category is none, a value of the wrong kind fails the catalogue", () => {
+test("reads an unknown category as null, and refuses a catalogue with a value of the wrong type", () => {
   const unknown = ItemsModel.fromJson(readJsonObject('{"items":{"1":{"type":"Spaceship"}}}'));
   expect(unknown.items!.get("1")!.type).toBeNull();
   expect(writeJson(ItemsModel.toJson(ItemsModel.fromJson(readJsonObject("{}"))))).toBe('{"items":null}');
@@ -32,7 +32,7 @@ test("an unknown category is none, a value of the wrong kind fails the catalogue
   expect(typeValues.reverse.size).toBe(26);
 });
 
-test("a quick item is stored with every key and reads back without its placeholders", () => {
+test("stores a quick item with every key, and reads it without its placeholders", () => {
   const made = QuickItem.create({ name: "Can", itemType: "SUPPLY_PACK", damage: 40 });
   const stored = writeJson(QuickItem.toJson(made));
   expect(stored).toBe(
@@ -52,7 +52,7 @@ test("a quick item is stored with every key and reads back without its placehold
   expect(() => read('{"number":"5"}')).toThrow("number: ");
 });
 
-test("the sort menu has twelve different entries; none chosen reads like the first", () => {
+test("has twelve different sort orders, with the first as default", () => {
   const texts = itemsSortTypes.map((type) => new ItemsSort(type).description);
   expect(new Set(texts).size).toBe(12);
   expect(new ItemsSort()).toEqual({ type: null, description: texts[0] });

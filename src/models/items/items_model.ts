@@ -1,44 +1,47 @@
 import { enumField } from "../enum_values.ts";
-import { bool, int, mapOf, maybe, notStored, or, type RecordOf, real, record, text } from "../record.ts";
+import { bool, int, mapOf, memoryOnly, nullable, type RecordOf, real, record, text, withDefault } from "../record.ts";
 import { typeValues } from "./item_type.ts";
 
-/** How much of each part of the body a piece of armour covers, in percent. */
+/** How much of each body part a piece of armour covers, in percent. */
 export const Coverage = record({
-  "Full Body Coverage": or(real, 0),
-  "Heart Coverage": or(real, 0),
-  "Stomach Coverage": or(real, 0),
-  "Chest Coverage": or(real, 0),
-  "Arm Coverage": or(real, 0),
-  "Leg Coverage": or(real, 0),
-  "Groin Coverage": or(real, 0),
-  "Hand Coverage": or(real, 0),
-  "Foot Coverage": or(real, 0),
-  "Head Coverage": or(real, 0),
-  "Throat Coverage": or(real, 0),
+  "Full Body Coverage": withDefault(real, 0),
+  "Heart Coverage": withDefault(real, 0),
+  "Stomach Coverage": withDefault(real, 0),
+  "Chest Coverage": withDefault(real, 0),
+  "Arm Coverage": withDefault(real, 0),
+  "Leg Coverage": withDefault(real, 0),
+  "Groin Coverage": withDefault(real, 0),
+  "Hand Coverage": withDefault(real, 0),
+  "Foot Coverage": withDefault(real, 0),
+  "Head Coverage": withDefault(real, 0),
+  "Throat Coverage": withDefault(real, 0),
 });
 export type Coverage = RecordOf<typeof Coverage>;
 
-/** One item of the catalogue. The first three are for those who hold it: its id, how many the player has, their value. */
+/**
+ * An item type of the game. The app fills in the first three fields: the id, how many the user owns, and their total
+ * value.
+ */
 export const Item = record({
-  id: notStored<string | null>(() => null),
-  inventoryOwned: notStored(() => 0),
-  totalValue: notStored(() => 0),
-  name: maybe(text),
-  description: maybe(text),
-  effect: maybe(text),
-  requirement: maybe(text),
+  id: memoryOnly<string | null>(() => null),
+  inventoryOwned: memoryOnly(() => 0),
+  totalValue: memoryOnly(() => 0),
+  name: nullable(text),
+  description: nullable(text),
+  effect: nullable(text),
+  requirement: nullable(text),
   type: enumField(typeValues),
-  weapon_type: maybe(text),
-  buy_price: maybe(int),
-  sell_price: maybe(int),
-  market_value: maybe(int),
-  circulation: maybe(int),
-  image: maybe(text),
-  coverage: maybe(Coverage),
-  tradeable: maybe(bool),
+  weapon_type: nullable(text),
+  buy_price: nullable(int),
+  sell_price: nullable(int),
+  market_value: nullable(int),
+  circulation: nullable(int),
+  image: nullable(text),
+  coverage: nullable(Coverage),
+  tradeable: nullable(bool),
 });
 export type Item = RecordOf<typeof Item>;
 
-/** The game's items by id. */
-export const ItemsModel = record({ items: maybe(mapOf(Item)) });
+/** All items of the game by id. */
+export const ItemsModel = record({ items: nullable(mapOf(Item)) });
 export type ItemsModel = RecordOf<typeof ItemsModel>;

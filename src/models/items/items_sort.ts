@@ -1,4 +1,4 @@
-const descriptions = {
+const sortDescriptions = {
   nameAsc: "Sort by name (asc)",
   nameDes: "Sort by name (des)",
   categoryAsc: "Sort by category (asc)",
@@ -13,18 +13,18 @@ const descriptions = {
   idDes: "Sort by id (des)",
 } as const;
 
-export type ItemsSortType = keyof typeof descriptions;
+export type ItemsSortType = keyof typeof sortDescriptions;
 
-/** In the order of the menu. */
-export const itemsSortTypes = Object.keys(descriptions) as ItemsSortType[];
+/** The sort orders in menu order. */
+export const itemsSortTypes = Object.keys(sortDescriptions) as ItemsSortType[];
 
-/** One entry of the items page's sort menu. */
+/** A sort order with its text in the menu of the items page. */
 export class ItemsSort {
   readonly type: ItemsSortType | null;
   readonly description: string;
 
   constructor(type: ItemsSortType | null = null) {
     this.type = type;
-    this.description = descriptions[type ?? "nameAsc"];
+    this.description = sortDescriptions[type ?? "nameAsc"];
   }
 }

@@ -1,30 +1,30 @@
 import type { JsonObject } from "../../utils/exact_json.ts";
 import { enumField } from "../enum_values.ts";
-import { bool, int, maybe, or, type RecordOf, real, record, text, tolerant } from "../record.ts";
+import { bool, int, nullable, nullIfInvalid, type RecordOf, real, record, text, withDefault } from "../record.ts";
 import { typeValues } from "./item_type.ts";
 
 const fields = record({
-  active: maybe(bool),
-  visible: maybe(bool),
-  number: maybe(int),
-  name: maybe(text),
-  description: maybe(text),
-  inventory: maybe(int),
-  isLoadout: or(bool, false),
-  loadoutNumber: maybe(int),
-  loadoutName: maybe(text),
-  isEnergyPoints: or(bool, false),
-  isNervePoints: or(bool, false),
+  active: nullable(bool),
+  visible: nullable(bool),
+  number: nullable(int),
+  name: nullable(text),
+  description: nullable(text),
+  inventory: nullable(int),
+  isLoadout: withDefault(bool, false),
+  loadoutNumber: nullable(int),
+  loadoutName: nullable(text),
+  isEnergyPoints: withDefault(bool, false),
+  isNervePoints: withDefault(bool, false),
   itemType: enumField(typeValues),
-  instanceId: maybe(text),
-  armoryId: maybe(text),
-  damage: tolerant(real),
-  accuracy: tolerant(real),
-  defense: tolerant(real),
-  isGrouped: maybe(bool),
+  instanceId: nullable(text),
+  armoryId: nullable(text),
+  damage: nullIfInvalid(real),
+  accuracy: nullIfInvalid(real),
+  defense: nullIfInvalid(real),
+  isGrouped: nullable(bool),
 });
 
-/** One button of the browser's quick items: an item, a loadout or a faction refill. */
+/** A button in the browser's bar of quick items: an item, a loadout, or a refill from the faction. */
 export type QuickItem = RecordOf<typeof fields>;
 
 export const QuickItem = {
@@ -35,7 +35,7 @@ export const QuickItem = {
     if (item.loadoutName === "") item.loadoutName = null;
     return item;
   },
-  /** A new one, before its maker fills in what it needs. */
+  /** Creates a quick item with placeholder values for all missing fields. */
   create: (values: Partial<QuickItem> = {}): QuickItem => ({
     ...fields.empty(),
     active: false,

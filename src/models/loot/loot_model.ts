@@ -1,19 +1,19 @@
-/** Somebody whom the game itself plays and who can be attacked for loot. */
+/** A non-player character that can be attacked for loot. */
 export interface LootModel {
   id: string;
   name: string;
-  /** Unix seconds of the release from hospital, past or to come: all levels follow from it. */
+  /** When the character leaves or left hospital, in epoch seconds. Determines when each loot level begins. */
   hospout: number;
   status: "hospitalized" | "loot";
 }
 
-/** The next attack of those who attack together. */
+/** The next joint attack that the loot rangers have planned. */
 export interface LootSchedule {
-  /** In milliseconds since the epoch; 0: none is set. */
+  /** Epoch milliseconds; 0 if no attack is planned. */
   next: number;
   isOngoing: boolean;
-  /** What looting waits for while no attack is set. */
+  /** Why no attack is planned. */
   reason: string;
-  /** In the order of the attack. */
+  /** The characters to attack, in order. */
   npcs: readonly { id: string; name: string }[];
 }

@@ -1,22 +1,22 @@
-import { bool, int, listOf, mapOf, maybe, needed, type RecordOf, record, text } from "../record.ts";
+import { bool, int, listOf, mapOf, nullable, type RecordOf, record, required, text } from "../record.ts";
 
 const Time = record({
-  /** Unix seconds of the next attack; 0: none is set. */
-  clear: maybe(int),
-  current: maybe(int),
-  /** One is under way. */
-  attack: needed(bool),
-  /** What looting waits for while none is set. */
-  reason: maybe(text),
+  /** When the next attack begins, in epoch seconds; 0 if none is planned. */
+  clear: nullable(int),
+  current: nullable(int),
+  /** Whether an attack is in progress. */
+  attack: required(bool),
+  /** Why no attack is planned. */
+  reason: nullable(text),
 });
 
 const Npc = record({
-  name: maybe(text),
-  hosp_out: maybe(int),
-  /** It is attacked this time. */
-  clear: maybe(bool),
+  name: nullable(text),
+  hosp_out: nullable(int),
+  /** Whether this character is part of the next attack. */
+  clear: nullable(bool),
 });
 
-/** When players who attack together will do so, and whom. */
-export const LootRangers = record({ time: needed(Time), npcs: needed(mapOf(Npc)), order: needed(listOf(int)) });
+/** The loot rangers' plan for their next joint attack. */
+export const LootRangers = record({ time: required(Time), npcs: required(mapOf(Npc)), order: required(listOf(int)) });
 export type LootRangers = RecordOf<typeof LootRangers>;

@@ -1,11 +1,11 @@
-import { bool, lenient, or, type RecordOf, record, within } from "../record.ts";
+import { bool, clampedInt, missingIfInvalid, type RecordOf, record, withDefault } from "../record.ts";
 
-/** Which rows of the list of bounties the player wants to see. */
+/** The user's filter for the game's list of bounties. */
 export const BountiesModel = record(
-  lenient({
-    levelMax: or(within(1, 100), 100),
-    /** Without those who can't be attacked now. */
-    removeRed: or(bool, false),
+  missingIfInvalid({
+    levelMax: withDefault(clampedInt(1, 100), 100),
+    /** Whether to hide players who can't be attacked at the moment. */
+    removeRed: withDefault(bool, false),
   }),
 );
 export type BountiesModel = Readonly<RecordOf<typeof BountiesModel>>;

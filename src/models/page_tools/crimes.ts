@@ -1,16 +1,16 @@
-import type { JsonObject, Writable } from "../../utils/exact_json.ts";
+import type { JsonObject, JsonWritable } from "../../utils/exact_json.ts";
 
 /** A crime of the game's older crimes page. */
 export interface Crime {
-  /** What it costs; also tells its kind. */
+  /** Nerve that the crime costs, which also identifies its category. */
   nerve: number;
   fullName: string;
   shortName: string;
-  /** Its name in the game's form. */
+  /** The crime's name in the game's form. */
   action: string;
 }
 
-/** By what they cost. */
+/** Names of the crime categories by nerve cost. */
 export const crimesCategories: Readonly<Record<number, string>> = {
   2: "Search for cash",
   3: "Sell copied media",
@@ -31,7 +31,7 @@ export const crimesCategories: Readonly<Record<number, string>> = {
   18: "Hacking",
 };
 
-const table: [nerve: number, fullName: string, shortName: string, action: string][] = [
+const crimeTable: [nerve: number, fullName: string, shortName: string, action: string][] = [
   [2, "Search the train station", "Search Station", "searchtrainstation"],
   [2, "Search under the old bridge", "Search Bridge", "searchbridge"],
   [2, "Search the bins", "Search Bins", "searchbins"],
@@ -120,19 +120,22 @@ const table: [nerve: number, fullName: string, shortName: string, action: string
   [18, "Hack the F.B.I. mainframe", "Hack FBI", "hackfbi"],
 ];
 
-export const crimes: readonly Crime[] = table.map(([nerve, fullName, shortName, action]) => ({
+export const crimes: readonly Crime[] = crimeTable.map(([nerve, fullName, shortName, action]) => ({
   nerve,
   fullName,
   shortName,
   action,
 }));
 
-/** Two kinds of cannabis look the same by their short names. */
-export const labelAmong = (chosen: readonly Crime[], { shortName, fullName }: Crime): string =>
+/** Returns a crime's button text. The full name is used if another selected crime has the same short name. */
+export const getCrimeLabel = (chosen: readonly Crime[], { shortName, fullName }: Crime): string =>
   chosen.filter((one) => one.shortName === shortName).length > 1 ? fullName : shortName;
 
-/** A chosen one as it is stored. Only its name is read: what is sent to the game stands above, whoever stored it. */
+/**
+ * Reads and writes a selected crime. Only the name is read from storage; everything sent to the game comes from the
+ * table above, so that changed settings can't alter it.
+ */
 export const QuickCrime = {
   fromJson: (json: JsonObject): Crime | undefined => crimes.find(({ fullName }) => fullName === json.get("fullName")),
-  toJson: (crime: Crime): { [key: string]: Writable } => ({ ...crime, active: true }),
+  toJson: (crime: Crime): { [key: string]: JsonWritable } => ({ ...crime, active: true }),
 };

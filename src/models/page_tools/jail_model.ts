@@ -1,40 +1,40 @@
 import type { JsonObject } from "../../utils/exact_json.ts";
-import { bool, lenient, or, type RecordOf, record, text, within } from "../record.ts";
+import { bool, clampedInt, missingIfInvalid, type RecordOf, record, text, withDefault } from "../record.ts";
 
-export const mostScore = 250_000;
+export const maxScore = 250_000;
 
-/** Which rows of the jail's list the player wants to see, and which of its links work at once. */
+/** The user's filter for the game's jail list, and which of its links work without a confirmation. */
 const fields = record(
-  lenient({
-    enabled: or(bool, true),
-    levelMin: or(within(1, 100), 1),
-    levelMax: or(within(1, 100), 100),
-    /** Hours. */
-    timeMin: or(within(0, 100), 0),
-    timeMax: or(within(0, 100), 100),
-    /** Level times minutes left. */
-    scoreMin: or(within(0, mostScore), 0),
-    scoreMax: or(within(0, mostScore), mostScore),
-    bailTicked: or(bool, false),
-    bustTicked: or(bool, false),
-    /** The player's own row always shows. */
-    excludeSelf: or(bool, false),
-    excludeName: or(text, ""),
+  missingIfInvalid({
+    enabled: withDefault(bool, true),
+    levelMin: withDefault(clampedInt(1, 100), 1),
+    levelMax: withDefault(clampedInt(1, 100), 100),
+    /** Remaining time in hours. */
+    timeMin: withDefault(clampedInt(0, 100), 0),
+    timeMax: withDefault(clampedInt(0, 100), 100),
+    /** Level multiplied by the remaining minutes. */
+    scoreMin: withDefault(clampedInt(0, maxScore), 0),
+    scoreMax: withDefault(clampedInt(0, maxScore), maxScore),
+    bailTicked: withDefault(bool, false),
+    bustTicked: withDefault(bool, false),
+    /** Whether the filter never hides the user's own row. */
+    excludeSelf: withDefault(bool, false),
+    excludeName: withDefault(text, ""),
   }),
 );
 export type JailModel = Readonly<RecordOf<typeof fields>>;
 
 export const JailModel = {
   ...fields,
-  /** Ranges that nobody is in would hide the whole list. */
+  /** Corrects ranges that would hide the whole list, e.g. with minimum and maximum swapped. */
   fromJson(json: JsonObject): JailModel {
     const model = fields.fromJson(json);
     const { levelMin, levelMax, timeMin, timeMax, scoreMin, scoreMax } = model;
     if (levelMin > levelMax) Object.assign(model, { levelMin: levelMax, levelMax: levelMin });
     if (timeMin > timeMax) Object.assign(model, { timeMin: timeMax, timeMax: timeMin });
     if (scoreMin >= scoreMax) {
-      const least = mostScore - 100;
-      Object.assign(model, scoreMin > least ? { scoreMin: least, scoreMax: mostScore } : { scoreMax: scoreMin + 1 });
+      const least = maxScore - 100;
+      Object.assign(model, scoreMin > least ? { scoreMin: least, scoreMax: maxScore } : { scoreMax: scoreMin + 1 });
     }
     return model;
   },

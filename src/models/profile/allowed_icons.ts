@@ -1,6 +1,9 @@
 import type { IconKey } from "./zendra_icons.ts";
 
-/** The status icons that the dashboard's head can show, in its order: name and page of the game; none: its home page. */
+/**
+ * The status icons that the dashboard's header can show, in display order, with name and web page. An empty address
+ * opens the game's home page.
+ */
 export const allowedIcons: Readonly<Record<IconKey, { name: string; url: string }>> = {
   icon3: { name: "Donator", url: "donator.php?" },
   icon4: { name: "Subscriber", url: "donator.php?" },

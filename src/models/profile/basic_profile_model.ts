@@ -1,40 +1,40 @@
-import { asIs, dateTime, int, maybe, needed, orList, type RecordOf, record, text } from "../record.ts";
+import { asIs, dateTime, emptyListOr, int, nullable, type RecordOf, record, required, text } from "../record.ts";
 import {
   Faction,
   Job,
   LastAction,
   Life,
   Married,
-  profileCounts,
-  profileStart,
+  furtherProfileFields,
+  firstProfileFields,
   States,
   StrictStatus,
 } from "./shared_blocks.ts";
 
 const Basicicons = record({
-  icon5: maybe(text),
-  icon6: maybe(text),
-  icon3: maybe(text),
-  icon8: maybe(text),
-  icon27: maybe(text),
-  icon9: maybe(text),
-  icon35: maybe(text),
+  icon5: nullable(text),
+  icon6: nullable(text),
+  icon3: nullable(text),
+  icon8: nullable(text),
+  icon27: nullable(text),
+  icon9: nullable(text),
+  icon35: nullable(text),
 });
 
-/** Another player's basic profile. */
+/** The basic profile of another player. */
 export const BasicProfileModel = record({
-  ...profileStart,
-  signup: needed(dateTime),
-  ...profileCounts,
+  ...firstProfileFields,
+  signup: required(dateTime),
+  ...furtherProfileFields,
   competition: asIs,
-  revivable: maybe(int),
-  life: needed(Life),
-  status: needed(StrictStatus),
-  job: needed(Job),
-  faction: needed(Faction),
-  married: needed(Married),
-  basicicons: needed(orList(Basicicons, Basicicons.empty)),
-  states: needed(States),
-  last_action: needed(LastAction),
+  revivable: nullable(int),
+  life: required(Life),
+  status: required(StrictStatus),
+  job: required(Job),
+  faction: required(Faction),
+  married: required(Married),
+  basicicons: required(emptyListOr(Basicicons, Basicicons.empty)),
+  states: required(States),
+  last_action: required(LastAction),
 });
 export type BasicProfileModel = RecordOf<typeof BasicProfileModel>;

@@ -1,40 +1,44 @@
 import type { JsonObject } from "../../utils/exact_json.ts";
-import { guard, guarded } from "../guarded.ts";
-import { int, listOf, maybe, needed, or, type RecordOf, real, record, text } from "../record.ts";
+import { int, listOf, nullable, type RecordOf, real, record, required, text, withDefault } from "../record.ts";
+import { readOrFallback, withFallback } from "../with_fallback.ts";
 
-/** The percentages in an effect's text: "+10% to strength". */
-const percentages = /(\+|-)([0-9]+)%/g;
+/** Matches percentages such as "+10%" in the text of an effect. */
+const percentagePattern = /(\+|-)([0-9]+)%/g;
 
-const percentagesIn = (effect: string) =>
-  [...effect.matchAll(percentages)].map(([, sign, digits]) => ({
+const parsePercentages = (effect: string) =>
+  [...effect.matchAll(percentagePattern)].map(([, sign, digits]) => ({
     sign: sign!,
     percent: BigInt(digits!) > 0x7fffffffffffffffn ? 0 : Number(digits),
   }));
 
-export const BattleStatModifier = guarded(
+export const BattleStatModifier = withFallback(
   "BattleStatModifier",
-  record({ effect: or(text, ""), value: or(real, 0), type: or(text, "") }),
+  record({ effect: withDefault(text, ""), value: withDefault(real, 0), type: withDefault(text, "") }),
 );
 export type BattleStatModifier = RecordOf<typeof BattleStatModifier>;
 
-const statFields = record({ value: needed(int), modifier: needed(int), modifiers: maybe(listOf(BattleStatModifier)) });
+const statFields = record({
+  value: required(int),
+  modifier: required(int),
+  modifiers: nullable(listOf(BattleStatModifier)),
+});
 export type BattleStat = RecordOf<typeof statFields>;
 
 export const BattleStat = {
-  ...guarded("BattleStat", statFields, () => ({ value: 0, modifier: 0, modifiers: null })),
+  ...withFallback("BattleStat", statFields, () => ({ value: 0, modifier: 0, modifiers: null })),
 
-  /** From the older reply, which tells the modifiers in free texts. */
+  /** Creates a stat from the old response format, which describes the modifiers in free text. */
   legacy(value: number, modifier: number, infos: string[]): BattleStat {
     const modifiers = infos
-      .flatMap(percentagesIn)
+      .flatMap(parsePercentages)
       .map(({ sign, percent }) => ({ effect: `${sign}${percent}%`, value: percent, type: "legacy" }));
     return { value, modifier, modifiers: modifiers.length > 0 ? modifiers : null };
   },
 
-  /** The sum of what the effects add and take. */
+  /** Returns the sum of all percentages in the effects. */
   totalModifierPercent: (stat: BattleStat | null): number =>
     (stat?.modifiers ?? [])
-      .flatMap(({ effect }) => percentagesIn(effect))
+      .flatMap(({ effect }) => parsePercentages(effect))
       .reduce((sum, { sign, percent }) => (sign === "-" ? sum - percent : sum + percent), 0),
 
   effectiveValue: (stat: BattleStat | null): number =>
@@ -42,15 +46,15 @@ export const BattleStat = {
 };
 
 const fields = record({
-  strength: maybe(BattleStat),
-  defense: maybe(BattleStat),
-  speed: maybe(BattleStat),
-  dexterity: maybe(BattleStat),
-  total: maybe(int),
+  strength: nullable(BattleStat),
+  defense: nullable(BattleStat),
+  speed: nullable(BattleStat),
+  dexterity: nullable(BattleStat),
+  total: nullable(int),
 });
 
-/** What the player really fights with. */
-export function effectiveStats({ strength, defense, speed, dexterity }: RecordOf<typeof fields>) {
+/** Returns the battle stats with all modifiers applied. */
+export function getEffectiveStats({ strength, defense, speed, dexterity }: RecordOf<typeof fields>) {
   const effectiveStrength = BattleStat.effectiveValue(strength);
   const effectiveDefense = BattleStat.effectiveValue(defense);
   const effectiveSpeed = BattleStat.effectiveValue(speed);
@@ -68,7 +72,7 @@ export function effectiveStats({ strength, defense, speed, dexterity }: RecordOf
   };
 }
 
-function older(reply: JsonObject): RecordOf<typeof fields> {
+function readOldFormat(reply: JsonObject): RecordOf<typeof fields> {
   const stat = (name: string) => {
     const infos = reply.texts(`${name}_info`, []);
     const value = reply.int(name, null);
@@ -83,17 +87,17 @@ function older(reply: JsonObject): RecordOf<typeof fields> {
   };
 }
 
-/** The four battle stats with what the game adds to them. */
-export type BattleStats = RecordOf<typeof fields> & ReturnType<typeof effectiveStats>;
+/** The user's four battle stats, with and without modifiers. */
+export type BattleStats = RecordOf<typeof fields> & ReturnType<typeof getEffectiveStats>;
 
-const withEffective = (stats: RecordOf<typeof fields>): BattleStats => ({ ...stats, ...effectiveStats(stats) });
+const addEffectiveStats = (stats: RecordOf<typeof fields>): BattleStats => ({ ...stats, ...getEffectiveStats(stats) });
 
 export const BattleStats = {
-  /** From the whole reply, in either of its forms. */
+  /** Reads the stats from the game's whole response, in the new or the old format. */
   fromJson(reply: JsonObject): BattleStats {
-    const read = () => (reply.has("battlestats") ? fields.fromJson(reply.object("battlestats")) : older(reply));
-    return withEffective(guard("BattleStats", read, fields.empty));
+    const read = () => (reply.has("battlestats") ? fields.fromJson(reply.object("battlestats")) : readOldFormat(reply));
+    return addEffectiveStats(readOrFallback("BattleStats", read, fields.empty));
   },
   toJson: (stats: BattleStats) => fields.toJson(stats),
-  empty: () => withEffective(fields.empty()),
+  empty: () => addEffectiveStats(fields.empty()),
 };

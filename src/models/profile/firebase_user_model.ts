@@ -1,22 +1,37 @@
 import type { CloudFields } from "../../platform/cloud.ts";
-import { type JsonValue, readJsonObject, toPlain, type Writable, writeJson } from "../../utils/exact_json.ts";
-import { bool, type Field, int, type Kind, listOf, mapOf, maybe, or, type RecordOf, record, text } from "../record.ts";
+import { type JsonValue, type JsonWritable, readJsonObject, toPlainValue, writeJson } from "../../utils/exact_json.ts";
+import {
+  bool,
+  type Field,
+  int,
+  listOf,
+  mapOf,
+  nullable,
+  type RecordOf,
+  record,
+  text,
+  type ValueType,
+  withDefault,
+} from "../record.ts";
 import { Life } from "./shared_blocks.ts";
 
-const off = or(bool, false);
-const texts = or(listOf(text), () => []);
+const falseByDefault = withDefault(bool, false);
+const textList = withDefault(listOf(text), () => []);
 
-/** What the alert server looked at last. It has looked at nothing yet in a new record, which must not set an alert off. */
-const seen: Field<boolean> = { ...off, empty: () => true };
+/**
+ * Whether the alert server has already handled the present state. True in a new document, so that the first check
+ * doesn't send an alert.
+ */
+const handledState: Field<boolean> = { ...falseByDefault, empty: () => true };
 
 const life: Field<Life> = {
-  read: (json, key) => ({ ...Life.empty(), current: maybe(int).read(json, key) }),
+  read: (json, key) => ({ ...Life.empty(), current: nullable(int).read(json, key) }),
   write: ({ current }) => current,
   empty: Life.empty,
 };
 
-const times: Kind<Record<string, number>> = {
-  kind: "an object of times",
+const timeByName: ValueType<Record<string, number>> = {
+  typeName: "an object of times",
   read(value: JsonValue) {
     const map = mapOf(int).read(value);
     return map && Object.fromEntries(map);
@@ -24,73 +39,73 @@ const times: Kind<Record<string, number>> = {
   write: (value) => value,
 };
 
-/** Members are named as in the document. */
+/** The fields of the user's document in the cloud. Names must match the document. */
 const fields = record({
-  name: maybe(text),
+  name: nullable(text),
   life,
-  level: maybe(int),
-  discrete: off,
-  travelNotification: off,
-  foreignRestockNotification: off,
-  foreignRestockNotificationOnlyCurrentCountry: off,
-  abroadStayNotification: off,
-  /** In minutes, ascending. */
-  abroadStayIntervals: or(listOf(int), () => []),
-  abroadStayIncludeHospital: off,
-  energyNotification: off,
-  energyLastCheckFull: seen,
-  nerveNotification: off,
-  nerveLastCheckFull: seen,
-  lifeNotification: off,
-  lifeLastCheckFull: seen,
-  /** "4:5": the NPC's id and the level. */
-  lootAlerts: texts,
-  lootRangersNotification: off,
-  lootAlertAheadSeconds: maybe(int),
-  lootRangersAheadSeconds: maybe(int),
-  hospitalNotification: off,
-  drugsNotification: off,
-  drugsInfluence: off,
-  medicalNotification: off,
-  medicalInfluence: off,
-  boosterNotification: off,
-  boosterInfluence: off,
-  racingNotification: off,
-  messagesNotification: off,
-  eventsNotification: off,
-  /** The kinds that are left out. */
-  eventsFilter: texts,
-  refillsNotification: off,
-  /** An hour of the game's day. */
-  refillsTime: or(int, 22),
-  refillsRequested: texts,
-  racingSent: seen,
-  stockMarketNotification: off,
-  stockMarketShares: texts,
-  factionAssistMessage: or(bool, true),
-  retalsNotification: off,
-  retalsNotificationDonor: off,
-  forumsSubscriptionsNotification: off,
-  // Without these a recovered player would lose them.
-  retalsNotificationHost: off,
-  vibration: { ...maybe(text), write: (name) => name ?? undefined } as Field<string | null>,
-  /** The foreign stocks that the player watches, "jap-Tea", each with the time in ms since when. */
-  restockActiveAlerts: or(times, () => ({})),
+  level: nullable(int),
+  discrete: falseByDefault,
+  travelNotification: falseByDefault,
+  foreignRestockNotification: falseByDefault,
+  foreignRestockNotificationOnlyCurrentCountry: falseByDefault,
+  abroadStayNotification: falseByDefault,
+  /** Minutes, in ascending order. */
+  abroadStayIntervals: withDefault(listOf(int), () => []),
+  abroadStayIncludeHospital: falseByDefault,
+  energyNotification: falseByDefault,
+  energyLastCheckFull: handledState,
+  nerveNotification: falseByDefault,
+  nerveLastCheckFull: handledState,
+  lifeNotification: falseByDefault,
+  lifeLastCheckFull: handledState,
+  /** Ids and loot levels of non-player characters, such as "4:5". */
+  lootAlerts: textList,
+  lootRangersNotification: falseByDefault,
+  lootAlertAheadSeconds: nullable(int),
+  lootRangersAheadSeconds: nullable(int),
+  hospitalNotification: falseByDefault,
+  drugsNotification: falseByDefault,
+  drugsInfluence: falseByDefault,
+  medicalNotification: falseByDefault,
+  medicalInfluence: falseByDefault,
+  boosterNotification: falseByDefault,
+  boosterInfluence: falseByDefault,
+  racingNotification: falseByDefault,
+  messagesNotification: falseByDefault,
+  eventsNotification: falseByDefault,
+  /** Kinds of events for which no alert is sent. */
+  eventsFilter: textList,
+  refillsNotification: falseByDefault,
+  /** Hour of the day in game time. */
+  refillsTime: withDefault(int, 22),
+  refillsRequested: textList,
+  racingSent: handledState,
+  stockMarketNotification: falseByDefault,
+  stockMarketShares: textList,
+  factionAssistMessage: withDefault(bool, true),
+  retalsNotification: falseByDefault,
+  retalsNotificationDonor: falseByDefault,
+  forumsSubscriptionsNotification: falseByDefault,
+  // The app doesn't use this field, but has to keep it when it restores a lost document.
+  retalsNotificationHost: falseByDefault,
+  vibration: { ...nullable(text), write: (name) => name ?? undefined } as Field<string | null>,
+  /** The foreign stocks that the user watches, such as "jap-Tea", with the time in epoch milliseconds since when. */
+  restockActiveAlerts: withDefault(timeByName, () => ({})),
 });
 
-/** The player's alert document as the app holds it: which alerts they want, and what the server needs for them. */
+/** The user's document for the alert server: which alerts are on, and what the server needs for them. */
 export type FirebaseUserModel = RecordOf<typeof fields> & { playerId: number | null };
 
 export const FirebaseUserModel = {
   empty: (): FirebaseUserModel => ({ ...fields.empty(), playerId: null }),
 
-  /** Fails when a value is of another kind than its field. */
+  /** Reads the document. Throws if a value has the wrong type. */
   fromMap(data: CloudFields): FirebaseUserModel {
     const known = [...Object.keys(fields.fields), "playerId"].map((key) => [key, data[key] ?? null]);
-    const json = readJsonObject(writeJson(Object.fromEntries(known) as Writable));
-    return { ...fields.fromJson(json), playerId: maybe(int).read(json, "playerId") };
+    const json = readJsonObject(writeJson(Object.fromEntries(known) as JsonWritable));
+    return { ...fields.fromJson(json), playerId: nullable(int).read(json, "playerId") };
   },
 
-  /** Everything but whose it is. */
-  toMap: (user: FirebaseUserModel) => toPlain(readJsonObject(writeJson(fields.toJson(user)))) as CloudFields,
+  /** Writes the document without the player id. */
+  toMap: (user: FirebaseUserModel) => toPlainValue(readJsonObject(writeJson(fields.toJson(user)))) as CloudFields,
 };

@@ -10,7 +10,7 @@ const rest = `"bazaar":[{"ID":1,"name":"Teacup","type":"Other","quantity":2,"pri
 const status = '"status":{"description":"In hospital","state":"Hospital","color":"red","until":99}';
 const action = '"last_action":{"status":"Idle","timestamp":1,"relative":"5 minutes ago"}';
 
-test("both forms of the reply give the same profile", () => {
+test("reads the same profile from the old and the new format", () => {
   const newer = read(`{"profile":{"id":7,"name":"Ann","level":42,"rank":"Elite","title":"Captain","gender":"Female",
     "age":100,"awards":5,"life":{"current":50,"maximum":100},"spouse":{"id":8},${status},${action}},
     "faction":{"id":20,"name":"Crew","position":"Member"},"job":{"id":30},
@@ -38,7 +38,7 @@ test("both forms of the reply give the same profile", () => {
   expect(OtherProfileKuvo.isMySpouse(newer, 7)).toBe(false);
 });
 
-test("a profile with next to nothing reads; nobody is its mate", () => {
+test("reads a profile with almost no data, without a faction or spouse in common", () => {
   const older = read('{"player_id":-5,"level":"0","basicicons":[]}');
   const newer = read('{"profile":{"title":"Captain"},"faction":[],"icons":[{"id":13}]}');
   expect(older).toMatchObject({ playerId: 0, level: 1, statusDescription: null, personalStats: null, bazaar: null });
@@ -63,6 +63,6 @@ test.each([
   '{"profile":{},"icons":{}}',
   '{"personalstats":{"drugs":{"xanax":"1"}}}',
   '{"bazaar":[{"price":"9"}]}',
-])("%s can't be read", (reply) => {
+])("refuses the profile %s", (reply) => {
   expect(() => read(reply)).toThrow();
 });

@@ -1,8 +1,8 @@
 import { asInt, asList, asObject, type JsonObject, type JsonValue } from "../../utils/exact_json.ts";
-import { asText } from "../record.ts";
+import { anyAsText } from "../record.ts";
 import type { LastAction, Status } from "./shared_blocks.ts";
 
-/** Lifetime counters of another player; 0 where the reply has none. */
+/** Lifetime statistics of another player; 0 if missing. */
 export type PersonalStats = ReturnType<typeof PersonalStats.fromJson>;
 export const PersonalStats = {
   fromJson(json: JsonObject) {
@@ -27,7 +27,7 @@ export const PersonalStats = {
 export type BazaarItem = ReturnType<typeof BazaarItem.fromJson>;
 export const BazaarItem = {
   fromJson(json: JsonObject) {
-    // Not kept, but what has nonsense here is no listing.
+    // These values aren't used, but reading them throws for invalid listings.
     json.int("ID", null);
     json.int("price", null);
     json.text("name", null);
@@ -36,20 +36,20 @@ export const BazaarItem = {
   },
 };
 
-/** An integer above 0, also from a text; else null. */
+/** Returns a positive integer, also from a text; null for anything else. */
 function parsePositiveInt(value: JsonValue | undefined): number | null {
   const number = typeof value === "string" && /^\s*\+?\d+\s*$/.test(value) ? Number(value) : (asInt(value) ?? 0);
   return Number.isFinite(number) && number > 0 ? number : null;
 }
 
-/** The value's text form; empty for none. */
+/** Converts the value to text; "" if missing. */
 const parseString = (value: JsonValue | undefined): string =>
-  value === undefined || value === null ? "" : asText.read(value)!;
+  value === undefined || value === null ? "" : anyAsText.read(value)!;
 
 const parseName = (value: JsonValue | undefined): string | null => (value == null ? null : parseString(value));
 
-function fromV1(json: JsonObject) {
-  // The game sends an empty list for a block without members, as for a player who shows no icon.
+function readOldFormat(json: JsonObject) {
+  // The game sends an empty list for an empty object, e.g. for a player without icons.
   const block = (key: string) => (asList(json.get(key))?.length === 0 ? undefined : json.object(key, undefined));
   const faction = block("faction");
   const job = block("job");
@@ -65,7 +65,7 @@ function fromV1(json: JsonObject) {
     gender: parseString(json.get("gender")),
     age: parsePositiveInt(json.get("age")) ?? 0,
     awards: parsePositiveInt(json.get("awards")) ?? 0,
-    // Flat replies name these in full; the short names are those of the newer blocks, which may stand among them.
+    // The old format uses the long names, but may contain parts with the short names of the new format.
     factionId: parsePositiveInt(faction?.get("id") ?? faction?.get("faction_id")),
     factionName: parseName(faction?.get("name") ?? faction?.get("faction_name")),
     factionPosition: parseName(faction?.get("position")),
@@ -81,16 +81,16 @@ function fromV1(json: JsonObject) {
     lastActionRelative: lastAction?.text("relative", null) ?? null,
     hasBounty: bountyText !== null,
     bountyText,
-    ...extras(json),
+    ...readStatsAndBazaar(json),
   };
 }
 
-function fromV2(json: JsonObject): ReturnType<typeof fromV1> {
+function readNewFormat(json: JsonObject): ReturnType<typeof readOldFormat> {
   const profile = json.object("profile");
   const life = profile.object("life", undefined);
   const status = profile.object("status", undefined);
   const lastAction = profile.object("last_action", undefined);
-  // A player without them has something else in their place.
+  // For players without a faction or job, the game sends something other than an object.
   const faction = asObject(json.get("faction"));
   const job = asObject(json.get("job"));
   const bounty = json.list("icons", []).find((icon) => asObject(icon)?.get("id") === 13);
@@ -121,11 +121,11 @@ function fromV2(json: JsonObject): ReturnType<typeof fromV1> {
     lastActionRelative: lastAction?.text("relative", null) ?? null,
     hasBounty: bountyText !== null,
     bountyText,
-    ...extras(json),
+    ...readStatsAndBazaar(json),
   };
 }
 
-function extras(json: JsonObject) {
+function readStatsAndBazaar(json: JsonObject) {
   const stats = json.object("personalstats", null);
   return {
     personalStats: stats && PersonalStats.fromJson(stats),
@@ -133,19 +133,19 @@ function extras(json: JsonObject) {
   };
 }
 
-/** Another player's profile in one form, whichever reply it came from. */
-export type OtherProfileKuvo = ReturnType<typeof fromV1>;
+/** Another player's profile, independent of the response format from which it was read. */
+export type OtherProfileKuvo = ReturnType<typeof readOldFormat>;
 
 export const OtherProfileAdapter = {
-  fromJson: (json: JsonObject): OtherProfileKuvo => (json.has("profile") ? fromV2(json) : fromV1(json)),
+  fromJson: (json: JsonObject): OtherProfileKuvo => (json.has("profile") ? readNewFormat(json) : readOldFormat(json)),
 };
 
-const isSame = (id: number | null, own: number) => id !== null && id >= 1 && id === own;
+const isSameId = (id: number | null, own: number) => id !== null && id >= 1 && id === own;
 
 export const OtherProfileKuvo = {
-  isInMyFaction: (profile: OtherProfileKuvo, factionId: number) => isSame(profile.factionId, factionId),
-  isMySpouse: (profile: OtherProfileKuvo, playerId: number) => isSame(profile.spouseId, playerId),
-  /** The two blocks as other replies have them. */
+  isInMyFaction: (profile: OtherProfileKuvo, factionId: number) => isSameId(profile.factionId, factionId),
+  isMySpouse: (profile: OtherProfileKuvo, playerId: number) => isSameId(profile.spouseId, playerId),
+  /** These two return the status and the last action in the form that other records use. */
   statusOf: (profile: OtherProfileKuvo): Status => ({
     description: profile.statusDescription,
     details: null,

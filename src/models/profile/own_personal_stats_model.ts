@@ -1,15 +1,15 @@
-import { int, maybe, type RecordOf, record } from "../record.ts";
+import { int, nullable, type RecordOf, record } from "../record.ts";
 
-/** The player's own lifetime counters that are set beside another player's. */
+/** The user's lifetime statistics, for comparing them with another player's. */
 export const Personalstats = record({
-  statenhancersused: maybe(int),
-  exttaken: maybe(int),
-  lsdtaken: maybe(int),
-  xantaken: maybe(int),
-  networth: maybe(int),
-  energydrinkused: maybe(int),
-  refills: maybe(int),
+  statenhancersused: nullable(int),
+  exttaken: nullable(int),
+  lsdtaken: nullable(int),
+  xantaken: nullable(int),
+  networth: nullable(int),
+  energydrinkused: nullable(int),
+  refills: nullable(int),
 });
 
-export const OwnPersonalStatsModel = record({ personalstats: maybe(Personalstats) });
+export const OwnPersonalStatsModel = record({ personalstats: nullable(Personalstats) });
 export type OwnPersonalStatsModel = RecordOf<typeof OwnPersonalStatsModel>;

@@ -1,23 +1,41 @@
 import { type JsonObject, readJsonObject, asText as textOf, writeJson } from "../../utils/exact_json.ts";
 import { errorText, log } from "../../utils/log.ts";
-import { asIs, bool, type Field, int, lenient, maybe, or, orList, type RecordOf, record, text } from "../record.ts";
+import {
+  asIs,
+  bool,
+  emptyListOr,
+  type Field,
+  int,
+  missingIfInvalid,
+  nullable,
+  type RecordOf,
+  record,
+  text,
+  withDefault,
+} from "../record.ts";
 import {
   Faction,
   Job,
   LastAction,
   Married,
   PersonalBars,
-  profileCounts,
-  profileStart,
+  furtherProfileFields,
+  firstProfileFields,
   States,
   Status,
 } from "./shared_blocks.ts";
 
 const BasicIcons = record(
-  lenient({ icon6: maybe(text), icon4: maybe(text), icon8: maybe(text), icon27: maybe(text), icon81: maybe(text) }),
+  missingIfInvalid({
+    icon6: nullable(text),
+    icon4: nullable(text),
+    icon8: nullable(text),
+    icon27: nullable(text),
+    icon81: nullable(text),
+  }),
 );
 
-/** The texts of a list; anything else in it is dropped. */
+/** A list of texts. Other elements are left out. */
 const infoTexts: Field<string[] | null> = {
   read(json, key) {
     const list = json.get(key);
@@ -28,46 +46,46 @@ const infoTexts: Field<string[] | null> = {
 };
 
 const fields = record({
-  userApiKey: or(text, ""),
-  userApiKeyValid: or(bool, false),
-  ...lenient({
-    ...profileStart,
-    signup: maybe(text),
-    ...profileCounts,
+  userApiKey: withDefault(text, ""),
+  userApiKeyValid: withDefault(bool, false),
+  ...missingIfInvalid({
+    ...firstProfileFields,
+    signup: nullable(text),
+    ...furtherProfileFields,
     competition: asIs,
-    strength: maybe(int),
-    speed: maybe(int),
-    dexterity: maybe(int),
-    defense: maybe(int),
-    total: maybe(int),
-    strength_modifier: maybe(int),
-    defense_modifier: maybe(int),
-    speed_modifier: maybe(int),
-    dexterity_modifier: maybe(int),
+    strength: nullable(int),
+    speed: nullable(int),
+    dexterity: nullable(int),
+    defense: nullable(int),
+    total: nullable(int),
+    strength_modifier: nullable(int),
+    defense_modifier: nullable(int),
+    speed_modifier: nullable(int),
+    dexterity_modifier: nullable(int),
   }),
-  status: maybe(Status),
-  job: maybe(record(lenient(Job.fields))),
-  faction: maybe(record(lenient(Faction.fields))),
-  married: maybe(record(lenient(Married.fields))),
-  basicicons: maybe(orList(BasicIcons, BasicIcons.empty)),
-  states: maybe(record(lenient(States.fields))),
-  last_action: maybe(record(lenient(LastAction.fields))),
+  status: nullable(Status),
+  job: nullable(record(missingIfInvalid(Job.fields))),
+  faction: nullable(record(missingIfInvalid(Faction.fields))),
+  married: nullable(record(missingIfInvalid(Married.fields))),
+  basicicons: nullable(emptyListOr(BasicIcons, BasicIcons.empty)),
+  states: nullable(record(missingIfInvalid(States.fields))),
+  last_action: nullable(record(missingIfInvalid(LastAction.fields))),
   strength_info: infoTexts,
   defense_info: infoTexts,
   speed_info: infoTexts,
   dexterity_info: infoTexts,
-  happy: maybe(PersonalBars),
-  life: maybe(PersonalBars),
-  energy: maybe(PersonalBars),
-  nerve: maybe(PersonalBars),
+  happy: nullable(PersonalBars),
+  life: nullable(PersonalBars),
+  energy: nullable(PersonalBars),
+  nerve: nullable(PersonalBars),
 });
 
-/** The player's own identity: the key, whether the game took it, profile, battle stats and bars. */
+/** The user's API key and whether the game accepts it, with their profile, battle stats and bars. */
 export type OwnProfileBasic = RecordOf<typeof fields>;
 
 export const OwnProfileBasic = {
   ...fields,
-  /** Never fails: any fault gives the blank profile, which has no `playerId`. */
+  /** Reads the profile. Invalid data gives an empty profile without a `playerId` instead of an error. */
   fromJson(json: JsonObject): OwnProfileBasic {
     try {
       return fields.fromJson(json);
@@ -78,6 +96,6 @@ export const OwnProfileBasic = {
   },
 };
 
-/** Fails when the text is no JSON object. */
+/** Throws if the text isn't a JSON object. */
 export const ownProfileBasicFromJson = (json: string) => OwnProfileBasic.fromJson(readJsonObject(json));
 export const ownProfileBasicToJson = (profile: OwnProfileBasic) => writeJson(OwnProfileBasic.toJson(profile));

@@ -1,18 +1,18 @@
 import {
+  anyAsText,
   asIs,
-  asText,
   dateTime,
+  emptyListOr,
   int,
   listOf,
   mapOf,
-  maybe,
-  needed,
-  or,
-  orList,
+  nullable,
   type RecordOf,
   real,
   record,
+  required,
   text,
+  withDefault,
 } from "../record.ts";
 import {
   BarsChain,
@@ -22,61 +22,61 @@ import {
   Married,
   OwnFaction,
   PersonalBars,
-  profileCounts,
-  profileStart,
+  furtherProfileFields,
+  firstProfileFields,
   States,
   Status,
   Travel,
 } from "./shared_blocks.ts";
 import { ZendraIcons } from "./zendra_icons.ts";
 
-/** One line of the player's events: the game's HTML text and its time in Unix seconds. */
-export const Event = record({ timestamp: maybe(int), event: maybe(text) });
+/** An event of the user: the game's HTML text, and the time in epoch seconds. */
+export const Event = record({ timestamp: nullable(int), event: nullable(text) });
 export type Event = RecordOf<typeof Event>;
 
 export const ZendraMessage = record({
-  timestamp: needed(int),
-  ID: needed(int),
-  name: maybe(asText),
-  type: needed(text),
+  timestamp: required(int),
+  ID: required(int),
+  name: nullable(anyAsText),
+  type: required(text),
   title: asIs,
-  seen: needed(int),
-  read: needed(int),
+  seen: required(int),
+  read: required(int),
 });
 export type ZendraMessage = RecordOf<typeof ZendraMessage>;
 
-/** Numbers of new items. */
+/** Numbers of unread items. */
 const Notifications = record({
-  messages: maybe(int),
-  events: maybe(int),
-  awards: maybe(int),
-  competition: maybe(int),
+  messages: nullable(int),
+  events: nullable(int),
+  awards: nullable(int),
+  competition: nullable(int),
 });
 
-/** The player's live state, read strictly: one value of the wrong kind fails the whole. */
+/** The user's current state. One value of the wrong type makes the whole response invalid. */
 export const OwnProfileExtended = record({
-  ...profileStart,
-  signup: maybe(dateTime),
-  ...profileCounts,
-  server_time: maybe(int),
-  money_onhand: or(int, 0),
-  life: maybe(PersonalBars),
-  status: maybe(Status),
-  job: maybe(Job),
-  faction: maybe(OwnFaction),
-  married: maybe(Married),
-  states: maybe(States),
-  last_action: maybe(LastAction),
-  happy: maybe(PersonalBars),
-  energy: maybe(PersonalBars),
-  nerve: maybe(PersonalBars),
-  chain: maybe(BarsChain),
-  networth: maybe(mapOf(real)),
-  cooldowns: maybe(Cooldowns),
-  events: maybe(listOf(Event)),
+  ...firstProfileFields,
+  signup: nullable(dateTime),
+  ...furtherProfileFields,
+  server_time: nullable(int),
+  money_onhand: withDefault(int, 0),
+  life: nullable(PersonalBars),
+  status: nullable(Status),
+  job: nullable(Job),
+  faction: nullable(OwnFaction),
+  married: nullable(Married),
+  states: nullable(States),
+  last_action: nullable(LastAction),
+  happy: nullable(PersonalBars),
+  energy: nullable(PersonalBars),
+  nerve: nullable(PersonalBars),
+  chain: nullable(BarsChain),
+  networth: nullable(mapOf(real)),
+  cooldowns: nullable(Cooldowns),
+  events: nullable(listOf(Event)),
   messages: asIs,
-  notifications: maybe(Notifications),
-  travel: maybe(Travel),
-  icons: maybe(orList(ZendraIcons, ZendraIcons.empty)),
+  notifications: nullable(Notifications),
+  travel: nullable(Travel),
+  icons: nullable(emptyListOr(ZendraIcons, ZendraIcons.empty)),
 });
 export type OwnProfileExtended = RecordOf<typeof OwnProfileExtended>;

@@ -37,9 +37,9 @@ const older = `{
   "jobpoints":{"jobs":{"army":4,"medical":null},"companies":{"30":{"name":"Florist","jobpoints":12},"2":{"jobpoints":4}}},
   "racing":"fast","hunting":"12.50","arson":null}`;
 
-test("both forms of the reply give the same figures", () => {
+test("reads the same values from the old and the new format", () => {
   const [first, second] = [read(newer), read(older)];
-  // The older reply has the bank's seconds left, no faction money and no words on the modifiers.
+  // The old format has the bank's remaining seconds, no faction money, and no texts for the modifiers.
   expect(second).toEqual({
     ...first,
     money: { ...first.money, cityBank: { amount: 2_000_000, until: 86_400 }, faction: null },
@@ -74,7 +74,7 @@ test("both forms of the reply give the same figures", () => {
   for (const misc of [first, second]) expect(read(rewrite(misc))).toEqual(misc);
 });
 
-test("an empty reply gives an empty record, written with every key", () => {
+test("reads an empty response as an empty record and writes every key", () => {
   const misc = read("{}");
   expect(misc).toMatchObject({
     education: { complete: [], current: null },
@@ -95,7 +95,7 @@ test("an empty reply gives an empty record, written with every key", () => {
   );
 });
 
-test("listings and properties are written back as they came", () => {
+test("writes market listings and properties unchanged", () => {
   const text =
     '"bazaar":[{"ID":1,"name":"Teacup","type":"Other","quantity":2,"price":3,"market_price":4,"UID":null}],' +
     '"itemmarket":[{"id":1,"price":2,"average_price":3,"amount":4,"is_anonymous":true,"available":5,"item":{"id":6,' +
@@ -128,7 +128,7 @@ test.each([
     "BattleStat",
     { battlestats: { speed: { value: 0, modifiers: null }, total: 7 } },
   ],
-])("%s empties one block and is logged", (fault, name, expected) => {
+])("logs %s and returns an empty block for it", (fault, name, expected) => {
   const lines = logged();
   expect(read(`{"player_id":7,${fault}}`)).toMatchObject({ playerId: 7, ...expected });
   expect(lines.filter((line) => line.startsWith(`Error parsing ${name}: `))).toHaveLength(1);
@@ -141,11 +141,11 @@ test.each([
   '"bazaar":{}',
   '"itemmarket":[5]',
   '"properties":[1]',
-])("%s fails the whole record", (fault) => {
+])("refuses the whole response because of %s", (fault) => {
   logged();
   expect(() => read(`{${fault}}`)).toThrow();
 });
 
-test("every percentage in an effect's text counts; one too large for the game counts for nothing", () => {
+test("adds up all percentages in an effect's text, and ignores those beyond the integer range", () => {
   expect(BattleStat.totalModifierPercent(BattleStat.legacy(1, 0, ["+5% and -2%", "+99999999999999999999%"]))).toBe(3);
 });

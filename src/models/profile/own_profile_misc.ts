@@ -1,39 +1,39 @@
 import { asList, asText, JsonError, JsonObject, type JsonValue, writeJson } from "../../utils/exact_json.ts";
-import { guard, guarded } from "../guarded.ts";
 import {
   anyList,
   asIs,
   bool,
   type Field,
   int,
-  type Kind,
   listOf,
-  maybe,
-  needed,
-  or,
-  type RecordKind,
+  nullable,
   type RecordOf,
+  type RecordType,
   real,
   record,
+  required,
   text,
+  type ValueType,
+  withDefault,
 } from "../record.ts";
-import { BattleStats, effectiveStats } from "./battle_stats.ts";
+import { readOrFallback, withFallback } from "../with_fallback.ts";
+import { BattleStats, getEffectiveStats } from "./battle_stats.ts";
 import { Metadata, PropertyV2 } from "./user_v2_selections/property_v2_model.ts";
 
-/** 0 when the reply has none; null only in a block that can't be read at all. */
-const amount: Field<number | null> = { ...or<number | null>(int, 0), empty: () => null };
+/** An amount that is 0 if missing. It is null only if the whole block is unreadable. */
+const amount: Field<number | null> = { ...withDefault<number | null>(int, 0), empty: () => null };
 
-const bankFields = record({ amount: or(int, 0), until: or(int, 0) });
+const bankFields = record({ amount: withDefault(int, 0), until: withDefault(int, 0) });
 export type CityBankV2 = RecordOf<typeof bankFields>;
 
-/** The investment in the city bank; `until` is its end in Unix seconds. */
+/** The user's investment in the city bank. `until` is when it ends, in epoch seconds. */
 export const CityBankV2 = {
-  ...guarded("CityBankV2", bankFields),
-  /** The older reply tells the seconds left, and those stand in `until` then. */
+  ...withFallback("CityBankV2", bankFields),
+  /** Reads the old format, which contains the remaining seconds. They are stored in `until` unchanged. */
   legacy: (bank: JsonObject): CityBankV2 => ({ amount: bank.int("amount", 0), until: bank.int("time_left", 0) }),
 };
 
-const FactionMoney = guarded("FactionMoney", record({ money: or(int, 0), points: or(int, 0) }));
+const FactionMoney = withFallback("FactionMoney", record({ money: withDefault(int, 0), points: withDefault(int, 0) }));
 
 const moneyFields = record({
   points: amount,
@@ -41,13 +41,13 @@ const moneyFields = record({
   company: amount,
   vault: amount,
   cayman_bank: amount,
-  city_bank: maybe(CityBankV2),
-  faction: maybe(FactionMoney),
+  city_bank: nullable(CityBankV2),
+  faction: nullable(FactionMoney),
   daily_networth: amount,
 });
 export type Money = RecordOf<typeof moneyFields>;
 
-export const Money = guarded("Money", {
+export const Money = withFallback("Money", {
   ...moneyFields,
   fromJson(reply) {
     if (reply.has("money")) {
@@ -67,13 +67,13 @@ export const Money = guarded("Money", {
   },
 });
 
-const CityBank = guarded("CityBank", record({ amount: maybe(int), time_left: maybe(int) }));
+const CityBank = withFallback("CityBank", record({ amount: nullable(int), time_left: nullable(int) }));
 
 const workFields = record({ manual_labor: amount, intelligence: amount, endurance: amount });
 export type WorkStats = RecordOf<typeof workFields>;
 
 export const WorkStats = {
-  ...guarded("WorkStats", {
+  ...withFallback("WorkStats", {
     ...workFields,
     fromJson: (reply) => workFields.fromJson(reply.object("workstats", reply)),
   }),
@@ -81,36 +81,36 @@ export const WorkStats = {
     (manualLabor ?? 0) + (intelligence ?? 0) + (endurance ?? 0),
 };
 
-const Jobs = guarded(
+const Jobs = withFallback(
   "Jobs",
   record({
-    army: maybe(int),
-    medical: maybe(int),
-    casino: maybe(int),
-    education: maybe(int),
-    law: maybe(int),
-    grocer: maybe(int),
+    army: nullable(int),
+    medical: nullable(int),
+    casino: nullable(int),
+    education: nullable(int),
+    law: nullable(int),
+    grocer: nullable(int),
   }),
 );
 
-const CompanyInfo = guarded("CompanyInfo", record({ id: needed(int), name: needed(text) }), () => ({
+const CompanyInfo = withFallback("CompanyInfo", record({ id: required(int), name: required(text) }), () => ({
   id: 0,
   name: "",
 }));
 
-const companyFields = record({ company: needed(CompanyInfo), points: or(int, 0) });
+const companyFields = record({ company: required(CompanyInfo), points: withDefault(int, 0) });
 export type CompanyJobpoints = RecordOf<typeof companyFields>;
 
 const CompanyJobpoints = {
-  ...guarded("CompanyJobpoints", companyFields, () => ({ company: { id: 0, name: "" }, points: 0 })),
+  ...withFallback("CompanyJobpoints", companyFields, () => ({ company: { id: 0, name: "" }, points: 0 })),
   legacy: (id: number, name: string, points: number): CompanyJobpoints => ({ company: { id, name }, points }),
 };
 
-/** A list, or in older replies an object keyed by company id; anything else counts as missing. */
+/** A list of companies. The old format has an object with company ids as keys instead. */
 const companies: Field<CompanyJobpoints[] | null> = {
   read(json, key) {
     const value = json.get(key);
-    if (asList(value)) return or(listOf(CompanyJobpoints), []).read(json, key);
+    if (asList(value)) return withDefault(listOf(CompanyJobpoints), []).read(json, key);
     if (!(value instanceof JsonObject)) return null;
     return [...value.entries.keys()].map((id) => {
       if (!/^[+-]?\d+$/.test(id)) throw new JsonError(`${value.path()}: a key is no company id`);
@@ -122,10 +122,10 @@ const companies: Field<CompanyJobpoints[] | null> = {
   empty: () => null,
 };
 
-const jobpointsFields = record({ jobs: maybe(Jobs), companies });
+const jobpointsFields = record({ jobs: nullable(Jobs), companies });
 export type Jobpoints = RecordOf<typeof jobpointsFields>;
 
-export const Jobpoints = guarded("jobpoints", {
+export const Jobpoints = withFallback("jobpoints", {
   ...jobpointsFields,
   fromJson: (reply) =>
     reply.has("jobpoints") ? jobpointsFields.fromJson(reply.object("jobpoints")) : jobpointsFields.empty(),
@@ -150,11 +150,14 @@ const skillNames = {
   arson: "Arson",
 };
 
-const Skill = guarded("Skill", record({ slug: or(text, ""), name: or(text, ""), level: or(real, 0) }));
+const Skill = withFallback(
+  "Skill",
+  record({ slug: withDefault(text, ""), name: withDefault(text, ""), level: withDefault(real, 0) }),
+);
 export type Skill = RecordOf<typeof Skill>;
 
-/** The older reply has the level of each skill at its top, as a text or a number. */
-function olderSkill(slug: string, name: string, value: JsonValue | undefined): Skill[] {
+/** Reads a skill from the old format, which has the levels as texts or numbers at its top level. */
+function readOldSkill(slug: string, name: string, value: JsonValue | undefined): Skill[] {
   if (value === undefined || value === null) return [];
   const level = Number(asText(value) ?? writeJson(value));
   return [{ slug, name, level: Number.isFinite(level) ? level : 0 }];
@@ -162,109 +165,109 @@ function olderSkill(slug: string, name: string, value: JsonValue | undefined): S
 
 const skills: Field<Skill[] | null> = {
   read: (reply, key) =>
-    guard<Skill[] | null>(
+    readOrFallback<Skill[] | null>(
       "Skills",
       () =>
         asList(reply.get(key))
-          ? or(listOf(Skill), []).read(reply, key)
-          : Object.entries(skillNames).flatMap(([slug, name]) => olderSkill(slug, name, reply.get(slug))),
+          ? withDefault(listOf(Skill), []).read(reply, key)
+          : Object.entries(skillNames).flatMap(([slug, name]) => readOldSkill(slug, name, reply.get(slug))),
       () => null,
     ),
   write: (value) => (value ?? []).map(Skill.toJson),
   empty: () => null,
 };
 
-const CurrentEducation = record({ id: or(int, 0), until: or(int, 0) });
+const CurrentEducation = record({ id: withDefault(int, 0), until: withDefault(int, 0) });
 
-/** The ids of completed courses, and the one in progress with its end in Unix seconds. */
-export const EducationV2 = guarded(
+/** Ids of the completed courses, and the current course with its end in epoch seconds. */
+export const EducationV2 = withFallback(
   "EducationV2",
-  record({ complete: or(listOf(int), () => []), current: maybe(CurrentEducation) }),
+  record({ complete: withDefault(listOf(int), () => []), current: nullable(CurrentEducation) }),
 );
 export type EducationV2 = RecordOf<typeof EducationV2>;
 
-export const Bazaar = guarded(
+export const Bazaar = withFallback(
   "Bazaar",
   record({
-    ID: maybe(int),
-    name: maybe(text),
-    type: maybe(text),
-    quantity: maybe(int),
-    price: maybe(int),
-    market_price: maybe(int),
-    UID: maybe(int),
+    ID: nullable(int),
+    name: nullable(text),
+    type: nullable(text),
+    quantity: nullable(int),
+    price: nullable(int),
+    market_price: nullable(int),
+    UID: nullable(int),
   }),
 );
 export type Bazaar = RecordOf<typeof Bazaar>;
 
-const Item = guarded(
+const Item = withFallback(
   "Item",
   record({
-    id: maybe(int),
-    name: maybe(text),
-    type: maybe(text),
+    id: nullable(int),
+    name: nullable(text),
+    type: nullable(text),
     uid: asIs,
     stats: asIs,
     rarity: asIs,
-    bonuses: or(anyList, () => []),
+    bonuses: withDefault(anyList, () => []),
   }),
 );
 
-export const Itemmarket = guarded(
+export const Itemmarket = withFallback(
   "Itemmarket",
   record({
-    id: maybe(int),
-    price: maybe(int),
-    average_price: maybe(int),
-    amount: maybe(int),
-    is_anonymous: maybe(bool),
-    available: maybe(int),
-    item: maybe(Item),
+    id: nullable(int),
+    price: nullable(int),
+    average_price: nullable(int),
+    amount: nullable(int),
+    is_anonymous: nullable(bool),
+    available: nullable(int),
+    item: nullable(Item),
   }),
 );
 export type Itemmarket = RecordOf<typeof Itemmarket>;
 
-/** Reads the whole reply: the block finds out by itself in which form it came. */
-const fromReply = <T>(kind: Pick<RecordKind<T>, "fromJson" | "toJson" | "empty">): Field<T> => ({
+/** A field that reads from the whole response, because its position differs between the new and the old format. */
+const wholeResponseField = <T>(kind: Pick<RecordType<T>, "fromJson" | "toJson" | "empty">): Field<T> => ({
   read: (reply) => kind.fromJson(reply),
   write: kind.toJson,
   empty: kind.empty,
 });
 
-const listed = <T>(kind: Kind<T>) => or(listOf(kind), () => []);
+const listField = <T>(kind: ValueType<T>) => withDefault(listOf(kind), () => []);
 
 const fields = record({
-  education: or(EducationV2, EducationV2.empty),
+  education: withDefault(EducationV2, EducationV2.empty),
   properties: {
-    ...listed(PropertyV2),
-    read: (json: JsonObject, key: string) => (asList(json.get(key)) ? listed(PropertyV2).read(json, key) : []),
+    ...listField(PropertyV2),
+    read: (json: JsonObject, key: string) => (asList(json.get(key)) ? listField(PropertyV2).read(json, key) : []),
   },
-  workstats: fromReply(WorkStats),
-  battlestats: fromReply(BattleStats),
-  jobpoints: fromReply(Jobpoints),
-  money: fromReply(Money),
+  workstats: wholeResponseField(WorkStats),
+  battlestats: wholeResponseField(BattleStats),
+  jobpoints: wholeResponseField(Jobpoints),
+  money: wholeResponseField(Money),
   skills,
-  player_id: maybe(int),
-  city_bank: maybe(CityBank),
-  strength_info: listed(text),
-  defense_info: listed(text),
-  speed_info: listed(text),
-  dexterity_info: listed(text),
-  bazaar: listed(Bazaar),
-  itemmarket: listed(Itemmarket),
-  _metadata: maybe(Metadata),
+  player_id: nullable(int),
+  city_bank: nullable(CityBank),
+  strength_info: listField(text),
+  defense_info: listField(text),
+  speed_info: listField(text),
+  dexterity_info: listField(text),
+  bazaar: listField(Bazaar),
+  itemmarket: listField(Itemmarket),
+  _metadata: nullable(Metadata),
 });
 
 /**
- * Money, education, stats, job points, skills, properties and listings of the player. Each may come in a block of its
- * own or, older, spread over the top of the reply; it is always written as a block.
+ * The user's money, education, stats, job points, skills, properties and listings. The old format spreads these values
+ * over the top level of the response; they are always written in the new format.
  */
-export type OwnProfileMisc = RecordOf<typeof fields> & ReturnType<typeof effectiveStats>;
+export type OwnProfileMisc = RecordOf<typeof fields> & ReturnType<typeof getEffectiveStats>;
 
 export const OwnProfileMisc = {
   toJson: fields.toJson,
   fromJson(reply: JsonObject): OwnProfileMisc {
     const misc = fields.fromJson(reply);
-    return { ...misc, ...effectiveStats(misc.battlestats) };
+    return { ...misc, ...getEffectiveStats(misc.battlestats) };
   },
 };

@@ -1,103 +1,115 @@
-/**
- * What the game's replies about players have in common. A status or last-action block is written by these writers
- * alone; how strictly it is read differs from record to record.
- */
-import { asText, int, lenient, maybe, or, type RecordOf, real, record, text } from "../record.ts";
+/** Parts that the game's responses about players have in common. */
+import {
+  anyAsText,
+  int,
+  missingIfInvalid,
+  nullable,
+  type RecordOf,
+  real,
+  record,
+  text,
+  withDefault,
+} from "../record.ts";
 
 export const StrictStatus = record({
-  description: maybe(text),
-  details: maybe(text),
-  state: maybe(text),
-  color: maybe(text),
-  /** Unix seconds. */
-  until: maybe(int),
+  description: nullable(text),
+  details: nullable(text),
+  state: nullable(text),
+  color: nullable(text),
+  /** Epoch seconds. */
+  until: nullable(int),
 });
-/** Takes each value only when it is of its kind. */
-export const Status = record(lenient(StrictStatus.fields));
+/** A status in which values of the wrong type count as missing. */
+export const Status = record(missingIfInvalid(StrictStatus.fields));
 export type Status = RecordOf<typeof Status>;
 
-export const LastAction = record({ status: maybe(text), timestamp: maybe(int), relative: maybe(text) });
+export const LastAction = record({ status: nullable(text), timestamp: nullable(int), relative: nullable(text) });
 export type LastAction = RecordOf<typeof LastAction>;
 
-/** A bar: `fulltime` is the number of seconds until it is full. */
+/** A bar such as energy. `fulltime` is the number of seconds until the bar is full. */
 export const PersonalBars = record({
-  current: maybe(int),
-  maximum: maybe(int),
-  increment: maybe(int),
-  interval: maybe(int),
-  ticktime: maybe(int),
-  fulltime: maybe(int),
+  current: nullable(int),
+  maximum: nullable(int),
+  increment: nullable(int),
+  interval: nullable(int),
+  ticktime: nullable(int),
+  fulltime: nullable(int),
 });
 export type PersonalBars = RecordOf<typeof PersonalBars>;
 export const Life = PersonalBars;
 export type Life = PersonalBars;
 
 export const Job = record({
-  job: maybe(text),
-  position: maybe(text),
-  company_id: maybe(int),
-  company_name: maybe(asText),
-  company_type: maybe(int),
+  job: nullable(text),
+  position: nullable(text),
+  company_id: nullable(int),
+  company_name: nullable(anyAsText),
+  company_type: nullable(int),
 });
 export type Job = RecordOf<typeof Job>;
 
 const factionFields = {
-  position: maybe(asText),
-  faction_id: maybe(int),
-  days_in_faction: maybe(int),
-  faction_name: maybe(asText),
+  position: nullable(anyAsText),
+  faction_id: nullable(int),
+  days_in_faction: nullable(int),
+  faction_name: nullable(anyAsText),
 };
-/** The faction as saved players hold it, without its tag. */
+/** The faction of a saved player, without its tag. */
 export const SavedFaction = record(factionFields);
 export type SavedFaction = RecordOf<typeof SavedFaction>;
 
-export const Faction = record({ ...factionFields, faction_tag: maybe(asText) });
+export const Faction = record({ ...factionFields, faction_tag: nullable(anyAsText) });
 export type Faction = RecordOf<typeof Faction>;
-/** For the player's own state: no tag is an empty one. */
-export const OwnFaction = record({ ...factionFields, faction_tag: or(asText, "") });
+/** The user's own faction. A missing tag is read as "". */
+export const OwnFaction = record({ ...factionFields, faction_tag: withDefault(anyAsText, "") });
 
-export const Married = record({ spouse_id: maybe(int), spouse_name: maybe(asText), duration: maybe(int) });
+export const Married = record({ spouse_id: nullable(int), spouse_name: nullable(anyAsText), duration: nullable(int) });
 export type Married = RecordOf<typeof Married>;
 
-/** Unix seconds. */
-export const States = record({ hospital_timestamp: maybe(int), jail_timestamp: maybe(int) });
+/** Release times in epoch seconds. */
+export const States = record({ hospital_timestamp: nullable(int), jail_timestamp: nullable(int) });
 export type States = RecordOf<typeof States>;
 
-/** Seconds left. */
-export const Cooldowns = record({ drug: maybe(int), medical: maybe(int), booster: maybe(int) });
+/** Remaining seconds. */
+export const Cooldowns = record({ drug: nullable(int), medical: nullable(int), booster: nullable(int) });
 export type Cooldowns = RecordOf<typeof Cooldowns>;
 
-/** The chain as the bars selection gives it. */
+/** The chain in the response for the user's bars. */
 export const BarsChain = record({
-  current: maybe(int),
-  maximum: maybe(int),
-  timeout: maybe(int),
-  modifier: maybe(real),
-  cooldown: maybe(int),
+  current: nullable(int),
+  maximum: nullable(int),
+  timeout: nullable(int),
+  modifier: nullable(real),
+  cooldown: nullable(int),
 });
 export type BarsChain = RecordOf<typeof BarsChain>;
 
 export const Travel = record({
-  destination: maybe(text),
-  /** Landing and departure in Unix seconds. */
-  timestamp: maybe(int),
-  departed: maybe(int),
-  time_left: maybe(int),
+  destination: nullable(text),
+  /** Times of landing and departure in epoch seconds. */
+  timestamp: nullable(int),
+  departed: nullable(int),
+  time_left: nullable(int),
 });
 export type Travel = RecordOf<typeof Travel>;
 
-/** Every profile reply begins with these, with `signup` between the two groups. */
-export const profileStart = { rank: maybe(text), level: maybe(int), gender: maybe(text), property: maybe(text) };
-export const profileCounts = {
-  awards: maybe(int),
-  friends: maybe(int),
-  enemies: maybe(int),
-  forum_posts: maybe(int),
-  karma: maybe(int),
-  age: maybe(int),
-  role: maybe(text),
-  donator: maybe(int),
-  player_id: maybe(int),
-  name: maybe(asText),
-  property_id: maybe(int),
+/** The first fields of every profile response. `signup` follows, then `furtherProfileFields`. */
+export const firstProfileFields = {
+  rank: nullable(text),
+  level: nullable(int),
+  gender: nullable(text),
+  property: nullable(text),
+};
+export const furtherProfileFields = {
+  awards: nullable(int),
+  friends: nullable(int),
+  enemies: nullable(int),
+  forum_posts: nullable(int),
+  karma: nullable(int),
+  age: nullable(int),
+  role: nullable(text),
+  donator: nullable(int),
+  player_id: nullable(int),
+  name: nullable(anyAsText),
+  property_id: nullable(int),
 };

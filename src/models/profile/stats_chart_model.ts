@@ -1,21 +1,21 @@
-import { bool, listOf, maybe, or, type RecordOf, record, text, wholeOf } from "../record.ts";
+import { bool, listOf, nullable, type RecordOf, record, text, truncatedInt, withDefault } from "../record.ts";
 
-/** One day of the player's battle stats; the time is in Unix seconds. */
+/** The user's battle stats on one day, with the time in epoch seconds. */
 export const Datum = record({
-  strength: maybe(wholeOf),
-  defense: maybe(wholeOf),
-  speed: maybe(wholeOf),
-  dexterity: maybe(wholeOf),
-  total: maybe(wholeOf),
-  timestamp: maybe(wholeOf),
+  strength: nullable(truncatedInt),
+  defense: nullable(truncatedInt),
+  speed: nullable(truncatedInt),
+  dexterity: nullable(truncatedInt),
+  total: nullable(truncatedInt),
+  timestamp: nullable(truncatedInt),
 });
 export type Datum = RecordOf<typeof Datum>;
 
-/** The stats site's history of the player. */
+/** The history of the user's battle stats from the statistics site. */
 export const StatsChartZendraStats = record({
-  status: maybe(bool),
-  message: maybe(text),
-  share_hof: maybe(wholeOf),
-  data: or(listOf(Datum), () => []),
+  status: nullable(bool),
+  message: nullable(text),
+  share_hof: nullable(truncatedInt),
+  data: withDefault(listOf(Datum), () => []),
 });
 export type StatsChartZendraStats = RecordOf<typeof StatsChartZendraStats>;

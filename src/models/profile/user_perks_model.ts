@@ -1,15 +1,15 @@
-import { anyList, listOf, maybe, type RecordOf, record, text } from "../record.ts";
+import { anyList, listOf, nullable, type RecordOf, record, text } from "../record.ts";
 
-/** The player's perks as the game lists them, by source. */
+/** The texts of the user's perks, by source. */
 export const UserPerksModel = record({
-  job_perks: maybe(listOf(text)),
-  property_perks: maybe(listOf(text)),
-  stock_perks: maybe(listOf(text)),
-  merit_perks: maybe(listOf(text)),
-  education_perks: maybe(listOf(text)),
-  enhancer_perks: maybe(listOf(text)),
-  company_perks: maybe(listOf(text)),
-  faction_perks: maybe(listOf(text)),
-  book_perks: maybe(anyList),
+  job_perks: nullable(listOf(text)),
+  property_perks: nullable(listOf(text)),
+  stock_perks: nullable(listOf(text)),
+  merit_perks: nullable(listOf(text)),
+  education_perks: nullable(listOf(text)),
+  enhancer_perks: nullable(listOf(text)),
+  company_perks: nullable(listOf(text)),
+  faction_perks: nullable(listOf(text)),
+  book_perks: nullable(anyList),
 });
 export type UserPerksModel = RecordOf<typeof UserPerksModel>;

@@ -1,5 +1,5 @@
 import { getColorFromJson } from "../../utils/stored_color.ts";
-import { bool, type Field, maybe, or, type RecordOf, record, text } from "../record.ts";
+import { bool, type Field, nullable, type RecordOf, record, text, withDefault } from "../record.ts";
 
 const grey = 0xff9e9e9e;
 
@@ -8,53 +8,53 @@ const color: Field<number> = {
   write: (value) => value,
   empty: () => grey,
 };
-/** Null: the colour of the text around it. */
+/** A colour, or null for the colour of the surrounding text. */
 const optionalColor: Field<number | null> = {
   read: (json, key) => (json.has(key) ? getColorFromJson(json.get(key)) : null),
   write: (value) => value,
   empty: () => null,
 };
-/** Entries of older versions lack some stock values: the current value counts there. */
-const orElse = <T>(other: string, field: Field<T>): Field<T> => ({
+/** A field that falls back to another key. Entries from older versions lack some of the original values. */
+const withFallbackKey = <T>(other: string, field: Field<T>): Field<T> => ({
   ...field,
   read: (json, key) => field.read(json, json.has(key) ? key : other),
 });
 
 /**
- * A named link to a page, with icon and colours (32-bit ARGB). What begins with "original" is what the app ships for it,
- * to return to. Two shortcuts with equal fields are still two.
+ * A shortcut to a web page, with its icon and colours (32-bit ARGB). Fields that begin with "original" hold the app's
+ * default values, for resetting the shortcut. Two shortcuts may have equal fields.
  */
 export const Shortcut = record({
-  /** The player chose it. */
-  active: or(bool, false),
-  /** False while it fades out of the list to choose from. */
-  activeAnimation: or(bool, true),
-  name: or(text, ""),
-  /** Stands on tiles and on the home-screen widget. */
-  nickname: or(text, ""),
-  /** May hold the places of the player's own ids: "##P##", "##F##", "##C##". */
-  url: or(text, ""),
-  originalName: or(text, ""),
-  originalNickname: or(text, ""),
-  originalUrl: or(text, ""),
-  /** The name of a drawing. */
-  iconUrl: or(text, ""),
-  originalIconUrl: orElse("iconUrl", or(text, "")),
+  /** Whether the shortcut is in the user's selection. */
+  active: withDefault(bool, false),
+  /** False while the shortcut fades out of the list of available ones. */
+  activeAnimation: withDefault(bool, true),
+  name: withDefault(text, ""),
+  /** Short name for tiles and the home screen widget. */
+  nickname: withDefault(text, ""),
+  /** The address. "##P##", "##F##" and "##C##" are replaced by the ids of the user, their faction and their company. */
+  url: withDefault(text, ""),
+  originalName: withDefault(text, ""),
+  originalNickname: withDefault(text, ""),
+  originalUrl: withDefault(text, ""),
+  /** Path of the icon's image. */
+  iconUrl: withDefault(text, ""),
+  originalIconUrl: withFallbackKey("iconUrl", withDefault(text, "")),
   color,
-  originalColor: orElse("color", color),
+  originalColor: withFallbackKey("color", color),
   iconColor: optionalColor,
-  /** Made by the player; null in a stored entry that doesn't say. */
-  isCustom: maybe(bool),
-  addPlayerId: or(bool, false),
-  addFactionId: or(bool, false),
-  addCompanyId: or(bool, false),
+  /** Whether the user created the shortcut; null if the stored entry doesn't tell. */
+  isCustom: nullable(bool),
+  addPlayerId: withDefault(bool, false),
+  addFactionId: withDefault(bool, false),
+  addCompanyId: withDefault(bool, false),
 });
 export type Shortcut = RecordOf<typeof Shortcut>;
 
-/** What the player chooses for a shortcut. */
+/** The properties of a shortcut that the user can edit. */
 export type ShortcutLook = Pick<Shortcut, "name" | "url" | "iconUrl" | "color" | "iconColor">;
 
-export const customShortcut = (look: ShortcutLook): Shortcut => ({
+export const createCustomShortcut = (look: ShortcutLook): Shortcut => ({
   ...Shortcut.empty(),
   ...look,
   nickname: look.name,

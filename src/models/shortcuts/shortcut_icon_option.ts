@@ -1,16 +1,16 @@
 export interface ShortcutIconOption {
-  /** What shortcuts store. */
+  /** The value that shortcuts store in `iconUrl`. */
   path: string;
   label: string;
-  /** It has colours of its own and takes no other. */
+  /** Whether the icon has its own colours and can't be recoloured. */
   isFullColor: boolean;
 }
 
 export const kuvoIcon = "images/icons/kuvo_icon.png";
 
-const fullColor = ["world_icon"];
+const fullColorIcons = ["world_icon"];
 
-const labels: readonly [file: string, label: string][] = [
+const iconLabels: readonly [file: string, label: string][] = [
   ["kuvo_icon", "KUVO"],
   ["home/home", "Home"],
   ["home/messages", "Messages"],
@@ -106,11 +106,11 @@ const labels: readonly [file: string, label: string][] = [
   ["world_icon", "Globe"],
 ];
 
-/** The icons that a shortcut can have, in the picker's order. */
-export const shortcutIconOptions: readonly ShortcutIconOption[] = labels.map(([file, label]) => ({
+/** The available icons in the order of the icon picker. */
+export const shortcutIconOptions: readonly ShortcutIconOption[] = iconLabels.map(([file, label]) => ({
   path: `images/icons/${file}.png`,
   label,
-  isFullColor: fullColor.includes(file),
+  isFullColor: fullColorIcons.includes(file),
 }));
 
 export const isFullColorShortcutIcon = (path: string): boolean =>

@@ -1,12 +1,12 @@
-type Row = [name: string, nickname: string, path: string, icon: string];
+type ShortcutRow = [name: string, nickname: string, path: string, icon: string];
 
-export const ownThread = "Forums: Zendra Kuvo";
+export const appThreadName = "Forums: Zendra Kuvo";
 
 /**
- * The shortcuts that the app ships, in the order of its lists, by their colour. Names are how stored shortcuts find
- * theirs again; without a nickname the name stands on tiles. Icons lie in "images/icons/".
+ * The app's predefined shortcuts, grouped by colour, in list order. Stored shortcuts are matched by their name, so
+ * names must not change. Without a nickname, tiles show the name. Icons are in "images/icons/".
  */
-export const stockShortcuts: readonly [color: number, rows: readonly Row[]][] = [
+export const stockShortcuts: readonly [color: number, rows: readonly ShortcutRow[]][] = [
   [
     0xff757575,
     [
@@ -54,8 +54,8 @@ export const stockShortcuts: readonly [color: number, rows: readonly Row[]][] = 
   ],
   [
     0xffe91e63,
-    // Where the app's thread stands; which one it is says the configuration.
-    [[ownThread, "Zendra Kuvo", "/forums.php?p=forums&f=67&b=0&a=0", "home/forums"]],
+    // Only the forum is fixed here. The configuration defines the thread.
+    [[appThreadName, "Zendra Kuvo", "/forums.php?p=forums&f=67&b=0&a=0", "home/forums"]],
   ],
   [
     0xff607d8b,

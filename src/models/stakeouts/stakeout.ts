@@ -1,37 +1,40 @@
 import { LastAction, Status } from "../profile/shared_blocks.ts";
-import { bool, int, maybe, needed, notStored, or, type RecordOf, record, text } from "../record.ts";
+import { bool, int, memoryOnly, nullable, type RecordOf, record, required, text, withDefault } from "../record.ts";
 
-const off = or(bool, false);
+const falseByDefault = withDefault(bool, false);
 
-/** Somebody whom the player watches for changes. `...Last`: whether it was so when the game was asked last. */
+/**
+ * A player whom the user watches for changes. Fields ending in `Last` hold whether the condition was met at the last
+ * update.
+ */
 export const Stakeout = record({
-  /** Counts the questions to the game: an answer to an earlier one than this is out of date. */
-  question: notStored(() => 0),
-  /** Milliseconds since the epoch. */
-  lastFetch: maybe(int),
-  id: or(text, ""),
-  name: maybe(text),
-  /** From before notes had a store of their own. */
-  personalNote: or(text, ""),
-  personalNoteColor: or(text, ""),
-  status: needed(Status),
-  lastAction: needed(LastAction),
-  okayLast: off,
-  okayEnabled: off,
-  hospitalLast: off,
-  hospitalEnabled: off,
-  revivableLast: off,
-  revivableEnabled: off,
-  landedLast: off,
-  landedEnabled: off,
-  onlineLast: off,
-  onlineEnabled: off,
-  lifeBelowPercentageLast: off,
-  lifeBelowPercentageEnabled: off,
-  lifePercentageLimit: or(int, 50),
-  offlineTimeLast: off,
-  offlineTimeEnabled: off,
-  /** Whole hours. */
-  offlineTimeLimit: or(int, 50),
+  /** Number of requests sent for this player. A response to an earlier request is ignored. */
+  question: memoryOnly(() => 0),
+  /** Epoch milliseconds. */
+  lastFetch: nullable(int),
+  id: withDefault(text, ""),
+  name: nullable(text),
+  /** Notes from versions that stored them with the stakeout. */
+  personalNote: withDefault(text, ""),
+  personalNoteColor: withDefault(text, ""),
+  status: required(Status),
+  lastAction: required(LastAction),
+  okayLast: falseByDefault,
+  okayEnabled: falseByDefault,
+  hospitalLast: falseByDefault,
+  hospitalEnabled: falseByDefault,
+  revivableLast: falseByDefault,
+  revivableEnabled: falseByDefault,
+  landedLast: falseByDefault,
+  landedEnabled: falseByDefault,
+  onlineLast: falseByDefault,
+  onlineEnabled: falseByDefault,
+  lifeBelowPercentageLast: falseByDefault,
+  lifeBelowPercentageEnabled: falseByDefault,
+  lifePercentageLimit: withDefault(int, 50),
+  offlineTimeLast: falseByDefault,
+  offlineTimeEnabled: falseByDefault,
+  /** In hours. */
+  offlineTimeLimit: withDefault(int, 50),
 });
 export type Stakeout = RecordOf<typeof Stakeout>;

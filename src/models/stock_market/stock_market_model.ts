@@ -1,28 +1,28 @@
-import { int, mapOf, maybe, notStored, type RecordOf, real, record, text } from "../record.ts";
+import { int, mapOf, memoryOnly, nullable, type RecordOf, real, record, text } from "../record.ts";
 
-const figure = notStored((): number | null => null);
+const nullInMemory = memoryOnly((): number | null => null);
 
-/** The stock's reward for its shareholders. */
-const Benefit = record({ frequency: maybe(int), requirement: maybe(int), description: maybe(text) });
+/** The reward that a company pays to its shareholders. */
+const Benefit = record({ frequency: nullable(int), requirement: nullable(int), description: nullable(text) });
 
-/** One listed company. What stands below the game's figures is filled in from the player's holdings and alerts. */
+/** A company on the stock market. The fields from `owned` on are filled in from the user's shares and alerts. */
 export const StockMarketStock = record({
-  stock_id: maybe(int),
-  name: maybe(text),
-  acronym: maybe(text),
-  current_price: maybe(real),
-  market_cap: maybe(int),
-  total_shares: maybe(int),
-  benefit: maybe(Benefit),
-  /** 1: the player holds shares. */
-  owned: notStored(() => 0),
-  alertGain: figure,
-  alertLoss: figure,
-  gain: figure,
-  percentageGain: figure,
-  sharesOwned: figure,
+  stock_id: nullable(int),
+  name: nullable(text),
+  acronym: nullable(text),
+  current_price: nullable(real),
+  market_cap: nullable(int),
+  total_shares: nullable(int),
+  benefit: nullable(Benefit),
+  /** 1 if the user owns shares, else 0. */
+  owned: memoryOnly(() => 0),
+  alertGain: nullInMemory,
+  alertLoss: nullInMemory,
+  gain: nullInMemory,
+  percentageGain: nullInMemory,
+  sharesOwned: nullInMemory,
 });
 export type StockMarketStock = RecordOf<typeof StockMarketStock>;
 
-export const StockMarketModel = record({ stocks: maybe(mapOf(StockMarketStock)) });
+export const StockMarketModel = record({ stocks: nullable(mapOf(StockMarketStock)) });
 export type StockMarketModel = RecordOf<typeof StockMarketModel>;

@@ -1,15 +1,15 @@
-import { int, mapOf, mapOrNone, maybe, type RecordOf, real, record } from "../record.ts";
+import { int, mapOf, mapOrEmptyList, nullable, type RecordOf, real, record } from "../record.ts";
 
-/** One purchase: the price paid per share, and when in Unix seconds. */
-const Transaction = record({ shares: maybe(int), bought_price: maybe(real), time_bought: maybe(int) });
+/** A purchase of shares, with the price per share and the time in epoch seconds. */
+const Transaction = record({ shares: nullable(int), bought_price: nullable(real), time_bought: nullable(int) });
 
 export const Stock = record({
-  stock_id: maybe(int),
-  total_shares: maybe(int),
-  transactions: maybe(mapOf(Transaction)),
+  stock_id: nullable(int),
+  total_shares: nullable(int),
+  transactions: nullable(mapOf(Transaction)),
 });
 export type Stock = RecordOf<typeof Stock>;
 
-/** The player's holdings. */
-export const StockMarketUserModel = record({ stocks: maybe(mapOrNone(Stock)) });
+/** The user's shares. */
+export const StockMarketUserModel = record({ stocks: nullable(mapOrEmptyList(Stock)) });
 export type StockMarketUserModel = RecordOf<typeof StockMarketUserModel>;

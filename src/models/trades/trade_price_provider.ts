@@ -1,2 +1,2 @@
-/** The trader price site in use. */
+/** The site that provides prices for trades. */
 export type TradePriceProvider = "none" | "zendraExchange" | "zendraW3b";

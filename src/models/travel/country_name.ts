@@ -1,4 +1,7 @@
-/** The eleven destinations in their fixed order, with the code that stock data has, and the home city last. */
+/**
+ * The eleven countries in a fixed order and the home city at the end, each with its code in stock data and its name in
+ * the game.
+ */
 export const countries = [
   ["ARGENTINA", "arg", "Argentina"],
   ["CANADA", "can", "Canada"],
@@ -19,12 +22,12 @@ export type CountryName = (typeof countries)[number][0];
 const longNames: Record<string, string> = { "United Kingdom": "UK", "United Arab Emirates": "UAE" };
 
 export const CountryHelper = {
-  /** By the game's own name of the place; an unknown one is the home city. */
+  /** Returns the country with this name. Unknown names give the home city. */
   fromName(name: string | null): CountryName {
     const known = longNames[name ?? ""] ?? name;
     return countries.find(([, , display]) => display === known)?.[0] ?? "ZENDRA";
   },
-  /** The code in stock data; null at home and for an unknown place. */
+  /** Returns the country's code in stock data; null for the home city and unknown names. */
   getCodeFromName: (name: string | null): string | null =>
     countries.find(([country]) => country === CountryHelper.fromName(name))?.[1] ?? null,
 };

@@ -1,51 +1,51 @@
 import { readJsonObject } from "../../utils/exact_json.ts";
 import type { ItemType } from "../items/item_type.ts";
-import { int, listOf, mapOf, maybe, type RecordOf, record, text } from "../record.ts";
+import { int, listOf, mapOf, nullable, type RecordOf, record, text } from "../record.ts";
 import type { CountryName } from "./country_name.ts";
 
-/** One item in the shops of one country. */
+/** The stock of one item in one country. */
 export const ForeignStock = record({
-  id: maybe(int),
-  name: maybe(text),
-  quantity: maybe(int),
-  cost: maybe(int),
-  countryCode: maybe(text),
+  id: nullable(int),
+  name: nullable(text),
+  quantity: nullable(int),
+  cost: nullable(int),
+  countryCode: nullable(text),
 });
 export type ForeignStock = RecordOf<typeof ForeignStock>;
 
-export const CountryDetails = record({ update: maybe(int), stocks: maybe(listOf(ForeignStock)) });
+export const CountryDetails = record({ update: nullable(int), stocks: nullable(listOf(ForeignStock)) });
 
-/** What the sites that collect stocks send: countries by their codes. Times are seconds since the epoch. */
-export const ForeignStockInModel = record({ stocks: maybe(mapOf(CountryDetails)), timestamp: maybe(int) });
+/** The response of the sites that collect foreign stocks, with countries by code. Times are epoch seconds. */
+export const ForeignStockInModel = record({ stocks: nullable(mapOf(CountryDetails)), timestamp: nullable(int) });
 export type ForeignStockInModel = RecordOf<typeof ForeignStockInModel>;
 
 export const foreignStockInModelFromJson = (text: string): ForeignStockInModel =>
   ForeignStockInModel.fromJson(readJsonObject(text));
 
-/** A stock in a country that is known, however it was told. */
-export interface SeenStock {
+/** A foreign stock, independent of the source that reported it. */
+export interface ReportedStock {
   id: number;
   name: string;
   quantity: number;
   cost: number;
   countryCode: string;
   country: CountryName;
-  /** Seconds since the epoch at which somebody saw it. */
+  /** When the stock was reported, in epoch seconds. */
   lastUpdated: number;
 }
 
-/** And what it is worth to the player. */
-export interface PricedStock extends SeenStock {
-  /** "jap-12": it is found by that from one reading to the next. */
+/** A foreign stock with its value for the user. */
+export interface PricedStock extends ReportedStock {
+  /** Country code and item id, such as "jap-12". Identifies the stock across updates. */
   key: string;
   countryFullName: string;
   itemType: ItemType;
   circulation: number;
-  /** Profit of one, and of one for each hour of the way there and back. */
+  /** Profit per item, and the same per hour of flight in both directions. */
   value: number;
   profitPerHour: number;
 }
 
-/** "jap-Plush Crane": so the cloud calls it, in its history and in the player's alerts. */
-export const stockName = ({ countryCode, name }: Pick<SeenStock, "countryCode" | "name">): string =>
+/** Returns the name by which the cloud knows this stock, such as "jap-Plush Crane". */
+export const getStockAlertName = ({ countryCode, name }: Pick<ReportedStock, "countryCode" | "name">): string =>
   `${countryCode}-${name}`;

@@ -1,4 +1,4 @@
-/** The orders of the foreign market, as its menu has them. */
+/** The sort orders of the foreign market, in menu order. */
 export const stockSorts = [
   ["country", "Sort by country"],
   ["name", "Sort by name"],

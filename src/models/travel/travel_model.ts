@@ -1,14 +1,14 @@
 import { clock } from "../../utils/clock.ts";
 import type { JsonObject } from "../../utils/exact_json.ts";
 
-/** One reading of the player's travel state. "Zendra" is the home city. */
+/** The user's travel state at one time. "Zendra" is the home city. */
 export class TravelModel {
-  /** True on any flight and in any other place. */
+  /** True during every flight and outside the home city. */
   abroad = false;
   destination: string | null = null;
   /** Seconds until landing. */
   timeLeft: number | null = null;
-  /** Landing and departure in Unix seconds. */
+  /** Time of landing in epoch seconds. */
   timeStamp: number | null = null;
   timeArrival: Date = clock.date();
   departed: number | null = null;

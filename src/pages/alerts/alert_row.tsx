@@ -7,34 +7,34 @@ import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { LongText } from "../../widgets/common/long_text.tsx";
 import { NeverSent } from "../../widgets/notifications/never_sent.tsx";
 
-interface LineProps {
+interface AlertDescriptionProps {
   icon: string;
   title: string;
   help?: ReactNode;
   onInfo?(): void;
-  /** Of the info button, where it tells a state. */
-  infoTone?: "k-green" | "k-orange";
-  /** The local game has nobody who sends it. */
+  /** Colour class of the info button, where the colour shows a state. */
+  infoColorClass?: "k-green" | "k-orange";
+  /** Whether only the real cloud sends this alert. With the local game, the row says that it never arrives. */
   needsCloud?: boolean;
-  /** What belongs to it. */
+  /** Further settings of the alert, shown below its row. */
   children?: ReactNode;
 }
 
-interface RowProps extends LineProps {
+interface RowProps extends AlertDescriptionProps {
   value: boolean;
   disabled?: boolean;
-  /** It is being switched, and nobody knows yet whether that works. */
+  /** Whether the alert is being switched on or off. A progress indicator then replaces the switch. */
   isSwitching?: boolean;
   onChange(on: boolean): void;
 }
 
-/** An alert: icon, title over help, switch. A tap anywhere switches it. */
+/** Row with an alert's icon, title, help text and switch. A tap anywhere in the row toggles the switch. */
 export function AlertRow({
   icon,
   title,
   help,
   onInfo,
-  infoTone,
+  infoColorClass,
   needsCloud,
   value,
   disabled,
@@ -55,7 +55,7 @@ export function AlertRow({
                 small
                 path={mdiInformationOutline}
                 label={`About: ${title}`}
-                className={infoTone ?? "k-quiet"}
+                className={infoColorClass ?? "k-quiet"}
                 onTap={onInfo}
               />
             )}
@@ -71,7 +71,7 @@ export function AlertRow({
           id={`${id}-switch`}
           checked={value}
           disabled={disabled}
-          // Out of sight it stays where it is: the keyboard may be on it.
+          // Only hides the switch while it is replaced, because removing it would lose the keyboard focus.
           sx={isSwitching ? { position: "absolute", opacity: 0 } : undefined}
           onChange={(_, on) => !isSwitching && onChange(on)}
           slotProps={{ input: { "aria-labelledby": id, "aria-describedby": help ? `${id}-help` : undefined } }}

@@ -6,7 +6,7 @@ import { SwitchRow } from "../../widgets/common/form.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { useOpenPage } from "../../widgets/common/open_page.ts";
 
-const events = [
+const eventKinds = [
   ["crimes", "Organized crimes"],
   ["trains", "Company trains"],
   ["racing", "Racing"],
@@ -21,7 +21,7 @@ const events = [
   ["rental", "Property rental"],
 ] as const;
 
-const refills = [
+const refillKinds = [
   ["energy", "Energy"],
   ["nerve", "Nerve"],
   ["token", "Casino tokens"],
@@ -32,12 +32,12 @@ interface Props {
   text: string;
   kinds: readonly (readonly [kind: string, label: string])[];
   chosen: readonly string[];
-  /** What is chosen is left out. */
+  /** Whether switching an entry on hides it. Changes the look of the switches. */
   hides?: boolean;
-  change(kind: string, on: boolean): Promise<unknown>;
+  onChange(kind: string, on: boolean): Promise<unknown>;
 }
 
-function Choices({ title, text, kinds, chosen, hides, change }: Props) {
+function ChoicesDialog({ title, text, kinds, chosen, hides, onChange }: Props) {
   const { close } = useOpenPage();
   return (
     <KuvoDialog title={title} onClose={() => close()} actions={<Button onClick={() => close()}>Close</Button>}>
@@ -47,9 +47,9 @@ function Choices({ title, text, kinds, chosen, hides, change }: Props) {
           <SwitchRow
             key={kind}
             label={label}
-            hides={hides}
+            hidesContent={hides}
             value={chosen.includes(kind)}
-            onChange={(on) => unawaited(change(kind, on), title)}
+            onChange={(on) => unawaited(onChange(kind, on), title)}
           />
         ))}
       </div>
@@ -60,13 +60,13 @@ function Choices({ title, text, kinds, chosen, hides, change }: Props) {
 export const EventsFilterDialog = observer(() => {
   const alerts = the("FirestoreHelper");
   return (
-    <Choices
+    <ChoicesDialog
       title="Filter out events"
       text="Choose which type of events you would like to filter OUT (you won't receive notifications from these)."
-      kinds={events}
+      kinds={eventKinds}
       chosen={alerts.user?.eventsFilter ?? []}
       hides
-      change={(kind, on) => (on ? alerts.addToEventsFilter(kind) : alerts.removeFromEventsFilter(kind))}
+      onChange={(kind, on) => (on ? alerts.addToEventsFilter(kind) : alerts.removeFromEventsFilter(kind))}
     />
   );
 });
@@ -74,12 +74,12 @@ export const EventsFilterDialog = observer(() => {
 export const RefillsRequestedDialog = observer(() => {
   const alerts = the("FirestoreHelper");
   return (
-    <Choices
+    <ChoicesDialog
       title="Choose refills"
       text="Choose which unused refills types you'd like to be alerted about a couple of hours before the end of day in Zendra"
-      kinds={refills}
+      kinds={refillKinds}
       chosen={alerts.user?.refillsRequested ?? []}
-      change={(kind, on) => (on ? alerts.addToRefillsRequested(kind) : alerts.removeFromRefillsRequested(kind))}
+      onChange={(kind, on) => (on ? alerts.addToRefillsRequested(kind) : alerts.removeFromRefillsRequested(kind))}
     />
   );
 });

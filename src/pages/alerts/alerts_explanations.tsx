@@ -1,12 +1,12 @@
 import Button from "@mui/material/Button";
 import type { ReactNode } from "react";
 import type { Pages } from "../../config/pages.ts";
-import { Explanation } from "../../widgets/common/explanation.tsx";
+import { ExplanationDialog } from "../../widgets/common/explanation_dialog.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { useOpenPage } from "../../widgets/common/open_page.ts";
 
 export const AlertsInfoDialog = () => (
-  <Explanation
+  <ExplanationDialog
     icon={null}
     title="Alerts"
     paragraphs={[

@@ -30,40 +30,40 @@ import { type ComponentProps, type ReactNode, useEffect, useRef, useState } from
 import { hasPage, type Pages } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
 import { alertSwitches } from "../../providers/cloud/firestore_helper.ts";
-import { askForNotices, turnAlert } from "../../providers/notifications/alert_places.ts";
+import { requestNotificationPermission, switchAlert } from "../../providers/notifications/alert_toasts.ts";
 import { analytics } from "../../services/analytics.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { FormSection, OpenRow, SelectRow, SwitchRow } from "../../widgets/common/form.tsx";
+import { FormSection, NavigationRow, SelectRow, SwitchRow } from "../../widgets/common/form.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { LongText } from "../../widgets/common/long_text.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
-import { Loading, Problem, Stale, TryAgain } from "../../widgets/common/states.tsx";
-import { useIsSeen } from "../../widgets/common/use_is_seen.ts";
+import { ErrorMessage, Loading, StaleNotice, TryAgainButton } from "../../widgets/common/states.tsx";
+import { useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
 import { useRetries } from "../../widgets/common/use_retries.ts";
 import { DeviceNoticesRow } from "../../widgets/notifications/device_notices_row.tsx";
 import { NeverSent } from "../../widgets/notifications/never_sent.tsx";
 import { AlertRow } from "./alert_row.tsx";
 import "./alerts.css";
-import { AlertsSettingsState, warnOfDonorship } from "./alerts_settings_state.ts";
+import { AlertsSettingsState, warnAboutDonorSetting } from "./alerts_settings_state.ts";
 import { ChatAlerts } from "./chat_alerts.tsx";
 import { LiveUpdatesSection } from "./live_updates_section.tsx";
-import { FlightTapOpens, TapOpens } from "./tap_opens.tsx";
+import { FlightTapActionRow, TapActionRow } from "./tap_action_row.tsx";
 
-const ask = <N extends keyof Pages>(name: N, props: Pages[N]) =>
-  unawaited(the("Navigation").ask(name, props), name as string);
+const openDialog = <N extends keyof Pages>(name: N, props: Pages[N]) =>
+  unawaited(the("Navigation").openDialog(name, props), name as string);
 
-/** Everything that the server tells the player of. */
+/** Switches for all alerts that the cloud's alert server sends. */
 const AlertsSettings = observer(() => {
   const [state] = useState(() => new AlertsSettingsState());
-  const isSeen = useIsSeen("alerts");
+  const isSeen = useIsPageVisible("alerts");
   useEffect(() => {
     if (!isSeen) return;
     analytics.screen("alerts");
-    unawaited(state.open, "alerts");
+    unawaited(state.onShown, "alerts");
   }, [isSeen, state]);
-  const { user, fault } = the("FirestoreHelper");
-  useRetries(isSeen && fault === "away", state.open);
+  const { user, loadError: fault } = the("FirestoreHelper");
+  useRetries(isSeen && fault === "away", state.onShown);
   return (
     <PageFrame
       title="Alerts"
@@ -72,35 +72,35 @@ const AlertsSettings = observer(() => {
           <IconButton
             path={mdiWrench}
             label="Troubleshooting"
-            word
+            caption
             onTap={() => unawaited(the("Navigation").open("AlertsTroubleshootingPage", {}), "troubleshooting")}
           />
           <IconButton
             path={mdiInformationOutline}
             label="About alerts"
-            word="About"
-            onTap={() => ask("AlertsInfoDialog", {})}
+            caption="About"
+            onTap={() => openDialog("AlertsInfoDialog", {})}
           />
         </>
       }
-      fixed={user && <Notice state={state} />}
+      fixedContent={user && <AlertsProblemNotice state={state} />}
     >
       {fault === "off" ? (
-        <Problem
+        <ErrorMessage
           icon={mdiCloudOffOutline}
           title="No alerts here"
           text="They come from the cloud, which is switched off in this app's configuration."
         />
       ) : user ? (
-        <Rows state={state} />
+        <AlertSections state={state} />
       ) : fault ? (
-        <Problem title="There was an error contacting the server!" text="Please try again later.">
+        <ErrorMessage title="There was an error contacting the server!" text="Please try again later.">
           <p>
             If this problem reoccurs, please log out from Zendra API (remove you API Key in the Settings section and
             insert it again). Sorry for the inconvenience!
           </p>
-          <TryAgain run={state.open} what="alerts" />
-        </Problem>
+          <TryAgainButton run={state.onShown} requestName="alerts" />
+        </ErrorMessage>
       ) : (
         <Loading />
       )}
@@ -109,21 +109,21 @@ const AlertsSettings = observer(() => {
 });
 export default AlertsSettings;
 
-/** What keeps alerts from being as they stand here, or from coming. */
-const Notice = observer(({ state }: { state: AlertsSettingsState }) => {
-  const { fault } = the("FirestoreHelper");
+/** Explains why the shown alerts may be out of date or can't arrive. */
+const AlertsProblemNotice = observer(({ state }: { state: AlertsSettingsState }) => {
+  const { loadError: fault } = the("FirestoreHelper");
   if (fault === "away") {
     return (
-      <Stale text="The server doesn't answer. These are your alerts as this device knew them last.">
-        <TryAgain run={state.open} what="alerts" />
-      </Stale>
+      <StaleNotice text="The server doesn't answer. These are your alerts as this device knew them last.">
+        <TryAgainButton run={state.onShown} requestName="alerts" />
+      </StaleNotice>
     );
   }
-  if (fault || state.canArrive) return null;
-  return <Stale text="Alerts can't arrive: this app has no address for them yet." />;
+  if (fault || state.hasPushAddress) return null;
+  return <StaleNotice text="Alerts can't arrive: this app has no address for them yet." />;
 });
 
-const Rows = observer(({ state }: { state: AlertsSettingsState }) => {
+const AlertSections = observer(({ state }: { state: AlertsSettingsState }) => {
   const alerts = the("FirestoreHelper");
   return (
     <div className="al-page">
@@ -140,84 +140,87 @@ const Rows = observer(({ state }: { state: AlertsSettingsState }) => {
             <AlertRow
               icon={mdiIncognito}
               title="Discreet alerts"
-              onInfo={() => ask("DiscreetInfo", {})}
+              onInfo={() => openDialog("DiscreetInfo", {})}
               value={alerts.user?.discrete === true}
               onChange={(on) => unawaited(alerts.toggleDiscreet(on), "discreet alerts")}
             />
           </FormSection>
           <FormSection title="BARS">
-            <Alert
+            <CloudAlertRow
               icon={mdiFlash}
               title="Energy full"
               help="Get notified once you reach full energy"
               field="energyNotification"
             />
-            <Alert
+            <CloudAlertRow
               icon={mdiBrain}
               title="Nerve full"
               help="Get notified once you reach full nerve"
               field="nerveNotification"
             />
-            <Alert
+            <CloudAlertRow
               icon={mdiHeart}
               title="Life full"
               help="Get notified once you reach full life"
               field="lifeNotification"
             >
-              <TapOpens field="lifeNotificationTapAction" options={[...itemPlaces, ["factionMain", "Faction page"]]} />
-            </Alert>
+              <TapActionRow
+                field="lifeNotificationTapAction"
+                options={[...itemTapOptions, ["factionMain", "Faction page"]]}
+              />
+            </CloudAlertRow>
           </FormSection>
           <TravelAlerts />
         </div>
         <div>
           <FormSection title="HOSPITAL AND COOLDOWNS">
-            <Alert
+            <CloudAlertRow
               icon={mdiHospitalBox}
               title="Hospital admission and release"
               help="If you are offline, you'll be notified if you are hospitalized, revived or out of hospital"
               field="hospitalNotification"
             />
-            <Alert
+            <CloudAlertRow
               icon={mdiPill}
               title="Drugs cooldown"
               help="Get notified when your drugs cooldown has expired"
               field="drugsNotification"
             >
-              <TapOpens field="drugsNotificationTapAction" options={itemPlaces} />
-            </Alert>
-            <Alert
+              <TapActionRow field="drugsNotificationTapAction" options={itemTapOptions} />
+            </CloudAlertRow>
+            <CloudAlertRow
               icon={mdiMedicalBag}
               title="Medical cooldown"
               help="Get notified when your medical cooldown has expired"
               field="medicalNotification"
             >
-              <TapOpens field="medicalNotificationTapAction" options={itemPlaces} />
-            </Alert>
-            <Alert
+              <TapActionRow field="medicalNotificationTapAction" options={itemTapOptions} />
+            </CloudAlertRow>
+            <CloudAlertRow
               icon={mdiBottleTonicPlus}
               title="Booster cooldown"
               help="Get notified when your booster cooldown has expired"
               field="boosterNotification"
             >
-              <TapOpens field="boosterNotificationTapAction" options={itemPlaces} />
-            </Alert>
+              <TapActionRow field="boosterNotificationTapAction" options={itemTapOptions} />
+            </CloudAlertRow>
           </FormSection>
           <LootAlerts />
           <EventAlerts />
         </div>
         <div>
           <FormSection title="FACTION">
-            <Alert
+            <CloudAlertRow
               icon={mdiHandshake}
               title="Faction assist messages"
               help="Receive attack assist messages manually triggered by your faction mates"
               field="factionAssistMessage"
             />
-            <Retaliation state={state} />
+            <RetaliationAlertRow state={state} />
           </FormSection>
           <ChatAlerts />
           <FormSection title="FORUMS">
-            <Alert
+            <CloudAlertRow
               icon={mdiForum}
               title="Forums subscribed threads"
               help="Get notifications for new posts in threads you are subscribed to. NOTE: checks will be performed every 15 minutes to avoid excessive API load"
@@ -231,20 +234,20 @@ const Rows = observer(({ state }: { state: AlertsSettingsState }) => {
   );
 });
 
-interface AlertProps extends Omit<ComponentProps<typeof AlertRow>, "value" | "onChange"> {
+interface CloudAlertRowProps extends Omit<ComponentProps<typeof AlertRow>, "value" | "onChange"> {
   field: keyof typeof alertSwitches;
   /** Whether the player must choose something below the switch before any alert is sent. */
   isIncomplete?: boolean;
-  /** Shown while it is on. */
+  /** Further settings, shown while the alert is on. */
   children?: ReactNode;
 }
 
-const Alert = observer(({ field, isIncomplete, children, ...row }: AlertProps) => {
+const CloudAlertRow = observer(({ field, isIncomplete, children, ...row }: CloudAlertRowProps) => {
   const alerts = the("FirestoreHelper");
   const isOn = () => alerts.user?.[field] === true;
   // False suppresses the message that the alert is set.
   const change = async (on: boolean) => (await alerts[alertSwitches[field]](on)) && !isIncomplete;
-  const turn = (on: boolean) => unawaited(turnAlert({ ...row, name: row.title, isOn, change }, on), row.title);
+  const turn = (on: boolean) => unawaited(switchAlert({ ...row, name: row.title, isOn, change }, on), row.title);
   return (
     <AlertRow {...row} value={isOn()} onChange={turn}>
       {isOn() && children}
@@ -252,13 +255,13 @@ const Alert = observer(({ field, isIncomplete, children, ...row }: AlertProps) =
   );
 });
 
-const itemPlaces = [
+const itemTapOptions = [
   ["app", "App"],
   ["itemsOwn", "Own items"],
   ["itemsFaction", "Faction items"],
 ] as const;
 
-const intervals = [
+const stayIntervals = [
   [5, "5 min"],
   [15, "15 min"],
   [30, "30 min"],
@@ -273,11 +276,16 @@ const TravelAlerts = observer(() => {
   const hasStocks = hasPage("ForeignStockPage");
   return (
     <FormSection title="TRAVEL">
-      <Alert icon={mdiAirplane} title="Travel" help="Get notified just before you arrive" field="travelNotification">
-        {hasStocks && <FlightTapOpens field="travelNotificationTapAction" />}
-      </Alert>
+      <CloudAlertRow
+        icon={mdiAirplane}
+        title="Travel"
+        help="Get notified just before you arrive"
+        field="travelNotification"
+      >
+        {hasStocks && <FlightTapActionRow field="travelNotificationTapAction" />}
+      </CloudAlertRow>
       {hasStocks && (
-        <Alert
+        <CloudAlertRow
           icon={mdiPackageVariantClosed}
           title="Foreign stocks"
           help="Get notified whenever new stocks are put in the market abroad. NOTE: in order to activate specific stock alerts, you need to go to the stocks page (Travel section) to activate the ones you are interested in!"
@@ -289,9 +297,9 @@ const TravelAlerts = observer(() => {
             value={alerts.user?.foreignRestockNotificationOnlyCurrentCountry === true}
             onChange={(on) => unawaited(alerts.changeForeignRestockNotificationOnlyCurrentCountry(on), "restocks")}
           />
-        </Alert>
+        </CloudAlertRow>
       )}
-      <Alert
+      <CloudAlertRow
         icon={mdiMapClock}
         title="Abroad stay reminders"
         help="Get reminded at the intervals you choose after landing in a foreign country, so you don't forget you are sitting abroad. Reminders restart on every new trip and stop automatically once you return to Zendra"
@@ -299,7 +307,7 @@ const TravelAlerts = observer(() => {
         field="abroadStayNotification"
       >
         <AbroadStayOptions />
-      </Alert>
+      </CloudAlertRow>
     </FormSection>
   );
 });
@@ -315,7 +323,7 @@ const AbroadStayOptions = observer(() => {
     <>
       <p className="al-note">Pick the intervals you want to be reminded at:</p>
       <p className="al-picks">
-        {intervals.map(([minutes, text]) => (
+        {stayIntervals.map(([minutes, text]) => (
           <button
             key={minutes}
             type="button"
@@ -343,16 +351,19 @@ const leadTimes = [
   [600, "10 minutes"],
 ] as const;
 
-/** The document may hold another time, which stays until the player chooses one. */
-const leadTimeOf = (seconds: number | null | undefined, usual: number) =>
+/**
+ * Returns the selected lead time in seconds. The cloud document may hold a time that isn't offered; the default is
+ * shown then.
+ */
+const getLeadTime = (seconds: number | null | undefined, usual: number) =>
   leadTimes.find(([choice]) => choice === seconds)?.[0] ?? usual;
 
 const LootAlerts = observer(() => {
   const alerts = the("FirestoreHelper");
   const { lootAlerts = [], lootAlertAheadSeconds, lootRangersAheadSeconds } = alerts.user ?? {};
   const choose = () => {
-    askForNotices();
-    ask("LootAlertsDialog", {});
+    requestNotificationPermission();
+    openDialog("LootAlertsDialog", {});
   };
   return (
     <FormSection title="LOOT">
@@ -367,27 +378,27 @@ const LootAlerts = observer(() => {
         {lootAlerts.length > 0 && (
           <SelectRow
             label="Loot alert lead time"
-            value={leadTimeOf(lootAlertAheadSeconds, 360)}
+            value={getLeadTime(lootAlertAheadSeconds, 360)}
             options={leadTimes}
             onChange={(seconds) => unawaited(alerts.setLootAlertAheadSeconds(seconds), "loot")}
           />
         )}
       </AlertRow>
-      <Alert
+      <CloudAlertRow
         icon={mdiAccountGroup}
         title="Loot Rangers attack"
         help="Get notified shortly before a Loot Ranger attack is about to take place, including attack order"
         needsCloud
-        onInfo={() => ask("LootRangersExplanationDialog", {})}
+        onInfo={() => openDialog("LootRangersExplanationDialog", {})}
         field="lootRangersNotification"
       >
         <SelectRow
           label="Loot Rangers lead time"
-          value={leadTimeOf(lootRangersAheadSeconds, 180)}
+          value={getLeadTime(lootRangersAheadSeconds, 180)}
           options={leadTimes}
           onChange={(seconds) => unawaited(alerts.setLootRangersAheadSeconds(seconds), "loot")}
         />
-      </Alert>
+      </CloudAlertRow>
     </FormSection>
   );
 });
@@ -399,27 +410,27 @@ const EventAlerts = observer(() => {
   const hasNoRefills = alerts.user?.refillsRequested.length === 0;
   return (
     <FormSection title="EVENTS">
-      <Alert
+      <CloudAlertRow
         icon={mdiFlagCheckered}
         title="Racing"
         help="Get notified when you cross the finish line"
         field="racingNotification"
       />
-      <Alert
+      <CloudAlertRow
         icon={mdiEmailOutline}
         title="Messages"
         help="Get notified when you receive new messages"
         field="messagesNotification"
       />
-      <Alert
+      <CloudAlertRow
         icon={mdiCalendarText}
         title="Events"
         help="Get notified when you receive new events"
         field="eventsNotification"
       >
-        <OpenRow label="Filter out events" open={() => the("Navigation").ask("EventsFilterDialog", {})} />
-      </Alert>
-      <Alert
+        <NavigationRow label="Filter out events" open={() => the("Navigation").openDialog("EventsFilterDialog", {})} />
+      </CloudAlertRow>
+      <CloudAlertRow
         icon={mdiCached}
         title="Refills"
         help="Get notified if you still have unused refills"
@@ -433,12 +444,12 @@ const EventAlerts = observer(() => {
           options={refillHours}
           onChange={(hour) => unawaited(alerts.setRefillTime(hour), "refills")}
         />
-        <OpenRow
+        <NavigationRow
           label="Choose refills"
           help={hasNoRefills && <span className="k-orange">Nothing chosen yet, so no alert will be sent.</span>}
-          open={() => the("Navigation").ask("RefillsRequestedDialog", {})}
+          open={() => the("Navigation").openDialog("RefillsRequestedDialog", {})}
         />
-      </Alert>
+      </CloudAlertRow>
       {hasPage("StockMarketAlertsPage") && (
         <div className="al-row">
           <div className="al-line k-whole">
@@ -462,7 +473,7 @@ const EventAlerts = observer(() => {
   );
 });
 
-const Retaliation = observer(({ state }: { state: AlertsSettingsState }) => {
+const RetaliationAlertRow = observer(({ state }: { state: AlertsSettingsState }) => {
   const alerts = the("FirestoreHelper");
   const settings = the("SettingsProvider");
   const options = useRef<HTMLDivElement>(null);
@@ -471,14 +482,14 @@ const Retaliation = observer(({ state }: { state: AlertsSettingsState }) => {
     name: "Retaliation",
     needsCloud: true,
     isOn: () => alerts.user?.retalsNotification === true,
-    change: state.turnRetaliation,
+    change: state.setRetaliationAlert,
   };
   const isOn = retaliation.isOn();
   const turn = async (on: boolean) => {
-    if (await turnAlert(retaliation, on)) options.current?.scrollIntoView({ behavior: "smooth", block: "nearest" });
+    if (await switchAlert(retaliation, on)) options.current?.scrollIntoView({ behavior: "smooth", block: "nearest" });
   };
   const turnDonor = (on: boolean) => {
-    if (on) warnOfDonorship();
+    if (on) warnAboutDonorSetting();
     unawaited(alerts.toggleRetaliationDonor(on), "retaliation");
   };
   return (
@@ -487,8 +498,8 @@ const Retaliation = observer(({ state }: { state: AlertsSettingsState }) => {
       title="Retaliation"
       help="Get notified whenever it is possible to initiate a retaliation attack."
       needsCloud
-      infoTone={access === "granted" ? "k-green" : "k-orange"}
-      onInfo={() => ask("RetalsGeneralExplanation", { access })}
+      infoColorClass={access === "granted" ? "k-green" : "k-orange"}
+      onInfo={() => openDialog("RetalsGeneralExplanation", { access })}
       value={isOn}
       disabled={!isOn && access === "checking"}
       onChange={(on) => unawaited(turn(on), "retaliation")}
@@ -497,13 +508,13 @@ const Retaliation = observer(({ state }: { state: AlertsSettingsState }) => {
         <div ref={options}>
           <SwitchRow
             label="Single target opens browser"
-            onInfo={() => ask("RetalsNotificationExplanation", {})}
+            onInfo={() => openDialog("RetalsNotificationExplanation", {})}
             value={settings.singleRetaliationOpensBrowser}
             onChange={settings.setSingleRetaliationOpensBrowser.bind(settings)}
           />
           <SwitchRow
             label="Only as API permission donor"
-            onInfo={() => ask("RetalsDonorExplanation", {})}
+            onInfo={() => openDialog("RetalsDonorExplanation", {})}
             value={alerts.user?.retalsNotificationDonor === true}
             onChange={turnDonor}
           />

@@ -7,73 +7,79 @@ import { ApiError } from "../../providers/api/api_error.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
-/** Whether the player's key may read the faction's attacks. */
+/** Whether the player's API key may read the faction's attacks. */
 export type FactionAccess = "checking" | "granted" | "denied" | "unverifiable";
 
-const about = "retaliation alerts";
+const toastSubject = "retaliation alerts";
 
-/** What the alerts page has to know beside the alerts themselves. */
+/** State of the alerts page, besides the alerts themselves. */
 export class AlertsSettingsState {
-  /** False: this device has no address for pushes, so no alert can come. */
-  canArrive = true;
-  private _access: FactionAccess = "checking";
-  /** Whose access that is. */
-  private _key = "";
+  /** False if this device has no push address, so that no alert can arrive. */
+  hasPushAddress = true;
+  private _checkedAccess: FactionAccess = "checking";
+  /** API key for which the access was checked. */
+  private _checkedKey = "";
 
   constructor() {
     makeAutoObservable(this, {}, { autoBind: true });
-    // A browser may get its address only once it may show notifications.
-    find("DeviceNotices")?.state.listen(() => unawaited(this._findToken(), "push address"));
+    // Some browsers get a push address only after the player has allowed notifications.
+    find("DeviceNotices")?.state.listen(() => unawaited(this._checkPushAddress(), "push address"));
   }
 
   get access(): FactionAccess {
-    return this._key === the("UserController").apiKey ? this._access : "checking";
+    return this._checkedKey === the("UserController").apiKey ? this._checkedAccess : "checking";
   }
 
-  /** The player sees the page, for the first time or again. */
-  async open() {
+  /** Refreshes everything when the page is opened or shown again. */
+  async onShown() {
     unawaited(the("SendbirdController").updateFactionAndCompanyPreferences(), "chat preferences");
     const checked = this.access === "granted" ? undefined : this.checkAccess();
-    await Promise.all([the("FirestoreHelper").refresh(), checked, this._findToken()]);
-    // It may have missed who plays or how to reach this device: nothing would arrive.
-    unawaited(() => find("DrawerPageState")?.tellCloud(), "cloud profile");
-    await this._shareNewRights();
+    await Promise.all([the("FirestoreHelper").refresh(), checked, this._checkPushAddress()]);
+    // Sends the player's profile and push address again if the cloud lacks them. Without them, no alert arrives.
+    unawaited(() => find("DrawerPageState")?.reportUseToCloud(), "cloud profile");
+    await this._shareNewAccess();
   }
 
-  /** Switched on before the player's key could read the attacks, it would go on waiting for somebody else's. */
-  private async _shareNewRights() {
+  /**
+   * Switches the alert on again once the player's key gains access to the attacks. The server can then use this key
+   * instead of waiting for another member's.
+   */
+  private async _shareNewAccess() {
     const alerts = the("FirestoreHelper");
-    const { user, fault } = alerts;
+    const { user, loadError: fault } = alerts;
     const isNew = this.access === "granted" && user?.retalsNotification && !user.retalsNotificationHost;
     if (isNew && !fault) await alerts.toggleRetaliationNotification(true);
   }
 
-  private async _findToken() {
+  private async _checkPushAddress() {
     const token = await platform()
       .push.token()
-      // A computer that doesn't answer says nothing of the alerts.
+      // A timeout of the host doesn't mean that the push address is missing.
       .catch((error) => (isFailure(error, "timeout") ? undefined : null));
     runInAction(() => {
-      this.canArrive = token !== null;
+      this.hasPushAddress = token !== null;
     });
   }
 
   async checkAccess() {
     const { apiKey } = the("UserController");
-    if (this._key !== apiKey || this._access !== "denied") this._access = "checking";
-    this._key = apiKey;
+    if (this._checkedKey !== apiKey || this._checkedAccess !== "denied") this._checkedAccess = "checking";
+    this._checkedKey = apiKey;
     const answer = await ApiCallsV1.getFactionAttacks();
     runInAction(() => {
-      if (this._key !== apiKey) return;
-      if (!(answer instanceof ApiError)) this._access = "granted";
-      else if (answer.isRefusal) this._access = "denied";
-      // Another question may have been answered meanwhile.
-      else if (this._access === "checking") this._access = "unverifiable";
+      if (this._checkedKey !== apiKey) return;
+      if (!(answer instanceof ApiError)) this._checkedAccess = "granted";
+      else if (answer.isAccessDenied) this._checkedAccess = "denied";
+      // Keeps the result of another check that has ended in the meantime.
+      else if (this._checkedAccess === "checking") this._checkedAccess = "unverifiable";
     });
   }
 
-  /** Resolves to true when it is on and the key has rights that can be shared: there is more to choose then. */
-  async turnRetaliation(on: boolean): Promise<boolean> {
+  /**
+   * Switches retaliation alerts. Resolves to true if they are on and the key has faction access, because further
+   * settings then appear.
+   */
+  async setRetaliationAlert(on: boolean): Promise<boolean> {
     const alerts = the("FirestoreHelper");
     if (on && this.access === "unverifiable") await this.checkAccess();
     const { access } = this;
@@ -82,7 +88,7 @@ export class AlertsSettingsState {
         text: "It's not possible to activate this alert now (Zendra Kuvo can't verify whether you have proper Faction API permissions).\n\nPlease try again later!",
         color: toastColors.orange,
         seconds: 6,
-        about,
+        subject: toastSubject,
       });
       return false;
     }
@@ -93,18 +99,18 @@ export class AlertsSettingsState {
         text: "You have no faction API permissions (talk to your leadership about it).\n\nThis alert has been activated, but it won't work unless someone with proper permissions in your faction activates it as well.",
         color: toastColors.orange,
         seconds: 10,
-        about,
+        subject: toastSubject,
       });
     }
     return false;
   }
 }
 
-export function warnOfDonorship() {
+export function warnAboutDonorSetting() {
   showToast({
     text: "Please make sure that you understand the consequences of this setting by reading the information dialog.\n\nYou will NOT receive relation alerts.",
     color: toastColors.blue,
     seconds: 6,
-    about,
+    subject: toastSubject,
   });
 }

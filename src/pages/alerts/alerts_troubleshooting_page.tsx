@@ -13,7 +13,7 @@ import "./alerts.css";
 import { AlertsTroubleshootingState } from "./alerts_troubleshooting_state.ts";
 import { LiveUpdatesTester } from "./live_updates_tester.tsx";
 
-/** For a player whose alerts don't come. */
+/** Helps players whose alerts don't arrive, with a test notification and a reset. */
 const AlertsTroubleshootingPage = observer(() => {
   const [state] = useState(() => new AlertsTroubleshootingState());
   const [tab, setTab] = useState(0);
@@ -21,12 +21,12 @@ const AlertsTroubleshootingPage = observer(() => {
   return (
     <PageFrame
       title="Troubleshooting"
-      fixed={
+      fixedContent={
         <BounceTabBar
-          atTop
+          isAtTop
           items={[
-            { label: "Automatic Notifications", view: <Icon path={mdiBellOutline} /> },
-            { label: "Live Updates", view: <Icon path={mdiProgressClock} /> },
+            { label: "Automatic Notifications", icon: <Icon path={mdiBellOutline} /> },
+            { label: "Live Updates", icon: <Icon path={mdiProgressClock} /> },
           ]}
           index={tab}
           onTabChanged={setTab}
@@ -43,9 +43,9 @@ const AlertsTroubleshootingPage = observer(() => {
           <DeviceNoticesRow onlyUnlessOn />
         </div>
         <p>To start with, please tap the following button to send yourself a test notification:</p>
-        <Work text="Test Notification" isBusy={state.isTesting} run={state.testNotification} />
+        <ActionButton text="Test Notification" isBusy={state.isTesting} run={state.testNotification} />
         <p role="status" className="al-outcome">
-          {state.outcome}
+          {state.testResult}
         </p>
         <p>
           <b>Did it reach you?</b>
@@ -64,7 +64,7 @@ const AlertsTroubleshootingPage = observer(() => {
           Zendra Kuvo will try to reconfigure your user. If you get a success message, please retry the test
           notification. Otherwise, keep reading.
         </p>
-        <Work text="Soft Reset" isBusy={state.isResetting} run={state.softReset} />
+        <ActionButton text="Soft Reset" isBusy={state.isResetting} run={state.softReset} />
         <p>2) You can manually force a user reconfiguration in the server by going to Settings in Zendra Kuvo.</p>
         <p>
           Start by reloading your API Key (expand the API section at the top and tap 'Reload'). If that does not solve
@@ -88,7 +88,7 @@ const AlertsTroubleshootingPage = observer(() => {
 });
 export default AlertsTroubleshootingPage;
 
-const Work = ({ text, isBusy, run }: { text: string; isBusy: boolean; run(): Promise<unknown> }) => (
+const ActionButton = ({ text, isBusy, run }: { text: string; isBusy: boolean; run(): Promise<unknown> }) => (
   <Button
     variant="contained"
     disabled={isBusy}

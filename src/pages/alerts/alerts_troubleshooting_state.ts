@@ -7,30 +7,31 @@ import { firebaseFunctions } from "../../providers/cloud/firebase_functions.ts";
 import { rebuildNotificationChannels } from "../../services/notification_channels.ts";
 import { prefs } from "../../services/prefs.ts";
 import { clock } from "../../utils/clock.ts";
-import { inTime } from "../../utils/in_time.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
+import { withTimeout } from "../../utils/with_timeout.ts";
 
-const arrivalMs = 20_000;
+const maxArrivalMs = 20_000;
 
-const tell = (text: string, color: number, about: string) => showToast({ text, color, seconds: 5, about });
+const showMessage = (text: string, color: number, about: string) =>
+  showToast({ text, color, seconds: 5, subject: about });
 
-/** Finds out why alerts don't come, and sets up anew what the server knows. */
+/** State of the troubleshooting page: sends a test notification and resets the player's data on the alert server. */
 export class AlertsTroubleshootingState {
   isTesting = false;
   isResetting = false;
-  /** Where the last test notification ended. */
-  outcome = "";
+  /** Result of the last test notification. */
+  testResult = "";
 
   constructor() {
     makeAutoObservable(this, {}, { autoBind: true });
   }
 
-  /** A push that goes the way of all alerts: through the server back to this device. */
+  /** Sends a test notification over the same way as alerts: through the alert server back to this device. */
   async testNotification() {
     this.isTesting = true;
-    this.outcome = "";
+    this.testResult = "";
     const arrival = Promise.withResolvers<void>();
     const stop = platform().on("notification.shown", ({ channel }) => {
       if (channel.id.startsWith("Alerts test")) arrival.resolve();
@@ -38,31 +39,31 @@ export class AlertsTroubleshootingState {
     try {
       const isSent = await firebaseFunctions.sendAlertsTroubleshootingTest();
       if (!isSent) {
-        this._end("The server has no way to this device: tap Soft Reset below, then test again.");
+        this._finishTest("The server has no way to this device: tap Soft Reset below, then test again.");
         return;
       }
-      tell("Request sent, please wait for a few seconds...", toastColors.green, "test");
+      showMessage("Request sent, please wait for a few seconds...", toastColors.green, "test");
       const late = new Error("It was sent, but hasn't arrived here");
-      await inTime(arrival.promise, arrivalMs, late).then(
-        () => this._end("The test notification has arrived."),
-        () => this._end("The server has sent it, but it hasn't arrived here within 20 seconds."),
+      await withTimeout(arrival.promise, maxArrivalMs, late).then(
+        () => this._finishTest("The test notification has arrived."),
+        () => this._finishTest("The server has sent it, but it hasn't arrived here within 20 seconds."),
       );
     } catch (error) {
       log(`Test notification: ${errorText(error)}`);
       const text = "There was a problem sending the request, no communication with the server!";
-      tell(text, toastColors.orange, "test");
-      this._end(text);
+      showMessage(text, toastColors.orange, "test");
+      this._finishTest(text);
     } finally {
       stop();
     }
   }
 
-  private _end(outcome: string) {
+  private _finishTest(outcome: string) {
     this.isTesting = false;
-    this.outcome = outcome;
+    this.testResult = outcome;
   }
 
-  /** Who the player is, how this device is reached and how it vibrates. Their alerts stay. */
+  /** Updates the player's profile, push address and vibration on the alert server. Keeps their alerts. */
   async softReset() {
     this.isResetting = true;
     try {
@@ -75,10 +76,10 @@ export class AlertsTroubleshootingState {
       const vibration = await prefs.getVibrationPattern();
       unawaited(rebuildNotificationChannels(vibration), "notification channels");
       unawaited(cloud.setVibrationPattern(vibration), "vibration pattern");
-      tell("Reset successful", toastColors.green, "reset");
+      showMessage("Reset successful", toastColors.green, "reset");
     } catch (error) {
       log(`Soft reset: ${errorText(error)}`);
-      tell("There was an error updating the database, try again later!", toastColors.orange, "reset");
+      showMessage("There was an error updating the database, try again later!", toastColors.orange, "reset");
     }
     runInAction(() => {
       this.isResetting = false;

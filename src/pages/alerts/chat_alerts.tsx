@@ -1,15 +1,15 @@
 import { mdiChatOutline, mdiClockOutline } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
-import { turnAlert } from "../../providers/notifications/alert_places.ts";
+import { switchAlert } from "../../providers/notifications/alert_toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { FormSection, OpenRow, SwitchRow } from "../../widgets/common/form.tsx";
+import { FormSection, NavigationRow, SwitchRow } from "../../widgets/common/form.tsx";
 import { AlertRow } from "./alert_row.tsx";
 
 const title = "Zendra chat messages";
 const help = "Enable notifications for ZENDRA chat messages";
-// As short as the help text: rows below mustn't move when the connection is back.
-const retrying = <span className="k-orange">Can't receive messages yet. Retrying…</span>;
+// As short as the normal help text, so that the rows below don't move when the connection is back.
+const retryingText = <span className="k-orange">Can't receive messages yet. Retrying…</span>;
 
 const exclusions = [
   ["excludeFactionMessages", "Exclude faction messages", "Faction messages won't be shown"],
@@ -17,7 +17,7 @@ const exclusions = [
   ["excludeEliminationMessages", "Exclude Elimination event messages", "Elimination event messages won't be shown"],
 ] as const;
 
-/** Messages of the game's chat, and which of them the player wants to hear of. */
+/** Switches notifications for messages in the game's chat, and excludes certain channels. */
 export const ChatAlerts = observer(() => {
   const chat = the("SendbirdController");
   const { isConfigured, sendBirdPushAndroidRemoteConfigEnabled: canPush, sendBirdNotificationsEnabled: isOn } = chat;
@@ -26,8 +26,8 @@ export const ChatAlerts = observer(() => {
     isOn: () => chat.sendBirdNotificationsEnabled,
     change: chat.sendBirdNotificationsToggle,
   };
-  const turn = (on: boolean) => unawaited(turnAlert(messages, on), title);
-  const why = isConfigured
+  const turn = (on: boolean) => unawaited(switchAlert(messages, on), title);
+  const unavailableText = isConfigured
     ? "NOTE: notifications for Zendra chat messages are temporarily disabled. You can find more information in the forums or Discord. Apologies for the inconvenience."
     : "This app's configuration names no chat service.";
   return (
@@ -36,24 +36,24 @@ export const ChatAlerts = observer(() => {
         <AlertRow
           icon={mdiChatOutline}
           title={title}
-          help={isOn && chat.isRetrying ? retrying : help}
+          help={isOn && chat.isRetrying ? retryingText : help}
           value={isOn}
           isSwitching={chat.isSwitching}
           onChange={turn}
         >
           {isOn && (
             <>
-              <OpenRow
+              <NavigationRow
                 label="Do not disturb"
                 icon={mdiClockOutline}
-                open={() => the("Navigation").ask("SendbirdDoNotDisturbDialog", {})}
+                open={() => the("Navigation").openDialog("SendbirdDoNotDisturbDialog", {})}
               />
               {exclusions.map(([field, label, help]) => (
                 <SwitchRow
                   key={field}
                   label={label}
-                  help={chat[field] ? <Everywhere text={help} /> : help}
-                  hides
+                  help={chat[field] ? <AllDevicesHelp text={help} /> : help}
+                  hidesContent
                   value={chat[field]}
                   onChange={(exclude) => {
                     chat[field] = exclude;
@@ -67,7 +67,7 @@ export const ChatAlerts = observer(() => {
         <AlertRow
           icon={mdiChatOutline}
           title={title}
-          help={<span className="k-orange">{why}</span>}
+          help={<span className="k-orange">{unavailableText}</span>}
           value={false}
           disabled
           onChange={turn}
@@ -77,7 +77,7 @@ export const ChatAlerts = observer(() => {
   );
 });
 
-const Everywhere = ({ text }: { text: string }) => (
+const AllDevicesHelp = ({ text }: { text: string }) => (
   <>
     {text}
     <br />

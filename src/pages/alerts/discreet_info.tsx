@@ -4,7 +4,7 @@ import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { useOpenPage } from "../../widgets/common/open_page.ts";
 import "./alerts.css";
 
-/** Title and body of each kind; without a body it is blank. */
+/** Kind of notification with its discreet title and body. Without a body, it is blank. */
 const examples: readonly (readonly [kind: string, title: string, body?: string])[] = [
   ["Travel", "T"],
   ["Flight departure", "Scheduled", "Body: Departure"],
@@ -33,7 +33,7 @@ const examples: readonly (readonly [kind: string, title: string, body?: string])
   ["War target notification", "WT"],
 ];
 
-/** What discreet notifications look like. */
+/** Shows examples of discreet notifications, which don't reveal the game. */
 export default function DiscreetInfo() {
   const { close } = useOpenPage();
   return (

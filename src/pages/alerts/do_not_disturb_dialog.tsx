@@ -6,31 +6,31 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { FormRow, SwitchRow } from "../../widgets/common/form.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { useOpenPage } from "../../widgets/common/open_page.ts";
-import { CardProblem, Loading } from "../../widgets/common/states.tsx";
+import { CardErrorMessage, Loading } from "../../widgets/common/states.tsx";
 
-interface Quiet {
+interface QuietHours {
   isOn: boolean;
   start: string;
   end: string;
 }
 
-/** The hours in which no chat message comes, as the chat service keeps them for all of the player's devices. */
+/** Sets the hours without chat notifications. The chat service applies them to all of the player's devices. */
 export default function SendbirdDoNotDisturbDialog() {
   const { close } = useOpenPage();
   const chat = the("SendbirdController");
-  const [quiet, setQuiet] = useState<Quiet | "loading" | "unknown">("loading");
+  const [quietHours, setQuietHours] = useState<QuietHours | "loading" | "unknown">("loading");
   const [isSaving, setIsSaving] = useState(false);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: once an opening
+  // biome-ignore lint/correctness/useExhaustiveDependencies: loads only when the dialog opens
   useEffect(() => {
     const load = async () => {
       const isKnown = await chat.getDoNotDisturbSettings();
       const { doNotDisturbEnabled: isOn, doNotDisturbStart: start, doNotDisturbEnd: end } = chat;
-      setQuiet(isKnown ? { isOn, start, end } : "unknown");
+      setQuietHours(isKnown ? { isOn, start, end } : "unknown");
     };
     unawaited(load, "do not disturb");
   }, []);
-  const known = typeof quiet === "string" ? null : quiet;
-  const save = async ({ isOn, start, end }: Quiet) => {
+  const loadedHours = typeof quietHours === "string" ? null : quietHours;
+  const save = async ({ isOn, start, end }: QuietHours) => {
     setIsSaving(true);
     const isSaved = await chat.setDoNotDisturbSettings(isOn, start, end);
     setIsSaving(false);
@@ -44,36 +44,43 @@ export default function SendbirdDoNotDisturbDialog() {
       actions={
         <>
           <Button onClick={() => close()}>Cancel</Button>
-          <Button disabled={!known || isSaving} onClick={() => known && unawaited(save(known), "do not disturb")}>
+          <Button
+            disabled={!loadedHours || isSaving}
+            onClick={() => loadedHours && unawaited(save(loadedHours), "do not disturb")}
+          >
             Save
           </Button>
         </>
       }
     >
-      {quiet === "loading" && <Loading text="Fetching settings..." />}
-      {quiet === "unknown" && (
+      {quietHours === "loading" && <Loading text="Fetching settings..." />}
+      {quietHours === "unknown" && (
         <section className="k-none">
-          <CardProblem text="Failed to load settings from the server." />
+          <CardErrorMessage text="Failed to load settings from the server." />
           <p>Please try again later.</p>
         </section>
       )}
-      {known && (
+      {loadedHours && (
         <>
           <p className="k-help">
             Here you can specify the time intervals where you don't want to be notified about chat messages.
           </p>
-          <SwitchRow label="Enable" value={known.isOn} onChange={(isOn) => setQuiet({ ...known, isOn })} />
+          <SwitchRow
+            label="Enable"
+            value={loadedHours.isOn}
+            onChange={(isOn) => setQuietHours({ ...loadedHours, isOn })}
+          />
           <TimeRow
             label="Start time"
-            value={known.start}
-            disabled={!known.isOn}
-            onChange={(start) => setQuiet({ ...known, start })}
+            value={loadedHours.start}
+            disabled={!loadedHours.isOn}
+            onChange={(start) => setQuietHours({ ...loadedHours, start })}
           />
           <TimeRow
             label="End time"
-            value={known.end}
-            disabled={!known.isOn}
-            onChange={(end) => setQuiet({ ...known, end })}
+            value={loadedHours.end}
+            disabled={!loadedHours.isOn}
+            onChange={(end) => setQuietHours({ ...loadedHours, end })}
           />
           <FormRow label="Timezone">
             <span className="k-quiet">{chat.getLocalTimeZone()}</span>
@@ -102,7 +109,7 @@ function TimeRow({ label, value, disabled, onChange }: TimeRowProps) {
         required
         value={value}
         disabled={disabled}
-        // Emptied, it has no time to keep.
+        // Ignores an emptied field, because a time is required.
         onChange={({ target }) => target.value && onChange(target.value)}
       />
     </FormRow>

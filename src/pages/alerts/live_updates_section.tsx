@@ -2,20 +2,20 @@ import { mdiAirplaneClock, mdiFlagCheckered } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { hasPage } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
-import { askForNotices } from "../../providers/notifications/alert_places.ts";
+import { requestNotificationPermission } from "../../providers/notifications/alert_toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FormSection } from "../../widgets/common/form.tsx";
 import { AlertRow } from "./alert_row.tsx";
-import { FlightTapOpens } from "./tap_opens.tsx";
+import { FlightTapActionRow } from "./tap_action_row.tsx";
 
-/** Flights and races that the player follows from wherever they are. */
+/** Switches for live updates: persistent notifications with the countdown of a flight or race. */
 export const LiveUpdatesSection = observer(() => {
   const settings = the("SettingsProvider");
   const turn = (set: (on: boolean) => void) => (on: boolean) => {
     set(on);
     if (!on) return;
-    askForNotices();
-    unawaited(the("OwnStatusController").askNow(), "live update");
+    requestNotificationPermission();
+    unawaited(the("OwnStatusController").fetchStatus(), "live update");
   };
   return (
     <FormSection title="LIVE ACTIVITIES">
@@ -31,7 +31,7 @@ export const LiveUpdatesSection = observer(() => {
         onChange={turn((on) => settings.androidLiveActivityTravelEnabled(on))}
       >
         {settings.androidLiveActivitiesTravelEnabled && hasPage("ForeignStockPage") && (
-          <FlightTapOpens field="travelLiveActivityTapAction" label="Live Update tap opens" />
+          <FlightTapActionRow field="travelLiveActivityTapAction" label="Live Update tap opens" />
         )}
       </AlertRow>
       <AlertRow

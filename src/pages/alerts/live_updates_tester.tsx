@@ -3,8 +3,8 @@ import TextField from "@mui/material/TextField";
 import { useState } from "react";
 import type { LiveUpdate, LiveUpdateKind } from "../../platform/live_updates.ts";
 import { platform } from "../../platform/platform.ts";
-import { updateOf as raceUpdate } from "../../providers/live_updates/racing_update.ts";
-import { type Direction, updateOf as tripUpdate } from "../../providers/live_updates/travel_update.ts";
+import { createRacingUpdate as raceUpdate } from "../../providers/live_updates/racing_update.ts";
+import { type Direction, createTravelUpdate as tripUpdate } from "../../providers/live_updates/travel_update.ts";
 import type { RacingLivePhase } from "../../services/racing_texts.ts";
 import { clock } from "../../utils/clock.ts";
 import { errorText, log } from "../../utils/log.ts";
@@ -19,7 +19,7 @@ const directions: readonly (readonly [Direction, string])[] = [
   ["repatriation", "Repatriating from hospital"],
 ];
 
-const trips = [
+const travelScenarios = [
   ["Already landed", "Simulates the message after touchdown.", 0],
   ["Final approach (< 1 min)", "Matches the less-than-a-minute warning.", 45],
   ["Landing in 1 minute", "Uses the one minute remaining wording.", 75],
@@ -27,7 +27,7 @@ const trips = [
   ["Landing in ~15 minutes", "Longer lead time for extended flights.", 900],
 ] as const;
 
-const races: readonly (readonly [string, string, RacingLivePhase, number | null])[] = [
+const raceScenarios: readonly (readonly [string, string, RacingLivePhase, number | null])[] = [
   ["Start time pending", "Simulates the waiting state without a reliable countdown yet.", "waiting", null],
   ["Race starts in 1 minute", "Preview the waiting state shortly before the race begins.", "waiting", 75],
   ["Race starts in ~10 minutes", "Longer pre-race countdown used to test promoted ongoing behavior.", "waiting", 600],
@@ -35,15 +35,15 @@ const races: readonly (readonly [string, string, RacingLivePhase, number | null]
   ["Race finished", "Terminal state useful for verifying the completed styling.", "finished", null],
 ];
 
-const choicesOf = (all: readonly (readonly [string, ...unknown[]])[]) =>
+const createScenarioOptions = (all: readonly (readonly [string, ...unknown[]])[]) =>
   all.map(([label], index) => [index, label] as const);
 
-const kinds = [
+const updateKinds = [
   ["travel", "Travel"],
   ["racing", "Racing"],
 ] as const;
 
-/** Shows a flight or a race that there isn't. */
+/** Shows live updates for simulated flights and races. */
 export function LiveUpdatesTester() {
   const [kind, setKind] = useState<LiveUpdateKind>("travel");
   return (
@@ -53,7 +53,7 @@ export function LiveUpdatesTester() {
         <DeviceNoticesRow onlyUnlessOn />
       </div>
       <p className="al-picks">
-        {kinds.map(([one, text]) => (
+        {updateKinds.map(([one, text]) => (
           <button key={one} type="button" className="k-tap" aria-pressed={one === kind} onClick={() => setKind(one)}>
             {text}
           </button>
@@ -74,7 +74,7 @@ function TravelTester() {
   const [direction, setDirection] = useState<Direction>("outbound");
   const [trip, setTrip] = useState(1);
   const [hasArrived, setHasArrived] = useState(false);
-  const [, description, seconds] = trips[trip]!;
+  const [, description, seconds] = travelScenarios[trip]!;
   const make = () => {
     const abroad = place.trim() || "Mexico";
     const timestamp = clock.seconds() + (hasArrived ? 0 : seconds);
@@ -97,10 +97,10 @@ function TravelTester() {
       <SelectRow
         label="Scenario"
         value={trip}
-        options={choicesOf(trips)}
+        options={createScenarioOptions(travelScenarios)}
         onChange={(index) => {
           setTrip(index);
-          setHasArrived(trips[index]![2] === 0);
+          setHasArrived(travelScenarios[index]![2] === 0);
         }}
         help={description}
       />
@@ -110,14 +110,14 @@ function TravelTester() {
         value={hasArrived}
         onChange={setHasArrived}
       />
-      <StartAndEnd kind="travel" name="Live Update" make={make} />
+      <StartAndEndButtons kind="travel" name="Live Update" createUpdate={make} />
     </>
   );
 }
 
 function RacingTester() {
   const [race, setRace] = useState(1);
-  const [, description, phase, seconds] = races[race]!;
+  const [, description, phase, seconds] = raceScenarios[race]!;
   const make = () => raceUpdate({ phase, seconds, result: "You came 3rd of 6 racers" }, clock.now());
   return (
     <>
@@ -125,11 +125,11 @@ function RacingTester() {
       <SelectRow
         label="Scenario"
         value={race}
-        options={choicesOf(races)}
+        options={createScenarioOptions(raceScenarios)}
         onChange={(index) => setRace(index)}
         help={description}
       />
-      <StartAndEnd kind="racing" name="Racing Live Update" make={make} />
+      <StartAndEndButtons kind="racing" name="Racing Live Update" createUpdate={make} />
     </>
   );
 }
@@ -137,24 +137,24 @@ function RacingTester() {
 interface Props {
   kind: LiveUpdateKind;
   name: string;
-  make(): LiveUpdate;
+  createUpdate(): LiveUpdate;
 }
 
-function StartAndEnd({ kind, name, make }: Props) {
+function StartAndEndButtons({ kind, name, createUpdate }: Props) {
   const [isBusy, setIsBusy] = useState(false);
   const [last, setLast] = useState("");
   const run = async (work: () => Promise<string>, failure: string) => {
     setIsBusy(true);
     try {
-      showToast({ text: await work(), about: name });
+      showToast({ text: await work(), subject: name });
     } catch (error) {
       log(`${name}: ${errorText(error)}`);
-      showToast({ text: failure, about: name });
+      showToast({ text: failure, subject: name });
     }
     setIsBusy(false);
   };
   const start = async () => {
-    const status = await platform().liveUpdates.show(kind, { ...make(), isTest: true });
+    const status = await platform().liveUpdates.show(kind, { ...createUpdate(), isTest: true });
     setLast(`Last request: ${status.toUpperCase()}`);
     return `Mock ${name} ${status}`;
   };

@@ -3,21 +3,21 @@ import Switch from "@mui/material/Switch";
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
-import { turnAlert } from "../../providers/notifications/alert_places.ts";
+import { switchAlert } from "../../providers/notifications/alert_toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { useOpenPage } from "../../widgets/common/open_page.ts";
-import { CardProblem, Loading, TryAgain } from "../../widgets/common/states.tsx";
+import { CardErrorMessage, Loading, TryAgainButton } from "../../widgets/common/states.tsx";
 import { getNpcAlerts, type NpcAlertModel } from "./npc_alerts.ts";
 
 const levels = [4, 5];
 
-/** For which NPCs and levels the player wants loot alerts. */
+/** Selects the NPCs and levels for loot alerts. */
 export default function LootAlertsDialog() {
   const { close } = useOpenPage();
   const [npcs, setNpcs] = useState<NpcAlertModel[] | null>(null);
   const load = async () => setNpcs(await getNpcAlerts());
-  // biome-ignore lint/correctness/useExhaustiveDependencies: once an opening
+  // biome-ignore lint/correctness/useExhaustiveDependencies: loads only when the dialog opens
   useEffect(() => unawaited(load, "NPCs"), []);
   return (
     <KuvoDialog title="Loot alerts" onClose={() => close()} actions={<Button onClick={() => close()}>Close</Button>}>
@@ -27,9 +27,9 @@ export default function LootAlertsDialog() {
           <Loading text="Retrieving configuration..." />
         ) : npcs.length === 0 ? (
           <section className="k-none">
-            <CardProblem text="There was a problem retrieving your current configuration from the database." />
+            <CardErrorMessage text="There was a problem retrieving your current configuration from the database." />
             <p>Please check your internet connection.</p>
-            <TryAgain run={load} what="NPCs" />
+            <TryAgainButton run={load} requestName="NPCs" />
           </section>
         ) : (
           <table className="al-npcs">
@@ -68,7 +68,7 @@ const NpcAlertConfigLine = observer(({ id, name }: NpcAlertModel) => {
         <td key={alert.name}>
           <Switch
             checked={alert.isOn()}
-            onChange={(_, on) => unawaited(turnAlert(alert, on), "loot alerts")}
+            onChange={(_, on) => unawaited(switchAlert(alert, on), "loot alerts")}
             slotProps={{ input: { "aria-label": alert.name } }}
           />
         </td>

@@ -9,7 +9,10 @@ export interface NpcAlertModel {
   name: string;
 }
 
-/** The NPCs that the server watches, in its order. Empty: it can't be reached, or the game knows none of them. */
+/**
+ * Returns the NPCs for which the server sends alerts, in the server's order. Empty if the server is unavailable or the
+ * game knows none of them.
+ */
 export async function getNpcAlerts(): Promise<NpcAlertModel[]> {
   const npcs: NpcAlertModel[] = [];
   try {

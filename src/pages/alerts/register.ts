@@ -5,7 +5,7 @@ declare module "../../config/pages.ts" {
   interface Pages {
     AlertsInfoDialog: object;
     AlertsTroubleshootingPage: object;
-    /** What discreet notifications look like. */
+    /** Shows examples of discreet notifications. */
     DiscreetInfo: object;
     EventsFilterDialog: object;
     LootAlertsDialog: object;
@@ -13,27 +13,27 @@ declare module "../../config/pages.ts" {
     RetalsDonorExplanation: object;
     RetalsGeneralExplanation: { access: FactionAccess };
     RetalsNotificationExplanation: object;
-    /** When the player wants to hear nothing of the chat. */
+    /** Sets the hours without chat notifications. */
     SendbirdDoNotDisturbDialog: object;
   }
 }
 
-const explanations = () => import("./alerts_explanations.tsx");
-const choices = () => import("./alerts_choices.tsx");
+const loadExplanations = () => import("./alerts_explanations.tsx");
+const loadChoices = () => import("./alerts_choices.tsx");
 
-/** What the server tells the player of, also with the app closed. */
+/** Notifications sent by the cloud's alert server, even while the app is closed. */
 export const alerts: Feature = {
   pages: {
     "section:alerts": () => import("./alerts_settings.tsx"),
-    AlertsInfoDialog: async () => ({ default: (await explanations()).AlertsInfoDialog }),
+    AlertsInfoDialog: async () => ({ default: (await loadExplanations()).AlertsInfoDialog }),
     AlertsTroubleshootingPage: () => import("./alerts_troubleshooting_page.tsx"),
     DiscreetInfo: () => import("./discreet_info.tsx"),
-    EventsFilterDialog: async () => ({ default: (await choices()).EventsFilterDialog }),
+    EventsFilterDialog: async () => ({ default: (await loadChoices()).EventsFilterDialog }),
     LootAlertsDialog: () => import("./loot_alerts_dialog.tsx"),
-    RefillsRequestedDialog: async () => ({ default: (await choices()).RefillsRequestedDialog }),
-    RetalsDonorExplanation: async () => ({ default: (await explanations()).RetalsDonorExplanation }),
-    RetalsGeneralExplanation: async () => ({ default: (await explanations()).RetalsGeneralExplanation }),
-    RetalsNotificationExplanation: async () => ({ default: (await explanations()).RetalsNotificationExplanation }),
+    RefillsRequestedDialog: async () => ({ default: (await loadChoices()).RefillsRequestedDialog }),
+    RetalsDonorExplanation: async () => ({ default: (await loadExplanations()).RetalsDonorExplanation }),
+    RetalsGeneralExplanation: async () => ({ default: (await loadExplanations()).RetalsGeneralExplanation }),
+    RetalsNotificationExplanation: async () => ({ default: (await loadExplanations()).RetalsNotificationExplanation }),
     SendbirdDoNotDisturbDialog: () => import("./do_not_disturb_dialog.tsx"),
   },
 };

@@ -1,29 +1,29 @@
 import { mdiInformationOutline, mdiMedal, mdiNumeric2Circle, mdiNumeric3Circle, mdiTrophyOutline } from "@mdi/js";
 import type { Award } from "../../models/awards/award.ts";
-import { grouped } from "../../utils/numbers.ts";
+import { formatInteger } from "../../utils/numbers.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
-import { AwardProgress, tell } from "./award_progress.tsx";
+import { AwardProgress, showInfo } from "./award_progress.tsx";
 import { PinButton } from "./pin_button.tsx";
 
-const merits = {
+const meritMarks = {
   next: [mdiTrophyOutline, "Next crime to do!"],
   triple: [mdiNumeric3Circle, "Triple merit!"],
   double: [mdiNumeric2Circle, "Double merit!"],
 } as const;
 
-/** One honor or medal: how far the player is with it, and how rare it is. */
+/** An honor or medal with its progress and rarity. */
 export function AwardCard({ award }: { award: Award }) {
   const { name, group, description, isMedal, achieve, merit, circulation, rarity, rScore } = award;
-  const [mark, meaning] = merit ? merits[merit] : [];
-  const rare = `Circulation: ${grouped(circulation)}\n\nRarity: ${rarity}\n\nScore: ${rScore.toFixed(4)}%`;
+  const [mark, meaning] = merit ? meritMarks[merit] : [];
+  const rare = `Circulation: ${formatInteger(circulation)}\n\nRarity: ${rarity}\n\nScore: ${rScore.toFixed(4)}%`;
   return (
     <article className={`k-opening aw-card${achieve >= 1 ? " aw-done" : ""}`} aria-label={name}>
       <div className="aw-head">
         {isMedal && <Icon path={mdiMedal} />}
         <h3 className={isMedal ? "k-cut" : "aw-honor k-cut"}>{name}</h3>
         <span className="k-grow" />
-        {mark && meaning && <IconButton path={mark} label={`${meaning} ${name}`} onTap={() => tell(meaning)} />}
+        {mark && meaning && <IconButton path={mark} label={`${meaning} ${name}`} onTap={() => showInfo(meaning)} />}
         {achieve < 1 && <PinButton award={award} />}
       </div>
       <p className="aw-quiet">
@@ -33,8 +33,8 @@ export function AwardCard({ award }: { award: Award }) {
       <p className="aw-foot">
         <small>{group.toUpperCase()}</small>
         <span>
-          Circulation: <b>{grouped(circulation)}</b>
-          <IconButton small path={mdiInformationOutline} label={`How rare is ${name}`} onTap={() => tell(rare)} />
+          Circulation: <b>{formatInteger(circulation)}</b>
+          <IconButton small path={mdiInformationOutline} label={`How rare is ${name}`} onTap={() => showInfo(rare)} />
         </span>
       </p>
     </article>

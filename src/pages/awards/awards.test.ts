@@ -25,40 +25,44 @@ afterEach(async () => {
 const awardOf = (json: object) =>
   awardFromJson("12", "Crimes", readJsonObject(JSON.stringify({ awardType: "Honor", achieve: 0.5, ...json })));
 
-test("the key leaves for the site only once the player has agreed", async () => {
+test("sends the API key to Ovik only after the player has agreed", async () => {
   const list = vi.spyOn(app.awards, "list");
   const state = new AwardsState();
   await state.open();
-  expect([state.isAllowed, list.mock.calls.length]).toEqual([false, 0]);
-  await state.allow();
+  expect([state.hasConsent, list.mock.calls.length]).toEqual([false, 0]);
+  await state.giveConsent();
   expect(state.isLoaded).toBe(true);
   const again = new AwardsState();
   await again.open();
-  expect([again.shown.length > 500, again.graph.length > 500, again.countOf("crimes").total]).toEqual([true, true, 40]);
-  again.showAll(false);
-  expect([again.shown, again.isFiltering]).toEqual([[], true]);
+  expect([again.shownAwards.length > 500, again.graphEntries.length > 500, again.getCount("crimes").total]).toEqual([
+    true,
+    true,
+    40,
+  ]);
+  again.setAllShown(false);
+  expect([again.shownAwards, again.isFiltering]).toEqual([[], true]);
 });
 
-test("a player who left and came back while the app still looked up their choice is asked once", async () => {
+test("doesn't ask for consent again while the stored choice is being loaded a second time", async () => {
   const state = new AwardsState();
   const late = Promise.withResolvers<boolean>();
   vi.spyOn(prefs, "getAwardsAllowed").mockResolvedValueOnce(false).mockReturnValueOnce(late.promise);
   onTestFinished(() => void vi.restoreAllMocks());
   const [first, second] = [state.open(), state.open()];
   await first;
-  await state.allow();
+  await state.giveConsent();
   late.resolve(false);
   await second;
-  expect(state.isAllowed).toBe(true);
+  expect(state.hasConsent).toBe(true);
 });
 
-test("an order that isn't known leaves the awards as the site has them", async () => {
+test("keeps the site's order for an unknown sort setting", async () => {
   const idsIn = async (sort: string) => {
     await prefs.setAwardsSort(sort);
     const state = new AwardsState();
     await state.open();
-    await state.allow();
-    return state.shown.map(({ id }) => id);
+    await state.giveConsent();
+    return state.shownAwards.map(({ id }) => id);
   };
   const [byName, bySite, standard] = [await idsIn("nameAsc"), await idsIn("bySize"), await idsIn("")];
   expect(standard).toEqual(byName);
@@ -66,19 +70,19 @@ test("an order that isn't known leaves the awards as the site has them", async (
   expect(bySite.slice(0, 3)).toEqual(["100", "101", "102"]);
 });
 
-test("where the site isn't configured the section says so at once, without asking for the key", async () => {
+test("reports a missing configuration without asking for consent", async () => {
   await app.end();
   app = await testApp({ config: (config) => ({ ...config, page: { ...config.page, services: {} } }) });
   const state = new AwardsState();
   await state.open();
-  expect(state.fault).toBe("off");
+  expect(state.error).toBe("off");
 });
 
-test("a pin is the site's, and one player's session serves no other", async () => {
+test("pins awards on the site, with a separate session for each player", async () => {
   const state = new AwardsState();
-  await state.allow();
+  await state.giveConsent();
   const awards = the("AwardsProvider");
-  const open = state.shown.filter(({ achieve }) => achieve < 1).slice(0, 4);
+  const open = state.shownAwards.filter(({ achieve }) => achieve < 1).slice(0, 4);
   for (const award of open.slice(0, 3)) expect(await awards.addPinned(award)).toBe(true);
   expect(await awards.addPinned(open[3]!)).toBe(false);
   awards.setPinned([]);
@@ -96,15 +100,15 @@ test("a pin is the site's, and one player's session serves no other", async () =
   expect(awards.pinnedList).toEqual([]);
   the("UserController").apiKey = "NobodysKey123456";
   await state.load();
-  expect(state.fault).toBe("user");
+  expect(state.error).toBe("user");
   expect(logged.join("\n")).not.toMatch(/guard-|visit-|Basic /);
 });
 
-test("what is pinned while the awards are still on their way stays pinned", async () => {
+test("keeps an award that is pinned while the list is being loaded", async () => {
   const state = new AwardsState();
-  await state.allow();
+  await state.giveConsent();
   const awards = the("AwardsProvider");
-  const award = state.shown.find(({ achieve }) => achieve < 1)!;
+  const award = state.shownAwards.find(({ achieve }) => achieve < 1)!;
   const older = await app.awards.list(app.game.key);
   vi.spyOn(app.awards, "list").mockImplementationOnce(async () => {
     await awards.addPinned(award);
@@ -121,7 +125,7 @@ const disturb = (fault: object) =>
     body: JSON.stringify(fault),
   });
 
-test("a list that is asked for while the site is still pinning knows of the pin", async () => {
+test("waits for a running pin request before it loads the list", async () => {
   const { key } = app.game;
   await disturb({ on: "/awards/pin/", seconds: 0.3 });
   const pinned = app.awards.togglePin(key, "12");
@@ -129,7 +133,7 @@ test("a list that is asked for while the site is still pinning knows of the pin"
   await pinned;
 });
 
-test("a session that the site has ended is begun anew, once", async () => {
+test("starts a new session once when the site has ended the old one", async () => {
   const { key } = app.game;
   await app.awards.list(key);
   const end = (times: number) => disturb({ on: "/awards/", answer: "nonsense", times });
@@ -149,9 +153,9 @@ test.each([
     { left: "12", next: true, triple: true, name: " Salt &amp; Pepper ", description: "Win <b>3</b> fights" },
     { daysLeft: 12, merit: "next", name: "Salt & Pepper", description: "Win 3 fights" },
   ],
-])("%j is read", (json, award) => expect(awardOf(json)).toMatchObject(award));
+])("parses an award: %j", (json, award) => expect(awardOf(json)).toMatchObject(award));
 
-test("what has no known end comes last when the soonest come first", () => {
+test("sorts awards without a known deadline last", () => {
   const awards = [{}, { left: -1 }, { left: 3 }, { left: 9 }].map((json) => awardOf(json)!);
   const days = (sort: "daysAsc" | "daysDes") => sortAwards(awards, sort).map(({ daysLeft }) => daysLeft);
   expect([days("daysAsc"), days("daysDes")]).toEqual([

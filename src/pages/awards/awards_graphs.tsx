@@ -1,93 +1,96 @@
 import "./awards.css";
 import { mdiCursorDefaultClickOutline } from "@mdi/js";
 import { type KeyboardEvent, type PointerEvent, useEffect, useLayoutEffect, useRef, useState } from "react";
-import { grouped } from "../../utils/numbers.ts";
-import { pixelsInRem } from "../../utils/rem.ts";
+import { formatInteger } from "../../utils/numbers.ts";
+import { getRemPixels } from "../../utils/rem.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
-import { OvikMark } from "./award_progress.tsx";
+import { OvikInfoButton } from "./award_progress.tsx";
 import type { GraphEntry } from "./awards_state.ts";
 
-/** As wide as its figures in the player's text size. */
-const axisWidth = () => Math.round(3 * pixelsInRem());
-const colors = { achieved: "#4caf50", missing: "#b04540", touched: "#ffc107" };
-const margin = 12;
+/** Width of the axis labels, which depends on the text size. */
+const getAxisWidth = () => Math.round(3 * getRemPixels());
+const barColors = { achieved: "#4caf50", missing: "#b04540", touched: "#ffc107" };
+const marginPx = 12;
 
-/** Of a value that has no logarithm there is no bar. */
-const heightOf = ({ circulation }: GraphEntry) => (circulation > 1 ? Math.log10(circulation) : 0);
-const topOf = (entries: readonly GraphEntry[]) => Math.ceil(Math.max(1, ...entries.map(heightOf)));
-const labelOf = (power: number) => (power === 0 ? "0" : power > 2 ? `${10 ** (power - 3)}K` : String(10 ** power));
+/** Returns a bar's height as the logarithm of the award's circulation. 0 for awards that at most one player has. */
+const getBarHeight = ({ circulation }: GraphEntry) => (circulation > 1 ? Math.log10(circulation) : 0);
+const getMaxPower = (entries: readonly GraphEntry[]) => Math.ceil(Math.max(1, ...entries.map(getBarHeight)));
+const formatAxisLabel = (power: number) =>
+  power === 0 ? "0" : power > 2 ? `${10 ** (power - 3)}K` : String(10 ** power);
 
 interface Size {
   width: number;
   height: number;
 }
 
-/** Where a power of ten stands below the chart's upper edge. */
-const placeOf = (power: number, top: number, height: number) => height - margin - (power / top) * (height - 2 * margin);
+/** Returns the distance in px between the chart's top and the line for a power of ten. */
+const getLineY = (power: number, top: number, height: number) =>
+  height - marginPx - (power / top) * (height - 2 * marginPx);
 
-/** All bars at once: there are hundreds, and none is a node of its own. */
-function draw(canvas: HTMLCanvasElement, entries: readonly GraphEntry[], { width, height }: Size, touched: number) {
+/** Draws all bars on a canvas, because hundreds of DOM elements would be slow. */
+function drawBars(canvas: HTMLCanvasElement, entries: readonly GraphEntry[], { width, height }: Size, touched: number) {
   const dots = window.devicePixelRatio;
   canvas.width = Math.round(width * dots);
   canvas.height = Math.round(height * dots);
   const pen = canvas.getContext("2d");
   if (!pen) return;
   pen.scale(dots, dots);
-  const top = topOf(entries);
-  const axis = axisWidth();
+  const top = getMaxPower(entries);
+  const axis = getAxisWidth();
   const step = (width - axis) / entries.length;
   entries.forEach((entry, place) => {
-    pen.fillStyle = place === touched ? colors.touched : entry.isAchieved ? colors.achieved : colors.missing;
-    const at = placeOf(heightOf(entry), top, height);
-    pen.fillRect(axis + place * step, at, Math.max(1, step > 3 ? step - 1 : step), height - margin - at);
+    pen.fillStyle = place === touched ? barColors.touched : entry.isAchieved ? barColors.achieved : barColors.missing;
+    const at = getLineY(getBarHeight(entry), top, height);
+    pen.fillRect(axis + place * step, at, Math.max(1, step > 3 ? step - 1 : step), height - marginPx - at);
   });
 }
 
-/** How rare awards are, and which of them the player has. A touch or the arrow keys name a bar. */
+/** Bar chart of how many players have each award. Touching a bar or pressing the arrow keys shows its name. */
 export default function AwardsGraphs({ entries }: { entries: readonly GraphEntry[] }) {
   const box = useRef<HTMLDivElement>(null);
   const canvas = useRef<HTMLCanvasElement>(null);
   const [size, setSize] = useState<Size>({ width: 0, height: 0 });
-  const [touched, setTouched] = useState(-1);
+  const [selectedIndex, setSelectedIndex] = useState(-1);
   useEffect(() => {
     const element = box.current!;
     const watch = new ResizeObserver(() => setSize({ width: element.clientWidth, height: element.clientHeight }));
     watch.observe(element);
     return () => watch.disconnect();
   }, []);
-  const axis = axisWidth();
-  const top = topOf(entries);
-  // Each award has a pixel at least; on a narrow screen the chart is moved sideways.
+  const axis = getAxisWidth();
+  const top = getMaxPower(entries);
+  // Reserves at least one pixel per award. On narrow screens, the chart scrolls sideways.
   const width = Math.max(size.width, axis + entries.length);
   useLayoutEffect(() => {
-    if (canvas.current && size.width > 0) draw(canvas.current, entries, { width, height: size.height }, touched);
-  }, [entries, width, size, touched]);
+    if (canvas.current && size.width > 0)
+      drawBars(canvas.current, entries, { width, height: size.height }, selectedIndex);
+  }, [entries, width, size, selectedIndex]);
   const touch = ({ nativeEvent: { offsetX } }: PointerEvent) => {
     const place = Math.floor(((offsetX - axis) / (width - axis)) * entries.length);
-    setTouched(entries[place] ? place : -1);
+    setSelectedIndex(entries[place] ? place : -1);
   };
   const step = (event: KeyboardEvent) => {
     const last = entries.length - 1;
-    const to = { ArrowLeft: touched - 1, ArrowRight: touched + 1, Home: 0, End: last }[event.key];
+    const to = { ArrowLeft: selectedIndex - 1, ArrowRight: selectedIndex + 1, Home: 0, End: last }[event.key];
     if (to === undefined) return;
     event.preventDefault();
     const place = Math.min(Math.max(to, 0), last);
-    setTouched(place);
+    setSelectedIndex(place);
     const chart = box.current!;
     const at = axis + ((width - axis) * place) / entries.length;
     if (at < chart.scrollLeft || at >= chart.scrollLeft + size.width) chart.scrollLeft = at - size.width / 2;
   };
-  const entry = entries[touched];
+  const entry = entries[selectedIndex];
   const achieved = entries.filter(({ isAchieved }) => isAchieved).length;
-  const figures = entry && `Circulation ${grouped(entry.circulation)}, rarity ${entry.rarity.toFixed(4)}`;
+  const figures = entry && `Circulation ${formatInteger(entry.circulation)}, rarity ${entry.rarity.toFixed(4)}`;
   const state = entry?.isAchieved ? "ACHIEVED" : "NOT ACHIEVED";
   return (
     <PageFrame
       title="Awards graph"
-      actions={<OvikMark />}
-      scrolls={false}
-      fixed={
+      actions={<OvikInfoButton />}
+      isScrollable={false}
+      fixedContent={
         <p className="aw-named">
           {entry ? (
             <>
@@ -105,9 +108,9 @@ export default function AwardsGraphs({ entries }: { entries: readonly GraphEntry
       <div ref={box} className="aw-chart">
         {Array.from({ length: top + 1 }, (_, power) => (
           <i
-            key={labelOf(power)}
-            data-label={labelOf(power)}
-            style={{ top: placeOf(power, top, size.height), left: axis, width: width - axis }}
+            key={formatAxisLabel(power)}
+            data-label={formatAxisLabel(power)}
+            style={{ top: getLineY(power, top, size.height), left: axis, width: width - axis }}
             aria-hidden="true"
           />
         ))}
@@ -119,7 +122,7 @@ export default function AwardsGraphs({ entries }: { entries: readonly GraphEntry
           tabIndex={0}
           aria-valuemin={0}
           aria-valuemax={entries.length}
-          aria-valuenow={touched + 1}
+          aria-valuenow={selectedIndex + 1}
           aria-valuetext={entry ? `${entry.name}: ${figures}, ${state}` : "No award chosen"}
           onKeyDown={step}
           onPointerDown={touch}

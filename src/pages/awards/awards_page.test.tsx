@@ -7,7 +7,7 @@ import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { type TestApp, testApp } from "../../testing.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
-import { hearToasts } from "../../utils/testing.ts";
+import { recordToasts } from "../../utils/testing.ts";
 import { AwardProgress } from "./award_progress.tsx";
 import AwardsPage from "./awards_page.tsx";
 import { PinButton } from "./pin_button.tsx";
@@ -38,7 +38,7 @@ async function openAwards() {
   await screen.findByText("AWARDS LIST");
 }
 
-test("the next player sees nobody else's awards, and is asked before their own key leaves for the site", async () => {
+test("hides a player's awards from the next player, who is asked for their own consent", async () => {
   const list = vi.spyOn(app.awards, "list");
   await openAwards();
   act(() => the("DrawerPageState").openSection("settings"));
@@ -49,7 +49,7 @@ test("the next player sees nobody else's awards, and is asked before their own k
   expect(list.mock.calls).toEqual([[app.game.key]]);
 });
 
-test("a player whom the site doesn't know any more learns what to do, in place of older figures", async () => {
+test("replaces old awards with an explanation when the site no longer knows the player", async () => {
   const list = vi.spyOn(app.awards, "list");
   await openAwards();
   list.mockRejectedValueOnce(new PlatformError("refused", "Who is that?"));
@@ -59,7 +59,7 @@ test("a player whom the site doesn't know any more learns what to do, in place o
   await screen.findByText("AWARDS LIST");
 });
 
-test("a pinned award has two buttons, but its pin is taken off once, also when the player taps on until they see it", async () => {
+test("unpins an award once when both of its buttons are tapped repeatedly", async () => {
   const award = awardOf("12", "Thief");
   the("AwardsProvider").setPinned([award]);
   const toggled = vi.spyOn(app.awards, "togglePin").mockResolvedValue('{"pinnedAwards":[]}');
@@ -76,9 +76,9 @@ test("a pinned award has two buttons, but its pin is taken off once, also when t
   expect(toggled).toHaveBeenCalledOnce();
 });
 
-test("the next player hears nothing of a pin that the former one waited for", async () => {
+test("doesn't show the result of a pin request to a different player", async () => {
   await signIn(app.game.key);
-  const said = hearToasts(({ text }) => text);
+  const said = recordToasts(({ text }) => text);
   const answer = Promise.withResolvers<string>();
   vi.spyOn(app.awards, "togglePin").mockReturnValue(answer.promise);
   const award = awardOf("12", "Thief");
@@ -86,12 +86,12 @@ test("the next player hears nothing of a pin that the former one waited for", as
   fireEvent.click(screen.getByRole("button"));
   await signIn("KuvoLocalPlayer2");
   answer.resolve('{"pinnedAwards":["12"]}');
-  await vi.waitFor(() => expect(the("AwardsProvider").isAsked(award)).toBe(false));
+  await vi.waitFor(() => expect(the("AwardsProvider").isChangingPin(award)).toBe(false));
   expect(said).toEqual([]);
 });
 
-test("who taps on one pin too many in a row reads that there is no room, not that they should try again", async () => {
-  const said = hearToasts(({ text }) => text);
+test("explains that there is no room when too many awards are pinned in quick succession", async () => {
+  const said = recordToasts(({ text }) => text);
   const taken: string[] = [];
   vi.spyOn(app.awards, "togglePin").mockImplementation(async (_, id) => {
     if (taken.length < 3) taken.push(id);
@@ -109,7 +109,7 @@ test.each([
   [0.57, "57%"],
   [0.999, "99%"],
   [1, "100%"],
-])("of an award that is done to %d the player reads %s", (achieve, percent) => {
+])("shows progress %d as %s", (achieve, percent) => {
   render(<AwardProgress award={{ ...awardOf("12", "Thief"), achieve }} />);
   expect(screen.getByRole("meter").textContent).toBe(`${percent} - 0/0`);
 });

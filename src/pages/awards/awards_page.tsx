@@ -35,17 +35,17 @@ import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { MenuButton } from "../../widgets/common/menu_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
-import { Empty, Loading, Problem, Stale, TryAgain } from "../../widgets/common/states.tsx";
-import { useIsSeen } from "../../widgets/common/use_is_seen.ts";
+import { EmptyMessage, ErrorMessage, Loading, StaleNotice, TryAgainButton } from "../../widgets/common/states.tsx";
+import { useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
 import { useRetries } from "../../widgets/common/use_retries.ts";
 import { FilterBar } from "../../widgets/list_sheet/filter_bar.tsx";
 import { Pick } from "../../widgets/list_sheet/pick.tsx";
 import { AwardCard } from "./award_card.tsx";
-import { AwardProgress, OvikMark, tell } from "./award_progress.tsx";
+import { AwardProgress, OvikInfoButton, showInfo } from "./award_progress.tsx";
 import { AwardsState } from "./awards_state.ts";
 import { PinButton } from "./pin_button.tsx";
 
-const icons: Record<string, string> = {
+const categoryIcons: Record<string, string> = {
   crimes: mdiFingerprint,
   drugs: mdiCannabis,
   attacks: mdiCrosshairs,
@@ -65,45 +65,45 @@ interface Props {
   state: AwardsState;
 }
 
-/** The player's honors and medals, as the community site knows them. */
+/** Lists the player's honors and medals from Ovik, a community site. */
 const AwardsPage = observer(() => (
-  // Each player agrees for themselves, and sees nobody else's.
-  <Awards key={the("UserController").playerId} />
+  // The key creates new state for each player, who must agree separately and sees only their own awards.
+  <PlayerAwards key={the("UserController").playerId} />
 ));
 export default AwardsPage;
 
-const Awards = observer(() => {
+const PlayerAwards = observer(() => {
   const [state] = useState(() => new AwardsState());
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
-  const isSeen = useIsSeen("awards");
+  const isSeen = useIsPageVisible("awards");
   useEffect(() => {
     if (!isSeen) return;
     analytics.screen("awards");
     unawaited(state.open(), "awards");
   }, [isSeen, state]);
-  const { fault, isAllowed } = state;
-  useRetries(isSeen && fault === "site", state.load);
-  // Whom the site has begun to refuse learns what to do there: older figures would hide it.
-  const isLoaded = state.isLoaded && fault !== "user";
+  const { error, hasConsent } = state;
+  useRetries(isSeen && error === "site", state.load);
+  // Explains what to do if the site no longer knows the player. Old awards would hide that.
+  const isLoaded = state.isLoaded && error !== "user";
   return (
     <PageFrame
       title="Awards"
       scrollRef={setScroller}
       actions={
         <>
-          <OvikMark />
-          {isLoaded && <Actions state={state} />}
+          <OvikInfoButton />
+          {isLoaded && <AwardsActions state={state} />}
         </>
       }
-      fixed={isLoaded && fault && <Stale text="Ovik doesn't answer: the figures may be older." />}
-      foot={isLoaded && <Filter state={state} />}
+      fixedContent={isLoaded && error && <StaleNotice text="Ovik doesn't answer: the figures may be older." />}
+      footer={isLoaded && <AwardsFilter state={state} />}
     >
       {isLoaded ? (
-        scroller && <List state={state} scroller={scroller} />
-      ) : isAllowed === false ? (
-        <Consent state={state} />
-      ) : fault ? (
-        <Fault state={state} />
+        scroller && <AwardsList state={state} scroller={scroller} />
+      ) : hasConsent === false ? (
+        <ConsentRequest state={state} />
+      ) : error ? (
+        <AwardsError state={state} />
       ) : (
         <Loading text="Calling Ovik..." />
       )}
@@ -111,31 +111,32 @@ const Awards = observer(() => {
   );
 });
 
-const Consent = ({ state }: Props) => (
-  <Empty
+const ConsentRequest = ({ state }: Props) => (
+  <EmptyMessage
     icon={mdiMedal}
     text="Your awards come from Ovik, a community site outside the game. It gets your API key to tell how far you are."
   >
-    <Button variant="contained" onClick={() => unawaited(state.allow(), "awards")}>
+    <Button variant="contained" onClick={() => unawaited(state.giveConsent(), "awards")}>
       Show my awards
     </Button>
-  </Empty>
+  </EmptyMessage>
 );
 
-const Fault = observer(({ state }: Props) => {
-  const again = <TryAgain run={state.load} what="awards" />;
-  if (state.fault === "off") return <Empty icon={mdiMedal} text="The awards' site isn't configured for this app." />;
-  if (state.fault === "site") {
+const AwardsError = observer(({ state }: Props) => {
+  const again = <TryAgainButton run={state.load} requestName="awards" />;
+  if (state.error === "off")
+    return <EmptyMessage icon={mdiMedal} text="The awards' site isn't configured for this app." />;
+  if (state.error === "site") {
     return (
-      <Problem title="There was an error contacting with Ovik!" text="Please try again later.">
+      <ErrorMessage title="There was an error contacting with Ovik!" text="Please try again later.">
         <p>If this problem reoccurs, please let us know!</p>
         {again}
-      </Problem>
+      </ErrorMessage>
     );
   }
   const site = platform().config.services.ovik ?? "";
   return (
-    <Problem
+    <ErrorMessage
       title="There was an error with Ovik!"
       text="Please make sure you have a valid account with Ovik in order to use this section."
     >
@@ -149,26 +150,28 @@ const Fault = observer(({ state }: Props) => {
         </Button>
         {again}
       </span>
-    </Problem>
+    </ErrorMessage>
   );
 });
 
-const Actions = observer(({ state }: Props) => {
-  const { sort, sortBy, graph } = state;
+const AwardsActions = observer(({ state }: Props) => {
+  const { sort, sortBy, graphEntries } = state;
   return (
     <>
-      {graph.length > 0 && (
+      {graphEntries.length > 0 && (
         <IconButton
           path={mdiChartBar}
           label="Graph of how rare awards are"
-          word="Graph"
-          onTap={() => unawaited(the("Navigation").open("AwardsGraphs", { entries: state.graph }), "awards graph")}
+          caption="Graph"
+          onTap={() =>
+            unawaited(the("Navigation").open("AwardsGraphs", { entries: state.graphEntries }), "awards graph")
+          }
         />
       )}
       <MenuButton
         path={mdiSortVariant}
         label="Sort awards"
-        word="Sort"
+        caption="Sort"
         actions={awardsSortTypes.map((type) => ({
           label: awardsSortName(type),
           isChosen: type === sort,
@@ -179,51 +182,51 @@ const Actions = observer(({ state }: Props) => {
   );
 });
 
-const List = observer(({ state, scroller }: Props & { scroller: HTMLElement }) => {
-  const { shown, showAll, showAchieved } = state;
+const AwardsList = observer(({ state, scroller }: Props & { scroller: HTMLElement }) => {
+  const { shownAwards, setAllShown, setAchievedShown } = state;
   return (
     <>
-      <Score state={state} />
-      <Pinned />
+      <RarityScore state={state} />
+      <PinnedAwards />
       <h2 className="aw-title">AWARDS LIST</h2>
-      <CardGrid scroller={scroller} items={shown} idOf={({ group, id }) => `${group} ${id}`}>
+      <CardGrid scroller={scroller} items={shownAwards} idOf={({ group, id }) => `${group} ${id}`}>
         {(award) => <AwardCard award={award} />}
       </CardGrid>
-      {shown.length === 0 && (
-        <Empty icon={mdiFilterVariant} text="Your filter leaves no award.">
+      {shownAwards.length === 0 && (
+        <EmptyMessage icon={mdiFilterVariant} text="Your filter leaves no award.">
           <Button
             onClick={() => {
-              showAll(true);
-              showAchieved(true);
+              setAllShown(true);
+              setAchievedShown(true);
             }}
           >
             Show all
           </Button>
-        </Empty>
+        </EmptyMessage>
       )}
     </>
   );
 });
 
-const Score = observer(({ state }: Props) => {
+const RarityScore = observer(({ state }: Props) => {
   const [all, medals, honors] = ["AllAwards", "AllMedals", "AllHonors"].map((name) => {
-    const { achieved, total } = state.countOf(name);
+    const { achieved, total } = state.getCount(name);
     return `${achieved}/${total}`;
   });
   return (
     <p className="aw-score">
-      Your rarity score: <b>{state.score.toFixed(2).replace(/0$/, "")}</b>
+      Your rarity score: <b>{state.rarityScore.toFixed(2).replace(/0$/, "")}</b>
       <IconButton
         small
         path={mdiInformationOutline}
         label="What you have achieved"
-        onTap={() => tell(`Achieved ${all} awards\n\nMedals ${medals}\nHonors ${honors}`)}
+        onTap={() => showInfo(`Achieved ${all} awards\n\nMedals ${medals}\nHonors ${honors}`)}
       />
     </p>
   );
 });
 
-const Pinned = observer(() => {
+const PinnedAwards = observer(() => {
   const { pinnedList } = the("AwardsProvider");
   if (pinnedList.length === 0) return null;
   return (
@@ -238,7 +241,7 @@ const Pinned = observer(() => {
                 small
                 path={mdiInformationOutline}
                 label={`About ${award.name}`}
-                onTap={() => tell(award.description)}
+                onTap={() => showInfo(award.description)}
               />
             </h3>
             <AwardProgress award={award} />
@@ -250,20 +253,33 @@ const Pinned = observer(() => {
   );
 });
 
-const Filter = observer(({ state }: Props) => {
-  const { hidden, categories, isFiltering, showsAchieved, showAchieved, showAll, showCategory, countOf } = state;
+const AwardsFilter = observer(({ state }: Props) => {
+  const {
+    hiddenCategories,
+    categories,
+    isFiltering,
+    areAchievedShown,
+    setAchievedShown,
+    setAllShown,
+    setCategoryShown,
+    getCount,
+  } = state;
   return (
     <FilterBar label="Awards" isFiltering={isFiltering}>
-      <SwitchRow label="Show achieved" value={showsAchieved} onChange={showAchieved} />
+      <SwitchRow label="Show achieved" value={areAchievedShown} onChange={setAchievedShown} />
       <div className="aw-picks">
-        <Pick isOn={hidden.length === 0} onChange={showAll}>
+        <Pick isOn={hiddenCategories.length === 0} onChange={setAllShown}>
           <Icon path={mdiSelectAll} />
           <small>ALL</small>
         </Pick>
         {categories.map((category) => (
-          <Pick key={category} isOn={!hidden.includes(category)} onChange={(on) => showCategory(category, on)}>
-            <Icon path={icons[category.toLowerCase()] ?? mdiMedal} />
-            {countOf(category).achieved}/{countOf(category).total}
+          <Pick
+            key={category}
+            isOn={!hiddenCategories.includes(category)}
+            onChange={(on) => setCategoryShown(category, on)}
+          >
+            <Icon path={categoryIcons[category.toLowerCase()] ?? mdiMedal} />
+            {getCount(category).achieved}/{getCount(category).total}
             <small>{category || "Other"}</small>
           </Pick>
         ))}

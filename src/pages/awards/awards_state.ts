@@ -4,14 +4,14 @@ import { type Award, awardFromJson } from "../../models/awards/award.ts";
 import { type AwardsSortType, awardsSortTypes, sortAwards } from "../../models/awards/awards_sort.ts";
 import { platform } from "../../platform/platform.ts";
 import { isFailure } from "../../platform/platform_error.ts";
-import { hasOvik } from "../../providers/targets/ovik_targets.ts";
+import { isOvikConfigured } from "../../providers/targets/ovik_targets.ts";
 import { prefs } from "../../services/prefs.ts";
 import { asList, asObject, type JsonObject, type JsonValue, Real, readJsonObject } from "../../utils/exact_json.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
-/** A bar of the chart. */
+/** A bar in the graph of all awards. */
 export interface GraphEntry {
   name: string;
   circulation: number;
@@ -19,34 +19,39 @@ export interface GraphEntry {
   rarity: number;
 }
 
-interface Count {
+interface AwardCount {
   achieved: number;
   total: number;
 }
-const none: Count = { achieved: 0, total: 0 };
+const emptyCount: AwardCount = { achieved: 0, total: 0 };
 
-interface Told {
+interface AwardsData {
   awards: readonly Award[];
-  /** A ten-thousandth of the site's own. */
+  /** Rarity score: the site's value divided by 10,000. */
   score: number;
-  /** By the site's names in small letters: "allawards", "crimes". */
-  counts: ReadonlyMap<string, Count>;
+  /** Achieved and total awards by lower-case name, e.g. "allawards" or "crimes". */
+  counts: ReadonlyMap<string, AwardCount>;
   graph: readonly GraphEntry[];
 }
 
-const numberOf = (value: JsonValue | undefined) => (value instanceof Real ? value.value : Number(value ?? 0)) || 0;
+const parseNumber = (value: JsonValue | undefined) => (value instanceof Real ? value.value : Number(value ?? 0)) || 0;
 
-function graphEntryOf(value: JsonValue): GraphEntry[] {
+function parseGraphEntry(value: JsonValue): GraphEntry[] {
   const [name, circulation, achieved, , rarity] = asList(value) ?? [];
   if (typeof name !== "string") return [];
-  const isAchieved = numberOf(achieved) !== 0;
+  const isAchieved = parseNumber(achieved) !== 0;
   return [
-    { name: HtmlParser.fix(name).trim(), circulation: numberOf(circulation), isAchieved, rarity: numberOf(rarity) },
+    {
+      name: HtmlParser.fix(name).trim(),
+      circulation: parseNumber(circulation),
+      isAchieved,
+      rarity: parseNumber(rarity),
+    },
   ];
 }
 
-/** One award that can't be read costs no other. */
-function awardsIn(reply: JsonObject): Award[] {
+/** Parses all awards. Skips unreadable ones. */
+function parseAwards(reply: JsonObject): Award[] {
   const found: Award[] = [];
   for (const [group, members] of reply.object("awards")) {
     for (const [id, json] of asObject(members) ?? []) {
@@ -61,65 +66,65 @@ function awardsIn(reply: JsonObject): Award[] {
   return found;
 }
 
-function read(text: string): Told & { pinned: readonly string[] } {
+function parseReply(text: string): AwardsData & { pinned: readonly string[] } {
   const reply = readJsonObject(text);
-  const counts = new Map<string, Count>();
+  const counts = new Map<string, AwardCount>();
   for (const [name, json] of reply.object("summaryByType")) {
     const count = asObject(json);
     if (count) counts.set(name.toLowerCase(), { achieved: count.int("nAwarded"), total: count.int("nAwards") });
   }
   return {
-    awards: awardsIn(reply),
+    awards: parseAwards(reply),
     score: reply.object("player").number("awardsScor") / 10_000,
     counts,
-    graph: reply.list("graph", []).flatMap(graphEntryOf),
+    graph: reply.list("graph", []).flatMap(parseGraphEntry),
     pinned: reply.list("pinnedAwards", []).map(String),
   };
 }
 
-/** The player's honors and medals, in their order and choice. */
+/** The player's honors and medals, with the sort order and filter. */
 export class AwardsState {
-  /** Null until the stored choices are here; false: the player hasn't agreed to send their key to the site. */
-  isAllowed: boolean | null = null;
-  /** "user": the site doesn't know the player; "off": it isn't configured here. */
-  fault: "user" | "site" | "off" | null = null;
-  /** Null: as the site has them. */
+  /** Whether the player has agreed to send their API key to the site. Null until the setting is loaded. */
+  hasConsent: boolean | null = null;
+  /** "user": the site doesn't know the player. "site": the site is unavailable. "off": the site isn't configured. */
+  error: "user" | "site" | "off" | null = null;
+  /** Null: the site's order. */
   sort: AwardsSortType | null = "nameAsc";
-  hidden: readonly string[] = [];
-  showsAchieved = true;
-  private _told: Told | null = null;
-  private _loading: Promise<void> | null = null;
-  private _recalled: Promise<void> | undefined;
+  hiddenCategories: readonly string[] = [];
+  areAchievedShown = true;
+  private _data: AwardsData | null = null;
+  private _currentLoad: Promise<void> | null = null;
+  private _settingsLoad: Promise<void> | undefined;
 
   constructor() {
-    makeAutoObservable<this, "_told" | "_loading" | "_recalled">(
+    makeAutoObservable<this, "_data" | "_currentLoad" | "_settingsLoad">(
       this,
-      { hidden: observableRef, _told: observableRef, _loading: false, _recalled: false },
+      { hiddenCategories: observableRef, _data: observableRef, _currentLoad: false, _settingsLoad: false },
       { autoBind: true },
     );
   }
 
   get isLoaded() {
-    return this._told !== null;
+    return this._data !== null;
   }
 
-  /** Each time the player comes to the section. */
+  /** Loads the settings and awards. Called each time the page is shown. */
   async open() {
-    this._recalled ??= this._recall();
-    await this._recalled;
-    if (this.isAllowed) await this.load();
+    this._settingsLoad ??= this._loadSettings();
+    await this._settingsLoad;
+    if (this.hasConsent) await this.load();
   }
 
-  /** Their key leaves for the site from now on. */
-  async allow() {
+  /** Stores the player's consent to send their API key to the site, then loads the awards. */
+  async giveConsent() {
     runInAction(() => {
-      this.isAllowed = true;
+      this.hasConsent = true;
     });
     unawaited(prefs.setAwardsAllowed(true), "awards");
     await this.load();
   }
 
-  private async _recall() {
+  private async _loadSettings() {
     const [isAllowed, sort, hidden, showsAchieved] = await Promise.all([
       prefs.getAwardsAllowed(),
       prefs.getAwardsSort(),
@@ -128,34 +133,38 @@ export class AwardsState {
     ]);
     runInAction(() => {
       if (sort !== "") this.sort = awardsSortTypes.find((type) => type === sort) ?? null;
-      // Where there is no such site, there is nothing to agree to.
-      Object.assign(this, { isAllowed: isAllowed || !hasOvik(), hidden, showsAchieved });
+      // Without a configured site, there is nothing to agree to.
+      Object.assign(this, {
+        hasConsent: isAllowed || !isOvikConfigured(),
+        hiddenCategories: hidden,
+        areAchievedShown: showsAchieved,
+      });
     });
   }
 
   load(): Promise<void> {
-    this._loading ??= this._load().finally(() => {
-      this._loading = null;
+    this._currentLoad ??= this._load().finally(() => {
+      this._currentLoad = null;
     });
-    return this._loading;
+    return this._currentLoad;
   }
 
   private async _load(): Promise<void> {
     const { playerId, alternativeOvikKey } = the("UserController");
     const pins = the("AwardsProvider");
     const before = pins.pinnedList;
-    const set = (fault: AwardsState["fault"]) =>
+    const set = (fault: AwardsState["error"]) =>
       runInAction(() => {
-        this.fault = fault;
+        this.error = fault;
       });
     try {
-      const { pinned, ...told } = read(await platform().awards.list(alternativeOvikKey));
+      const { pinned, ...told } = parseReply(await platform().awards.list(alternativeOvikKey));
       if (playerId !== the("UserController").playerId) return;
       runInAction(() => {
-        this._told = told;
-        this.fault = null;
+        this._data = told;
+        this.error = null;
       });
-      // What the player has pinned meanwhile is newer.
+      // Keeps awards that the player has pinned or unpinned during the request.
       if (pins.pinnedList === before) pins.setPinned(told.awards.filter(({ id }) => pinned.includes(id)));
     } catch (error) {
       log(`Awards: ${errorText(error)}`);
@@ -163,55 +172,57 @@ export class AwardsState {
     }
   }
 
-  get score() {
-    return this._told?.score ?? 0;
+  get rarityScore() {
+    return this._data?.score ?? 0;
   }
-  countOf(name: string): Count {
-    return this._told?.counts.get(name.toLowerCase()) ?? none;
+  getCount(name: string): AwardCount {
+    return this._data?.counts.get(name.toLowerCase()) ?? emptyCount;
   }
-  /** In the site's order. */
+  /** Categories in the site's order. */
   get categories(): readonly string[] {
-    return [...new Set((this._told?.awards ?? []).map(({ category }) => category))];
+    return [...new Set((this._data?.awards ?? []).map(({ category }) => category))];
   }
 
-  private get _sorted(): readonly Award[] {
-    const awards = this._told?.awards ?? [];
+  private get _sortedAwards(): readonly Award[] {
+    const awards = this._data?.awards ?? [];
     return this.sort ? sortAwards(awards, this.sort) : awards;
   }
-  get shown(): readonly Award[] {
-    return this._sorted.filter(
-      ({ achieve, category }) => (this.showsAchieved || achieve < 1) && !this.hidden.includes(category),
+  get shownAwards(): readonly Award[] {
+    return this._sortedAwards.filter(
+      ({ achieve, category }) => (this.areAchievedShown || achieve < 1) && !this.hiddenCategories.includes(category),
     );
   }
   get isFiltering() {
-    return this.hidden.length > 0 || !this.showsAchieved;
+    return this.hiddenCategories.length > 0 || !this.areAchievedShown;
   }
 
-  /** Of the categories that the player sees. */
-  get graph(): readonly GraphEntry[] {
+  /** Graph bars of the categories that aren't hidden. */
+  get graphEntries(): readonly GraphEntry[] {
     const seen = new Set(
-      (this._told?.awards ?? []).filter(({ category }) => !this.hidden.includes(category)).map(({ name }) => name),
+      (this._data?.awards ?? [])
+        .filter(({ category }) => !this.hiddenCategories.includes(category))
+        .map(({ name }) => name),
     );
-    return (this._told?.graph ?? []).filter(({ name }) => seen.has(name));
+    return (this._data?.graph ?? []).filter(({ name }) => seen.has(name));
   }
 
   sortBy(sort: AwardsSortType) {
     this.sort = sort;
     unawaited(prefs.setAwardsSort(sort), "order of the awards");
   }
-  showAchieved(shows: boolean) {
-    this.showsAchieved = shows;
+  setAchievedShown(shows: boolean) {
+    this.areAchievedShown = shows;
     unawaited(prefs.setShowAchievedAwards(shows), "achieved awards");
   }
-  showCategory(category: string, isShown: boolean) {
-    const others = this.hidden.filter((one) => one !== category);
-    this._hide(isShown ? others : [...others, category]);
+  setCategoryShown(category: string, isShown: boolean) {
+    const others = this.hiddenCategories.filter((one) => one !== category);
+    this._setHiddenCategories(isShown ? others : [...others, category]);
   }
-  showAll(areShown: boolean) {
-    this._hide(areShown ? [] : this.categories);
+  setAllShown(areShown: boolean) {
+    this._setHiddenCategories(areShown ? [] : this.categories);
   }
-  private _hide(categories: readonly string[]) {
-    this.hidden = categories;
+  private _setHiddenCategories(categories: readonly string[]) {
+    this.hiddenCategories = categories;
     unawaited(prefs.setHiddenAwardCategories(categories), "hidden awards");
   }
 }

@@ -2,42 +2,42 @@ import { mdiPin, mdiPinOutline } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
 import type { Award } from "../../models/awards/award.ts";
-import { mostPinned } from "../../providers/awards/awards_provider.ts";
-import { samePlayer } from "../../providers/same_player.ts";
+import { maxPinned } from "../../providers/awards/awards_provider.ts";
+import { createSamePlayerCheck } from "../../providers/same_player_check.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 
-const say = (text: string, isDone: boolean) =>
-  showToast({ text, color: isDone ? toastColors.green : toastColors.red, seconds: 6, about: "award's pin" });
+const showResult = (text: string, isDone: boolean) =>
+  showToast({ text, color: isDone ? toastColors.green : toastColors.red, seconds: 6, subject: "award's pin" });
 
-async function toggle(award: Award) {
+async function togglePin(award: Award) {
   const awards = the("AwardsProvider");
-  const isSame = samePlayer();
+  const isSame = createSamePlayerCheck();
   const { name } = award;
   const again = "Please try again or do it directly in Ovik";
   if (awards.isPinned(award)) {
     const isDone = await awards.removePinned(award);
-    if (isSame()) say(isDone ? `Unpinned ${name}!` : `Error unpinning ${name}! ${again}`, isDone);
+    if (isSame()) showResult(isDone ? `Unpinned ${name}!` : `Error unpinning ${name}! ${again}`, isDone);
     return;
   }
-  const isFull = () => awards.pinnedList.length >= mostPinned;
+  const isFull = () => awards.pinnedList.length >= maxPinned;
   const isDone = !isFull() && (await awards.addPinned(award));
-  // Another pin, tapped just before, may have taken the last place meanwhile.
+  // The list may be full only now, after another pin request.
   const fault = isFull()
-    ? `Could not pin ${name}! Only ${mostPinned} pinned awards are allowed!`
+    ? `Could not pin ${name}! Only ${maxPinned} pinned awards are allowed!`
     : `Error pinning ${name}! ${again}`;
-  // The next player has pinned nothing.
-  if (isSame()) say(isDone ? `Pinned ${name}!` : fault, isDone);
+  // Doesn't show the result to a different player.
+  if (isSame()) showResult(isDone ? `Pinned ${name}!` : fault, isDone);
 }
 
-/** Pins an award at the site, or takes its pin off; it rests while the site is asked. */
+/** Pins or unpins an award on the site. Inactive while a request is running. */
 export const PinButton = observer(({ award }: { award: Award }) => {
   const awards = the("AwardsProvider");
   const isPinned = awards.isPinned(award);
-  const isBusy = awards.isAsked(award);
+  const isBusy = awards.isChangingPin(award);
   const run = () => {
-    if (!isBusy) unawaited(toggle(award), "award's pin");
+    if (!isBusy) unawaited(togglePin(award), "award's pin");
   };
   return (
     <IconButton

@@ -1,5 +1,5 @@
 import type { Feature } from "../../config/features.ts";
-import { findMade } from "../../config/registry.ts";
+import { findCreated } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
 import { AwardsProvider } from "../../providers/awards/awards_provider.ts";
 import type { GraphEntry } from "./awards_state.ts";
@@ -12,18 +12,18 @@ declare module "../../config/registry.ts" {
 
 declare module "../../config/pages.ts" {
   interface Pages {
-    /** How rare awards are. */
+    /** Graph of how many players have each award. */
     AwardsGraphs: { entries: readonly GraphEntry[] };
   }
 }
 
-/** The player's honors and medals, and how far the next ones are. */
+/** Lists the player's honors and medals with their progress. */
 export const awards: Feature = {
   pages: {
     "section:awards": () => import("./awards_page.tsx"),
     AwardsGraphs: () => import("./awards_graphs.tsx"),
   },
   providers: { AwardsProvider: () => new AwardsProvider() },
-  playerChanged: () => findMade("AwardsProvider")?.setPinned([]),
-  keyRemoved: () => platform().awards.signOut(),
+  onPlayerChanged: () => findCreated("AwardsProvider")?.setPinned([]),
+  onKeyRemoved: () => platform().awards.signOut(),
 };

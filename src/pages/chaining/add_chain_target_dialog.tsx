@@ -5,7 +5,7 @@ import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { the } from "../../config/registry.ts";
 import type { PanicTargetModel } from "../../models/chaining/panic_target_model.ts";
-import { mostPanicTargets } from "../../providers/chain/watcher_choices.ts";
+import { maxPanicTargets } from "../../providers/chain/watcher_choices.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
 import { isPlayerId } from "../../utils/player_id.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -14,19 +14,19 @@ import { ListDialog } from "../../widgets/common/list_dialog.tsx";
 import { useOpenPage } from "../../widgets/common/open_page.ts";
 import { PlayerIdField } from "../../widgets/common/player_id_field.tsx";
 import { SortableList, useSortableRow } from "../../widgets/common/sortable_list.tsx";
-import { useToldWork } from "../../widgets/common/use_told_work.ts";
+import { useRequestWithToast } from "../../widgets/common/use_request_with_toast.ts";
 import { addById } from "../../widgets/player_lists/add_by_id.ts";
 
-/** Whom panic mode attacks, in which order. */
+/** Edits and sorts the list of players that panic mode attacks. */
 const AddChainTargetDialog = observer(() => {
   const { close } = useOpenPage();
   const { panicTargets, reorderPanicTarget } = the("ChainStatusController").choices;
   const [id, setId] = useState("");
-  const [fault, setFault] = useState("");
-  const [isBusy, run] = useToldWork();
+  const [error, setError] = useState("");
+  const [isBusy, run] = useRequestWithToast();
   const submit = async () => {
-    const found = faultOf(id.trim(), panicTargets);
-    setFault(found);
+    const found = validateTargetId(id.trim(), panicTargets);
+    setError(found);
     if (found !== "") return;
     if (await run(() => addById("panic", id.trim()))) setId((typed) => (typed === id ? "" : typed));
   };
@@ -46,10 +46,10 @@ const AddChainTargetDialog = observer(() => {
       <PlayerIdField
         label="Insert user ID"
         value={id}
-        fault={fault}
+        error={error}
         onChange={(typed) => {
           setId(typed);
-          setFault("");
+          setError("");
         }}
         onSubmit={() => !isBusy && unawaited(submit, "panic target")}
       />
@@ -93,9 +93,9 @@ function TargetRow({ target }: { target: PanicTargetModel }) {
   );
 }
 
-function faultOf(id: string, targets: readonly PanicTargetModel[]): string {
+function validateTargetId(id: string, targets: readonly PanicTargetModel[]): string {
   if (id === "") return "Cannot be empty!";
-  if (targets.length >= mostPanicTargets) return `Maximum ${mostPanicTargets} targets!`;
+  if (targets.length >= maxPanicTargets) return `Maximum ${maxPanicTargets} targets!`;
   if (targets.some((target) => String(target.id) === id)) return "Already in the list!";
   return isPlayerId(id) ? "" : `${id} is not a valid ID!`;
 }

@@ -3,17 +3,17 @@ import Slider from "@mui/material/Slider";
 import { observer } from "mobx-react-lite";
 import type { CSSProperties } from "react";
 import { the } from "../../config/registry.ts";
-import { type BandName, bandNames, longestTimeOut } from "../../providers/chain/alert_bands.ts";
+import { type BandName, bandNames, maxSecondsLeft } from "../../providers/chain/alert_bands.ts";
 import { showChainNotification } from "../../providers/chain/chain_alarms.ts";
 import { levelLooks } from "../../providers/chain/watch_levels.ts";
-import { two } from "../../utils/numbers.ts";
+import { twoDigits } from "../../utils/numbers.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { SwitchRow } from "../../widgets/common/form.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 
-/** Label, what it sounds like, colour. */
-const looks: Record<BandName, [label: string, alarm: string, color: string]> = {
+/** Label, name of the alarm and colour. */
+const bandLooks: Record<BandName, [label: string, alarm: string, color: string]> = {
   green2: ["Green pulse", "", "#4caf50"],
   orange1: ["Orange pulse", "caution", "#ffa726"],
   orange2: ["Orange pulse", "warning", "#ef6c00"],
@@ -21,16 +21,16 @@ const looks: Record<BandName, [label: string, alarm: string, color: string]> = {
   red2: ["Red pulse", "warning", "#c62828"],
 };
 
-/** "02:30" */
-export const minutes = (seconds: number) => `${two((seconds / 60) % 60)}:${two(seconds % 60)}`;
+/** Formats seconds as "02:30". */
+export const formatMinutes = (seconds: number) => `${twoDigits((seconds / 60) % 60)}:${twoDigits(seconds % 60)}`;
 
-/** The alert bands: what each does, and a slider with its two ends. */
+/** Settings of the chain watcher's alert levels: a switch and a time range for each. */
 export const BandRows = observer(() => bandNames.map((name) => <BandRow key={name} name={name} />));
 
 const BandRow = observer(({ name }: { name: BandName }) => {
   const { choices } = the("ChainStatusController");
-  const { enabled, min, max } = choices.bands.of(name);
-  const [pulse, alarm, color] = looks[name];
+  const { enabled, min, max } = choices.bands.get(name);
+  const [pulse, alarm, color] = bandLooks[name];
   const label = alarm ? `${pulse} + ${alarm}` : pulse;
   return (
     <>
@@ -40,20 +40,20 @@ const BandRow = observer(({ name }: { name: BandName }) => {
             {label}
           </span>
         }
-        beside={alarm && <Samples name={name} label={label} />}
+        labelButtons={alarm && <SampleButtons name={name} label={label} />}
         value={enabled}
         onChange={(on) => choices.changeBands((bands) => (on ? bands.activate(name) : bands.deactivate(name)))}
       />
       {enabled && (
         <div className="c-range">
           <Icon path={mdiAlarm} className="k-quiet" />
-          <b>{minutes(min)}</b>
+          <b>{formatMinutes(min)}</b>
           <Slider
             getAriaLabel={(end) => `${label}: ${end === 0 ? "from" : "to"}`}
-            getAriaValueText={minutes}
+            getAriaValueText={formatMinutes}
             style={{ color }}
             value={[min, max]}
-            max={longestTimeOut}
+            max={maxSecondsLeft}
             step={10}
             disableSwap
             onChange={(_, value) => {
@@ -61,17 +61,17 @@ const BandRow = observer(({ name }: { name: BandName }) => {
               choices.changeBands((bands) => bands.setRange(name, from, to));
             }}
           />
-          <b>{minutes(max)}</b>
+          <b>{formatMinutes(max)}</b>
         </div>
       )}
     </>
   );
 });
 
-/** What the alarm looks and sounds like; they answer whether or not it is on. */
-const Samples = observer(({ name, label }: { name: BandName; label: string }) => {
+/** Buttons that show a sample notification and play the alarm sound, even if the alert level is off. */
+const SampleButtons = observer(({ name, label }: { name: BandName; label: string }) => {
   const { choices } = the("ChainStatusController");
-  const { enabled } = choices.bands.of(name);
+  const { enabled } = choices.bands.get(name);
   const notify = () => showChainNotification("CHAIN ALERT!", "XX:XX time remaining!", choices);
   return (
     <>

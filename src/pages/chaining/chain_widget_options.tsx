@@ -6,7 +6,7 @@ import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { hasPage } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
-import { longestTimeOut } from "../../providers/chain/alert_bands.ts";
+import { maxSecondsLeft } from "../../providers/chain/alert_bands.ts";
 import { levelLooks } from "../../providers/chain/watch_levels.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FormRow, FormSection, SwitchRow } from "../../widgets/common/form.tsx";
@@ -14,9 +14,9 @@ import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { PageDialog } from "../../widgets/common/page_dialog.tsx";
-import { BandRows, minutes } from "./band_rows.tsx";
+import { BandRows, formatMinutes } from "./band_rows.tsx";
 
-/** How the chain watcher makes itself known, and when. */
+/** Settings of the chain watcher: alarms, panic mode and alert levels. */
 const ChainWidgetOptions = observer(() => {
   const { choices } = the("ChainStatusController");
   const { sound, vibration, notifications, change } = choices;
@@ -36,11 +36,11 @@ const ChainWidgetOptions = observer(() => {
         <hr />
         {hasPage("WebViewPanic") && (
           <>
-            <PanicMode />
+            <PanicModeSection />
             <hr />
           </>
         )}
-        <ApiFailure />
+        <ApiFailureSection />
         <hr />
         <FormSection title="ALERT LEVELS">
           <BandRows />
@@ -73,7 +73,7 @@ const ChainWidgetOptions = observer(() => {
   );
 });
 
-const PanicMode = observer(() => {
+const PanicModeSection = observer(() => {
   const { choices, enablePanicMode } = the("ChainStatusController");
   const { panicModeEnabled, panicValue, change } = choices;
   const [explains, setExplains] = useState(false);
@@ -93,14 +93,14 @@ const PanicMode = observer(() => {
             <b>00:00</b>
             <Slider
               aria-label="Panic threshold"
-              getAriaValueText={minutes}
+              getAriaValueText={formatMinutes}
               style={{ color: "#fbc02d" }}
               value={panicValue}
-              max={longestTimeOut}
+              max={maxSecondsLeft}
               step={10}
               onChange={(_, value) => change({ panicValue: value as number })}
             />
-            <b>{minutes(panicValue)}</b>
+            <b>{formatMinutes(panicValue)}</b>
           </div>
           <FormRow
             label={
@@ -110,12 +110,12 @@ const PanicMode = observer(() => {
               </span>
             }
             help="You can also add targets to this list by swiping a target's card left in the Targets or War sections."
-            whole
+            isRowTappable
           >
             <IconButton
               path={mdiArrowRight}
               label="Panic mode targets"
-              onTap={() => unawaited(the("Navigation").ask("AddChainTargetDialog", {}), "panic targets")}
+              onTap={() => unawaited(the("Navigation").openDialog("AddChainTargetDialog", {}), "panic targets")}
             />
           </FormRow>
         </>
@@ -152,13 +152,13 @@ const PanicMode = observer(() => {
   );
 });
 
-const ApiFailure = observer(() => {
+const ApiFailureSection = observer(() => {
   const { sound, apiFailureAlert, apiFailurePanic, change } = the("ChainStatusController").choices;
   return (
     <FormSection title="API FAILURE">
       <SwitchRow
         label="API failure check"
-        beside={
+        labelButtons={
           <IconButton
             small
             size="s"

@@ -24,7 +24,7 @@ import { useIsInFront, useOnLeave } from "../../widgets/chaining/in_front.ts";
 import AddChainTargetDialog from "./add_chain_target_dialog.tsx";
 import ChainWidgetOptions from "./chain_widget_options.tsx";
 import { ChainingTabs } from "./chaining_page.tsx";
-import type { ChainingTab } from "./tabs.ts";
+import type { ChainingTab } from "./chaining_tabs.ts";
 
 let platform: TestPlatform;
 let stopLog: () => void;
@@ -59,16 +59,16 @@ function Counter() {
 }
 const Third = () => <p>Page Three</p>;
 
-test("tabs keep what they hold, and the last one is remembered even when another joins or leaves", async () => {
+test("keeps each tab's state, and remembers the last tab even if others appear or disappear", async () => {
   const wanted = { has: true };
   const tabs = ["One", "Two", "Three"].map(
     (label, id): ChainingTab => ({
       id,
       label,
-      screen: label,
+      analyticsName: label,
       icon: "",
       View: label === "Three" ? Third : Counter,
-      isWanted: () => label !== "Two" || wanted.has,
+      isAvailable: () => label !== "Two" || wanted.has,
     }),
   );
   await prefs.setChainingCurrentPage(2);
@@ -89,7 +89,7 @@ test("tabs keep what they hold, and the last one is remembered even when another
   expect(screen.getAllByRole("tab", { selected: true }).map((one) => one.textContent)).toEqual(["One"]);
 });
 
-test("a tab that fails, also as the one that the section begins with, leaves the others as they are", async () => {
+test("shows an error in a tab that fails, and keeps the other tabs usable", async () => {
   vi.spyOn(console, "error").mockReturnValue();
   const views = {
     Broken: () => {
@@ -98,7 +98,7 @@ test("a tab that fails, also as the one that the section begins with, leaves the
     Third,
   };
   const tabs = Object.entries(views).map(
-    ([label, View], id): ChainingTab => ({ id, label, screen: label, icon: "", View }),
+    ([label, View], id): ChainingTab => ({ id, label, analyticsName: label, icon: "", View }),
   );
   await prefs.setChainingCurrentPage(0);
   render(<ChainingTabs tabs={tabs} />);
@@ -107,7 +107,7 @@ test("a tab that fails, also as the one that the section begins with, leaves the
   screen.getByText("Page Three");
 });
 
-test("what a tab does for the player ends as they go to another tab or section, not as something covers it", async () => {
+test("calls a tab's leave callback when another tab or page opens, but not when the browser covers it", async () => {
   const shell = standIn("DrawerPageState", observable({ section: "chaining" }));
   const browser = standIn("WebViewProvider", observable({ browserShowInForeground: false }));
   const end = vi.fn();
@@ -115,7 +115,9 @@ test("what a tab does for the player ends as they go to another tab or section, 
     useOnLeave(end);
     return <p>{useIsInFront() ? "in front" : "covered"}</p>;
   });
-  const tabs = [Busy, Third].map((View, id): ChainingTab => ({ id, label: `Tab ${id}`, screen: "", icon: "", View }));
+  const tabs = [Busy, Third].map(
+    (View, id): ChainingTab => ({ id, label: `Tab ${id}`, analyticsName: "", icon: "", View }),
+  );
   await prefs.setChainingCurrentPage(0);
   render(<ChainingTabs tabs={tabs} />);
   await screen.findByText("in front");
@@ -130,7 +132,7 @@ test("what a tab does for the player ends as they go to another tab or section, 
   expect(end).toHaveBeenCalledTimes(2);
 });
 
-/** Tabs lie on top of each other: the browser takes all for seen. */
+/** Mock that reports every element as visible, because the hidden tabs lie behind the current one. */
 class SeesAll {
   observe = () => this._tell([{ isIntersecting: true } as IntersectionObserverEntry], this as never);
   disconnect = () => undefined;
@@ -140,11 +142,11 @@ class SeesAll {
   }
 }
 
-test("the game is asked for the chain only while its bar is on the chosen tab, and the player looks at the app", async () => {
+test("requests the chain only while its bar is in the current tab and the app is visible", async () => {
   vi.stubGlobal("IntersectionObserver", SeesAll);
   vi.spyOn(ApiCallsV1, "getChainStatus").mockResolvedValue(new ApiError());
   const tabs = [ChainWidget, Third].map(
-    (View, id): ChainingTab => ({ id, label: `Tab ${id}`, screen: "", icon: "", View }),
+    (View, id): ChainingTab => ({ id, label: `Tab ${id}`, analyticsName: "", icon: "", View }),
   );
   await prefs.setChainingCurrentPage(0);
   render(<ChainingTabs tabs={tabs} />);
@@ -162,7 +164,7 @@ test("the game is asked for the chain only while its bar is on the chosen tab, a
   vi.unstubAllGlobals();
 });
 
-test("the options change the bands, and panic mode shows only with its browser", async () => {
+test("changes and resets the alert levels, and shows panic mode only if its browser exists", async () => {
   const { unmount } = render(<ChainWidgetOptions />);
   expect(screen.queryByText("PANIC MODE")).toBeNull();
   tap("switch", "Orange pulse + warning");
@@ -170,17 +172,17 @@ test("the options change the bands, and panic mode shows only with its browser",
   expect(redMax!.getAttribute("aria-valuetext")).toBe("01:30");
   tap("button", "Reset the alert levels");
   tap("button", "Reset");
-  expect(chain.choices.bands.of("orange2")).toEqual({ enabled: true, min: 60, max: 90 });
+  expect(chain.choices.bands.get("orange2")).toEqual({ enabled: true, min: 60, max: 90 });
   unmount();
 
   registerPage("WebViewPanic", () => Promise.reject(new Error("not drawn here")));
   render(<ChainWidgetOptions />);
   tap("switch", "Enable Panic Mode");
   expect(screen.getByRole("slider", { name: "Panic threshold" }).getAttribute("aria-valuetext")).toBe("00:40");
-  expect(chain.canPanic).toBe(true);
+  expect(chain.offersPanicMode).toBe(true);
 });
 
-test("a panic target is one that the game knows, and each stands in the list once", async () => {
+test("adds only valid panic targets, and each only once", async () => {
   const faction = { factionName: "Crew" };
   const known = { ...TargetModel.empty(), playerId: 42, name: "Ann", level: 9, faction } as TargetModel;
   vi.spyOn(ApiCallsV1, "getTarget").mockImplementation(async (id) =>

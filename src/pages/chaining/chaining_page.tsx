@@ -7,76 +7,82 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { IsChosenTab } from "../../widgets/chaining/in_front.ts";
 import { AnimatedIndexedStack } from "../../widgets/common/animated_indexed_stack.tsx";
 import { BounceTabBar } from "../../widgets/common/bounce_tab_bar.tsx";
-import { FaultPage } from "../../widgets/common/faults.tsx";
-import { Guard } from "../../widgets/common/guard.tsx";
+import { ErrorBoundary } from "../../widgets/common/error_boundary.tsx";
+import { ErrorPage } from "../../widgets/common/error_views.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { Loading } from "../../widgets/common/states.tsx";
-import { type ChainingTab, chainingTabs } from "./tabs.ts";
+import { type ChainingTab, chainingTabs } from "./chaining_tabs.ts";
 
-interface Asked {
-  /** A notification leads to this tab, named as in the usage statistics. Each is an object of its own. */
+interface RequestedTabProps {
+  /**
+   * The tab that a notification opens, by its name in the usage statistics. Each notification creates a new object, so
+   * that the same tab can be opened again.
+   */
   asked?: { tab: string };
 }
 
-export default function ChainingPage({ asked }: Asked) {
+export default function ChainingPage({ asked }: RequestedTabProps) {
   return <ChainingTabs tabs={chainingTabs} asked={asked} />;
 }
 
-/** Begins with the player's last tab. Each is made when it is first opened, and stays alive. */
-export const ChainingTabs = observer(({ tabs, asked }: { tabs: readonly ChainingTab[] } & Asked) => {
+/**
+ * Tabs of the chaining page, starting with the last used one. A tab is rendered when it is first opened, and then keeps
+ * its state.
+ */
+export const ChainingTabs = observer(({ tabs, asked }: { tabs: readonly ChainingTab[] } & RequestedTabProps) => {
   const { appBarTop } = the("SettingsProvider");
-  const [chosen, setChosen] = useState<number | null>(null);
-  const [opened, setOpened] = useState<readonly number[]>([]);
-  const wanted = tabs.filter(({ isWanted }) => isWanted?.() ?? true);
-  // The chosen one may be gone: its neighbour is better than nothing.
+  const [chosenId, setChosenId] = useState<number | null>(null);
+  const [openedIds, setOpenedIds] = useState<readonly number[]>([]);
+  const availableTabs = tabs.filter(({ isAvailable }) => isAvailable?.() ?? true);
+  // If the chosen tab is no longer available, the nearest one to its left is shown.
   const index = Math.max(
     0,
-    wanted.findLastIndex(({ id }) => id <= (chosen ?? 0)),
+    availableTabs.findLastIndex(({ id }) => id <= (chosenId ?? 0)),
   );
-  const current = wanted[index];
+  const current = availableTabs[index];
 
   useEffect(() => {
-    const begin = (last: number) => setChosen((now) => now ?? last);
+    const begin = (last: number) => setChosenId((now) => now ?? last);
     unawaited(prefs.getChainingCurrentPage().then(begin), "last chaining tab");
   }, []);
   useEffect(() => {
-    const tab = tabs.find(({ screen }) => screen === asked?.tab);
-    if (tab) setChosen(tab.id);
+    const tab = tabs.find(({ analyticsName }) => analyticsName === asked?.tab);
+    if (tab) setChosenId(tab.id);
   }, [tabs, asked]);
   useEffect(() => {
-    if (chosen === null || !current) return;
-    analytics.screen(current.screen);
-    setOpened((before) => (before.includes(current.id) ? before : [...before, current.id]));
-  }, [chosen, current]);
+    if (chosenId === null || !current) return;
+    analytics.screen(current.analyticsName);
+    setOpenedIds((before) => (before.includes(current.id) ? before : [...before, current.id]));
+  }, [chosenId, current]);
 
-  if (chosen === null) return <Loading />;
+  if (chosenId === null) return <Loading />;
   const choose = (place: number) => {
-    const { id } = wanted[place]!;
-    setChosen(id);
+    const { id } = availableTabs[place]!;
+    setChosenId(id);
     unawaited(prefs.setChainingCurrentPage(id), "last chaining tab");
   };
-  // The tab bar keeps off the edge on its side, so the pages needn't.
+  // Removes the inset on the tab bar's side, because the tab bar already keeps its distance from the screen's edge.
   const inset = { [appBarTop ? "--inset-bottom" : "--inset-top"]: "0px" } as CSSProperties;
   return (
     <div style={{ height: "100%", display: "flex", flexDirection: appBarTop ? "column" : "column-reverse" }}>
       <div style={{ flex: 1, minHeight: 0, position: "relative", ...inset }}>
         <AnimatedIndexedStack index={index}>
-          {wanted.map(({ id, screen, View }) => ({
+          {availableTabs.map(({ id, analyticsName, View }) => ({
             key: String(id),
-            view: opened.includes(id) && (
+            view: openedIds.includes(id) && (
               <IsChosenTab value={id === current?.id}>
-                <Guard name={`${screen} tab`} fallback={(fault) => <FaultPage fault={fault} />}>
+                <ErrorBoundary name={`${analyticsName} tab`} fallback={(fault) => <ErrorPage fault={fault} />}>
                   <View />
-                </Guard>
+                </ErrorBoundary>
               </IsChosenTab>
             ),
           }))}
         </AnimatedIndexedStack>
       </div>
       <BounceTabBar
-        items={wanted.map(({ label, icon }) => ({ label, view: <Icon path={icon} /> }))}
+        items={availableTabs.map(({ label, icon }) => ({ label, icon: <Icon path={icon} /> }))}
         index={index}
-        atTop={!appBarTop}
+        isAtTop={!appBarTop}
         onTabChanged={choose}
       />
     </div>

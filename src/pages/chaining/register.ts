@@ -15,7 +15,7 @@ declare module "../../config/pages.ts" {
   }
 }
 
-/** The chaining section: the chain under watch and whom to attack next. */
+/** The chaining page, with the chain watcher and lists of possible targets. */
 export const chaining: Feature = {
   pages: {
     "section:chaining": () => import("./chaining_page.tsx"),
@@ -25,9 +25,9 @@ export const chaining: Feature = {
   controllers: {
     ChainStatusController: () => new ChainStatusController(),
   },
-  playerChanged() {
+  onPlayerChanged() {
     the("ChainStatusController").deactivateWatcher();
-    the("ChainStatusController").forgetChain();
+    the("ChainStatusController").resetChain();
   },
-  anotherFaction: () => the("ChainStatusController").forgetChain(),
+  onAnotherFaction: () => the("ChainStatusController").resetChain(),
 };

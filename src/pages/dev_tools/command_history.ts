@@ -1,23 +1,23 @@
-/** What the player ran, to run it again. */
+/** Commands entered in the terminal, which the player can recall and run again. */
 export class CommandHistory {
   private readonly _commands: string[] = [];
-  /** Behind the last one: none is recalled. */
-  private _place = 0;
+  /** Index of the recalled command. Equals the length of the list while no command is recalled. */
+  private _recalledIndex = 0;
 
   add(command: string) {
     if (command !== this._commands.at(-1)) this._commands.push(command);
-    this._place = this._commands.length;
+    this._recalledIndex = this._commands.length;
   }
 
-  /** Undefined: there is none. */
-  previous(): string | undefined {
-    this._place = Math.max(0, this._place - 1);
-    return this._commands[this._place];
+  /** Returns the command before the recalled one, or undefined if there are no commands. */
+  recallPrevious(): string | undefined {
+    this._recalledIndex = Math.max(0, this._recalledIndex - 1);
+    return this._commands[this._recalledIndex];
   }
-  /** Empty behind the last one. */
-  next(): string | undefined {
+  /** Returns the command after the recalled one, or "" after the newest one. */
+  recallNext(): string | undefined {
     if (this._commands.length === 0) return undefined;
-    this._place = Math.min(this._commands.length, this._place + 1);
-    return this._commands[this._place] ?? "";
+    this._recalledIndex = Math.min(this._commands.length, this._recalledIndex + 1);
+    return this._commands[this._recalledIndex] ?? "";
   }
 }

@@ -10,18 +10,20 @@ import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { Loading } from "../../widgets/common/states.tsx";
 import { SortHeader } from "./sort_header.tsx";
-import { EditDialog, EntryDialog, EntryRow, Expiry, Fold, NewEntry } from "./storage_parts.tsx";
+import { CollapsibleSection, EditDialog, EntryDialog, EntryRow, ExpiryField, NewEntryForm } from "./storage_parts.tsx";
 import type { StorageState } from "./storage_state.ts";
 
-const lockText = "HttpOnly cookies cannot be deleted individually";
+const httpOnlyText = "HttpOnly cookies cannot be deleted individually";
 
 export const CookiesSection = observer(({ state }: { state: StorageState }) => (
-  <Fold title="Cookies">{state.cookies ? <Cookies state={state} cookies={state.cookies} /> : <Loading />}</Fold>
+  <CollapsibleSection title="Cookies">
+    {state.cookies ? <CookieList state={state} cookies={state.cookies} /> : <Loading />}
+  </CollapsibleSection>
 ));
 
-const Cookies = observer(({ state, cookies }: { state: StorageState; cookies: readonly Cookie[] }) => {
+const CookieList = observer(({ state, cookies }: { state: StorageState; cookies: readonly Cookie[] }) => {
   const [opened, setOpened] = useState<{ cookie: Cookie; isEdited: boolean } | null>(null);
-  // What a slow line ends late may be about another one than the player sees now.
+  // Closes only the dialog that started the work: by the end of a slow request, the player may have opened another one.
   const close = () => setOpened((now) => (now === opened ? null : now));
   const remove = (cookie: Cookie) => state.deleteCookies([cookie]);
   return (
@@ -32,17 +34,17 @@ const Cookies = observer(({ state, cookies }: { state: StorageState; cookies: re
           ["name", "Name"],
           ["value", "Value"],
         ]}
-        end="Del"
+        endLabel="Del"
       />
       {cookies.length === 0 && <p className="dt-none">No cookies for this domain.</p>}
-      {state.cookieSort.sorted(cookies).map((cookie) => (
+      {state.cookieSort.sortRows(cookies).map((cookie) => (
         <EntryRow
           key={`${cookie.name} ${cookie.domain} ${cookie.path} ${cookie.partition?.topLevelSite}`}
           cells={[cookie.name, cookie.value]}
           onOpen={() => setOpened({ cookie, isEdited: false })}
         >
           {cookie.httpOnly ? (
-            <span role="img" aria-label={lockText} title={lockText} className="k-quiet">
+            <span role="img" aria-label={httpOnlyText} title={httpOnlyText} className="k-quiet">
               <Icon path={mdiLock} />
             </span>
           ) : (
@@ -55,7 +57,7 @@ const Cookies = observer(({ state, cookies }: { state: StorageState; cookies: re
           )}
         </EntryRow>
       ))}
-      <NewCookie state={state} />
+      <NewCookieForm state={state} />
       <Button
         fullWidth
         color="error"
@@ -74,56 +76,62 @@ const Cookies = observer(({ state, cookies }: { state: StorageState; cookies: re
           onClose={close}
         />
       )}
-      {opened?.isEdited && <EditCookie state={state} cookie={opened.cookie} onClose={close} />}
+      {opened?.isEdited && <EditCookieDialog state={state} cookie={opened.cookie} onClose={close} />}
     </>
   );
 });
 
-function EditCookie({ state, cookie, onClose }: { state: StorageState; cookie: Cookie; onClose(): void }) {
+function EditCookieDialog({ state, cookie, onClose }: { state: StorageState; cookie: Cookie; onClose(): void }) {
   const [expiresMs, setExpiresMs] = useState(cookie.expiresMs);
-  const chosen = useRef(expiresMs);
+  const latestDate = useRef(expiresMs);
   const choose = (date: number | undefined) => {
-    chosen.current = date;
+    latestDate.current = date;
     setExpiresMs(date);
   };
-  // The player may have chosen another date since.
+  // Keeps the dialog open if the player has chosen another date while the cookie was being saved.
   const save = async (value: string) =>
-    (await state.editCookie(cookie, { value, expiresMs })) && chosen.current === expiresMs;
+    (await state.editCookie(cookie, { value, expiresMs })) && latestDate.current === expiresMs;
   return (
     <EditDialog name={cookie.name} value={cookie.value} onSave={save} onClose={onClose}>
-      <Expiry label="Expires Date" value={expiresMs} onChange={choose} />
+      <ExpiryField label="Expires Date" value={expiresMs} onChange={choose} />
     </EditDialog>
   );
 }
 
-const blank = { name: "", value: "", domain: "", path: "/" };
-const fields = [
+const emptyCookie = { name: "", value: "", domain: "", path: "/" };
+const cookieFields = [
   ["name", "Cookie Name"],
   ["value", "Cookie Value"],
   ["domain", "Cookie Domain"],
   ["path", "Cookie Path"],
 ] as const;
 
-function NewCookie({ state }: { state: StorageState }) {
+function NewCookieForm({ state }: { state: StorageState }) {
   const [isSecure, setIsSecure] = useState(false);
   const [expiresMs, setExpiresMs] = useState<number>();
-  const add = async ({ domain, ...texts }: typeof blank) => {
+  const add = async ({ domain, ...texts }: typeof emptyCookie) => {
     const isAdded = await state.addCookie({ ...texts, domain: domain || undefined, secure: isSecure, expiresMs });
     if (isAdded) {
-      // The next one may be begun by now.
+      // Keeps values that the player has changed for the next cookie in the meantime.
       setIsSecure((now) => now !== isSecure && now);
       setExpiresMs((now) => (now === expiresMs ? undefined : now));
     }
     return isAdded;
   };
   return (
-    <NewEntry fields={fields} first={blank} optional="domain" label="Add Cookie" onAdd={add}>
-      <Expiry label="Expires in:" value={expiresMs} onChange={setExpiresMs} />
+    <NewEntryForm
+      fields={cookieFields}
+      initialTexts={emptyCookie}
+      optionalField="domain"
+      buttonLabel="Add Cookie"
+      onAdd={add}
+    >
+      <ExpiryField label="Expires in:" value={expiresMs} onChange={setExpiresMs} />
       <FormControlLabel
         label="Secure"
         labelPlacement="start"
         control={<Checkbox checked={isSecure} onChange={(_, on) => setIsSecure(on)} />}
       />
-    </NewEntry>
+    </NewEntryForm>
   );
 }

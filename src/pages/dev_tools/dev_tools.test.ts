@@ -2,13 +2,13 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { Cookie } from "../../platform/web_views.ts";
 import { prefs } from "../../services/prefs.ts";
 import { type TestApp, testApp } from "../../testing.ts";
-import { endOf } from "../../utils/days.ts";
+import { endOfDay } from "../../utils/days.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { testPage } from "../../widgets/webviews/page/testing.ts";
 import { CommandHistory } from "./command_history.ts";
 import { NetworkState } from "./network_state.ts";
-import { fileOf, formatBytes, formatMilliseconds, phasesOf, stepsTo } from "./resources.ts";
-import { changesBetween, matchRuleOf } from "./script_changes.ts";
+import { formatBytes, formatMilliseconds, getGridSteps, getRequestPhases, parseFileUrl } from "./resources.ts";
+import { compareScripts, findMatchRule } from "./script_changes.ts";
 import { StorageState } from "./storage_state.ts";
 
 let app: TestApp;
@@ -17,18 +17,24 @@ beforeEach(async () => {
 });
 afterEach(() => app.end());
 
-/** A page whose engine answers this. */
+/** Creates a web page with this engine view. */
 const pageWith = (view: object) => testPage({ controller: { view } as never }).page;
 
-test("commands are recalled from the newest back, and behind it the field is empty", () => {
+test("recalls commands from the newest to the oldest, and an empty field after the newest", () => {
   const history = new CommandHistory();
-  expect([history.previous(), history.next()]).toEqual([undefined, undefined]);
+  expect([history.recallPrevious(), history.recallNext()]).toEqual([undefined, undefined]);
   for (const command of ["one", "two", "two"]) history.add(command);
-  const recalled = [history.previous(), history.previous(), history.previous(), history.next(), history.next()];
+  const recalled = [
+    history.recallPrevious(),
+    history.recallPrevious(),
+    history.recallPrevious(),
+    history.recallNext(),
+    history.recallNext(),
+  ];
   expect(recalled).toEqual(["two", "one", "one", "two", ""]);
 });
 
-test("sizes, times and names of files read as a developer expects", () => {
+test("formats sizes, times, file names and chart steps", () => {
   expect([0, 3, 500, 1024, 1536, 2 ** 50].map(formatBytes)).toEqual([
     "0 B",
     "3.00 B",
@@ -45,22 +51,22 @@ test("sizes, times and names of files read as a developer expects", () => {
     "1.0 m",
   ]);
   const named = ["https://www.a.test/img/x.SVG?v=1", "https://www.a.test/", "no address"].map((name) =>
-    fileOf({ name }),
+    parseFileUrl({ name }),
   );
   expect(named).toEqual([
     { file: "x.SVG", host: "a.test", type: "image/svg+xml" },
     { file: "a.test", host: "a.test", type: "" },
     null,
   ]);
-  expect(phasesOf({ requestStart: 5, responseStart: 9, connectStart: 4, connectEnd: 3 }).map(([, ms]) => ms)).toEqual([
-    0, 0, 0, 4, 0,
-  ]);
+  expect(
+    getRequestPhases({ requestStart: 5, responseStart: 9, connectStart: 4, connectEnd: 3 }).map(([, ms]) => ms),
+  ).toEqual([0, 0, 0, 4, 0]);
   const fromAnotherSite = { requestStart: 0, responseStart: 0, responseEnd: 4200 };
-  expect(phasesOf(fromAnotherSite).every(([, ms]) => ms === 0)).toBe(true);
-  expect([stepsTo(700), stepsTo(2.5), stepsTo(0.3)]).toEqual([[200, 400, 600], [1, 2], []]);
+  expect(getRequestPhases(fromAnotherSite).every(([, ms]) => ms === 0)).toBe(true);
+  expect([getGridSteps(700), getGridSteps(2.5), getGridSteps(0.3)]).toEqual([[200, 400, 600], [1, 2], []]);
 });
 
-test("the network table keeps how it was sorted, whatever a page claims to have loaded", async () => {
+test("remembers the network table's sort order, and ignores invalid data from the web page", async () => {
   const resources = [
     { name: "https://a.test/b?z", startTime: 2, duration: 1 },
     { name: 7, startTime: "never", duration: 9 },
@@ -69,14 +75,14 @@ test("the network table keeps how it was sorted, whatever a page claims to have 
   const page = pageWith({ evaluate: async () => JSON.stringify(resources) });
   const state = new NetworkState(page);
   await state.start();
-  const durations = () => state.sorted.map(({ duration }) => duration);
+  const durations = () => state.sortedResources.map(({ duration }) => duration);
   expect(durations()).toEqual([9, 5, 1]);
-  state.sort.choose("start");
+  state.sort.sortBy("start");
   expect(durations()).toEqual([1, 5, 9]);
-  state.sort.choose("time");
+  state.sort.sortBy("time");
   expect(durations()).toEqual([1, 5, 9]);
   await vi.waitFor(async () => expect(await prefs.getDevToolsNetworkSortColumn()).toBe(3));
-  // A number from elsewhere counts as the nearest column.
+  // An invalid stored index selects the nearest column.
   await prefs.setDevToolsNetworkSortColumn(-1);
   const next = new NetworkState(page);
   await next.start();
@@ -86,7 +92,7 @@ test("the network table keeps how it was sorted, whatever a page claims to have 
   expect(broken.resources).toEqual([]);
 });
 
-test("an edited cookie stays the one that it was, and one that is refused is said to be", async () => {
+test("keeps a cookie's other attributes when it is edited, and reports a rejected cookie", async () => {
   const url = "https://www.a.test/x";
   const kept: Cookie = { name: "a", value: "1", domain: "www.a.test", path: "/x", httpOnly: true, sameSite: "Strict" };
   const setCookie = vi.fn(async () => undefined);
@@ -102,7 +108,7 @@ test("an edited cookie stays the one that it was, and one that is refused is sai
   expect(await state.addCookie({ name: "b", value: "" })).toBe(false);
 });
 
-test("of a page that hangs the browser still tells the cookies", async () => {
+test("shows the cookies of a web page that doesn't respond", async () => {
   Object.assign(app.webViews, { cookies: async () => [{ name: "a", value: "1" }], logins: async () => [] });
   const hangs = { storageItems: () => new Promise(() => undefined) };
   const state = new StorageState(
@@ -113,7 +119,7 @@ test("of a page that hangs the browser still tells the cookies", async () => {
   expect(state.items.local).toBeUndefined();
 });
 
-test("what is deleted is gone from the list before a slow line has answered, and back if it couldn't be", async () => {
+test("removes deleted entries from the list at once, and restores them after an error", async () => {
   const logins = ["a", "b"].map((user) => ({ host: "a.test", realm: user, user, password: "" }));
   const { promise: answer, reject: refuse } = Promise.withResolvers<void>();
   Object.assign(app.webViews, { cookies: async () => [], logins: async () => logins, forgetLogins: () => answer });
@@ -121,9 +127,9 @@ test("what is deleted is gone from the list before a slow line has answered, and
   const view = { url: async () => "https://a.test/", storageItems: async () => items, quota: async () => undefined };
   const state = new StorageState(pageWith({ ...view, removeStorageItem: () => answer }));
   await state.load();
-  // It was under way when the player deleted something.
+  // This load started before the player deleted something.
   const read = state.load();
-  const work = [state.forgetLogins(logins.slice(0, 1)), state.removeItem("local", "a")];
+  const work = [state.deleteLogins(logins.slice(0, 1)), state.removeItem("local", "a")];
   await read;
   expect([state.logins, state.items.local, state.items.session]).toEqual([[logins[1]], [], items]);
   refuse(new Error("no"));
@@ -131,12 +137,12 @@ test("what is deleted is gone from the list before a slow line has answered, and
   await vi.waitFor(() => expect([state.logins, state.items.local]).toEqual([logins, items]));
 });
 
-test("a cookie that ends today is still there today", () => {
-  const end = new Date(endOf("2031-05-17"));
+test("sets a cookie to expire at the end of the chosen day", () => {
+  const end = new Date(endOfDay("2031-05-17"));
   expect([end.getDate(), end.getHours(), end.getMinutes()]).toEqual([17, 23, 59]);
 });
 
-test("what changed among a page's scripts is counted by name and source", () => {
+test("counts changed and removed scripts by name and source", () => {
   const before = new Map([
     ["kept", "1"],
     ["changed", "1"],
@@ -147,9 +153,9 @@ test("what changed among a page's scripts is counted by name and source", () => 
     ["changed", "2"],
     ["new", "1"],
   ]);
-  expect(changesBetween(before, after)).toEqual({ changed: 2, removed: 1 });
+  expect(compareScripts(before, after)).toEqual({ changed: 2, removed: 1 });
   const url = "https://a.test/city.php";
-  expect(matchRuleOf(["https://b.test/*", "*"], url)).toBe("*");
-  expect(matchRuleOf(["https://a.test/city*"], url)).toBe("https://a.test/city*");
-  expect(matchRuleOf(["https://*.test/*"], url)).toBe("Unknown");
+  expect(findMatchRule(["https://b.test/*", "*"], url)).toBe("*");
+  expect(findMatchRule(["https://a.test/city*"], url)).toBe("https://a.test/city*");
+  expect(findMatchRule(["https://*.test/*"], url)).toBe("Unknown");
 });

@@ -18,48 +18,48 @@ import { ScriptsTab } from "./scripts_tab.tsx";
 import { StorageTab } from "./storage_tab.tsx";
 import { TerminalTab } from "./terminal_tab.tsx";
 
-const tabs = [
+const toolTabs = [
   { label: "Terminal", icon: mdiCodeTags, View: TerminalTab },
   { label: "Network", icon: mdiNetworkOutline, View: NetworkTab },
   { label: "Storage", icon: mdiDatabase, View: StorageTab },
   { label: "Scripts", icon: mdiLanguageJavascript, View: ScriptsTab },
 ];
 
-/** A tab's page from the inside. */
+/** Developer tools for the web page in a browser tab. */
 const DevToolsMainPage = observer(({ tabUid, initialTab }: Pages["DevToolsMainPage"]) => {
   const { close } = useOpenPage<"DevToolsMainPage">();
   const [tab, setTab] = useState(initialTab);
-  const [isAway, setIsAway] = useState(false);
-  const isGone = useRef(false);
+  const [isHidden, setIsHidden] = useState(false);
+  const isUnmounted = useRef(false);
   useEffect(
     () => () => {
-      isGone.current = true;
+      isUnmounted.current = true;
     },
     [],
   );
   const browser = the("WebViewProvider");
-  // One that broke down has another in its place.
-  const current = browser.getTabByUid(tabUid)?.webView;
-  const page = current && "controller" in current ? (current as ToolPage) : null;
-  const isLeft = !page || (!isAway && !browser.isOnScreen);
+  // Looks up the view at each render, because a crashed one is replaced by another.
+  const webView = browser.getTabByUid(tabUid)?.webView;
+  const page = webView && "controller" in webView ? (webView as ToolPage) : null;
+  const shouldClose = !page || (!isHidden && !browser.isOnScreen);
   useEffect(() => {
-    // The tab closed itself, or a notification has led the player out of the browser.
-    if (isLeft) close();
-  }, [isLeft, close]);
+    // Closes the tools when the tab has closed, or when a notification has led the player out of the browser.
+    if (shouldClose) close();
+  }, [shouldClose, close]);
 
   const showPage = async (seconds: number) => {
-    // The menu closes first.
+    // Waits for the menu's closing animation.
     await pause(0.3);
-    if (isGone.current) return;
+    if (isUnmounted.current) return;
     unawaited(browser.startDevToolsCooldown(seconds), "developer tools");
     close({ seconds, tab });
   };
-  const { View } = tabs[tab]!;
+  const { View } = toolTabs[tab]!;
   return (
     <PageDialog
       title="Dev Tools"
-      scrolls={false}
-      isAway={isAway}
+      isScrollable={false}
+      isHidden={isHidden}
       actions={
         <MenuButton
           path={mdiTimerOutline}
@@ -70,10 +70,10 @@ const DevToolsMainPage = observer(({ tabUid, initialTab }: Pages["DevToolsMainPa
           }))}
         />
       }
-      fixed={
+      fixedContent={
         <BounceTabBar
-          atTop
-          items={tabs.map(({ label, icon }) => ({ label, view: <Icon path={icon} /> }))}
+          isAtTop
+          items={toolTabs.map(({ label, icon }) => ({ label, icon: <Icon path={icon} /> }))}
           index={tab}
           onTabChanged={(index) => {
             platform().hand.closeKeyboard();
@@ -82,7 +82,7 @@ const DevToolsMainPage = observer(({ tabUid, initialTab }: Pages["DevToolsMainPa
         />
       }
     >
-      {page && <View key={page.controller?.id} page={page} leaveFor={setIsAway} />}
+      {page && <View key={page.controller?.id} page={page} setToolsHidden={setIsHidden} />}
     </PageDialog>
   );
 });

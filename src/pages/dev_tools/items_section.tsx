@@ -7,8 +7,8 @@ import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { Loading } from "../../widgets/common/states.tsx";
 import { formatBytes } from "./resources.ts";
 import { SortHeader } from "./sort_header.tsx";
-import { EditDialog, EntryDialog, EntryRow, Fold, NewEntry } from "./storage_parts.tsx";
-import { type StorageState, type StoreKind, sizeOf } from "./storage_state.ts";
+import { CollapsibleSection, EditDialog, EntryDialog, EntryRow, NewEntryForm } from "./storage_parts.tsx";
+import { getItemSize, type StorageState, type StoreKind } from "./storage_state.ts";
 
 interface Props {
   state: StorageState;
@@ -16,19 +16,19 @@ interface Props {
   name: string;
 }
 
-const blank = { key: "", value: "" };
+const emptyItem = { key: "", value: "" };
 
-/** One of the two stores that pages write into. */
+/** Lists the entries of the web page's local or session storage, with buttons to add, edit and delete them. */
 export const ItemsSection = observer(({ state, kind, name }: Props) => {
   const [opened, setOpened] = useState<{ item: StorageItem; isEdited: boolean } | null>(null);
-  // What a slow line ends late may be about another one than the player sees now.
+  // Closes only the dialog that started the work: by the end of a slow request, the player may have opened another one.
   const close = () => setOpened((now) => (now === opened ? null : now));
   const items = state.items[kind];
   const sort = state.itemSorts[kind];
   const origin = state.url === undefined ? "Loading..." : (state.origin ?? "N/A");
-  const size = formatBytes((items ?? []).reduce((sum, item) => sum + sizeOf(item), 0));
+  const size = formatBytes((items ?? []).reduce((sum, item) => sum + getItemSize(item), 0));
   return (
-    <Fold title={`${name} Storage`} more={`Origin: ${origin} - Size: ${size}`}>
+    <CollapsibleSection title={`${name} Storage`} more={`Origin: ${origin} - Size: ${size}`}>
       {items ? (
         <div className="dt-items">
           <SortHeader
@@ -38,13 +38,13 @@ export const ItemsSection = observer(({ state, kind, name }: Props) => {
               ["value", "Value"],
               ["size", "Size"],
             ]}
-            end="Del"
+            endLabel="Del"
           />
           {items.length === 0 && <p className="dt-none">{name} Storage is empty.</p>}
-          {sort.sorted(items).map((item) => (
+          {sort.sortRows(items).map((item) => (
             <EntryRow
               key={item.key}
-              cells={[item.key, item.value, formatBytes(sizeOf(item))]}
+              cells={[item.key, item.value, formatBytes(getItemSize(item))]}
               onOpen={() => setOpened({ item, isEdited: false })}
             >
               <IconButton
@@ -55,13 +55,13 @@ export const ItemsSection = observer(({ state, kind, name }: Props) => {
               />
             </EntryRow>
           ))}
-          <NewEntry
+          <NewEntryForm
             fields={[
               ["key", `${name} Item Key`],
               ["value", `${name} Item Value`],
             ]}
-            first={blank}
-            label="Add Item"
+            initialTexts={emptyItem}
+            buttonLabel="Add Item"
             onAdd={({ key, value }) => state.setItem(kind, key, value)}
           />
         </div>
@@ -85,6 +85,6 @@ export const ItemsSection = observer(({ state, kind, name }: Props) => {
           onClose={close}
         />
       )}
-    </Fold>
+    </CollapsibleSection>
   );
 });

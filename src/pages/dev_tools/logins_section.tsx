@@ -8,16 +8,16 @@ import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { Loading } from "../../widgets/common/states.tsx";
 import { SortHeader } from "./sort_header.tsx";
-import { EntryRow, Fold } from "./storage_parts.tsx";
+import { CollapsibleSection, EntryRow } from "./storage_parts.tsx";
 import type { StorageState } from "./storage_state.ts";
 
-/** What sites were given that asked for a login themselves. A password shows only when the player taps it. */
+/** Lists stored HTTP authentication logins by site. A password is shown only after a tap on its row. */
 export const LoginsSection = observer(({ state }: { state: StorageState }) => {
   const [opened, setOpened] = useState<SiteLogin | null>(null);
   const { logins } = state;
   const close = () => setOpened(null);
   return (
-    <Fold title="Http Auth Credentials">
+    <CollapsibleSection title="Http Auth Credentials">
       {!logins && <Loading />}
       {logins?.length === 0 && <p className="dt-none">No credentials saved.</p>}
       {[...Map.groupBy(logins ?? [], ({ host }) => host)].map(([host, own]) => (
@@ -29,22 +29,22 @@ export const LoginsSection = observer(({ state }: { state: StorageState }) => {
               ["username", "Username"],
               ["password", "Password"],
             ]}
-            end="Del"
+            endLabel="Del"
           />
-          {state.loginSort.sorted(own).map((login) => (
+          {state.loginSort.sortRows(own).map((login) => (
             <EntryRow key={login.realm} cells={[login.user, "••••••••"]} onOpen={() => setOpened(login)}>
               <IconButton
                 path={mdiDeleteOutline}
                 color="var(--red)"
                 label={`Delete ${login.user}`}
-                onTap={() => unawaited(state.forgetLogins([login]), "forget login")}
+                onTap={() => unawaited(state.deleteLogins([login]), "forget login")}
               />
             </EntryRow>
           ))}
         </div>
       ))}
       {logins && logins.length > 0 && (
-        <Button fullWidth color="error" onClick={() => unawaited(state.forgetLogins(logins), "forget logins")}>
+        <Button fullWidth color="error" onClick={() => unawaited(state.deleteLogins(logins), "forget logins")}>
           Clear all
         </Button>
       )}
@@ -57,6 +57,6 @@ export const LoginsSection = observer(({ state }: { state: StorageState }) => {
           <p className="dt-value">Password: {opened.password}</p>
         </KuvoDialog>
       )}
-    </Fold>
+    </CollapsibleSection>
   );
 });

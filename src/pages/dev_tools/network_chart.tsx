@@ -1,20 +1,28 @@
 import { useState } from "react";
-import { colorOf, fileOf, formatMilliseconds, lastPartOf, type Resource, stepsTo, timeOf } from "./resources.ts";
+import {
+  formatMilliseconds,
+  getGridSteps,
+  getLoadTime,
+  getSortName,
+  getTypeColor,
+  parseFileUrl,
+  type Resource,
+} from "./resources.ts";
 
-const nameOf = (resource: Resource) => fileOf(resource)?.file ?? lastPartOf(resource).split("?")[0];
+const getFileName = (resource: Resource) => parseFileUrl(resource)?.file ?? getSortName(resource).split("?")[0];
 
-/** How long each file took, in the order of the table. A bar that is touched says which it is. */
+/** Bar chart of the files' load times, in the order of the table. A tap on a bar shows its file name. */
 export function NetworkChart({ resources }: { resources: readonly Resource[] }) {
-  const [touched, setTouched] = useState<Resource | null>(null);
-  const most = Math.max(...resources.map(timeOf)) || 100;
-  // A file that took no time has a bar, too.
-  const least = most * 0.05;
-  const heightOf = (ms: number) => `${(100 * ms) / (most + least)}%`;
+  const [selected, setSelected] = useState<Resource | null>(null);
+  const maxTimeMs = Math.max(...resources.map(getLoadTime)) || 100;
+  // Minimum height, so that a file with a load time of 0 has a visible bar.
+  const minBarMs = maxTimeMs * 0.05;
+  const getBarHeight = (ms: number) => `${(100 * ms) / (maxTimeMs + minBarMs)}%`;
   return (
     <div className="dt-chart">
       <div className="dt-lines" aria-hidden="true">
-        {stepsTo(most).map((ms) => (
-          <span key={ms} style={{ bottom: heightOf(ms) }}>
+        {getGridSteps(maxTimeMs).map((ms) => (
+          <span key={ms} style={{ bottom: getBarHeight(ms) }}>
             {formatMilliseconds(ms)}
           </span>
         ))}
@@ -22,27 +30,29 @@ export function NetworkChart({ resources }: { resources: readonly Resource[] }) 
       <div className="dt-bars">
         {resources.map((resource, place) => (
           <button
-            // biome-ignore lint/suspicious/noArrayIndexKey: a page may load a file twice, even at the same moment
+            // biome-ignore lint/suspicious/noArrayIndexKey: a web page may load the same file several times
             key={`${resource.name} ${place}`}
             type="button"
             className="k-tap"
-            aria-label={`${nameOf(resource)}, ${formatMilliseconds(timeOf(resource))}`}
-            onClick={() => setTouched(resource)}
-            onPointerEnter={() => setTouched(resource)}
-            onBlur={() => setTouched(null)}
-            onPointerLeave={(event) => event.pointerType === "mouse" && setTouched(null)}
+            aria-label={`${getFileName(resource)}, ${formatMilliseconds(getLoadTime(resource))}`}
+            onClick={() => setSelected(resource)}
+            onPointerEnter={() => setSelected(resource)}
+            onBlur={() => setSelected(null)}
+            onPointerLeave={(event) => event.pointerType === "mouse" && setSelected(null)}
           >
             <span>
-              <i style={{ height: heightOf(timeOf(resource) + least), background: colorOf(resource) }} />
+              <i
+                style={{ height: getBarHeight(getLoadTime(resource) + minBarMs), background: getTypeColor(resource) }}
+              />
             </span>
             {place}
           </button>
         ))}
       </div>
-      {touched && (
+      {selected && (
         <p className="dt-tip" role="status">
-          <b className="k-cut">{nameOf(touched)}</b>
-          {formatMilliseconds(timeOf(touched))}
+          <b className="k-cut">{getFileName(selected)}</b>
+          {formatMilliseconds(getLoadTime(selected))}
         </p>
       )}
     </div>

@@ -1,33 +1,33 @@
 import { makeAutoObservable, observableRef } from "mobx";
 import { prefs } from "../../services/prefs.ts";
-import { readJson, toPlain } from "../../utils/exact_json.ts";
+import { readJson, toPlainValue } from "../../utils/exact_json.ts";
 import { errorText, log } from "../../utils/log.ts";
 import type { ToolPage } from "../../widgets/webviews/page/page_module.ts";
-import { lastPartOf, type Resource } from "./resources.ts";
+import { getSortName, type Resource } from "./resources.ts";
 import { TableSort } from "./table_sort.ts";
 
-const texts = ["name", "initiatorType", "entryType"];
+const textFields = ["name", "initiatorType", "entryType"];
 
-/** A page can say anything here. */
-function readResources(answer: unknown): Resource[] {
-  const list = typeof answer === "string" ? toPlain(readJson(answer)) : [];
+/** Parses the list of loaded files. Drops fields of the wrong type, because a web page can return anything. */
+function parseResources(answer: unknown): Resource[] {
+  const list = typeof answer === "string" ? toPlainValue(readJson(answer)) : [];
   if (!Array.isArray(list)) throw new Error("not a list");
   return list.map((one) =>
     Object.fromEntries(
       Object.entries(Object(one)).filter(
-        ([name, value]) => typeof value === (texts.includes(name) ? "string" : "number"),
+        ([name, value]) => typeof value === (textFields.includes(name) ? "string" : "number"),
       ),
     ),
   );
 }
 
-/** What the page has loaded. It is asked when the player opens the tool and when they want news, not to sort. */
+/** State of the network tab. The list is loaded when the tab opens and on refresh, but not when it is sorted. */
 export class NetworkState {
-  /** Null: on its way. */
+  /** Null while loading. */
   resources: readonly Resource[] | null = null;
   readonly sort = new TableSort<Resource>(
     {
-      name: lastPartOf,
+      name: getSortName,
       type: ({ initiatorType }) => initiatorType ?? "",
       start: ({ startTime }) => startTime ?? 0,
       time: ({ duration }) => duration ?? 0,
@@ -49,8 +49,8 @@ export class NetworkState {
     );
   }
 
-  get sorted(): Resource[] {
-    return this.sort.sorted(this.resources ?? []);
+  get sortedResources(): Resource[] {
+    return this.sort.sortRows(this.resources ?? []);
   }
 
   async start() {
@@ -61,7 +61,7 @@ export class NetworkState {
   async load() {
     try {
       const script = 'JSON.stringify(performance.getEntriesByType("resource"))';
-      this._set(readResources(await this._page.controller?.view.evaluate(script)));
+      this._set(parseResources(await this._page.controller?.view.evaluate(script)));
     } catch (error) {
       log(`Could not fetch performance entries: ${errorText(error)}`);
       this._set([]);

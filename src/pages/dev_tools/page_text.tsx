@@ -1,30 +1,30 @@
 import { useState } from "react";
 
-/** Browsers take minutes to lay out what a page may keep under one name. */
-const firstLetters = 5000;
-const parts = new RegExp(`[^]{1,${firstLetters}}(?:\\n|$)|[^]{1,${firstLetters}}`, "gu");
-/** More than two lines at the desk. */
-const rowLetters = 500;
+/** Number of characters shown at first. Browsers need minutes to lay out the longest texts of web pages. */
+const maxInitialLength = 5000;
+const partPattern = new RegExp(`[^]{1,${maxInitialLength}}(?:\\n|$)|[^]{1,${maxInitialLength}}`, "gu");
+/** Maximum number of characters in a table row. More than two lines on a wide screen. */
+const maxRowLength = 500;
 
-/** Enough of a page's own text for a row or a title that cuts it anyway. */
-export const beginningOf = (text: string) => text.slice(0, rowLetters);
+/** Shortens a web page's text for rows and titles, which cut off the rest anyway. */
+export const shortenText = (text: string) => text.slice(0, maxRowLength);
 
-/** A page's own text, however long: its beginning, and the rest on demand. */
+/** Shows the beginning of a web page's text, with a "More" button for the rest. */
 export function PageText({ text }: { text: string }) {
-  const [isWhole, setIsWhole] = useState(false);
-  if (text.length <= firstLetters) return text;
-  // Parts that aren't in sight cost nothing.
-  if (isWhole)
-    return text.match(parts)!.map((part, place) => (
-      // biome-ignore lint/suspicious/noArrayIndexKey: the parts never move
+  const [isExpanded, setIsExpanded] = useState(false);
+  if (text.length <= maxInitialLength) return text;
+  // Renders the text in parts, so that the browser can skip the layout of invisible ones.
+  if (isExpanded)
+    return text.match(partPattern)!.map((part, place) => (
+      // biome-ignore lint/suspicious/noArrayIndexKey: the parts never change their order
       <span key={place} className="dt-part">
         {part}
       </span>
     ));
   return (
     <>
-      {text.slice(0, firstLetters)}...{" "}
-      <button type="button" className="k-tap k-more" onClick={() => setIsWhole(true)}>
+      {text.slice(0, maxInitialLength)}...{" "}
+      <button type="button" className="k-tap k-more" onClick={() => setIsExpanded(true)}>
         More
       </button>
     </>

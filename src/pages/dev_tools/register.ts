@@ -11,12 +11,12 @@ declare module "../../config/registry.ts" {
 
 declare module "../../config/pages.ts" {
   interface Pages {
-    /** A look into a tab's page, beginning at one of its tools. */
+    /** Developer tools for a browser tab. `initialTab`: index of the tool to open. */
     DevToolsMainPage: { tabUid: string; initialTab: number };
     TerminalDialog: { page: ToolPage };
   }
-  interface Answers {
-    /** The player wants to see the page for so long, and then the same tool again. */
+  interface DialogResults {
+    /** The player wants to see the web page for this many seconds. Then the tools open again at the same tab. */
     DevToolsMainPage: { seconds: number; tab: number };
   }
 }
@@ -27,5 +27,5 @@ export const devTools: Feature = {
     TerminalDialog: () => import("../../widgets/webviews/terminal/terminal_dialog.tsx"),
   },
   providers: { TerminalProvider: () => new TerminalProvider() },
-  anotherPlayer: () => the("TerminalProvider").forgetAll(),
+  onAnotherPlayer: () => the("TerminalProvider").forgetAll(),
 };

@@ -4,21 +4,28 @@ import { copyText } from "../../services/copy_text.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import type { ToolPage } from "../../widgets/webviews/page/page_module.ts";
-import { LoadedPicture } from "./loaded_picture.tsx";
+import { LoadedImage } from "./loaded_image.tsx";
 import { PageText } from "./page_text.tsx";
-import { formatBytes, formatMilliseconds, phasesOf, pictureType, type Resource, timeOf } from "./resources.ts";
+import {
+  formatBytes,
+  formatMilliseconds,
+  getImageType,
+  getLoadTime,
+  getRequestPhases,
+  type Resource,
+} from "./resources.ts";
 import { useZoom } from "./use_zoom.ts";
 
-const copy = (url: string) => copyText(url, { text: "URL copied to clipboard", seconds: 4, ofBrowser: true });
+const copyUrl = (url: string) => copyText(url, { text: "URL copied to clipboard", seconds: 4, isAboutBrowser: true });
 
-/** All that is known of a file that the page has loaded. */
+/** Shows the details of a file that the web page has loaded. */
 export function ResourceDetails({ resource, page, onClose }: { resource: Resource; page: ToolPage; onClose(): void }) {
   const [isLarge, setIsLarge] = useState(false);
   const zoom = useZoom();
   const { name, entryType, initiatorType, startTime, transferSize, decodedBodySize } = resource;
-  const type = pictureType(name ?? "");
-  const phases = phasesOf(resource);
-  const time = timeOf(resource);
+  const type = getImageType(name ?? "");
+  const phases = getRequestPhases(resource);
+  const time = getLoadTime(resource);
   const facts = [
     ["URL:", name ?? "N/A"],
     ["Entry Type:", entryType ?? "N/A"],
@@ -34,7 +41,7 @@ export function ResourceDetails({ resource, page, onClose }: { resource: Resourc
       onClose={onClose}
       actions={
         <>
-          <Button onClick={() => unawaited(copy(name ?? ""), "copy address")}>Copy URL</Button>
+          <Button onClick={() => unawaited(copyUrl(name ?? ""), "copy address")}>Copy URL</Button>
           <Button onClick={onClose}>Close</Button>
         </>
       }
@@ -52,7 +59,7 @@ export function ResourceDetails({ resource, page, onClose }: { resource: Resourc
           {...(isLarge ? zoom.handlers : {})}
         >
           <span className="dt-zoom" style={{ transform: zoom.transform }}>
-            <LoadedPicture page={page} url={name!} type={type} size="xl" />
+            <LoadedImage page={page} url={name!} type={type} size="xl" />
           </span>
         </button>
       )}

@@ -1,15 +1,18 @@
-/** The rule by which a script seems to be here; the store alone decides whether it is. */
-export const matchRuleOf = (matches: readonly string[], url: string): string =>
+/**
+ * Returns the rule by which a userscript probably matches the URL. For display only: `UserScriptsProvider` decides
+ * which scripts run.
+ */
+export const findMatchRule = (matches: readonly string[], url: string): string =>
   matches.find((pattern) => pattern === "*" || url.includes(pattern.replaceAll("*", ""))) ?? "Unknown";
 
 export interface ScriptChanges {
-  /** New ones, and those with another source. */
+  /** Number of new scripts and scripts with changed source code. */
   changed: number;
   removed: number;
 }
 
-/** Of the sources of a page's scripts, by their names. */
-export function changesBetween(before: ReadonlyMap<string, string>, after: ReadonlyMap<string, string>): ScriptChanges {
+/** Compares two sets of userscripts. The maps contain the source code by script name. */
+export function compareScripts(before: ReadonlyMap<string, string>, after: ReadonlyMap<string, string>): ScriptChanges {
   return {
     changed: [...after].filter(([name, source]) => before.get(name) !== source).length,
     removed: [...before.keys()].filter((name) => !after.has(name)).length,

@@ -16,46 +16,46 @@ import { flushSync } from "react-dom";
 import { the } from "../../config/registry.ts";
 import type { UserScriptModel } from "../../providers/userscripts/user_script_model.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { Asks } from "../../widgets/common/asks.tsx";
+import { ConfirmDialog } from "../../widgets/common/confirm_dialog.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
-import { Empty, Loading } from "../../widgets/common/states.tsx";
+import { EmptyMessage, Loading } from "../../widgets/common/states.tsx";
 import { PageText } from "./page_text.tsx";
-import { changesBetween, matchRuleOf, type ScriptChanges } from "./script_changes.ts";
-import type { ToolTab } from "./tool_tab.ts";
+import { compareScripts, findMatchRule, type ScriptChanges } from "./script_changes.ts";
+import type { ToolTabProps } from "./tool_tab_props.ts";
 
-const lateNotes = [
+const removalNotes = [
   "Changes might only fully take effect on the next page load if the script has modified the page memory.",
   "It is recommended to open a new tab or restart the app to ensure a clean state.",
   "On iOS, this might not work if this tab was opened from another tab.",
 ];
-const disableNotes = ["This will disable the script globally.", ...lateNotes];
+const disableNotes = ["This will disable the script globally.", ...removalNotes];
 
-type Opened = { is: "source" | "disable"; script: UserScriptModel } | { is: "changes"; changes: ScriptChanges };
+type OpenDialog = { is: "source" | "disable"; script: UserScriptModel } | { is: "changes"; changes: ScriptChanges };
 
-/** The player's scripts that run in the page. */
-export const ScriptsTab = observer(({ page, leaveFor }: ToolTab) => {
-  const [opened, setOpened] = useState<Opened | null>(null);
+/** Lists the userscripts that run in the web page. */
+export const ScriptsTab = observer(({ page, setToolsHidden }: ToolTabProps) => {
+  const [opened, setOpened] = useState<OpenDialog | null>(null);
   const close = () => setOpened(null);
   const store = the("UserScriptsProvider");
   const url = page.currentUrl;
   if (url === "") return <Loading />;
   const scripts = store.getActiveScriptsForUrl(url);
 
-  const manage = async () => {
+  const openScriptManager = async () => {
     if (!store.scriptsLoadedCorrectly) {
       await store.showSafeModeWarning();
       return;
     }
     const sources = () => new Map(store.getActiveScriptsForUrl(url).map(({ name, source }) => [name, source]));
     const before = sources();
-    leaveFor(true);
+    setToolsHidden(true);
     the("WebViewProvider").browserShowInForeground = false;
     await the("Navigation").open("UserScriptsPage", { openedFromBrowser: true });
-    // What is told next lies over the tools: they have to be back first.
-    flushSync(() => leaveFor(false));
-    const changes = changesBetween(before, sources());
+    // Shows the tools again before the next dialog, which would otherwise be hidden with them.
+    flushSync(() => setToolsHidden(false));
+    const changes = compareScripts(before, sources());
     if (changes.changed + changes.removed > 0) setOpened({ is: "changes", changes });
   };
   return (
@@ -71,10 +71,10 @@ export const ScriptsTab = observer(({ page, leaveFor }: ToolTab) => {
             <Icon path={mdiCheck} size="s" />
             {scripts.length} running
           </span>
-          <IconButton path={mdiCog} label="Manage Scripts" onTap={() => unawaited(manage, "scripts")} />
+          <IconButton path={mdiCog} label="Manage Scripts" onTap={() => unawaited(openScriptManager, "scripts")} />
         </div>
       </header>
-      {scripts.length === 0 && <Empty icon={mdiLanguageJavascript} text="No active scripts for this page" />}
+      {scripts.length === 0 && <EmptyMessage icon={mdiLanguageJavascript} text="No active scripts for this page" />}
       {scripts.map((script) => (
         <ScriptCard key={script.name} script={script} url={url} open={(is) => setOpened({ is, script })} />
       ))}
@@ -91,33 +91,33 @@ export const ScriptsTab = observer(({ page, leaveFor }: ToolTab) => {
         </KuvoDialog>
       )}
       {opened?.is === "disable" && (
-        <Asks
+        <ConfirmDialog
           title="Disable & Remove"
-          yes="Disable & Remove"
-          no="Cancel"
-          destroys
-          closes
-          onNo={close}
-          onYes={() => {
+          confirmLabel="Disable & Remove"
+          cancelLabel="Cancel"
+          isDestructive
+          dismissible
+          onCancel={close}
+          onConfirm={() => {
             close();
-            // The store also takes it out of the open pages' next documents.
+            // Also stops the script from running in the next documents of open tabs.
             store.changeUserScriptEnabled(opened.script, false);
           }}
         >
           <p>Are you sure you want to disable '{opened.script.name}'?</p>
-          <Notes texts={disableNotes} />
-        </Asks>
+          <NotesList texts={disableNotes} />
+        </ConfirmDialog>
       )}
       {opened?.is === "changes" && (
         <KuvoDialog title="Scripts Changed" onClose={close} actions={<Button onClick={close}>Close</Button>}>
-          <Changes changes={opened.changes} />
+          <ScriptChangesText changes={opened.changes} />
         </KuvoDialog>
       )}
     </div>
   );
 });
 
-function Notes({ texts }: { texts: readonly string[] }) {
+function NotesList({ texts }: { texts: readonly string[] }) {
   return (
     <div>
       <b>Please note:</b>
@@ -130,7 +130,7 @@ function Notes({ texts }: { texts: readonly string[] }) {
   );
 }
 
-const Changes = ({ changes: { changed, removed } }: { changes: ScriptChanges }) => (
+const ScriptChangesText = ({ changes: { changed, removed } }: { changes: ScriptChanges }) => (
   <div style={{ display: "grid", gap: 16 }}>
     {changed > 0 && (
       <div>
@@ -141,7 +141,7 @@ const Changes = ({ changes: { changed, removed } }: { changes: ScriptChanges }) 
     {removed > 0 && (
       <div>
         <b>{removed} script(s) disabled/removed.</b>
-        <Notes texts={lateNotes} />
+        <NotesList texts={removalNotes} />
       </div>
     )}
   </div>
@@ -171,7 +171,7 @@ const ScriptCard = observer(({ script, url, open }: CardProps) => {
       <p className="k-line">
         <Icon path={mdiFilterVariant} size="s" className="k-quiet" />
         <span className="k-quiet">Match Rule: </span>
-        <code className="k-cut">{matchRuleOf([...matches, ...includes], url)}</code>
+        <code className="k-cut">{findMatchRule([...matches, ...includes], url)}</code>
       </p>
       <p className="k-line">
         <Icon path={atStart ? mdiSkipPrevious : mdiSkipNext} size="s" className="k-quiet" />

@@ -3,14 +3,14 @@ import { observer } from "mobx-react-lite";
 import { Icon } from "../../widgets/common/icon.tsx";
 
 interface Props {
-  sort: { column: string; isAscending: boolean; choose(column: string): void };
+  sort: { column: string; isAscending: boolean; sortBy(column: string): void };
   columns: readonly (readonly [column: string, label: string])[];
-  /** Over the buttons at the rows' ends. */
-  end?: string;
+  /** Label above the buttons at the end of the rows. */
+  endLabel?: string;
 }
 
-/** The head of a table that sorts by the column that is tapped. */
-export const SortHeader = observer(({ sort, columns, end }: Props) => (
+/** Table header that sorts by the tapped column. */
+export const SortHeader = observer(({ sort, columns, endLabel }: Props) => (
   <div className="dt-row dt-head">
     {columns.map(([column, label]) => {
       const isChosen = column === sort.column;
@@ -21,13 +21,13 @@ export const SortHeader = observer(({ sort, columns, end }: Props) => (
           className="k-tap"
           aria-pressed={isChosen}
           aria-label={isChosen ? `${label}, ${sort.isAscending ? "ascending" : "descending"}` : label}
-          onClick={() => sort.choose(column)}
+          onClick={() => sort.sortBy(column)}
         >
           {label}
           {isChosen && <Icon path={sort.isAscending ? mdiArrowUp : mdiArrowDown} size="s" />}
         </button>
       );
     })}
-    {end && <span className="dt-end">{end}</span>}
+    {endLabel && <span className="dt-end">{endLabel}</span>}
   </div>
 ));

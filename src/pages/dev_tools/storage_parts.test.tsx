@@ -4,15 +4,15 @@ import type { Cookie } from "../../platform/web_views.ts";
 import { testApp } from "../../testing.ts";
 import { testPage } from "../../widgets/webviews/page/testing.ts";
 import { CookiesSection } from "./cookies_section.tsx";
-import { EditDialog, EntryDialog, EntryRow, NewEntry } from "./storage_parts.tsx";
+import { EditDialog, EntryDialog, EntryRow, NewEntryForm } from "./storage_parts.tsx";
 import { StorageState } from "./storage_state.ts";
 
 afterEach(cleanup);
 
-test("what is typed while a slow line still adds the last entry stays", async () => {
+test("keeps text that is typed while the previous entry is being added", async () => {
   const slow: (() => void)[] = [];
   const added = () => new Promise<boolean>((done) => slow.push(() => done(true)));
-  render(<NewEntry fields={[["key", "Key"]]} first={{ key: "" }} label="Add" onAdd={added} />);
+  render(<NewEntryForm fields={[["key", "Key"]]} initialTexts={{ key: "" }} buttonLabel="Add" onAdd={added} />);
   const field = screen.getByRole<HTMLInputElement>("textbox");
   const add = async (text: string, next: string) => {
     fireEvent.change(field, { target: { value: text } });
@@ -25,7 +25,7 @@ test("what is typed while a slow line still adds the last entry stays", async ()
   expect(await add("two", "two")).toBe("");
 });
 
-test("a value that is typed on while a slow line still saves it keeps its dialog open until that is saved, too", async () => {
+test("keeps the dialog open if the value changes while it is being saved", async () => {
   const save = Promise.withResolvers<boolean>();
   const onSave = vi.fn(() => save.promise);
   const onClose = vi.fn();
@@ -40,7 +40,7 @@ test("a value that is typed on while a slow line still saves it keeps its dialog
   expect(onClose).toBeCalledTimes(1);
 });
 
-/** The cookies of a page on a slow line. */
+/** Opens the cookie list of a web page. `setCookie` controls when saving ends. */
 async function openCookies(cookies: readonly Cookie[], setCookie: () => Promise<void>) {
   const app = await testApp();
   onTestFinished(app.end);
@@ -52,7 +52,7 @@ async function openCookies(cookies: readonly Cookie[], setCookie: () => Promise<
   fireEvent.click(screen.getByRole("button", { name: "Cookies" }));
 }
 
-test("a cookie's date that is chosen while a slow line still saves it keeps its dialog open until that is saved, too", async () => {
+test("keeps the dialog open if the cookie's date changes while it is being saved", async () => {
   const saved = Promise.withResolvers<void>();
   const setCookie = vi.fn(() => saved.promise);
   await openCookies([{ name: "a", value: "1" }], setCookie);
@@ -70,7 +70,7 @@ test("a cookie's date that is chosen while a slow line still saves it keeps its 
   await waitFor(() => expect(screen.queryByRole("button", { name: "Save" })).toBeNull());
 });
 
-test("the next cookie stays secure when that is ticked while a slow line still adds the last one", async () => {
+test(`keeps "Secure" checked if it is checked while the previous cookie is being added`, async () => {
   const { promise: isAdded, resolve: add } = Promise.withResolvers<void>();
   await openCookies([], () => isAdded);
   const name = screen.getByRole<HTMLInputElement>("textbox", { name: "Cookie Name" });
@@ -84,7 +84,7 @@ test("the next cookie stays secure when that is ticked while a slow line still a
   expect(isSecure.checked).toBe(true);
 });
 
-test("of what a page keeps only the beginning is drawn, and the rest once the player asks", () => {
+test(`renders only the beginning of a long text until the player taps "More"`, () => {
   const value = "first line\n".repeat(200_000);
   const drawn = () => document.body.textContent!.length;
   const nothing = () => undefined;

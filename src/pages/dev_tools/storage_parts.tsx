@@ -4,16 +4,16 @@ import TextField from "@mui/material/TextField";
 import { type ReactNode, useRef, useState } from "react";
 import { copyText } from "../../services/copy_text.ts";
 import { clock } from "../../utils/clock.ts";
-import { dayOf, endOf } from "../../utils/days.ts";
+import { endOfDay, formatDay } from "../../utils/days.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { asTyped } from "../../widgets/common/as_typed.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
-import { beginningOf, PageText } from "./page_text.tsx";
+import { noAutoCorrect } from "../../widgets/common/no_auto_correct.ts";
+import { PageText, shortenText } from "./page_text.tsx";
 
-/** A part of the storage under its title, folded at first. */
-export function Fold({ title, more, children }: { title: string; more?: string; children: ReactNode }) {
+/** A collapsible section, closed at first. */
+export function CollapsibleSection({ title, more, children }: { title: string; more?: string; children: ReactNode }) {
   const [isOpen, setIsOpen] = useState(false);
   return (
     <section className="k-card dt-fold">
@@ -32,18 +32,18 @@ export function Fold({ title, more, children }: { title: string; more?: string; 
 interface RowProps {
   cells: readonly string[];
   onOpen(): void;
-  /** At its end. */
+  /** Buttons at the end of the row. */
   children: ReactNode;
 }
 
-/** What is kept under a name: a tap shows all of it. */
+/** A row with a stored entry. A tap opens its details. */
 export const EntryRow = ({ cells, onOpen, children }: RowProps) => (
   <div className="dt-row dt-entry">
     <button type="button" className="k-tap" onClick={onOpen}>
       {cells.map((text, place) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: the cells never move
+        // biome-ignore lint/suspicious/noArrayIndexKey: the cells never change their order
         <span key={place} className="k-clamp">
-          {beginningOf(text)}
+          {shortenText(text)}
         </span>
       ))}
     </button>
@@ -56,22 +56,22 @@ interface EntryDialogProps {
   value: string;
   expiresMs?: number;
   onEdit(): void;
-  /** Absent: it can't be deleted by itself. */
+  /** Undefined for entries that can't be deleted individually. */
   onDelete?(): Promise<unknown>;
   onClose(): void;
 }
 
-const copy = (value: string) => copyText(value, { text: "Value copied", seconds: 4, ofBrowser: true });
+const copyValue = (value: string) => copyText(value, { text: "Value copied", seconds: 4, isAboutBrowser: true });
 
-/** In letters: a field lays all of them out anew with each that is typed. */
-const mostEdited = 100_000;
+/** Maximum number of characters for editing. A text field lays out the whole text again after each key press. */
+const maxEditableLength = 100_000;
 
-/** All of an entry, and what can be done with it. */
+/** Shows a stored entry in full, with buttons to edit, copy and delete it. */
 export function EntryDialog({ title, value, expiresMs, onEdit, onDelete, onClose }: EntryDialogProps) {
-  const isTooLong = value.length > mostEdited;
+  const isTooLong = value.length > maxEditableLength;
   return (
     <KuvoDialog
-      title={<span className="k-clamp">{beginningOf(title)}</span>}
+      title={<span className="k-clamp">{shortenText(title)}</span>}
       onClose={onClose}
       actions={
         <>
@@ -81,7 +81,7 @@ export function EntryDialog({ title, value, expiresMs, onEdit, onDelete, onClose
             label="Copy"
             onTap={() => {
               onClose();
-              unawaited(copy(value), "copy value");
+              unawaited(copyValue(value), "copy value");
             }}
           />
           {onDelete && (
@@ -105,7 +105,7 @@ export function EntryDialog({ title, value, expiresMs, onEdit, onDelete, onClose
       {expiresMs !== undefined && (
         <>
           <b>Expires:</b>
-          <p className="dt-value">{dayOf(expiresMs)}</p>
+          <p className="dt-value">{formatDay(expiresMs)}</p>
         </>
       )}
     </KuvoDialog>
@@ -115,10 +115,10 @@ export function EntryDialog({ title, value, expiresMs, onEdit, onDelete, onClose
 interface EditDialogProps {
   name: string;
   value: string;
-  /** False: it stays open, with what the player wrote. */
+  /** Resolves to false if saving failed. The dialog then stays open with the typed value. */
   onSave(value: string): Promise<boolean>;
   onClose(): void;
-  /** Other things to change. */
+  /** Further fields. */
   children?: ReactNode;
 }
 
@@ -126,12 +126,12 @@ export function EditDialog({ name, value: first, onSave, onClose, children }: Ed
   const [value, setValue] = useState(first);
   const typed = useRef(first);
   const save = async () => {
-    // The player may have typed on since.
+    // Keeps the dialog open if the player has changed the text while it was being saved.
     if ((await onSave(value)) && typed.current === value) onClose();
   };
   return (
     <KuvoDialog
-      title={<span className="k-clamp">Edit {beginningOf(name)}</span>}
+      title={<span className="k-clamp">Edit {shortenText(name)}</span>}
       onClose={onClose}
       dismissible={false}
       actions={
@@ -153,35 +153,42 @@ export function EditDialog({ name, value: first, onSave, onClose, children }: Ed
           typed.current = event.target.value;
           setValue(event.target.value);
         }}
-        slotProps={{ htmlInput: asTyped }}
+        slotProps={{ htmlInput: noAutoCorrect }}
       />
       {children}
     </KuvoDialog>
   );
 }
 
-interface NewEntryProps<F extends string> {
+interface NewEntryFormProps<F extends string> {
   fields: readonly (readonly [name: F, label: string])[];
-  first: Readonly<Record<F, string>>;
-  /** May stay empty. */
-  optional?: F;
-  /** On its button. */
-  label: string;
-  /** False: what the player wrote stays. */
+  initialTexts: Readonly<Record<F, string>>;
+  /** Name of the field that may stay empty. */
+  optionalField?: F;
+  /** Label of the button. */
+  buttonLabel: string;
+  /** Resolves to false if adding failed. The typed texts then stay. */
   onAdd(texts: Readonly<Record<F, string>>): Promise<boolean>;
-  /** What else belongs to it. */
+  /** Further fields. */
   children?: ReactNode;
 }
 
-export function NewEntry<F extends string>({ fields, first, optional, label, onAdd, children }: NewEntryProps<F>) {
-  const [texts, setTexts] = useState(first);
+export function NewEntryForm<F extends string>({
+  fields,
+  initialTexts,
+  optionalField,
+  buttonLabel,
+  onAdd,
+  children,
+}: NewEntryFormProps<F>) {
+  const [texts, setTexts] = useState(initialTexts);
   const [isChecked, setIsChecked] = useState(false);
-  const isMissing = (field: F) => field !== optional && texts[field] === "";
+  const isMissing = (field: F) => field !== optionalField && texts[field] === "";
   const add = async () => {
     setIsChecked(true);
     if (fields.some(([field]) => isMissing(field)) || !(await onAdd(texts))) return;
-    // The next one may be begun by now.
-    setTexts((now) => (now === texts ? first : now));
+    // Keeps text that the player has typed for the next entry in the meantime.
+    setTexts((now) => (now === texts ? initialTexts : now));
     setIsChecked(false);
   };
   return (
@@ -201,37 +208,37 @@ export function NewEntry<F extends string>({ fields, first, optional, label, onA
           error={isChecked && isMissing(field)}
           helperText={isChecked && isMissing(field) && "Required"}
           onChange={(event) => setTexts({ ...texts, [field]: event.target.value })}
-          slotProps={{ htmlInput: asTyped }}
+          slotProps={{ htmlInput: noAutoCorrect }}
         />
       ))}
       {children}
       <Button type="submit" variant="contained">
-        {label}
+        {buttonLabel}
       </Button>
     </form>
   );
 }
 
-interface ExpiryProps {
+interface ExpiryFieldProps {
   label: string;
-  /** Undefined: with the session. */
+  /** Epoch milliseconds. Undefined: the cookie expires with the session. */
   value: number | undefined;
   onChange(value: number | undefined): void;
 }
 
-/** The last day of a cookie. */
-export const Expiry = ({ label, value, onChange }: ExpiryProps) => (
+/** Selects the day on which a cookie expires. */
+export const ExpiryField = ({ label, value, onChange }: ExpiryFieldProps) => (
   <div className="dt-expiry">
     <label>
       <small>{label}</small>
-      {value === undefined ? "Session" : dayOf(value)}
+      {value === undefined ? "Session" : formatDay(value)}
       <input
         type="date"
         aria-label={label}
-        min={dayOf(clock.now())}
+        min={formatDay(clock.now())}
         max="9999-01-01"
-        value={value === undefined ? "" : dayOf(value)}
-        onChange={(event) => event.target.value && onChange(endOf(event.target.value))}
+        value={value === undefined ? "" : formatDay(value)}
+        onChange={(event) => event.target.value && onChange(endOfDay(event.target.value))}
       />
     </label>
     {value !== undefined && (

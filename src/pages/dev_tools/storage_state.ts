@@ -10,19 +10,22 @@ import { TableSort } from "./table_sort.ts";
 
 export type StoreKind = "local" | "session";
 
-const bytesIn = (text: string) => new TextEncoder().encode(text).length;
-export const sizeOf = ({ key, value }: StorageItem) => bytesIn(key) + bytesIn(value);
+const countBytes = (text: string) => new TextEncoder().encode(text).length;
+export const getItemSize = ({ key, value }: StorageItem) => countBytes(key) + countBytes(value);
 
-const itemColumns = { key: ({ key }: StorageItem) => key, value: ({ value }: StorageItem) => value, size: sizeOf };
+const itemColumns = { key: ({ key }: StorageItem) => key, value: ({ value }: StorageItem) => value, size: getItemSize };
 
-/** What the engine keeps for a page. Each part is undefined until it is read, and empty where it can't be. */
+/**
+ * Cookies, storage entries, logins and disk usage of a web page. Each is undefined until loaded, and empty if loading
+ * failed.
+ */
 export class StorageState {
-  /** Where the page is; null: nowhere that could keep anything. */
+  /** URL of the web page. Null if the page has no storage, e.g. an empty tab. */
   url: string | null | undefined = undefined;
   cookies: readonly Cookie[] | undefined = undefined;
   items: Partial<Record<StoreKind, readonly StorageItem[]>> = {};
   logins: readonly SiteLogin[] | undefined = undefined;
-  disk: { usage: number; quota: number } | undefined = undefined;
+  diskUsage: { usage: number; quota: number } | undefined = undefined;
 
   readonly cookieSort = new TableSort<Cookie>(
     { name: ({ name }) => name, value: ({ value }) => value },
@@ -49,21 +52,21 @@ export class StorageState {
     },
   );
   private readonly _page: ToolPage;
-  private _reads = 0;
+  private _loadCount = 0;
 
   constructor(page: ToolPage) {
     this._page = page;
-    makeAutoObservable<StorageState, "_page" | "_reads">(
+    makeAutoObservable<StorageState, "_page" | "_loadCount">(
       this,
       {
         cookies: observableRef,
         logins: observableRef,
-        disk: observableRef,
+        diskUsage: observableRef,
         cookieSort: false,
         itemSorts: false,
         loginSort: false,
         _page: false,
-        _reads: false,
+        _loadCount: false,
       },
       { autoBind: true },
     );
@@ -78,19 +81,20 @@ export class StorageState {
     await Promise.all([this.cookieSort, local, session, this.loginSort].map((sort) => sort.load()));
   }
 
-  /** Reads all of it. What a later read finds is newer. */
+  /** Reloads everything. A newer call discards this one's results. */
   async load() {
-    const turn = ++this._reads;
+    const loadNumber = ++this._loadCount;
     const view = this._page.controller?.view;
     if (!view) return;
     const { webViews } = platform();
     const address = await view.url().catch(() => null);
     const url = address && /^https?:/.test(address) ? address : null;
-    const take = (found: Partial<Pick<StorageState, "url" | "cookies" | "items" | "logins" | "disk">>) =>
+    const applyIfLatest = (found: Partial<Pick<StorageState, "url" | "cookies" | "items" | "logins" | "diskUsage">>) =>
       runInAction(() => {
-        if (turn === this._reads) Object.assign(this, found);
+        if (loadNumber === this._loadCount) Object.assign(this, found);
       });
-    // A page that hangs doesn't tell its items; all else the browser knows by itself.
+    // Loaded separately: a web page that doesn't respond can't report its storage entries, while the engine knows
+    // everything else.
     const items = Promise.all([
       url ? view.storageItems("local").catch(() => []) : [],
       url ? view.storageItems("session").catch(() => []) : [],
@@ -100,13 +104,13 @@ export class StorageState {
       webViews.logins().catch(() => []),
       url ? view.quota().catch(() => undefined) : undefined,
     ]);
-    take({ url, cookies, logins, disk, items: url === this.url ? this.items : {} });
+    applyIfLatest({ url, cookies, logins, diskUsage: disk, items: url === this.url ? this.items : {} });
     const [local, session] = await items;
-    take({ items: { local, session } });
+    applyIfLatest({ items: { local, session } });
   }
 
-  /** Does it, and reads all anew. False: it didn't work, and the player knows. */
-  private async _change(work: () => Promise<unknown>): Promise<boolean> {
+  /** Makes a change, then reloads everything. After an error, shows a message and resolves to false. */
+  private async _changeAndReload(work: () => Promise<unknown>): Promise<boolean> {
     try {
       await work();
       return true;
@@ -118,51 +122,57 @@ export class StorageState {
     }
   }
 
-  /** Without what the player deletes, at once: whoever taps again on a slow line would else hit the row that moves up. */
-  private _showWithout(rest: Partial<Pick<StorageState, "cookies" | "items" | "logins">>) {
-    // What is still being read knows nothing of it.
-    this._reads++;
+  /**
+   * Removes deleted entries from the list before the request ends. Otherwise a second tap could delete the row that
+   * moves up later.
+   */
+  private _updateLists(rest: Partial<Pick<StorageState, "cookies" | "items" | "logins">>) {
+    // Discards the results of a running load, which may still contain the deleted entries.
+    this._loadCount++;
     Object.assign(this, rest);
   }
 
-  private get _site(): string {
+  private get _requiredUrl(): string {
     if (!this.url) throw new Error("This page can't keep anything");
     return this.url;
   }
 
   addCookie(cookie: Cookie) {
-    return this._change(async () => platform().webViews.setCookie(this._site, cookie));
+    return this._changeAndReload(async () => platform().webViews.setCookie(this._requiredUrl, cookie));
   }
-  /** Whatever the change doesn't name stays as it is. */
+  /** Changes a cookie's value and expiry, and keeps its other attributes. */
   editCookie(cookie: Cookie, change: Pick<Cookie, "value" | "expiresMs">) {
-    // Named, the page's own host would stand for all below it, too: that would be another cookie.
+    // Omits a domain without a leading dot: setting it explicitly would create another cookie that is also valid for
+    // subdomains.
     const domain = cookie.domain?.startsWith(".") ? cookie.domain : undefined;
     return this.addCookie({ ...cookie, ...change, domain });
   }
   deleteCookies(cookies: readonly Cookie[]) {
-    this._showWithout({ cookies: this.cookies?.filter((one) => !cookies.includes(one)) });
-    return this._change(() =>
+    this._updateLists({ cookies: this.cookies?.filter((one) => !cookies.includes(one)) });
+    return this._changeAndReload(() =>
       Promise.all(
         cookies.map(async ({ name, domain, path = "/", partition }) =>
-          platform().webViews.deleteCookie(this._site, name, domain, path, partition),
+          platform().webViews.deleteCookie(this._requiredUrl, name, domain, path, partition),
         ),
       ),
     );
   }
 
   setItem(kind: StoreKind, key: string, value: string) {
-    return this._change(async () => this._page.controller?.view.setStorageItem(kind, key, value));
+    return this._changeAndReload(async () => this._page.controller?.view.setStorageItem(kind, key, value));
   }
   removeItem(kind: StoreKind, key: string) {
-    this._showWithout({ items: { ...this.items, [kind]: this.items[kind]?.filter((one) => one.key !== key) } });
-    return this._change(async () => this._page.controller?.view.removeStorageItem(kind, key));
+    this._updateLists({ items: { ...this.items, [kind]: this.items[kind]?.filter((one) => one.key !== key) } });
+    return this._changeAndReload(async () => this._page.controller?.view.removeStorageItem(kind, key));
   }
   clearDisk() {
-    return this._change(async () => this._page.controller?.view.deleteOrigin());
+    return this._changeAndReload(async () => this._page.controller?.view.deleteOrigin());
   }
 
-  forgetLogins(logins: readonly SiteLogin[]) {
-    this._showWithout({ logins: this.logins?.filter((one) => !logins.includes(one)) });
-    return this._change(() => platform().webViews.forgetLogins(logins.map(({ host, realm }) => ({ host, realm }))));
+  deleteLogins(logins: readonly SiteLogin[]) {
+    this._updateLists({ logins: this.logins?.filter((one) => !logins.includes(one)) });
+    return this._changeAndReload(() =>
+      platform().webViews.forgetLogins(logins.map(({ host, realm }) => ({ host, realm }))),
+    );
   }
 }

@@ -3,22 +3,22 @@ import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
-import { Empty, Loading } from "../../widgets/common/states.tsx";
+import { EmptyMessage, Loading } from "../../widgets/common/states.tsx";
 import { CookiesSection } from "./cookies_section.tsx";
 import { ItemsSection } from "./items_section.tsx";
 import { LoginsSection } from "./logins_section.tsx";
-import { Fold } from "./storage_parts.tsx";
+import { CollapsibleSection } from "./storage_parts.tsx";
 import { StorageState } from "./storage_state.ts";
-import type { ToolTab } from "./tool_tab.ts";
+import type { ToolTabProps } from "./tool_tab_props.ts";
 
-/** What the browser keeps for the page: read when the tool opens, after each change and when the page moves on. */
-export const StorageTab = observer(({ page }: ToolTab) => {
+/** Shows what the web page has stored in the browser. Reloads after each change and after a navigation. */
+export const StorageTab = observer(({ page }: ToolTabProps) => {
   const [state] = useState(() => new StorageState(page));
   const { currentUrl } = page;
   useEffect(() => unawaited(state.start, "storage"), [state]);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another page keeps other things
+  // biome-ignore lint/correctness/useExhaustiveDependencies: reloads after a navigation
   useEffect(() => unawaited(state.load, "storage"), [state, currentUrl]);
-  if (!page.controller) return <Empty icon={mdiDatabaseOffOutline} text="WebView not available." />;
+  if (!page.controller) return <EmptyMessage icon={mdiDatabaseOffOutline} text="WebView not available." />;
   return (
     <div className="dt-storage">
       <CookiesSection state={state} />
@@ -31,7 +31,7 @@ export const StorageTab = observer(({ page }: ToolTab) => {
 });
 
 const DiskSection = observer(({ state }: { state: StorageState }) => (
-  <Fold title="Web Storage Android">
+  <CollapsibleSection title="Web Storage Android">
     {state.url === undefined ? (
       <Loading />
     ) : state.url === null ? (
@@ -39,10 +39,10 @@ const DiskSection = observer(({ state }: { state: StorageState }) => (
     ) : (
       <>
         <p className="dt-disk">
-          Quota <b>{state.disk?.quota ?? "Loading..."}</b>
+          Quota <b>{state.diskUsage?.quota ?? "Loading..."}</b>
         </p>
         <p className="dt-disk">
-          Usage <b>{state.disk?.usage ?? "Loading..."}</b>
+          Usage <b>{state.diskUsage?.usage ?? "Loading..."}</b>
           <IconButton
             path={mdiClose}
             label="Clear what this site has stored"
@@ -51,5 +51,5 @@ const DiskSection = observer(({ state }: { state: StorageState }) => (
         </p>
       </>
     )}
-  </Fold>
+  </CollapsibleSection>
 ));

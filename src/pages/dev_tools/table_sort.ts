@@ -1,8 +1,8 @@
 import { makeAutoObservable, runInAction } from "mobx";
 import { unawaited } from "../../utils/unawaited.ts";
 
-/** The column that a table is sorted by, and which way; both are stored. */
-interface Stored {
+/** Functions that load and save a table's sort column and direction. */
+interface StoredOrder {
   column: [get: () => Promise<number>, set: (index: number) => Promise<void>];
   ascending: [get: () => Promise<boolean>, set: (isAscending: boolean) => Promise<void>];
 }
@@ -11,48 +11,48 @@ type Comparable = string | number;
 
 const compare = (one: Comparable, other: Comparable) => (one < other ? -1 : one > other ? 1 : 0);
 
-/** How the player sorts one of the tables. */
+/** Sort order of a table, saved for the next time. */
 export class TableSort<T> {
   column: string;
   isAscending = true;
   private readonly _columns: Record<string, (row: T) => Comparable>;
-  private readonly _stored: Stored;
-  /** The player was quicker than the stored choice. */
-  private _isChosen = false;
+  private readonly _storedOrder: StoredOrder;
+  /** Whether the player has sorted the table before the saved order was loaded. */
+  private _hasPlayerSorted = false;
 
-  constructor(columns: Record<string, (row: T) => Comparable>, stored: Stored, first = Object.keys(columns)[0]!) {
+  constructor(columns: Record<string, (row: T) => Comparable>, stored: StoredOrder, first = Object.keys(columns)[0]!) {
     this._columns = columns;
-    this._stored = stored;
+    this._storedOrder = stored;
     this.column = first;
-    makeAutoObservable<TableSort<T>, "_columns" | "_stored" | "_isChosen">(
+    makeAutoObservable<TableSort<T>, "_columns" | "_storedOrder" | "_hasPlayerSorted">(
       this,
-      { _columns: false, _stored: false, _isChosen: false },
+      { _columns: false, _storedOrder: false, _hasPlayerSorted: false },
       { autoBind: true },
     );
   }
 
-  /** `nameOf`: what a stored number means. */
+  /** Loads the saved order. `nameOf`: returns the column for a saved index. */
   async load(nameOf = (index: number, names: string[]) => names[index] ?? names[0]!) {
-    const [index, isAscending] = await Promise.all([this._stored.column[0](), this._stored.ascending[0]()]);
+    const [index, isAscending] = await Promise.all([this._storedOrder.column[0](), this._storedOrder.ascending[0]()]);
     runInAction(() => {
-      if (this._isChosen) return;
+      if (this._hasPlayerSorted) return;
       this.column = nameOf(index, Object.keys(this._columns));
       this.isAscending = isAscending;
     });
   }
 
-  /** A second tap on a column turns it round. */
-  choose(column: string) {
-    this._isChosen = true;
+  /** Sorts by a column. Choosing the same column again reverses the direction. */
+  sortBy(column: string) {
+    this._hasPlayerSorted = true;
     this.isAscending = column === this.column ? !this.isAscending : true;
     this.column = column;
-    unawaited(this._stored.column[1](Object.keys(this._columns).indexOf(column)), "sorting");
-    unawaited(this._stored.ascending[1](this.isAscending), "sorting");
+    unawaited(this._storedOrder.column[1](Object.keys(this._columns).indexOf(column)), "sorting");
+    unawaited(this._storedOrder.ascending[1](this.isAscending), "sorting");
   }
 
-  sorted(rows: readonly T[]): T[] {
-    const read = this._columns[this.column]!;
-    const turn = this.isAscending ? 1 : -1;
-    return rows.toSorted((one, other) => turn * compare(read(one), read(other)));
+  sortRows(rows: readonly T[]): T[] {
+    const getValue = this._columns[this.column]!;
+    const direction = this.isAscending ? 1 : -1;
+    return rows.toSorted((one, other) => direction * compare(getValue(one), getValue(other)));
   }
 }

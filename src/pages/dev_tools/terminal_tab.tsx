@@ -4,15 +4,15 @@ import { observer } from "mobx-react-lite";
 import { useRef, useState } from "react";
 import type { VirtuosoHandle } from "react-virtuoso";
 import { the } from "../../config/registry.ts";
-import { asTyped } from "../../widgets/common/as_typed.ts";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
+import { noAutoCorrect } from "../../widgets/common/no_auto_correct.ts";
 import { runCode, withPlainQuotes } from "../../widgets/webviews/terminal/run_code.ts";
 import { TerminalLines } from "../../widgets/webviews/terminal/terminal_lines.tsx";
 import { CommandHistory } from "./command_history.ts";
-import type { ToolTab } from "./tool_tab.ts";
+import type { ToolTabProps } from "./tool_tab_props.ts";
 
-/** Runs code in the page, among all that the page says. */
-export const TerminalTab = observer(({ page }: ToolTab) => {
+/** Runs JavaScript in the web page and shows its console. */
+export const TerminalTab = observer(({ page }: ToolTabProps) => {
   const [code, setCode] = useState("");
   const [history] = useState(() => new CommandHistory());
   const list = useRef<VirtuosoHandle>(null);
@@ -33,7 +33,7 @@ export const TerminalTab = observer(({ page }: ToolTab) => {
     if (command === undefined) return;
     setCode(command);
     field.current?.focus();
-    // Once the text is there.
+    // Moves the cursor to the end after the text has been rendered.
     requestAnimationFrame(() => field.current?.setSelectionRange(command.length, command.length));
   };
   return (
@@ -51,11 +51,11 @@ export const TerminalTab = observer(({ page }: ToolTab) => {
           inputRef={field}
           onChange={(event) => setCode(event.target.value)}
           slotProps={{
-            htmlInput: { "aria-label": "JavaScript", ...asTyped },
+            htmlInput: { "aria-label": "JavaScript", ...noAutoCorrect },
           }}
         />
-        <IconButton path={mdiArrowUp} label="Previous command" onTap={() => recall(history.previous())} />
-        <IconButton path={mdiArrowDown} label="Next command" onTap={() => recall(history.next())} />
+        <IconButton path={mdiArrowUp} label="Previous command" onTap={() => recall(history.recallPrevious())} />
+        <IconButton path={mdiArrowDown} label="Next command" onTap={() => recall(history.recallNext())} />
         <IconButton path={mdiDeleteSweepOutline} label="Clear terminal" onTap={() => terminal.clearTerminal(tabUid)} />
         <IconButton path={mdiSend} label="Execute" onTap={execute} />
       </div>

@@ -4,55 +4,55 @@ interface Point {
   x: number;
   y: number;
 }
-interface Placed extends Point {
+interface ImageTransform extends Point {
   scale: number;
 }
 
-const whole: Placed = { x: 0, y: 0, scale: 1 };
-const mostScale = 8;
-/** A finger that rests is never quite still. */
-const restPx = 5;
+const initialTransform: ImageTransform = { x: 0, y: 0, scale: 1 };
+const maxScale = 8;
+/** Movement in px that still counts as a tap, because a resting finger is never quite still. */
+const maxTapMovementPx = 5;
 
-/** Lets the player look closer at a picture: two fingers or the wheel zoom, one finger moves it. */
+/** Lets the player zoom an image with two fingers or the mouse wheel, and move it with one finger. */
 export function useZoom() {
-  const [placed, setPlaced] = useState(whole);
+  const [imageTransform, setImageTransform] = useState(initialTransform);
   const fingers = useRef(new Map<number, Point>());
-  const moved = useRef(0);
+  const movedPx = useRef(0);
 
   const zoom = (by: number) =>
-    setPlaced(({ x, y, scale }) => {
-      const next = Math.min(mostScale, Math.max(1, scale * by));
-      return next === 1 ? whole : { x: (x * next) / scale, y: (y * next) / scale, scale: next };
+    setImageTransform(({ x, y, scale }) => {
+      const next = Math.min(maxScale, Math.max(1, scale * by));
+      return next === 1 ? initialTransform : { x: (x * next) / scale, y: (y * next) / scale, scale: next };
     });
-  const span = () => {
+  const getFingerDistance = () => {
     const [one, other] = [...fingers.current.values()];
     return one && other ? Math.hypot(one.x - other.x, one.y - other.y) : 0;
   };
-  const lift = (event: PointerEvent) => void fingers.current.delete(event.pointerId);
+  const removeFinger = (event: PointerEvent) => void fingers.current.delete(event.pointerId);
 
   return {
-    transform: `translate(${placed.x}px, ${placed.y}px) scale(${placed.scale})`,
-    reset: () => setPlaced(whole),
-    /** Whether the last touch was no tap. */
-    hasMoved: () => moved.current > restPx,
+    transform: `translate(${imageTransform.x}px, ${imageTransform.y}px) scale(${imageTransform.scale})`,
+    reset: () => setImageTransform(initialTransform),
+    /** Whether the last touch was a movement instead of a tap. */
+    hasMoved: () => movedPx.current > maxTapMovementPx,
     handlers: {
       onPointerDown(event: PointerEvent) {
-        if (fingers.current.size === 0) moved.current = 0;
+        if (fingers.current.size === 0) movedPx.current = 0;
         fingers.current.set(event.pointerId, { x: event.clientX, y: event.clientY });
         event.currentTarget.setPointerCapture(event.pointerId);
       },
       onPointerMove(event: PointerEvent) {
         const before = fingers.current.get(event.pointerId);
         if (!before) return;
-        const width = span();
+        const width = getFingerDistance();
         const [dx, dy] = [event.clientX - before.x, event.clientY - before.y];
-        moved.current += Math.hypot(dx, dy);
+        movedPx.current += Math.hypot(dx, dy);
         fingers.current.set(event.pointerId, { x: event.clientX, y: event.clientY });
-        if (width > 0) zoom(span() / width);
-        else setPlaced((now) => (now.scale === 1 ? now : { ...now, x: now.x + dx, y: now.y + dy }));
+        if (width > 0) zoom(getFingerDistance() / width);
+        else setImageTransform((now) => (now.scale === 1 ? now : { ...now, x: now.x + dx, y: now.y + dy }));
       },
-      onPointerUp: lift,
-      onPointerCancel: lift,
+      onPointerUp: removeFinger,
+      onPointerCancel: removeFinger,
       onWheel: (event: WheelEvent) => zoom(Math.exp(-event.deltaY / 300)),
     },
   };

@@ -51,7 +51,7 @@ const FFScouterInfoPage = observer(({ openKeySetup, isUnregistered }: KeySetupAs
   }, [openKeySetup, isUnregistered]);
 
   return (
-    <PageFrame title="FFScouter" scrolls={false}>
+    <PageFrame title="FFScouter" isScrollable={false}>
       <div className="k-scouter">
         <div ref={content}>
           <div className="k-form">

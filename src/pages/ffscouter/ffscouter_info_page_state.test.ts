@@ -6,7 +6,7 @@ import { FFScouterFlightsController } from "../../providers/ffscouter/ffscouter_
 import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { UserController } from "../../providers/user_controller.ts";
 import { prefs } from "../../services/prefs.ts";
-import { hearToasts } from "../../utils/testing.ts";
+import { recordToasts } from "../../utils/testing.ts";
 import { FFScouterInfoPageState } from "./ffscouter_info_page_state.ts";
 
 const mainKey = "MainKey123456789";
@@ -32,7 +32,7 @@ beforeEach(async () => {
     return { status, reason: "", headers: {}, cookies: [], body: new TextEncoder().encode(JSON.stringify(reply)) };
   };
   Object.defineProperty(platform, "http", { value: { request } });
-  toasts = hearToasts(({ text }) => text);
+  toasts = recordToasts(({ text }) => text);
   close.mockClear();
   settings = register("SettingsProvider", new SettingsProvider());
   user = register("UserController", new UserController());

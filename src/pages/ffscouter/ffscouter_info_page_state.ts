@@ -1,6 +1,6 @@
 import { makeAutoObservable } from "mobx";
 import { the } from "../../config/registry.ts";
-import { keyIsRegistered } from "../../providers/ffscouter/access.ts";
+import { onKeyRegistered } from "../../providers/ffscouter/ffscouter_access.ts";
 import { errorCodes, FFScouterComm } from "../../providers/ffscouter/ffscouter_comm.ts";
 import { prefs } from "../../services/prefs.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
@@ -22,7 +22,7 @@ const unknownKey = () => ({
 });
 
 const toast = (text: string, color: keyof typeof toastColors) =>
-  showToast({ text, about: "FFScouter key", color: toastColors[color], seconds: 4 });
+  showToast({ text, subject: "FFScouter key", color: toastColors[color], seconds: 4 });
 
 export interface KeySetupAsked {
   openKeySetup?: boolean;
@@ -98,7 +98,7 @@ export class FFScouterInfoPageState {
     const result = await FFScouterComm.registerKey(key);
     if (about !== this.about) {
       // The service knows it all the same.
-      if (result.success) keyIsRegistered();
+      if (result.success) onKeyRegistered();
       return;
     }
     this._learn({ registering: false });
@@ -148,7 +148,7 @@ export class FFScouterInfoPageState {
 
   /** The main key needs no saving: the service gets it anyway while it has none of its own. */
   private _useRegistered(key: string) {
-    keyIsRegistered();
+    onKeyRegistered();
     if (this.isSameAsMainKey) return;
     this._save(key);
     toast("FFScouter key saved. Zendra Kuvo will use it instead of your main key.", "green");

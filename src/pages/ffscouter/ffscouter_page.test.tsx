@@ -4,7 +4,7 @@ import { the } from "../../config/registry.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { prefs } from "../../services/prefs.ts";
 import { type TestApp, testApp } from "../../testing.ts";
-import { untilSeen } from "../../utils/pause.ts";
+import { pauseUntilNoticed } from "../../utils/pause.ts";
 import FFScouterPage from "./ffscouter_page.tsx";
 
 let app: TestApp;
@@ -26,7 +26,7 @@ test("a second tap doesn't end the refresh of all whom the search found", async 
   const stop = await screen.findByRole("button", { name: "Stop refreshing" });
   await act(async () => void fireEvent.click(stop));
   expect(stop.isConnected).toBe(true);
-  await act(untilSeen);
+  await act(pauseUntilNoticed);
   await act(async () => void fireEvent.click(stop));
   expect(stop.isConnected).toBe(false);
 });

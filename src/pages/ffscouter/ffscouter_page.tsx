@@ -18,8 +18,8 @@ import { useOnLeave } from "../../widgets/chaining/in_front.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
-import { Empty, Loading, Problem } from "../../widgets/common/states.tsx";
-import { useNoticed } from "../../widgets/common/use_noticed.ts";
+import { EmptyMessage, ErrorMessage, Loading } from "../../widgets/common/states.tsx";
+import { useCanCancel } from "../../widgets/common/use_can_cancel.ts";
 import "./ffscouter.css";
 import { layoutPart } from "../../utils/layout_parts.ts";
 import { FFScouterPageState } from "./ffscouter_page_state.ts";
@@ -41,7 +41,7 @@ const FFScouterPage = observer(() => {
 export default FFScouterPage;
 
 const InfoButton = ({ open = openInfo }: { open?(): void }) => (
-  <IconButton path={mdiInformationOutline} label="About FFScouter" word="About" onTap={open} />
+  <IconButton path={mdiInformationOutline} label="About FFScouter" caption="About" onTap={open} />
 );
 
 const Closed = () => (
@@ -96,22 +96,22 @@ interface Props {
 /** While it runs it tells how far it is, and a tap ends it. */
 const RefreshAll = observer(({ state }: Props) => {
   const run = state.refreshingAll;
-  const isNoticed = useNoticed(run);
+  const isNoticed = useCanCancel(run);
   if (!run) {
     return (
       <IconButton
         path={mdiSync}
         label="Refresh all statuses"
-        word="Refresh"
+        caption="Refresh"
         onTap={() => unawaited(state.refreshAll(), "found targets")}
       />
     );
   }
   return (
     <span className="k-counted">
-      <IconButton path={mdiStop} label="Stop refreshing" word="Stop" onTap={() => isNoticed && run.stop()} />
+      <IconButton path={mdiStop} label="Stop refreshing" caption="Stop" onTap={() => isNoticed && run.stop()} />
       <span className="k-counter">
-        {run.done}/{run.total}
+        {run.doneCount}/{run.totalCount}
       </span>
     </span>
   );
@@ -130,7 +130,7 @@ const Results = observer(({ state }: Props) => {
   if (error) {
     return (
       <>
-        <Problem icon={mdiAlertCircleOutline} title={error.message}>
+        <ErrorMessage icon={mdiAlertCircleOutline} title={error.message}>
           {error.code === errorCodes.keyNotRegistered && (
             <>
               <p>Your API key is not registered with FFScouter. You can register it directly from Zendra Kuvo.</p>
@@ -143,11 +143,13 @@ const Results = observer(({ state }: Props) => {
               </Button>
             </>
           )}
-        </Problem>
+        </ErrorMessage>
         {found && <p className="pc-note k-quiet">From your last search:</p>}
         {found}
       </>
     );
   }
-  return found || <Empty icon={mdiMagnify} text="Set your filters and tap Find Targets to search via FFScouter" />;
+  return (
+    found || <EmptyMessage icon={mdiMagnify} text="Set your filters and tap Find Targets to search via FFScouter" />
+  );
 });

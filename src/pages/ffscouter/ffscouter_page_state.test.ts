@@ -7,7 +7,7 @@ import { ApiError } from "../../providers/api/api_error.ts";
 import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { UserController } from "../../providers/user_controller.ts";
 import { standIn } from "../../testing.ts";
-import { hearToasts } from "../../utils/testing.ts";
+import { recordToasts } from "../../utils/testing.ts";
 import { FFScouterPageState } from "./ffscouter_page_state.ts";
 
 let platform: TestPlatform;
@@ -30,7 +30,7 @@ beforeEach(async () => {
     return { status, reason: "", headers: {}, cookies: [], body: new TextEncoder().encode(JSON.stringify(body)) };
   };
   Object.defineProperty(platform, "http", { value: { request } });
-  toasts = hearToasts(({ text }) => text);
+  toasts = recordToasts(({ text }) => text);
   const settings = register("SettingsProvider", new SettingsProvider());
   user = register("UserController", new UserController());
   become(7);

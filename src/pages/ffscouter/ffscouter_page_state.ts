@@ -4,8 +4,8 @@ import type { TargetModel } from "../../models/chaining/target_model.ts";
 import { FFScouterFilters, FFScouterTarget, ffScouterTargets } from "../../models/ffscouter/targets.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
-import { attackInTurn } from "../../providers/chain/attack_series.ts";
-import { mayAskFFScouter } from "../../providers/ffscouter/access.ts";
+import { startAttackSeries } from "../../providers/chain/attack_series.ts";
+import { mayAskFFScouter } from "../../providers/ffscouter/ffscouter_access.ts";
 import { errorCodes, FFScouterComm } from "../../providers/ffscouter/ffscouter_comm.ts";
 import { PacedRefresh, type RefreshRun } from "../../providers/refresh/paced_refresh.ts";
 import { prefs } from "../../services/prefs.ts";
@@ -186,14 +186,14 @@ export class FFScouterPageState {
 
   async refreshOne({ playerId, name }: FFScouterTarget) {
     if (playerId === null) return;
-    const isDone = await this.refresh.one(playerId, this._ask);
+    const isDone = await this.refresh.refreshOne(playerId, this._ask);
     if (isDone || this._isClosed) return;
     showToast({ text: `Could not fetch status for ${name ?? playerId}`, color: toastColors.red, seconds: 2 });
   }
 
   async refreshAll() {
     if (this.refreshingAll) return;
-    const run = this.refresh.all(
+    const run = this.refresh.refreshAll(
       this.targets.flatMap(({ playerId }) => playerId ?? []),
       this._ask,
     );
@@ -203,8 +203,8 @@ export class FFScouterPageState {
       this.refreshingAll = null;
     });
     if (run.isStopped) return;
-    const failures = run.failed > 0 ? ` (${run.failed} failed)` : "";
-    showToast({ text: `Updated ${run.updated} targets${failures}` });
+    const failures = run.failedCount > 0 ? ` (${run.failedCount} failed)` : "";
+    showToast({ text: `Updated ${run.updatedCount} targets${failures}` });
   }
 
   /** Whoever follows in the list is next. */
@@ -213,7 +213,7 @@ export class FFScouterPageState {
     const first = this.targets.findIndex((target) => target.playerId === playerId);
     const series = this.targets.slice(first).flatMap(opponentOf);
     // These are only suggestions: the browser has no list to bring up to date after the attacks.
-    await attackInTurn(series, {
+    await startAttackSeries(series, {
       tap,
       skipUpdateAfterAttacks: true,
       showNotes: true,

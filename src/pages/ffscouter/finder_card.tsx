@@ -8,8 +8,8 @@ import { HtmlParser } from "../../utils/html_parser.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
-import { useOnClock } from "../../widgets/common/use_now.ts";
-import { AttackName, FactionMark, PresenceMark, RefreshButton } from "../../widgets/player_card/marks.tsx";
+import { useClockValue } from "../../widgets/common/use_clock_value.ts";
+import { AttackNameButton, FactionMark, PresenceMark, RefreshButton } from "../../widgets/player_card/marks.tsx";
 import { CardRow, PlayerCard } from "../../widgets/player_card/player_card.tsx";
 import { ProfileCheckAddButton } from "../../widgets/player_lists/profile_check_add_button.tsx";
 import type { FFScouterPageState } from "./ffscouter_page_state.ts";
@@ -25,13 +25,13 @@ export const FinderCard = observer(({ state, target }: Props) => {
   const { playerId, fairFight, lastAction, statusState, lastActionStatus } = target;
   const name = target.name ?? "Unknown";
   const note = the("PlayerNotesController").getNoteForPlayer(String(playerId));
-  const mark = playerId === null ? undefined : state.refresh.markOf(playerId);
+  const mark = playerId === null ? undefined : state.refresh.statusOf(playerId);
   return (
-    <PlayerCard name={name} mark={mark}>
+    <PlayerCard name={name} refreshResult={mark}>
       <div className="f-card">
         <CardRow place="first">
           <span className="f-who">
-            <AttackName
+            <AttackNameButton
               name={name}
               state={statusState}
               onAttack={(tap) => unawaited(state.attackFrom(target, tap), "attack")}
@@ -92,7 +92,7 @@ const Colleague = observer(({ target, name }: { target: FFScouterTarget; name: s
 });
 
 function Ago({ at, text, title }: { at: number; text(seconds: number): string; title: string }) {
-  const said = useOnClock((now) => text(Math.floor(now / 1000) - at));
+  const said = useClockValue((now) => text(Math.floor(now / 1000) - at));
   return (
     <span className="pc-end k-t11 k-quiet" title={title}>
       {said}
@@ -101,7 +101,7 @@ function Ago({ at, text, title }: { at: number; text(seconds: number): string; t
 }
 
 function StatusRow({ target }: { target: FFScouterTarget }) {
-  useOnClock((now) => plightOf(target, Math.floor(now / 1000))[0]);
+  useClockValue((now) => plightOf(target, Math.floor(now / 1000))[0]);
   const [text, tone] = plightOf(target, clock.seconds());
   const presence = target.lastActionStatus ?? "Offline";
   return (
@@ -125,7 +125,7 @@ function NoteButton({ note, playerId, name }: { note: PlayerNote | undefined; pl
       path={note ? mdiNoteText : mdiNoteOutline}
       label={`Notes on ${name || playerId}`}
       color={color ?? (note ? "var(--text)" : undefined)}
-      onTap={() => unawaited(the("Navigation").ask("PlayerNotesDialog", { playerId, playerName: name }), "note")}
+      onTap={() => unawaited(the("Navigation").openDialog("PlayerNotesDialog", { playerId, playerName: name }), "note")}
     />
   );
 }

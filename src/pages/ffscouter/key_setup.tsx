@@ -19,9 +19,9 @@ import { observer } from "mobx-react-lite";
 import { type CSSProperties, type ReactNode, useId } from "react";
 import { gameUrl } from "../../services/open_link.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { asTyped } from "../../widgets/common/as_typed.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
+import { noAutoCorrect } from "../../widgets/common/no_auto_correct.ts";
 import type { FFScouterInfoPageState } from "./ffscouter_info_page_state.ts";
 import { openSite, serviceSite } from "./open_site.ts";
 
@@ -123,7 +123,7 @@ const CreateStep = observer(({ state }: { state: FFScouterInfoPageState }) => {
             "aria-label": "FFScouter API key",
             "data-unsent": state.isUnsent,
             autoComplete: "off",
-            ...asTyped,
+            ...noAutoCorrect,
             style: { fontFamily: "monospace" },
           },
           input: { endAdornment: key && <IconButton path={mdiClose} label="Clear" onTap={() => state.edit("")} /> },

@@ -7,4 +7,4 @@ export const serviceSite = (): string => platform().config.services.ffscouter ??
 
 /** Over the app: what the player has typed into the page below stays. */
 export const openSite = (title: string, url: string) =>
-  unawaited(the("Navigation").ask("WebPageDialog", { title, url }), title);
+  unawaited(the("Navigation").openDialog("WebPageDialog", { title, url }), title);

@@ -1,6 +1,6 @@
 import type { Feature } from "../../config/features.ts";
 import { the } from "../../config/registry.ts";
-import type { FFScouterFlight } from "../../models/ffscouter/replies.ts";
+import type { FFScouterFlight } from "../../models/ffscouter/responses.ts";
 import type { FFScouterActivityPattern } from "../../providers/ffscouter/activity_pattern.ts";
 import { FFScouterActivityController } from "../../providers/ffscouter/ffscouter_activity_controller.ts";
 import { FFScouterCacheController } from "../../providers/ffscouter/ffscouter_cache_controller.ts";
@@ -42,5 +42,5 @@ export const ffscouter: Feature = {
     FFScouterFlightsController: () => new FFScouterFlightsController(),
   },
   // How fair a fight is depends on who fights.
-  anotherPlayer: () => the("FFScouterCacheController").clearCache(),
+  onAnotherPlayer: () => the("FFScouterCacheController").clearCache(),
 };

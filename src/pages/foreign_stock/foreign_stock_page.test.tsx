@@ -1,22 +1,22 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { the } from "../../config/registry.ts";
-import type { SeenStock } from "../../models/travel/foreign_stock_in.ts";
+import type { ReportedStock } from "../../models/travel/foreign_stock_in.ts";
 import { standIn, testApp } from "../../testing.ts";
 import { clock, ticker } from "../../utils/clock.ts";
-import { hearToasts } from "../../utils/testing.ts";
+import { recordToasts } from "../../utils/testing.ts";
 import ForeignStockPage from "./foreign_stock_page.tsx";
 
 test("the market loads by itself once a source answers, and stays while none does", async () => {
   const app = await testApp();
-  const said = hearToasts(({ title = "" }) => title.trim());
+  const said = recordToasts(({ title = "" }) => title.trim());
   onTestFinished(async () => {
     cleanup();
     clock.reset();
     await app.end();
   });
   standIn("ItemCatalogue", { get: async () => new Map() });
-  standIn("OwnStatusController", { statusModel: null, askNow: async () => ({}) });
+  standIn("OwnStatusController", { statusModel: null, fetchStatus: async () => ({}) });
   let stocks = {};
   let asked = 0;
   app.cloud.readRealtime = async () => null;
@@ -31,7 +31,7 @@ test("the market loads by itself once a source answers, and stays while none doe
   const wait = async () => {
     const before = asked;
     clock.step(31_000);
-    await act(async () => ticker.beat());
+    await act(async () => ticker.tick());
     await vi.waitFor(() => expect(asked).toBeGreaterThan(before));
   };
   await wait();
@@ -54,7 +54,7 @@ test("the market loads by itself once a source answers, and stays while none doe
   act(() => {
     choices.showCountry("MEXICO", false);
     choices.showKind("Drugs", false);
-    choices.hide({ id: 5, name: "Tea", countryCode: "jap" } as SeenStock);
+    choices.hide({ id: 5, name: "Tea", countryCode: "jap" } as ReportedStock);
   });
   // It brings back items only.
   expect(screen.getByRole("button", { name: "Show all" }).parentElement?.textContent).toMatch(/^Items: /);
@@ -64,13 +64,13 @@ test("the market loads by itself once a source answers, and stays while none doe
 
 test("where no site is configured the player reads that, instead of being asked to try again later", async () => {
   const app = await testApp();
-  const said = hearToasts(({ text }) => text);
+  const said = recordToasts(({ text }) => text);
   onTestFinished(async () => {
     cleanup();
     await app.end();
   });
   standIn("ItemCatalogue", { get: async () => new Map() });
-  standIn("OwnStatusController", { statusModel: null, askNow: async () => ({}) });
+  standIn("OwnStatusController", { statusModel: null, fetchStatus: async () => ({}) });
   app.cloud.readRealtime = async () => null;
   app.config.services = {};
   act(() => the("DrawerPageState").openSection("travel"));

@@ -17,10 +17,11 @@ import { stockSorts } from "../../models/travel/foreign_stock_sort.ts";
 import { hasStockSites, providerNames } from "../../providers/foreign_stocks/stock_sources.ts";
 import { analytics } from "../../services/analytics.ts";
 import { isTourismDay } from "../../services/travel/tourism_day.ts";
-import { counted } from "../../utils/numbers.ts";
+import { formatCount } from "../../utils/numbers.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { CardGrid } from "../../widgets/common/card_grid.tsx";
+import { startGuidedTour, type TourStep } from "../../widgets/common/guided_tour.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoBrowserIcon } from "../../widgets/common/kuvo_browser_icon.tsx";
@@ -28,10 +29,9 @@ import { MenuButton } from "../../widgets/common/menu_button.tsx";
 import { useOpenPage } from "../../widgets/common/open_page.ts";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { PullToRefresh } from "../../widgets/common/pull_to_refresh.tsx";
-import { type ShowCase, startShowCases } from "../../widgets/common/show_cases.ts";
-import { Empty, Loading, Problem, Stale, TryAgain } from "../../widgets/common/states.tsx";
-import { useIsSeen } from "../../widgets/common/use_is_seen.ts";
-import { useOnClock } from "../../widgets/common/use_now.ts";
+import { EmptyMessage, ErrorMessage, Loading, StaleNotice, TryAgainButton } from "../../widgets/common/states.tsx";
+import { useClockValue } from "../../widgets/common/use_clock_value.ts";
+import { useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
 import { useRetries } from "../../widgets/common/use_retries.ts";
 import { FilterBar } from "../../widgets/list_sheet/filter_bar.tsx";
 import { ForeignStockPageState } from "./foreign_stock_page_state.ts";
@@ -42,7 +42,7 @@ import { StocksOptionsDialog } from "./stocks_options_dialog.tsx";
 import { ageText, agoText } from "./time_texts.ts";
 
 const tourDelayMs = 1000;
-const tour: readonly ShowCase[] = [
+const tour: readonly TourStep[] = [
   {
     id: "foreign_flagIcon",
     target: ".fs-flag",
@@ -86,13 +86,13 @@ const ForeignStockPage = observer(({ destinationCountry }: { destinationCountry?
     analytics.screen("foreign_stock");
     unawaited(state.load, "foreign stocks");
     unawaited(the("FirestoreHelper").refresh, "restock alerts");
-    unawaited(the("Departures").reminders.retrieve, "boarding calls");
+    unawaited(the("DepartureReminders").reminders.load, "boarding calls");
     return state.leave;
   }, [state]);
-  useRetries(useIsSeen("travel") && state.hasFailed, state.load);
+  useRetries(useIsPageVisible("travel") && state.hasFailed, state.load);
   const pulled = useMemo(() => ({ current: scroller }), [scroller]);
   const isShown = state.data !== null;
-  const hasHidden = choices.hidden.length + choices.blacklisted.length > 0;
+  const hasHidden = choices.hiddenStocks.length + choices.hiddenItemIds.length > 0;
   return (
     <PageFrame
       title="Foreign Stock"
@@ -103,7 +103,7 @@ const ForeignStockPage = observer(({ destinationCountry }: { destinationCountry?
           <MenuButton
             path={mdiSortVariant}
             label="Sort stocks"
-            word="Sort"
+            caption="Sort"
             actions={stockSorts.map(([sort, label]) => ({
               label,
               isChosen: sort === choices.sort,
@@ -113,31 +113,31 @@ const ForeignStockPage = observer(({ destinationCountry }: { destinationCountry?
           <IconButton
             path={mdiEye}
             label="Hidden stocks"
-            word="Hidden"
+            caption="Hidden"
             disabled={!hasHidden}
             onTap={() => open("hidden")}
           />
-          <IconButton path={mdiCog} label="Options" word onTap={() => open("options")} />
+          <IconButton path={mdiCog} label="Options" caption onTap={() => open("options")} />
         </>
       }
-      fixed={
+      fixedContent={
         isShown && (
           <>
             <Source state={state} />
-            {state.unanswered && <Stale text={staleTexts[state.unanswered]} />}
+            {state.unanswered && <StaleNotice text={staleTexts[state.unanswered]} />}
           </>
         )
       }
-      foot={isShown && <Foot state={state} />}
+      footer={isShown && <Foot state={state} />}
     >
-      {scroller && <PullToRefresh scroll={pulled} onRefresh={() => unawaited(state.load, "foreign stocks")} />}
+      {scroller && <PullToRefresh scroller={pulled} onRefresh={() => unawaited(state.load, "foreign stocks")} />}
       {isShown && scroller ? (
         <>
           <Banners state={state} />
           <Market state={state} scroller={scroller} onFlag={(shortTap) => close({ flagPressed: true, shortTap })} />
         </>
       ) : state.hasFailed ? (
-        <Problem
+        <ErrorMessage
           icon={mdiAirplaneOff}
           text={
             hasStockSites()
@@ -145,8 +145,8 @@ const ForeignStockPage = observer(({ destinationCountry }: { destinationCountry?
               : "Neither OVIK nor Prometheus, the sites that tell of stocks abroad, has an address in your configuration file."
           }
         >
-          <TryAgain run={state.load} what="foreign stocks" />
-        </Problem>
+          <TryAgainButton run={state.load} requestName="foreign stocks" />
+        </ErrorMessage>
       ) : (
         <Loading text="Fetching data..." />
       )}
@@ -165,7 +165,7 @@ const staleTexts = {
 /** Who told, and how long ago. */
 const Source = observer(({ state: { data, load, isLoading } }: Props) => {
   const { source, timestamp } = data!;
-  const age = useOnClock((now) => ageText(now - timestamp * 1000));
+  const age = useClockValue((now) => ageText(now - timestamp * 1000));
   return (
     <div className="fs-source">
       <span>Last server update: {agoText(age)}</span>
@@ -195,7 +195,7 @@ const Source = observer(({ state: { data, load, isLoading } }: Props) => {
 });
 
 const Banners = observer(({ state }: Props) => {
-  const isTourism = useOnClock(isTourismDay);
+  const isTourism = useClockValue(isTourismDay);
   const { destination, capacity } = state;
   return (
     <>
@@ -236,12 +236,12 @@ const Market = observer(({ state, scroller, onFlag }: MarketProps) => {
   const hasCards = visible.length > 0;
   useEffect(() => {
     if (!hasCards) return;
-    const timer = window.setTimeout(() => startShowCases(tour), tourDelayMs);
+    const timer = window.setTimeout(() => startGuidedTour(tour), tourDelayMs);
     return () => window.clearTimeout(timer);
   }, [hasCards]);
   if (!hasCards) {
     const text = "Nothing that is sold abroad passes your filters.";
-    return <Empty icon={mdiFilterVariant} text={text} />;
+    return <EmptyMessage icon={mdiFilterVariant} text={text} />;
   }
   return (
     <CardGrid scroller={scroller} items={visible} idOf={({ key }) => key}>
@@ -251,11 +251,18 @@ const Market = observer(({ state, scroller, onFlag }: MarketProps) => {
 });
 
 const Foot = observer(({ state: { destination } }: Props) => {
-  const { countriesText, kindsText, countriesOff, kindsOff, hidden, blacklisted, showAllKinds } =
-    the("ForeignStockChoices");
+  const {
+    countriesText,
+    kindsText,
+    hiddenCountries: countriesOff,
+    hiddenKinds: kindsOff,
+    hiddenStocks: hidden,
+    hiddenItemIds: blacklisted,
+    showAllKinds,
+  } = the("ForeignStockChoices");
   const aside = [
-    hidden.length > 0 && counted(hidden.length, "hidden stock"),
-    blacklisted.length > 0 && counted(blacklisted.length, "blacklisted item"),
+    hidden.length > 0 && formatCount(hidden.length, "hidden stock"),
+    blacklisted.length > 0 && formatCount(blacklisted.length, "blacklisted item"),
   ].filter(Boolean);
   const shown = (
     <>

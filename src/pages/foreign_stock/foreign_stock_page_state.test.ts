@@ -11,7 +11,7 @@ import type { StockHistory } from "../../services/travel/restocks.ts";
 import { standIn, type TestApp, testApp } from "../../testing.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
-import { hearToasts } from "../../utils/testing.ts";
+import { recordToasts } from "../../utils/testing.ts";
 import { ForeignStockPageState } from "./foreign_stock_page_state.ts";
 import { adviseOn, checkNow, explain, journeyTo } from "./journey.ts";
 
@@ -55,7 +55,7 @@ const playerWho = (more: object) =>
     readJsonObject(JSON.stringify({ server_time: start / 1000, cooldowns: {}, travel: { timestamp: 0 }, ...more })),
   );
 async function open({ destination = "", own = playerWho({}) } = {}) {
-  standIn("OwnStatusController", { statusModel: own, askNow: async () => own });
+  standIn("OwnStatusController", { statusModel: own, fetchStatus: async () => own });
   const page = new ForeignStockPageState(destination);
   await page.load();
   return page;
@@ -116,20 +116,20 @@ test("who flies to a country that they else leave out sees what it sells", async
 test("a game that doesn't answer is asked once more, and not at all for who has left", async () => {
   catalogue = new ApiError();
   const own = playerWho({});
-  standIn("OwnStatusController", { statusModel: own, askNow: async () => own });
+  standIn("OwnStatusController", { statusModel: own, fetchStatus: async () => own });
   const [page, left] = [new ForeignStockPageState(), new ForeignStockPageState()];
   const loads = [page.load(), left.load()];
   await vi.waitFor(() => expect(asked).toBe(2));
   left.leave();
   await loads[1];
   clock.step(9000);
-  ticker.beat();
+  ticker.tick();
   await loads[0];
   expect([asked, page.hasFailed, left.hasFailed]).toEqual([3, true, false]);
 });
 
 test("that the game is asked again is taken back once it has answered", async () => {
-  const said: string[] = hearToasts(
+  const said: string[] = recordToasts(
     ({ text }) => text,
     (text) => said.splice(said.indexOf(text), 1),
   );
@@ -139,7 +139,7 @@ test("that the game is asked again is taken back once it has answered", async ()
   await vi.waitFor(() => expect(said).toEqual([expect.stringContaining("retrying")]));
   catalogue = items;
   clock.step(9000);
-  ticker.beat();
+  ticker.tick();
   expect([(await loaded).hasFailed, said.length]).toEqual([false, 0]);
 });
 
@@ -185,7 +185,7 @@ test.each([
   ["Japan", 10, 10, 235, "You are flying to Japan"],
 ])("who lands in %s in %i minutes can be in Japan in %i and home in %i", (place, lands, there, back, why) => {
   const journey = journeyTo("JAPAN", flight(place, lands), start);
-  expect([journey.arrival, journey.back]).toEqual([at(there), at(back)]);
+  expect([journey.arrivalAt, journey.returnAt]).toEqual([at(there), at(back)]);
   expect(explain(journey, inJapan, place).split("\n")[0]).toBe(why);
 });
 

@@ -1,7 +1,7 @@
 import { makeAutoObservable, observableRef, runInAction } from "mobx";
 import { the } from "../../config/registry.ts";
 import { CountryHelper, type CountryName, countries } from "../../models/travel/country_name.ts";
-import { type PricedStock, type SeenStock, stockName } from "../../models/travel/foreign_stock_in.ts";
+import { getStockAlertName, type PricedStock, type ReportedStock } from "../../models/travel/foreign_stock_in.ts";
 import type { StockSortType } from "../../models/travel/foreign_stock_sort.ts";
 import { platform } from "../../platform/platform.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
@@ -10,9 +10,9 @@ import "../../providers/foreign_stocks/stock_choices.ts";
 import { fetchStocks, type StockData } from "../../providers/foreign_stocks/stock_sources.ts";
 import type { Items } from "../../providers/items/item_catalogue.ts";
 import { countryCheck } from "../../services/places.ts";
-import { earliestTrip, type Flight } from "../../services/travel/flights.ts";
-import { readHistory, type StockHistory } from "../../services/travel/restocks.ts";
-import { profitOf, profitPerHourOf } from "../../services/travel/stock_profit.ts";
+import { type Flight, findEarliestTrip } from "../../services/travel/flights.ts";
+import { readStockHistory, type StockHistory } from "../../services/travel/restocks.ts";
+import { getProfit, getProfitPerHour } from "../../services/travel/stock_profit.ts";
 import { isTourismDay } from "../../services/travel/tourism_day.ts";
 import { TravelTimes } from "../../services/travel/travel_times.ts";
 import { clock } from "../../utils/clock.ts";
@@ -131,7 +131,7 @@ export class ForeignStockPageState {
   /** An older state is good enough. */
   private async _askOwn(): Promise<true | ApiError> {
     const own = the("OwnStatusController");
-    return (await own.askNow()) || own.statusModel ? true : (own.failure ?? new ApiError());
+    return (await own.fetchStatus()) || own.statusModel ? true : (own.lastError ?? new ApiError());
   }
 
   private async _askTwice<T>(ask: () => Promise<T | ApiError>): Promise<T | null> {
@@ -145,8 +145,8 @@ export class ForeignStockPageState {
       text: "Zendra API replied with error, retrying after a few seconds, please wait...",
       color: toastColors.orange,
       seconds: 5,
-      about,
-      isOfWork: true,
+      subject: about,
+      isAboutWorkInProgress: true,
     });
     await pause(retrySeconds, signal);
     // It stays until the player looks at the app again, and by then it would no longer be so.
@@ -155,7 +155,7 @@ export class ForeignStockPageState {
     const second = await ask();
     if (!(second instanceof ApiError)) return second;
     const text = `Zendra API response with error: ${second.zendraErrorDetails}`;
-    if (!signal.aborted) showToast({ text, color: toastColors.red, seconds: 4, about });
+    if (!signal.aborted) showToast({ text, color: toastColors.red, seconds: 4, subject: about });
     return null;
   }
 
@@ -173,11 +173,15 @@ export class ForeignStockPageState {
     this._left.signal.addEventListener("abort", stop);
   }
   private async _refreshMoney() {
-    showToast({ text: "Refreshing cash on hand, might take a few seconds...", seconds: 4, isOfWork: true });
+    showToast({
+      text: "Refreshing cash on hand, might take a few seconds...",
+      seconds: 4,
+      isAboutWorkInProgress: true,
+    });
     for (const seconds of vaultPauses) {
       await pause(seconds, this._left.signal);
       if (this._left.signal.aborted) return;
-      await the("OwnStatusController").askNow();
+      await the("OwnStatusController").fetchStatus();
     }
   }
 
@@ -205,9 +209,9 @@ export class ForeignStockPageState {
   /** All that is sold abroad, with what it brings. */
   get stocks(): readonly PricedStock[] {
     const { foreignStockSellingFee: fee, travelTicket } = the("SettingsProvider");
-    const price = (stock: SeenStock): PricedStock => {
+    const price = (stock: ReportedStock): PricedStock => {
       const item = this.items?.get(String(stock.id));
-      const value = item ? profitOf(item.marketValue ?? 1, stock.cost, fee) : 0;
+      const value = item ? getProfit(item.marketValue ?? 1, stock.cost, fee) : 0;
       const minutes = TravelTimes.travelTimeMinutesOneWay(travelTicket, { countryCode: stock.country });
       return {
         ...stock,
@@ -216,7 +220,7 @@ export class ForeignStockPageState {
         itemType: item?.type ?? "OTHER",
         circulation: item?.circulation ?? unknownCirculation,
         value,
-        profitPerHour: profitPerHourOf(value, minutes),
+        profitPerHour: getProfitPerHour(value, minutes),
       };
     };
     // A site may name something twice.
@@ -227,7 +231,7 @@ export class ForeignStockPageState {
   get visible(): readonly PricedStock[] {
     const choices = the("ForeignStockChoices");
     const destination = this.destination?.country;
-    return this.stocks.filter((stock) => choices.shows(stock, destination)).sort(this._orders[choices.sort]);
+    return this.stocks.filter((stock) => choices.isShown(stock, destination)).sort(this._orders[choices.sort]);
   }
 
   private get _orders(): Record<StockSortType, Order> {
@@ -235,7 +239,7 @@ export class ForeignStockPageState {
     const { travelTicket } = the("SettingsProvider");
     const now = clock.now();
     const flight = this.flight ?? { destination: null, timestamp: null, departed: null };
-    const arrivals = new Map(countries.map(([to]) => [to, earliestTrip(to, flight, travelTicket, now).arrival]));
+    const arrivals = new Map(countries.map(([to]) => [to, findEarliestTrip(to, flight, travelTicket, now).arrivalAt]));
     return {
       country: (one, other) => placeOf(one) - placeOf(other),
       name: (one, other) => byText(one.name, other.name),
@@ -273,13 +277,13 @@ export class ForeignStockPageState {
   }
 }
 
-async function readPast({ countryCode, name }: SeenStock): Promise<Past> {
+async function readPast({ countryCode, name }: ReportedStock): Promise<Past> {
   // Nothing is kept under such a name.
   if (name.includes("/")) return "none";
   try {
-    const id = stockName({ countryCode, name });
+    const id = getStockAlertName({ countryCode, name });
     const fields = await readAsUser(() => platform().cloud.readDocument("stocks-main", id));
-    return fields ? readHistory(fields) : "none";
+    return fields ? readStockHistory(fields) : "none";
   } catch (error) {
     log(`Stock history: ${errorText(error)}`);
     return "failed";

@@ -4,7 +4,7 @@ import { observer } from "mobx-react-lite";
 import { useEffect } from "react";
 import { the } from "../../config/registry.ts";
 import { CountryHelper, countries } from "../../models/travel/country_name.ts";
-import { shortNameOf } from "../../providers/foreign_stocks/stock_choices.ts";
+import { getShortName } from "../../providers/foreign_stocks/stock_choices.ts";
 import type { Items } from "../../providers/items/item_catalogue.ts";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
@@ -18,7 +18,7 @@ interface Props {
 /** Brings back what the player has taken out of the market. */
 export const HiddenStocksDialog = observer(({ items, onClose }: Props) => {
   const choices = the("ForeignStockChoices");
-  const { hidden, blacklisted } = choices;
+  const { hiddenStocks: hidden, hiddenItemIds: blacklisted } = choices;
   const isEmpty = hidden.length + blacklisted.length === 0;
   useEffect(() => {
     if (isEmpty) onClose();
@@ -31,7 +31,7 @@ export const HiddenStocksDialog = observer(({ items, onClose }: Props) => {
       {country && (
         <span className="fs-from">
           <Flag country={country} width={24} />
-          <small>{shortNameOf(CountryHelper.fromName(country))}</small>
+          <small>{getShortName(CountryHelper.fromName(country))}</small>
         </span>
       )}
     </li>

@@ -2,8 +2,14 @@ import { the } from "../../config/registry.ts";
 import type { BarsStatusCooldownsModel } from "../../models/chaining/bars_status_cooldowns_model.ts";
 import { CountryHelper, type CountryName } from "../../models/travel/country_name.ts";
 import type { PricedStock } from "../../models/travel/foreign_stock_in.ts";
-import { earliestTrip, type Flight, landingOf, type Trip, timeLeft } from "../../services/travel/flights.ts";
-import { depletionRate, nextRestock, type StockHistory } from "../../services/travel/restocks.ts";
+import {
+  type Flight,
+  findEarliestTrip,
+  formatTimeLeft,
+  getLandingTime,
+  type Trip,
+} from "../../services/travel/flights.ts";
+import { getDepletionRate, predictRestock, type StockHistory } from "../../services/travel/restocks.ts";
 import { TravelTimes } from "../../services/travel/travel_times.ts";
 import { hourAndDayText, hourText } from "./time_texts.ts";
 
@@ -18,22 +24,22 @@ export interface Journey extends Trip {
 
 export function journeyTo(country: CountryName, flight: Flight, now: number): Journey {
   const { travelTicket } = the("SettingsProvider");
-  const trip = earliestTrip(country, flight, travelTicket, now);
+  const trip = findEarliestTrip(country, flight, travelTicket, now);
   const isHomeward = CountryHelper.fromName(flight.destination) === "ZENDRA";
   return {
     ...trip,
     from: trip.isThere ? "here" : isHomeward ? "home" : "elsewhere",
-    isFlying: landingOf(flight) > now,
+    isFlying: getLandingTime(flight) > now,
     oneWayMs: TravelTimes.travelTimeMinutesOneWay(travelTicket, { countryCode: country }) * 60_000,
   };
 }
 
 /** Who comes back to where they are has the way home and out again before them. */
-const returnOf = ({ from, back, oneWayMs }: Journey) => (from === "here" ? back + oneWayMs : back);
+const returnOf = ({ from, returnAt: back, oneWayMs }: Journey) => (from === "here" ? back + oneWayMs : back);
 
 /** Why the times of a stock are those that they are; empty at home. */
 export function explain(journey: Journey, { countryFullName }: PricedStock, place: string | null): string {
-  const { from, isFlying, arrival } = journey;
+  const { from, isFlying, arrivalAt: arrival } = journey;
   if (from === "home") {
     if (!isFlying) return "";
     const earliest = `${hourText(arrival)} is your earliest possible arrival time to ${countryFullName}`;
@@ -64,17 +70,17 @@ const dayMs = 86_400_000;
 
 /** When to leave for a stock. */
 export function adviseOn(quantity: number, journey: Journey, past: StockHistory, now: number): Advice {
-  const { arrival, oneWayMs } = journey;
+  const { arrivalAt: arrival, oneWayMs } = journey;
   const advice = { text: "Travel NOW", isCaution: false, more: "", leaveAt: null, thereAt: arrival };
   if (quantity < 1) {
-    const next = nextRestock(past, now);
+    const next = predictRestock(past, now);
     if (next && arrival <= next.at) {
       const leaveAt = now + Math.floor((next.at - arrival) / 1000) * 1000;
       return { ...advice, text: `Travel at ${hourAndDayText(leaveAt)}`, leaveAt, thereAt: leaveAt + oneWayMs };
     }
     return past.average < 1 ? { ...advice, text: "" } : advice;
   }
-  const rate = depletionRate(past);
+  const rate = getDepletionRate(past);
   if (rate === 0) return advice;
   const empty = now + Math.round(quantity / rate) * 1000;
   if (empty - now > dayMs) return { ...advice, more: "Depletes in more than a day" };
@@ -106,7 +112,7 @@ export function checkBars(own: BarsStatusCooldownsModel, back: number, now: numb
     const at = told + seconds * 1000;
     if (at >= back) return [{ text: `- ${name} OK`, isWaste: false }];
     if (seconds === 0 || at < now) return [{ text: `- ${over}`, isWaste: true }];
-    const span = back - at < 25 * hourMs ? timeLeft(back - at) : "more than a day";
+    const span = back - at < 25 * hourMs ? formatTimeLeft(back - at) : "more than a day";
     return [{ text: `- ${later} ${span} before your return`, isWaste: true }];
   });
 }

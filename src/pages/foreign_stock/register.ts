@@ -14,7 +14,7 @@ declare module "../../config/pages.ts" {
     /** Where the player keeps money, when some is missing for a journey. */
     TravelMoneyDialog: { missing: number; total: number };
   }
-  interface Answers {
+  interface DialogResults {
     /** The player has tapped a flag, to fly there. */
     ForeignStockPage: { flagPressed: boolean; shortTap: boolean };
     /** The player went there. */

@@ -9,20 +9,20 @@ import {
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
 import type { PricedStock } from "../../models/travel/foreign_stock_in.ts";
-import { shortNameOf } from "../../providers/foreign_stocks/stock_choices.ts";
+import { getShortName } from "../../providers/foreign_stocks/stock_choices.ts";
 import { providerNames, type StockData } from "../../providers/foreign_stocks/stock_sources.ts";
 import type { Flight } from "../../services/travel/flights.ts";
 import { formatProfit } from "../../services/travel/profit_formatter.ts";
 import { clock } from "../../utils/clock.ts";
-import { dollars, grouped } from "../../utils/numbers.ts";
+import { formatDollars, formatInteger } from "../../utils/numbers.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
+import { ExpandableCard } from "../../widgets/common/expandable_card.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
-import { OpeningCard } from "../../widgets/common/opening_card.tsx";
 import { CardMenu, SwipeCard } from "../../widgets/common/swipe_card.tsx";
+import { useClockValue } from "../../widgets/common/use_clock_value.ts";
 import { useLongPress } from "../../widgets/common/use_long_press.ts";
-import { useOnClock } from "../../widgets/common/use_now.ts";
 import { itemIcon } from "../../widgets/items/item_icon.ts";
 import { Flag } from "../../widgets/travel/flag.tsx";
 import type { ForeignStockPageState } from "./foreign_stock_page_state.ts";
@@ -51,15 +51,15 @@ export const StockCard = observer(({ state, stock, onFlag }: Props) => {
     { path: mdiEyeOff, label: "Hide", color: "#1565C0", run: () => choices.hide(stock) },
     { path: mdiPlaylistRemove, label: "Blacklist", color: "#C62828", run: () => choices.blacklist(stock.id, true) },
   ];
-  const times = useOnClock((now) => [...timesOf(stock, flight, now), ...ageOf(now - lastUpdated * 1000)].join("|"));
+  const times = useClockValue((now) => [...timesOf(stock, flight, now), ...ageOf(now - lastUpdated * 1000)].join("|"));
   const [there, back, at, tone, age = "", ageTone] = times.split("|");
   const leave = (shortTap: boolean) => {
     if (cash) tellCash(cash);
     onFlag(shortTap);
   };
   return (
-    <SwipeCard name={title} start={actions}>
-      <OpeningCard
+    <SwipeCard name={title} startActions={actions}>
+      <ExpandableCard
         name={title}
         isOpen={state.isOpen(key)}
         onToggle={() => state.toggle(key)}
@@ -71,7 +71,7 @@ export const StockCard = observer(({ state, stock, onFlag }: Props) => {
               <div className="fs-row">
                 <Icon path={itemIcon(stock.itemType)} className="k-quiet" />
                 <h3 className="k-cut">{name}</h3>
-                <b className={`fs-count ${quantity > 0 ? "k-green" : "k-red"}`}>x{grouped(quantity)}</b>
+                <b className={`fs-count ${quantity > 0 ? "k-green" : "k-red"}`}>x{formatInteger(quantity)}</b>
               </div>
               <div className="fs-row fs-when">
                 {flight && the("SettingsProvider").showArrivalTime && (
@@ -110,7 +110,7 @@ export const StockCard = observer(({ state, stock, onFlag }: Props) => {
         }
       >
         <StockDetails state={state} stock={stock} />
-      </OpeningCard>
+      </ExpandableCard>
     </SwipeCard>
   );
 });
@@ -118,7 +118,7 @@ export const StockCard = observer(({ state, stock, onFlag }: Props) => {
 /** When the player can be there, and back. */
 function timesOf({ country }: PricedStock, flight: Flight | null, now: number): string[] {
   if (!flight) return ["", "", "", ""];
-  const { from, isFlying, arrival, back } = journeyTo(country, flight, now);
+  const { from, isFlying, arrivalAt: arrival, returnAt: back } = journeyTo(country, flight, now);
   const tone = from === "here" ? "k-green" : from === "elsewhere" || isFlying ? "k-orange" : "";
   // For who is there already, the card's details mean by their return that they come to this country once more.
   const word = from === "here" ? "home" : "back";
@@ -164,7 +164,7 @@ function FlagButton({ stock: { country, countryFullName }, onTap }: FlagProps) {
       {...hold}
     >
       <Flag country={countryFullName} width={36} />
-      <small>{shortNameOf(country)}</small>
+      <small>{getShortName(country)}</small>
     </button>
   );
 }
@@ -184,34 +184,34 @@ function cashFor({ own, capacity }: ForeignStockPageState, stock: PricedStock): 
   const has = own?.moneyOnhand ?? null;
   if (has === null) return null;
   const total = capacity * stock.cost;
-  return { has, total, missing: Math.max(0, total - has), stock, load: `${grouped(capacity)} ${stock.name}` };
+  return { has, total, missing: Math.max(0, total - has), stock, load: `${formatInteger(capacity)} ${stock.name}` };
 }
 function tellCash({ total, missing, load }: Cash) {
-  const need = `${dollars(total)} necessary to buy ${load}`;
-  const text = missing ? `You DO NOT HAVE the ${need}. Add another ${dollars(missing)}` : `You HAVE the ${need}`;
+  const need = `${formatDollars(total)} necessary to buy ${load}`;
+  const text = missing ? `You DO NOT HAVE the ${need}. Add another ${formatDollars(missing)}` : `You HAVE the ${need}`;
   showToast({ text, color: missing ? toastColors.red : toastColors.green, seconds: 4 });
 }
 
 function CashCheck({ state, cash }: { state: ForeignStockPageState; cash: Cash }) {
   const { has, total, missing, stock, load } = cash;
   if (!missing) {
-    const text = `You have the ${dollars(total)} necessary to buy ${load}`;
+    const text = `You have the ${formatDollars(total)} necessary to buy ${load}`;
     const tell = () => showToast({ text, color: toastColors.green, seconds: 4 });
     return <IconButton path={mdiCashCheck} label={text} className="k-green fs-cash" onTap={tell} />;
   }
   const fetchMoney = async () => {
-    if (await the("Navigation").ask("TravelMoneyDialog", { missing, total })) state.visitVault();
+    if (await the("Navigation").openDialog("TravelMoneyDialog", { missing, total })) state.visitVault();
   };
   const tell = () => {
     const affordable = Math.floor(has / stock.cost);
-    const can = affordable === 0 ? "cannot buy a single" : `can only buy ${grouped(affordable)}`;
+    const can = affordable === 0 ? "cannot buy a single" : `can only buy ${formatInteger(affordable)}`;
     const text = `You ${can} ${stock.name} with the money you have.
 
-You need ${dollars(missing)} more (a total of ${dollars(total)}) to buy ${grouped(state.capacity)}.`;
+You need ${formatDollars(missing)} more (a total of ${formatDollars(total)}) to buy ${formatInteger(state.capacity)}.`;
     const action = { text: "Open Vault", run: () => unawaited(fetchMoney, "vault") };
-    showToast({ text, color: toastColors.orange, seconds: 6, action, about: "money for a journey" });
+    showToast({ text, color: toastColors.orange, seconds: 6, action, subject: "money for a journey" });
   };
-  const label = `You need ${dollars(missing)} more to buy ${load}`;
+  const label = `You need ${formatDollars(missing)} more to buy ${load}`;
   return <IconButton path={mdiCashRemove} label={label} className="k-orange fs-cash" onTap={tell} />;
 }
 
@@ -222,8 +222,8 @@ function Figures({ state: { capacity, items }, stock }: StockProps) {
   return (
     <>
       <span className="fs-figures">
-        <b>{dollars(cost)}</b>
-        <small className="k-quiet">({dollars(cost * capacity)})</small>
+        <b>{formatDollars(cost)}</b>
+        <small className="k-quiet">({formatDollars(cost * capacity)})</small>
       </span>
       {items?.has(String(id)) && (
         <span className={`fs-figures ${value > 0 ? "k-green" : "k-red"}`}>

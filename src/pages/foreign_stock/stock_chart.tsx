@@ -2,11 +2,11 @@ import { ChartsReferenceLine } from "@mui/x-charts/ChartsReferenceLine";
 import { useDrawingArea } from "@mui/x-charts/hooks";
 import { LineChart } from "@mui/x-charts/LineChart";
 import { memo } from "react";
-import { recentSamples, restocksIn, type Sample } from "../../services/travel/restocks.ts";
-import { grouped } from "../../utils/numbers.ts";
+import { findRestocks, getRecentSamples, type StockSample } from "../../services/travel/restocks.ts";
+import { formatInteger } from "../../utils/numbers.ts";
 import { hourText } from "./time_texts.ts";
 
-function captionOf(samples: readonly Sample[], isCut: boolean): string {
+function captionOf(samples: readonly StockSample[], isCut: boolean): string {
   if (samples.length < 2) return "Chart: recent stock history";
   const minutes = Math.floor((samples.at(-1)!.at - samples[0]!.at) / 60);
   const span = minutes < 60 ? `${minutes}m` : `${Math.floor(minutes / 60)}h`;
@@ -34,8 +34,8 @@ function Times({ from, to }: { from: number; to: number }) {
 }
 
 /** How much of a stock was left. Sold out, it lies on the ground in red; a dashed line is a restock. */
-const StockChart = memo(({ samples: all }: { samples: readonly Sample[] }) => {
-  const { samples, isCut } = recentSamples(all);
+const StockChart = memo(({ samples: all }: { samples: readonly StockSample[] }) => {
+  const { samples, isCut } = getRecentSamples(all);
   if (samples.length === 0) return null;
   const most = Math.max(1, ...samples.map(({ quantity }) => quantity));
   const isGone = (place: number) => samples[place]?.quantity === 0;
@@ -56,7 +56,7 @@ const StockChart = memo(({ samples: all }: { samples: readonly Sample[] }) => {
             color: "var(--blue)",
             showMark: false,
             curve: "linear",
-            valueFormatter: (value) => grouped(value ?? 0),
+            valueFormatter: (value) => formatInteger(value ?? 0),
           },
           {
             id: "gone",
@@ -88,12 +88,13 @@ const StockChart = memo(({ samples: all }: { samples: readonly Sample[] }) => {
             width: 36,
             tickNumber: 3,
             tickLabelStyle: { fontSize: 11 },
-            valueFormatter: (value: number) => (value === 0 ? "" : value >= 1000 ? `${value / 1000}K` : grouped(value)),
+            valueFormatter: (value: number) =>
+              value === 0 ? "" : value >= 1000 ? `${value / 1000}K` : formatInteger(value),
           },
         ]}
       >
         <Times from={samples[0]!.at} to={samples.at(-1)!.at} />
-        {restocksIn(samples).map(({ at }) => (
+        {findRestocks(samples).map(({ at }) => (
           <ChartsReferenceLine key={at} x={at} lineStyle={{ stroke: "var(--green)", strokeDasharray: "4 4" }} />
         ))}
       </LineChart>

@@ -4,12 +4,12 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { the } from "../../config/registry.ts";
 import { BarsStatusCooldownsModel } from "../../models/chaining/bars_status_cooldowns_model.ts";
 import type { PricedStock } from "../../models/travel/foreign_stock_in.ts";
-import { boardingCall } from "../../services/travel/boarding.ts";
-import { readHistory } from "../../services/travel/restocks.ts";
+import { getDepartureReminderId } from "../../services/travel/delayed_departures.ts";
+import { readStockHistory } from "../../services/travel/restocks.ts";
 import { standIn, testApp } from "../../testing.ts";
 import { clock } from "../../utils/clock.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
-import { hearToasts } from "../../utils/testing.ts";
+import { recordToasts } from "../../utils/testing.ts";
 import { ForeignStockPageState } from "./foreign_stock_page_state.ts";
 import { StockDetails } from "./stock_details.tsx";
 
@@ -25,11 +25,11 @@ test("a boarding call can be cancelled also once its stock is back", async () =>
   const statusModel = BarsStatusCooldownsModel.fromJson(readJsonObject(JSON.stringify(atHome)));
   standIn("OwnStatusController", { statusModel });
   standIn("FirestoreHelper", { user: null });
-  vi.spyOn(ForeignStockPageState.prototype, "pastOf").mockReturnValue(readHistory({}));
+  vi.spyOn(ForeignStockPageState.prototype, "pastOf").mockReturnValue(readStockHistory({}));
   const departure = { country: "JAPAN", itemId: 5, itemName: "Tea", departureTime: clock.now() + 3_600_000 } as const;
-  const departures = the("Departures");
-  departures.plan(departure, 0);
-  const toggle = () => act(() => departures.reminders.toggle(boardingCall(departure), "alarm"));
+  const departures = the("DepartureReminders");
+  departures.setPlannedDeparture(departure, 0);
+  const toggle = () => act(() => departures.reminders.toggle(getDepartureReminderId(departure), "alarm"));
   await toggle();
   render(<StockDetails state={new ForeignStockPageState()} stock={stock as PricedStock} />);
   fireEvent.click(screen.getByRole("button", { name: "Remind me to leave for Tea" }));
@@ -44,7 +44,7 @@ test("the player is told that restock alerts are off only while an alert is set 
     cleanup();
     await app.end();
   });
-  const told: string[] = hearToasts(
+  const told: string[] = recordToasts(
     ({ text }) => text,
     () => void told.pop(),
   );
@@ -58,7 +58,7 @@ test("the player is told that restock alerts are off only while an alert is set 
     return new Promise<boolean>((done) => stored.push(done));
   });
   standIn("FirestoreHelper", { user, updateActiveRestockAlerts });
-  vi.spyOn(ForeignStockPageState.prototype, "pastOf").mockReturnValue(readHistory({}));
+  vi.spyOn(ForeignStockPageState.prototype, "pastOf").mockReturnValue(readStockHistory({}));
   render(<StockDetails state={new ForeignStockPageState()} stock={stock as PricedStock} />);
 
   const tapAll = async (times: number) => {

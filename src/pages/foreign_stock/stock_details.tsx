@@ -1,25 +1,29 @@
 import { observer } from "mobx-react-lite";
 import type { ReactNode } from "react";
 import { the } from "../../config/registry.ts";
-import { type PricedStock, stockName } from "../../models/travel/foreign_stock_in.ts";
-import { askForNotices, tellAlertSet, warnOfMainSwitch } from "../../providers/notifications/alert_places.ts";
-import { boardingCall } from "../../services/travel/boarding.ts";
-import { timeLeft } from "../../services/travel/flights.ts";
-import { depletionRate, nextRestock, type StockHistory } from "../../services/travel/restocks.ts";
+import { getStockAlertName, type PricedStock } from "../../models/travel/foreign_stock_in.ts";
+import {
+  requestNotificationPermission,
+  showAlertSetToast,
+  warnIfMainSwitchOff,
+} from "../../providers/notifications/alert_toasts.ts";
+import { getDepartureReminderId } from "../../services/travel/delayed_departures.ts";
+import { formatTimeLeft } from "../../services/travel/flights.ts";
+import { getDepletionRate, predictRestock, type StockHistory } from "../../services/travel/restocks.ts";
 import { clock } from "../../utils/clock.ts";
-import { grouped } from "../../utils/numbers.ts";
+import { formatInteger } from "../../utils/numbers.ts";
 import { toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { AlertToggle } from "../../widgets/common/alert_toggle.tsx";
 import { SwitchRow } from "../../widgets/common/form.tsx";
-import { loadedView } from "../../widgets/common/loaded_view.tsx";
-import { CardProblem, Ghost } from "../../widgets/common/states.tsx";
-import { useOnClock } from "../../widgets/common/use_now.ts";
+import { lazyView } from "../../widgets/common/lazy_view.tsx";
+import { CardErrorMessage, Skeleton } from "../../widgets/common/states.tsx";
+import { useClockValue } from "../../widgets/common/use_clock_value.ts";
 import type { ForeignStockPageState } from "./foreign_stock_page_state.ts";
 import { type Advice, adviseOn, type Check, checkBars, checkNow, explain, type Journey, journeyTo } from "./journey.ts";
 import { hourAndDaysText, hourAndDayText } from "./time_texts.ts";
 
-const StockChart = loadedView(() => import("./stock_chart.tsx"));
+const StockChart = lazyView(() => import("./stock_chart.tsx"));
 
 interface Props {
   state: ForeignStockPageState;
@@ -29,7 +33,7 @@ interface Props {
 /** When to fly for it, and how it came and went of late. */
 export const StockDetails = observer(({ state, stock }: Props) => {
   const past = state.pastOf(stock.key);
-  if (!past) return <Ghost rows={4} />;
+  if (!past) return <Skeleton rows={4} />;
   if (past === "none") {
     return (
       <p className="k-orange">
@@ -38,7 +42,7 @@ export const StockDetails = observer(({ state, stock }: Props) => {
     );
   }
   if (past === "failed") {
-    return <CardProblem text="There is an issue contacting the server, please try again later" />;
+    return <CardErrorMessage text="There is an issue contacting the server, please try again later" />;
   }
   return (
     <>
@@ -51,8 +55,8 @@ export const StockDetails = observer(({ state, stock }: Props) => {
 });
 
 function soldText(past: StockHistory): string {
-  const rate = Math.floor(depletionRate(past) * 3600);
-  return rate > 0 ? `${grouped(rate)}/hour` : "unknown";
+  const rate = Math.floor(getDepletionRate(past) * 3600);
+  return rate > 0 ? `${formatInteger(rate)}/hour` : "unknown";
 }
 
 const Line = ({ name, tone = "", children }: { name: string; tone?: string; children: ReactNode }) => (
@@ -72,14 +76,14 @@ const reliabilities = [
 const weekMs = 7 * 86_400_000;
 
 function restockText(past: StockHistory, now: number): string {
-  const next = nextRestock(past, now);
+  const next = predictRestock(past, now);
   if (!next || next.at - now > weekMs) return "unknown";
   return next.isOverdue ? "anytime soon" : hourAndDaysText(next.at);
 }
 
 const Plans = observer(({ state, stock, past }: Props & { past: StockHistory }) => {
   // Nothing of it is told by the second.
-  useOnClock((now) => Math.floor(now / 10_000));
+  useClockValue((now) => Math.floor(now / 10_000));
   const now = clock.now();
   const { own, flight } = state;
   const { average, reliability } = past;
@@ -107,7 +111,7 @@ const Plans = observer(({ state, stock, past }: Props & { past: StockHistory }) 
           {restockText(past, now)}
         </Line>
       )}
-      <Line name="Average restock time">{average < 1 ? "unknown" : timeLeft(average * 1000)}</Line>
+      <Line name="Average restock time">{average < 1 ? "unknown" : formatTimeLeft(average * 1000)}</Line>
       {average > 0 && (
         <Line name="Reliability" tone={tone}>
           {reliable}
@@ -159,18 +163,18 @@ const AtHome = ({ stock, advice }: { stock: PricedStock; advice: Advice }) => {
 /** One that is set can be cancelled, also when there is nothing to wait for any more: it may be an alarm at night. */
 const BoardingCall = observer(({ stock, leaveAt }: { stock: PricedStock; leaveAt: number | null }) => {
   const { country, id: itemId, name: itemName } = stock;
-  const isSet = the("Departures").reminders.isSet(boardingCall({ country, itemId }));
+  const isSet = the("DepartureReminders").reminders.isSet(getDepartureReminderId({ country, itemId }));
   if (leaveAt === null && !isSet) return null;
   const plan = () => {
     const departureTime = leaveAt ?? clock.now();
-    return the("Navigation").ask("DelayedTravelDialog", { departureTime, country, itemId, itemName });
+    return the("Navigation").openDialog("DelayedTravelDialog", { departureTime, country, itemId, itemName });
   };
   return (
     <AlertToggle
       kind="alarm"
       isSet={isSet}
       label={`Remind me to leave for ${itemName}`}
-      worded="Remind me"
+      caption="Remind me"
       onTap={() => unawaited(plan, "delayed departure")}
     />
   );
@@ -178,15 +182,15 @@ const BoardingCall = observer(({ stock, leaveAt }: { stock: PricedStock; leaveAt
 
 const RestockAlert = observer(({ stock }: { stock: PricedStock }) => {
   const alerts = the("FirestoreHelper");
-  const key = stockName(stock);
+  const key = getStockAlertName(stock);
   const change = async (on: boolean) => {
-    if (on) askForNotices();
+    if (on) requestNotificationPermission();
     const isDone = await alerts.updateActiveRestockAlerts({ [key]: on ? clock.now() : null });
     // By now the player may have switched it off again.
     if (!isDone || !on || !isWatched(stock)) return;
     if (alerts.user?.foreignRestockNotification) {
       const toast = { text: `Restock alert for ${stock.name} set`, color: toastColors.green, seconds: 5 };
-      tellAlertSet("notification", toast, async () => isWatched(stock));
+      showAlertSetToast("notification", toast, async () => isWatched(stock));
       return;
     }
     const restocks = {
@@ -194,9 +198,9 @@ const RestockAlert = observer(({ stock }: { stock: PricedStock }) => {
       isOn: () => alerts.user?.foreignRestockNotification === true,
       change: alerts.subscribeToForeignRestockNotification,
     };
-    warnOfMainSwitch(restocks, {
+    warnIfMainSwitchOff(restocks, {
       text: "Your restocks notifications are OFF, remember to activate them in the Alerts section!",
-      about: "restock alerts",
+      subject: "restock alerts",
     });
   };
   return (
@@ -212,4 +216,4 @@ const RestockAlert = observer(({ stock }: { stock: PricedStock }) => {
 });
 
 export const isWatched = (stock: PricedStock): boolean =>
-  stockName(stock) in (the("FirestoreHelper").user?.restockActiveAlerts ?? {});
+  getStockAlertName(stock) in (the("FirestoreHelper").user?.restockActiveAlerts ?? {});

@@ -11,7 +11,7 @@ import {
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
 import { countries } from "../../models/travel/country_name.ts";
-import { type StockKind, shortNameOf, stockKinds } from "../../providers/foreign_stocks/stock_choices.ts";
+import { getShortName, type StockKind, stockKinds } from "../../providers/foreign_stocks/stock_choices.ts";
 import { showToast } from "../../utils/toasts.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { Pick } from "../../widgets/list_sheet/pick.tsx";
@@ -29,11 +29,11 @@ const names = new Map(countries.map(([country, , name]) => [country, name]));
 /** Which countries and kinds of items the list has. */
 export const StockFilters = observer(() => {
   const choices = the("ForeignStockChoices");
-  const { isAlphabetical, countriesOff, kindsOff } = choices;
+  const { isAlphabetical, hiddenCountries: countriesOff, hiddenKinds: kindsOff } = choices;
   const turn = () => {
-    choices.turnOrder();
+    choices.toggleCountryOrder();
     const text = isAlphabetical ? "Showing countries by flight time" : "Showing countries alphabetically";
-    showToast({ text, about: "order of countries" });
+    showToast({ text, subject: "order of countries" });
   };
   return (
     <div className="fs-filters">
@@ -52,7 +52,7 @@ export const StockFilters = observer(() => {
             onChange={(isShown) => choices.showCountry(country, isShown)}
           >
             <Flag country={names.get(country)!} width={26} />
-            {shortNameOf(country)}
+            {getShortName(country)}
           </Pick>
         ))}
         <Pick isOn={countriesOff.length === 0} onChange={(isShown) => choices.showCountry(null, isShown)}>

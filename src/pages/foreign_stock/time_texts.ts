@@ -1,6 +1,6 @@
 import { playerTime } from "../../providers/player_time.ts";
 import { clock } from "../../utils/clock.ts";
-import { counted } from "../../utils/numbers.ts";
+import { formatCount } from "../../utils/numbers.ts";
 
 const hourMs = 3_600_000;
 
@@ -23,7 +23,7 @@ const units = [
 /** "3 hours"; empty below a minute. */
 export function ageText(ms: number): string {
   const [size, name] = units.find(([size]) => ms >= size) ?? [];
-  return size ? counted(Math.floor(ms / size), name) : "";
+  return size ? formatCount(Math.floor(ms / size), name) : "";
 }
 /** The same in a sentence. */
 export const agoText = (age: string): string => (age === "" ? "seconds ago" : `${age} ago`);

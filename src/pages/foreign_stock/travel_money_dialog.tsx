@@ -1,7 +1,7 @@
 import { mdiCash100, mdiContentCopy, mdiDomain, mdiSafeSquareOutline, mdiShieldHomeOutline } from "@mdi/js";
 import Button from "@mui/material/Button";
 import { copyText } from "../../services/copy_text.ts";
-import { openTapped, type TappedLink } from "../../services/open_link.ts";
+import { openTappedLink, type TappedLink } from "../../services/open_link.ts";
 import { formatProfit } from "../../services/travel/profit_formatter.ts";
 import { toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -26,7 +26,7 @@ export default function TravelMoneyDialog({ missing, total }: Props) {
   const { close } = useOpenPage<"TravelMoneyDialog">();
   const open = (link: TappedLink) => {
     close(true);
-    openTapped(link);
+    openTappedLink(link);
   };
   return (
     <KuvoDialog
@@ -37,7 +37,7 @@ export default function TravelMoneyDialog({ missing, total }: Props) {
       actions={<Button onClick={() => close()}>Cancel</Button>}
     >
       {vaults.map(([icon, name, path]) => (
-        <LinkButton key={name} launch={open} path={path} className="fs-vault">
+        <LinkButton key={name} openLink={open} path={path} className="fs-vault">
           <Icon path={icon} size="l" />
           {name}
         </LinkButton>

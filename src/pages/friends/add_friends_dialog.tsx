@@ -10,14 +10,14 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { FillBar } from "../../widgets/common/fill_bar.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
-import { PlayerIdField, useTypedId } from "../../widgets/common/player_id_field.tsx";
-import { useToldWork } from "../../widgets/common/use_told_work.ts";
+import { PlayerIdField, usePlayerIdField } from "../../widgets/common/player_id_field.tsx";
+import { useRequestWithToast } from "../../widgets/common/use_request_with_toast.ts";
 import { addById, cancelFriendsImport } from "../../widgets/player_lists/add_by_id.ts";
 
 /** Puts one player into the friends list, or a whole faction. */
 export const AddFriendsDialog = observer(({ onClose }: { onClose(): void }) => {
   const running = the("FriendsProvider").factionImport;
-  const faction = useTypedId();
+  const faction = usePlayerIdField();
   const [byPlayer, setByPlayer] = useState(false);
   const submit = async () => {
     const id = faction.read();
@@ -78,8 +78,8 @@ export const AddFriendsDialog = observer(({ onClose }: { onClose(): void }) => {
 });
 
 function AddOne() {
-  const typed = useTypedId();
-  const [isBusy, run] = useToldWork();
+  const typed = usePlayerIdField();
+  const [isBusy, run] = useRequestWithToast();
   const submit = async () => {
     const id = typed.read();
     if (id !== null && (await run(() => addById("friends", id)))) typed.clear(id);
@@ -100,7 +100,7 @@ function AddOne() {
 
 const Progress = observer(({ of: { message, current, total } }: { of: FactionImport }) => (
   <div className="fr-progress" role="status">
-    <FillBar part={current / total} color="#4CAF50" size="l" label="Import" className={total > 0 ? "" : "k-run"}>
+    <FillBar fraction={current / total} color="#4CAF50" size="l" label="Import" className={total > 0 ? "" : "k-run"}>
       {total > 0 && `${current} / ${total}`}
     </FillBar>
     <p className="k-cut">{message}</p>

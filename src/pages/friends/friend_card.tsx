@@ -16,8 +16,8 @@ import {
   CompanyMark,
   FactionMark,
   LastActionMark,
-  NoteLine,
-  PlainAge,
+  NoteButton,
+  PlainDataAge,
   RefreshButton,
   StateMark,
 } from "../../widgets/player_card/marks.tsx";
@@ -34,14 +34,14 @@ export const FriendCard = observer(({ friend }: { friend: FriendModel }) => {
   const playerId = friend.playerId!;
   const name = friend.name ?? `[${playerId}]`;
   const { hasFaction, faction } = friend;
-  const mark = list.refresh.markOf(playerId);
+  const mark = list.refresh.statusOf(playerId);
   const remove = { path: mdiDelete, label: "Remove", color: "#C62828", run: () => removePlayer(list, friend) };
   const refresh = async () => {
     if (!(await list.update(playerId))) showToast({ text: `Error updating ${name}!`, color: toastColors.red });
   };
   return (
-    <SwipeCard name={name} start={[remove]}>
-      <PlayerCard name={name} mark={mark}>
+    <SwipeCard name={name} startActions={[remove]}>
+      <PlayerCard name={name} refreshResult={mark}>
         <CardRow place="first">
           <LinkButton path={`profiles.php?XID=${playerId}`} className="pc-name">
             <Icon path={mdiEyeOutline} label="Profile of" />
@@ -83,12 +83,12 @@ export const FriendCard = observer(({ friend }: { friend: FriendModel }) => {
         <CardRow>
           <LastActionMark lastAction={friend.lastAction} label="Action:" />
           <span className="pc-end fr-low">
-            <PlainAge at={friend.lastUpdated} />
+            <PlainDataAge at={friend.lastUpdated} />
             <RefreshButton name={name} isRunning={mark === "running"} onTap={() => unawaited(refresh, "friend")} />
           </span>
         </CardRow>
         <CardRow place="last">
-          <NoteLine playerId={playerId} name={name} />
+          <NoteButton playerId={playerId} name={name} />
           <span className="pc-end fr-low">
             <CardMenu name={name} actions={[remove]} />
           </span>

@@ -2,7 +2,7 @@ import { mdiAccountMultiple } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
-import { Empty } from "../../widgets/common/states.tsx";
+import { EmptyMessage } from "../../widgets/common/states.tsx";
 import { PlayerDetails } from "../../widgets/player_card/player_details.tsx";
 
 /** All that is stored of a friend, as of the last refresh. */
@@ -11,9 +11,9 @@ const FriendDetailsPage = observer(({ playerId }: { playerId: number }) => {
   return (
     <PageFrame title={friend?.name ?? ""}>
       {friend ? (
-        <PlayerDetails player={friend} who="friend" />
+        <PlayerDetails player={friend} relation="friend" />
       ) : (
-        <Empty icon={mdiAccountMultiple} text="This player is not in your friends list any more." />
+        <EmptyMessage icon={mdiAccountMultiple} text="This player is not in your friends list any more." />
       )}
     </PageFrame>
   );

@@ -2,16 +2,16 @@ import { mdiAccountMultiple, mdiContentSaveOutline, mdiDeleteOutline, mdiMagnify
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
-import { friendSorts } from "../../providers/friends/friend_order.ts";
+import { friendSorts } from "../../providers/friends/sort_friends.ts";
 import { analytics } from "../../services/analytics.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { Asks } from "../../widgets/common/asks.tsx";
 import { CardGrid } from "../../widgets/common/card_grid.tsx";
+import { ConfirmDialog } from "../../widgets/common/confirm_dialog.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { MenuButton } from "../../widgets/common/menu_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
-import { Empty, Loading } from "../../widgets/common/states.tsx";
+import { EmptyMessage, Loading } from "../../widgets/common/states.tsx";
 import { ListDeeds } from "../../widgets/kept_players/list_deeds.tsx";
 import { useNameSearch } from "../../widgets/kept_players/use_name_search.tsx";
 import { cancelFriendsImport } from "../../widgets/player_lists/add_by_id.ts";
@@ -44,18 +44,18 @@ const FriendsPage = observer(() => {
           <MenuButton
             path={mdiSortVariant}
             label="Sort"
-            word
+            caption
             actions={friendSorts.map(([sort, label]) => ({
               label,
               isChosen: sort === currentSort,
               run: () => unawaited(sortTargets(sort), "sort friends"),
             }))}
           />
-          <IconButton path={mdiDeleteOutline} label="Wipe" word onTap={() => open("wipe")} />
+          <IconButton path={mdiDeleteOutline} label="Wipe" caption onTap={() => open("wipe")} />
           <IconButton
             path={mdiContentSaveOutline}
             label="Backup"
-            word
+            caption
             onTap={() => unawaited(the("Navigation").open("FriendsBackupPage", {}), "friends backup")}
           />
         </>
@@ -68,17 +68,17 @@ const FriendsPage = observer(() => {
       {list.isLoaded && scroller ? <Roster scroller={scroller} /> : <Loading />}
       {opened === "add" && <AddFriendsDialog onClose={close} />}
       {opened === "wipe" && (
-        <Asks
+        <ConfirmDialog
           title="Wipe friends list"
-          yes="Wipe"
-          no="Cancel"
-          destroys
-          closes
-          onYes={() => unawaited(wipe, "wipe friends")}
-          onNo={close}
+          confirmLabel="Wipe"
+          cancelLabel="Cancel"
+          isDestructive
+          dismissible
+          onConfirm={() => unawaited(wipe, "wipe friends")}
+          onCancel={close}
         >
           <p>This will remove all friends. Are you sure?</p>
-        </Asks>
+        </ConfirmDialog>
       )}
     </PageFrame>
   );
@@ -86,10 +86,10 @@ const FriendsPage = observer(() => {
 export default FriendsPage;
 
 const Roster = observer(({ scroller }: { scroller: HTMLElement }) => {
-  const { list, shown } = the("FriendsProvider");
-  if (list.players.length === 0) return <Empty icon={mdiAccountMultiple} text="Your friends list is empty." />;
+  const { list, filteredFriends: shown } = the("FriendsProvider");
+  if (list.players.length === 0) return <EmptyMessage icon={mdiAccountMultiple} text="Your friends list is empty." />;
   if (shown.length === 0) {
-    return <Empty icon={mdiMagnify} text={`None of your ${list.players.length} friends has such a name.`} />;
+    return <EmptyMessage icon={mdiMagnify} text={`None of your ${list.players.length} friends has such a name.`} />;
   }
   return (
     <CardGrid scroller={scroller} items={shown} idOf={({ playerId }) => playerId!}>

@@ -1,5 +1,5 @@
 import type { Feature } from "../../config/features.ts";
-import { findMade, the } from "../../config/registry.ts";
+import { findCreated, the } from "../../config/registry.ts";
 import { FriendsProvider } from "../../providers/friends/friends_provider.ts";
 import { reportInterruptedImport } from "../../providers/kept_players/interrupted_import.ts";
 
@@ -24,6 +24,6 @@ export const friends: Feature = {
     FriendsBackupPage: () => import("./friends_backup_page.tsx"),
   },
   providers: { FriendsProvider: () => new FriendsProvider() },
-  started: () => reportInterruptedImport("friends", () => the("FriendsProvider").list),
-  playerChanged: () => findMade("FriendsProvider")?.stop(),
+  onStarted: () => reportInterruptedImport("friends", () => the("FriendsProvider").list),
+  onPlayerChanged: () => findCreated("FriendsProvider")?.stop(),
 };

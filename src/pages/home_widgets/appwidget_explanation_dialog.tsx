@@ -1,12 +1,12 @@
-import { Explanation } from "../../widgets/common/explanation.tsx";
+import { ExplanationDialog } from "../../widgets/common/explanation_dialog.tsx";
 
 /** Greets the player once they have placed a first widget. */
 export default function AppwidgetExplanationDialog() {
   return (
-    <Explanation
+    <ExplanationDialog
       icon={null}
       title="Home Widget"
-      closes="Awesome!"
+      closeLabel="Awesome!"
       paragraphs={[
         "You have installed your first home screen widget!",
         "Please be aware that you can change several options (such as the theme) in the Settings menu here in the main app.",

@@ -32,14 +32,14 @@ function tellLooks() {
 
 /** The host asks the game with the key that is stored. */
 async function followKey() {
-  await the("UserController").saved;
+  await the("UserController").profileSaved;
   await platform().widgets.sync();
 }
 
 async function greetFirstWidget() {
   if ((await prefs.getAppwidgetExplanationShown()) || !(await platform().widgets.isInstalled())) return;
   const show = async () => {
-    await the("Navigation").ask("AppwidgetExplanationDialog", {});
+    await the("Navigation").openDialog("AppwidgetExplanationDialog", {});
     await prefs.setAppwidgetExplanationShown();
   };
   DialogQueue.enqueue(show, "Appwidget Explanation", 3);
@@ -51,7 +51,7 @@ export const homeWidgets: Feature = {
     AppwidgetExplanationDialog: () => import("./appwidget_explanation_dialog.tsx"),
     PlaceWidgetDialog: () => import("./place_widget_dialog.tsx"),
   },
-  async started() {
+  async onStarted() {
     tellLooks();
     // The widgets may say what the game has against a key until the same player enters another.
     reaction(
@@ -61,6 +61,6 @@ export const homeWidgets: Feature = {
     await platform().widgets.sync();
     await greetFirstWidget();
   },
-  resumed: () => platform().widgets.sync(),
-  playerChanged: followKey,
+  onResumed: () => platform().widgets.sync(),
+  onPlayerChanged: followKey,
 };

@@ -1,7 +1,7 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { the } from "../../config/registry.ts";
-import { MarketItemMarketResponse } from "../../models/api_v2/market_replies.ts";
+import { MarketItemMarketResponse } from "../../models/api_v2/market_responses.ts";
 import { Coverage, Item } from "../../models/items/items_model.ts";
 import { ApiCallsV2 } from "../../providers/api/api_calls_v2.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
@@ -42,7 +42,7 @@ const told = () => document.querySelector(".k-opening-body")?.textContent ?? "";
 
 async function show(values: Partial<Item> = {}) {
   const item = { ...Item.empty(), name: "Cup", description: "A cup.", tradeable: true, ...values };
-  standIn("ItemCatalogue", { get: async () => new Map([["7", item]]), fault: null });
+  standIn("ItemCatalogue", { get: async () => new Map([["7", item]]), lastError: null });
   render(<ItemsPage />);
   await screen.findByRole("article", { name: "Cup" });
 }

@@ -1,11 +1,11 @@
 import { mdiBasketOutline, mdiPin, mdiPinOff } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { gameUrl, openLink } from "../../services/open_link.ts";
-import { dollars, formatBigNumbers } from "../../utils/numbers.ts";
+import { formatBigNumbers, formatDollars } from "../../utils/numbers.ts";
 import { showToast } from "../../utils/toasts.ts";
+import { ExpandableCard } from "../../widgets/common/expandable_card.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
-import { OpeningCard } from "../../widgets/common/opening_card.tsx";
 import { CardMenu, SwipeCard } from "../../widgets/common/swipe_card.tsx";
 import { itemIcon } from "../../widgets/items/item_icon.ts";
 import { ItemDetails } from "./item_details.tsx";
@@ -24,8 +24,8 @@ export const ItemCard = observer(({ state, entry, isPinned }: Props) => {
     ? { path: mdiPinOff, label: "Unpin", color: "#2E7D32", run: () => state.unpin(id) }
     : { path: mdiPin, label: "Pin", color: "#1565C0", run: () => state.pin(id) };
   return (
-    <SwipeCard name={name} end={[pin]}>
-      <OpeningCard
+    <SwipeCard name={name} endActions={[pin]}>
+      <ExpandableCard
         name={name}
         isOpen={state.isOpen(id)}
         onToggle={() => state.toggle(entry)}
@@ -41,7 +41,7 @@ export const ItemCard = observer(({ state, entry, isPinned }: Props) => {
         }
       >
         <ItemDetails state={state} entry={entry} />
-      </OpeningCard>
+      </ExpandableCard>
     </SwipeCard>
   );
 });
@@ -57,8 +57,8 @@ function Head({ entry: { id, name, type, item } }: { entry: Entry }) {
       <div className="k-grow it-facts">
         <h3 className="k-cut">{name}</h3>
         <p>
-          Value: <b>{dollars(marketValue ?? 0)}</b>{" "}
-          {sellPrice !== null && sellPrice > 0 && <small>(Sell @ {dollars(sellPrice)})</small>}
+          Value: <b>{formatDollars(marketValue ?? 0)}</b>{" "}
+          {sellPrice !== null && sellPrice > 0 && <small>(Sell @ {formatDollars(sellPrice)})</small>}
         </p>
         <p>
           Circulation: <span>{formatBigNumbers(circulation ?? 0)}</span> <RarityMark circulation={circulation ?? 0} />

@@ -3,10 +3,10 @@ import { useEffect } from "react";
 import type { Coverage, Item } from "../../models/items/items_model.ts";
 import { playerTime } from "../../providers/player_time.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
-import { dollars, grouped } from "../../utils/numbers.ts";
+import { formatDollars, formatInteger } from "../../utils/numbers.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { CardProblem, Ghost } from "../../widgets/common/states.tsx";
-import { useIsSeen } from "../../widgets/common/use_is_seen.ts";
+import { CardErrorMessage, Skeleton } from "../../widgets/common/states.tsx";
+import { useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
 import type { ItemOffers } from "./item_offers.ts";
 import type { Entry, ItemsState } from "./items_state.ts";
 
@@ -18,16 +18,16 @@ const mostOffers = 3;
 /** What an open card tells. */
 export const ItemDetails = observer(({ state, entry: { id, item } }: { state: ItemsState; entry: Entry }) => {
   const offers = item.tradeable ? state.offersOf(id) : null;
-  const isSeen = useIsSeen("items");
+  const isSeen = useIsPageVisible("items");
   useEffect(() => {
     if (isSeen && offers) unawaited(offers.follow(), "offers");
   }, [isSeen, offers]);
   const description = <p className="it-quiet">{HtmlParser.fix((item.description ?? "").replace(garbled, "'"))}</p>;
   if (offers && !offers.offers) {
-    if (!offers.fault) return <Ghost />;
+    if (!offers.fault) return <Skeleton />;
     return (
       <>
-        <CardProblem text="ERROR: could not contact API to retrieve details!" />
+        <CardErrorMessage text="ERROR: could not contact API to retrieve details!" />
         <p className="it-quiet">{offers.fault.zendraErrorDetails}</p>
         {description}
       </>
@@ -50,14 +50,14 @@ const Offers = observer(({ offers: { offers, readAt, fault } }: { offers: ItemOf
     <>
       {hasSome && <b>Market</b>}
       {fault && (
-        <CardProblem text={`${hasSome ? "As" : "No offers as"} of ${formatHour}: ${fault.zendraErrorDetails}`} />
+        <CardErrorMessage text={`${hasSome ? "As" : "No offers as"} of ${formatHour}: ${fault.zendraErrorDetails}`} />
       )}
       {hasSome && (
         <ul className="it-offers">
           {offers.slice(0, mostOffers).map(({ amount, price }, place) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: several may be alike
             <li key={place}>
-              {grouped(amount)}x @ <b>{dollars(price)}</b>
+              {formatInteger(amount)}x @ <b>{formatDollars(price)}</b>
             </li>
           ))}
         </ul>

@@ -10,8 +10,8 @@ import { CardGrid } from "../../widgets/common/card_grid.tsx";
 import { MenuButton } from "../../widgets/common/menu_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { SearchField } from "../../widgets/common/search_field.tsx";
-import { Empty, Loading, Problem, Stale, TryAgain } from "../../widgets/common/states.tsx";
-import { useIsSeen } from "../../widgets/common/use_is_seen.ts";
+import { EmptyMessage, ErrorMessage, Loading, StaleNotice, TryAgainButton } from "../../widgets/common/states.tsx";
+import { useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
 import { useRetries } from "../../widgets/common/use_retries.ts";
 import { FilterBar } from "../../widgets/list_sheet/filter_bar.tsx";
 import { Pick } from "../../widgets/list_sheet/pick.tsx";
@@ -25,7 +25,7 @@ const screenful = 12;
 const ItemsPage = observer(() => {
   const [state] = useState(() => new ItemsState());
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
-  const isSeen = useIsSeen("items");
+  const isSeen = useIsPageVisible("items");
   useEffect(() => {
     if (!isSeen) return;
     analytics.screen("items");
@@ -38,16 +38,16 @@ const ItemsPage = observer(() => {
       title="Items"
       scrollRef={setScroller}
       actions={isLoaded && <SortMenu state={state} />}
-      fixed={isLoaded && fault && <Stale text={`The values may be older: ${fault.zendraErrorDetails}`} />}
-      foot={isLoaded && <Filter state={state} />}
+      fixedContent={isLoaded && fault && <StaleNotice text={`The values may be older: ${fault.zendraErrorDetails}`} />}
+      footer={isLoaded && <Filter state={state} />}
     >
       {isLoaded ? (
         scroller && <List state={state} scroller={scroller} />
       ) : fault ? (
-        <Problem text={`There was an error: ${fault.zendraErrorDetails}`}>
+        <ErrorMessage text={`There was an error: ${fault.zendraErrorDetails}`}>
           <p>If you have good Internet connectivity, it might be an issue with Zendra's API.</p>
-          <TryAgain run={state.load} what="items" />
-        </Problem>
+          <TryAgainButton run={state.load} requestName="items" />
+        </ErrorMessage>
       ) : (
         <Loading />
       )}
@@ -64,7 +64,7 @@ const SortMenu = observer(({ state: { sort, sortBy } }: Props) => (
   <MenuButton
     path={mdiSortVariant}
     label="Sort items"
-    word="Sort"
+    caption="Sort"
     actions={itemsSortTypes.map((type) => ({
       label: new ItemsSort(type).description,
       more: type.startsWith("totalValue") && "Of all that are in circulation",
@@ -86,7 +86,7 @@ const List = observer(({ state, scroller }: Props & { scroller: HTMLElement }) =
         scroller={scroller}
         items={[...pinned, ...found]}
         idOf={({ id }) => id}
-        apart={{ count: pinned.length, line: <Search state={state} /> }}
+        topGroup={{ count: pinned.length, divider: <Search state={state} /> }}
       >
         {(entry, index) => <ItemCard state={state} entry={entry} isPinned={index < pinned.length} />}
       </CardGrid>
@@ -98,7 +98,7 @@ const List = observer(({ state, scroller }: Props & { scroller: HTMLElement }) =
 
 const Search = observer(({ state: { search, searchFor } }: Props) => (
   <div className="it-search">
-    <SearchField placeholder="Search name or id" value={search} onChange={searchFor} mostLetters={30} />
+    <SearchField placeholder="Search name or id" value={search} onChange={searchFor} maxLength={30} />
   </div>
 ));
 
@@ -106,7 +106,7 @@ const NoneFound = observer(({ state: { search, pinned, hidden, categories, showA
   const word = search.trim();
   if (hidden.length === 0) {
     const none = pinned.length > 0 ? "No other item" : "No item";
-    return <Empty icon={mdiMagnify} text={`${none} has "${word}" in its name or id.`} />;
+    return <EmptyMessage icon={mdiMagnify} text={`${none} has "${word}" in its name or id.`} />;
   }
   const text = word
     ? `Nothing in the categories that you show has "${word}" in its name or id.`
@@ -114,9 +114,9 @@ const NoneFound = observer(({ state: { search, pinned, hidden, categories, showA
       ? "There is nothing else in the categories that you show."
       : "You have hidden all categories.";
   return (
-    <Empty icon={mdiFilterVariant} text={text}>
+    <EmptyMessage icon={mdiFilterVariant} text={text}>
       <Button onClick={() => showAll(true)}>Show all</Button>
-    </Empty>
+    </EmptyMessage>
   );
 });
 

@@ -20,7 +20,7 @@ let answer: Items | ApiError;
 beforeEach(async () => {
   app = await testApp();
   answer = items;
-  standIn("ItemCatalogue", { get: async () => answer, fault: null });
+  standIn("ItemCatalogue", { get: async () => answer, lastError: null });
 });
 afterEach(() => app.end());
 
@@ -84,11 +84,11 @@ test("a search looks through names and ids, and takes what a phone's keyboard ma
 
 test("without an answer the page says why, and can ask again", async () => {
   answer = new ApiError({ errorId: 2 });
-  standIn("ItemCatalogue", { get: async () => answer, fault: answer });
+  standIn("ItemCatalogue", { get: async () => answer, lastError: answer });
   const page = await open();
   expect([page.isLoaded, page.fault?.zendraErrorDetails]).toEqual([false, "incorrect Key"]);
   answer = items;
-  standIn("ItemCatalogue", { get: async () => answer, fault: null });
+  standIn("ItemCatalogue", { get: async () => answer, lastError: null });
   await page.load();
   expect([page.isLoaded, page.fault]).toEqual([true, null]);
 });

@@ -88,7 +88,7 @@ export class ItemsState {
     const items = await catalogue.get();
     runInAction(() => {
       if (!(items instanceof ApiError)) this._items = items;
-      this.fault = catalogue.fault;
+      this.fault = catalogue.lastError;
     });
   }
 

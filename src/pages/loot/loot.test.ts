@@ -4,8 +4,8 @@ import { type TargetModel, targetModelFromJson } from "../../models/chaining/tar
 import { PlatformError } from "../../platform/platform_error.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
-import { ofPayload } from "../../providers/entry_routes.ts";
-import { lootLevelAt } from "../../services/loot_levels.ts";
+import { getPayloadDestination } from "../../providers/entry_routes.ts";
+import { getLootLevel } from "../../services/loot_levels.ts";
 import { standIn, type TestApp, testApp } from "../../testing.ts";
 import { clock } from "../../utils/clock.ts";
 import { LootPageState } from "./loot_page_state.ts";
@@ -70,7 +70,7 @@ const released = () => Object.fromEntries(state.bosses.map(({ id, hospout }) => 
 
 test("a boss's loot rises at its moments, to the second", () => {
   const rises = [0, 1_800, 5_400, 12_600, 27_000].flatMap((at) => [at - 1, at, at + 1]);
-  const levels = rises.map((seconds) => lootLevelAt(now, (now + seconds) * 1000)).join("");
+  const levels = rises.map((seconds) => getLootLevel(now, (now + seconds) * 1000)).join("");
   expect(levels).toBe("001112223334445");
 });
 
@@ -162,7 +162,7 @@ test("a reminder says what comes, moves with its boss and keeps the lead that it
     at: (now + 900 + 5_400 - 30) * 1000,
   });
   expect(attack).toMatchObject({ title: "Loot Rangers attack!", body: "Order: Thistle, N-1, Drizzle" });
-  expect(ofPayload(attack!.payload!, settings)).toMatchObject({
+  expect(getPayloadDestination(attack!.payload!, settings)).toMatchObject({
     chain: { ids: ["15", "4"], names: ["Thistle, N-1", "Drizzle"] },
   });
 

@@ -10,9 +10,9 @@ import { CardGrid } from "../../widgets/common/card_grid.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { PullToRefresh } from "../../widgets/common/pull_to_refresh.tsx";
-import { Loading, Problem, Stale, TryAgain } from "../../widgets/common/states.tsx";
-import { useIsSeen } from "../../widgets/common/use_is_seen.ts";
-import { useOnClock } from "../../widgets/common/use_now.ts";
+import { ErrorMessage, Loading, StaleNotice, TryAgainButton } from "../../widgets/common/states.tsx";
+import { useClockValue } from "../../widgets/common/use_clock_value.ts";
+import { useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
 import { useRetries } from "../../widgets/common/use_retries.ts";
 import { LootFilterDialog } from "./loot_filter_dialog.tsx";
 import { isUnderWay, LootPageState } from "./loot_page_state.ts";
@@ -31,7 +31,7 @@ const LootPage = observer(() => {
   const [state] = useState(() => new LootPageState());
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
   const pulled = useMemo(() => ({ current: scroller }), [scroller]);
-  const isSeen = useIsSeen("loot");
+  const isSeen = useIsPageVisible("loot");
   const { playerId } = the("UserController");
   // biome-ignore lint/correctness/useExhaustiveDependencies: each player has reminders of their own
   useEffect(() => {
@@ -50,10 +50,10 @@ const LootPage = observer(() => {
     <PageFrame
       title="Loot"
       scrollRef={setScroller}
-      fixed={isLoaded && fault && <Stale text={`The times may be older: ${fault}`} />}
+      fixedContent={isLoaded && fault && <StaleNotice text={`The times may be older: ${fault}`} />}
       actions={isLoaded && <Actions state={state} />}
     >
-      {isLoaded && scroller && <PullToRefresh scroll={pulled} onRefresh={() => unawaited(state.load, "loot")} />}
+      {isLoaded && scroller && <PullToRefresh scroller={pulled} onRefresh={() => unawaited(state.load, "loot")} />}
       {plan && (
         <div className="lt-top">
           <LootRangersCard plan={plan} state={state} />
@@ -81,14 +81,14 @@ const Actions = observer(({ state }: Props) => {
       <IconButton
         path={mdiFilterVariant}
         label="Filter out NPCs"
-        word="Filter"
+        caption="Filter"
         color={hidesSome ? "var(--mui-fill-caution)" : undefined}
         onTap={() => setIsFiltering(true)}
       />
       <IconButton
         path={mdiClockOutline}
         label={counts ? "Show clock times" : "Show countdowns"}
-        word={counts ? "Times" : "Countdowns"}
+        caption={counts ? "Times" : "Countdowns"}
         onTap={() => {
           settings.lootTimerType = counts ? "dateTime" : "timer";
         }}
@@ -96,7 +96,7 @@ const Actions = observer(({ state }: Props) => {
       <IconButton
         path={mdiAlarm}
         label="Loot alerts"
-        word="Alerts"
+        caption="Alerts"
         onTap={() => {
           const given = { hasSchedule: state.plan !== null };
           unawaited(the("Navigation").open("LootNotificationsAndroid", given), "loot options");
@@ -109,7 +109,7 @@ const Actions = observer(({ state }: Props) => {
 
 const Bosses = observer(({ state, scroller }: Props & { scroller: HTMLElement }) => {
   const { plan, bosses, shown, reminders } = state;
-  const isPrevious = useOnClock((now) => plan !== null && plan.next === 0 && !isUnderWay(plan, now));
+  const isPrevious = useClockValue((now) => plan !== null && plan.next === 0 && !isUnderWay(plan, now));
   return (
     <>
       {shown.length < bosses.length && <p className="lt-note k-orange">Some NPCs are filtered out</p>}
@@ -123,12 +123,12 @@ const Bosses = observer(({ state, scroller }: Props & { scroller: HTMLElement })
 
 const Fault = observer(({ state }: Props) =>
   state.fault === "off" ? (
-    <Problem title="Loot times come from the cloud, which is switched off." />
+    <ErrorMessage title="Loot times come from the cloud, which is switched off." />
   ) : (
-    <Problem title="There was an error contacting the database, please try again later!">
+    <ErrorMessage title="There was an error contacting the database, please try again later!">
       <p>If this problem reoccurs, please let us know!</p>
       <p className="k-t12 k-quiet">{state.fault}</p>
-      <TryAgain run={state.load} what="loot" />
-    </Problem>
+      <TryAgainButton run={state.load} requestName="loot" />
+    </ErrorMessage>
   ),
 );

@@ -7,7 +7,7 @@ import { isFailure } from "../../platform/platform_error.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { FirebaseRtdbHelper } from "../../providers/cloud/firebase_rtdb_helper.ts";
-import { askSite, isConfigured } from "../../services/outside_site.ts";
+import { isServiceConfigured, requestService } from "../../services/outside_service.ts";
 import { clock } from "../../utils/clock.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import { errorText } from "../../utils/log.ts";
@@ -93,13 +93,13 @@ export class LootPageState {
 
   /** The player comes to the page. */
   async open() {
-    unawaited(this.reminders.retrieve(), "loot reminders");
+    unawaited(this.reminders.load(), "loot reminders");
     if (clock.since(this._loadedAt) >= freshMs) await this.load();
   }
 
   async load() {
     await Promise.all([this._readBosses(), this._readSchedule()]);
-    await this.reminders.check();
+    await this.reminders.syncWithEvents();
   }
 
   /** Each second while the player looks: with no attack ahead, the schedule may have news. */
@@ -111,7 +111,7 @@ export class LootPageState {
     const wasUnderWay = before !== null && isUnderWay(before, clock.now());
     // Whom the attack has hit is in hospital now.
     if (wasUnderWay && this.schedule && !isUnderWay(this.schedule, clock.now())) await this._readBosses();
-    await this.reminders.check();
+    await this.reminders.syncWithEvents();
   }
 
   /** Whoever asks meanwhile waits for the same answer. */
@@ -171,10 +171,10 @@ export class LootPageState {
 
   private async _askForSchedule() {
     this._askedAt = clock.now();
-    if (!isConfigured("loot")) return;
+    if (!isServiceConfigured("loot")) return;
     let schedule: LootSchedule | null = null;
     try {
-      const { status, text } = await askSite("loot", "/loot", { totalMs: scheduleLimitMs });
+      const { status, text } = await requestService("loot", "/loot", { totalMs: scheduleLimitMs });
       if (status !== 200) return;
       schedule = scheduleFrom(text);
     } catch (error) {

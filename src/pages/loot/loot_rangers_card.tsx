@@ -3,13 +3,13 @@ import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
 import type { LootSchedule } from "../../models/loot/loot_model.ts";
-import { attackTogether } from "../../providers/chain/attack_series.ts";
+import { startJointAttack } from "../../providers/chain/attack_series.ts";
 import { clock } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Card } from "../../widgets/common/card.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
-import { useOnClock } from "../../widgets/common/use_now.ts";
+import { useClockValue } from "../../widgets/common/use_clock_value.ts";
 import { ReminderButton } from "../../widgets/notifications/reminder_button.tsx";
 import { isUnderWay, type LootPageState } from "./loot_page_state.ts";
 import { attackSubject } from "./loot_reminders.ts";
@@ -22,7 +22,7 @@ function attack(plan: LootSchedule) {
     ? "The attack is under way!"
     : `Attacks due to commence ${whenText(plan.next)}!`;
   const [ids, names] = [plan.npcs.map(({ id }) => id), plan.npcs.map(({ name }) => name)];
-  unawaited(attackTogether({ ids, names, note }), "loot attack");
+  unawaited(startJointAttack({ ids, names, note }), "loot attack");
 }
 
 interface Props {
@@ -32,15 +32,15 @@ interface Props {
 
 /** When others will attack together, and whom. */
 export const LootRangersCard = observer(({ plan, state }: Props) => {
-  const isOngoing = useOnClock((now) => isUnderWay(plan, now));
+  const isOngoing = useClockValue((now) => isUnderWay(plan, now));
   // The last call to get ready.
-  const isNear = useOnClock((now) => Math.floor((plan.next - now) / minuteMs) === 1);
+  const isNear = useClockValue((now) => Math.floor((plan.next - now) / minuteMs) === 1);
   const isSet = plan.next > 0 || isOngoing;
   return (
     <Card
       title="Loot Rangers"
-      runs={isOngoing}
-      state={isOngoing ? "var(--mui-fill-danger)" : undefined}
+      isRunning={isOngoing}
+      stateColor={isOngoing ? "var(--mui-fill-danger)" : undefined}
       actions={
         <IconButton
           path={mdiInformationOutline}

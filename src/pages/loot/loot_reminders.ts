@@ -1,10 +1,10 @@
 import { the } from "../../config/registry.ts";
 import type { LootModel, LootSchedule } from "../../models/loot/loot_model.ts";
-import { type ReminderLook, Reminders } from "../../providers/notifications/reminders.ts";
+import { type ReminderContent, Reminders } from "../../providers/notifications/reminders.ts";
 import { playerTime } from "../../providers/player_time.ts";
 import type { NotificationType } from "../../services/exact_alarms.ts";
-import { levelStart } from "../../services/loot_levels.ts";
-import { channelOf } from "../../services/notification_channels.ts";
+import { getLevelStart } from "../../services/loot_levels.ts";
+import { getChannel } from "../../services/notification_channels.ts";
 import { leadOf } from "./lead_times.ts";
 
 interface Known {
@@ -26,13 +26,13 @@ function levelOf(subject: number) {
 const escaped = (text: string) => text.replace(/[%,-]/g, (sign) => `%${sign.charCodeAt(0).toString(16)}`);
 
 const shared = {
-  channel: (vibration) => channelOf("Manual loot", vibration),
+  channel: (vibration) => getChannel("Manual loot", vibration),
   icon: "notification_loot",
   color: 0xff9e9e9e,
-  short: "L",
-} satisfies Partial<ReminderLook>;
+  shortName: "L",
+} satisfies Partial<ReminderContent>;
 
-function attackLook({ next, npcs }: LootSchedule): ReminderLook {
+function attackLook({ next, npcs }: LootSchedule): ReminderContent {
   const time = playerTime(next).formatHour;
   const names = npcs.map(({ name }) => name);
   return {
@@ -46,7 +46,7 @@ function attackLook({ next, npcs }: LootSchedule): ReminderLook {
   };
 }
 
-function levelLook({ id, name }: LootModel, level: number): ReminderLook {
+function levelLook({ id, name }: LootModel, level: number): ReminderContent {
   return {
     ...shared,
     name: `${name} loot level ${level}`,
@@ -65,30 +65,30 @@ export function lootReminders(known: Known): Reminders {
     if (subject === attackSubject) return known.schedule ? known.schedule.next || null : undefined;
     const { id, level } = levelOf(subject);
     const boss = known.boss(id);
-    return boss && levelStart(boss.hospout, level);
+    return boss && getLevelStart(boss.hospout, level);
   }
   /** What is set keeps the lead that it was set with. */
   function leadFor(subject: number, kind: NotificationType): number {
-    const set = reminders.planned.find((one) => one.subject === subject && one.kind === kind);
+    const set = reminders.plannedReminders.find((one) => one.subject === subject && one.kind === kind);
     return set ? (set.due - set.at) / 1000 : leadOf(kind)[2];
   }
   const reminders: Reminders = new Reminders({
     purpose: "loot",
-    due,
-    look(subject) {
+    getEventTime: due,
+    getContent(subject) {
       if (subject === attackSubject) return attackLook(known.schedule!);
       const { id, level } = levelOf(subject);
       return levelLook(known.boss(id)!, level);
     },
-    kind: () => the("SettingsProvider").lootNotificationType,
-    ahead(subject, kind) {
+    getPreferredKind: () => the("SettingsProvider").lootNotificationType,
+    getSecondsAhead(subject, kind) {
       const lead = leadFor(subject, kind);
       if (kind !== "alarm") return lead;
       // An alarm rings on the minute.
       return Math.floor(lead / 60) * 60 + (((due(subject) ?? 0) / 1000) % 60);
     },
     isExact: true,
-    alarmId(subject) {
+    getAlarmId(subject) {
       const { id, level } = levelOf(subject);
       return subject === attackSubject ? "loot_alarm_rangers" : `loot_alarm_${id}_${level}`;
     },

@@ -2,8 +2,8 @@ import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
 import { playerTime } from "../../providers/player_time.ts";
 import { clock } from "../../utils/clock.ts";
-import { two } from "../../utils/numbers.ts";
-import { useOnClock } from "../../widgets/common/use_now.ts";
+import { twoDigits } from "../../utils/numbers.ts";
+import { useClockValue } from "../../widgets/common/use_clock_value.ts";
 
 /** "14:05 LT" */
 export function clockTimeOf(moment: number): string {
@@ -13,7 +13,7 @@ export function clockTimeOf(moment: number): string {
 /** "01:05:09", "100:00:00"; never below zero. */
 function countdownTo(moment: number, now: number): string {
   const seconds = Math.max(0, Math.floor((moment - now) / 1000));
-  return [seconds / 3600, (seconds / 60) % 60, seconds % 60].map(two).join(":");
+  return [seconds / 3600, (seconds / 60) % 60, seconds % 60].map(twoDigits).join(":");
 }
 
 const showsCountdowns = () => the("SettingsProvider").lootTimerType === "timer";
@@ -25,7 +25,7 @@ export const whenText = (moment: number): string =>
 /** The same, and all that a second draws anew. */
 export const When = observer(({ moment }: { moment: number }) => {
   const counts = showsCountdowns();
-  const left = useOnClock((now) => (counts ? countdownTo(moment, now) : ""));
+  const left = useClockValue((now) => (counts ? countdownTo(moment, now) : ""));
   return (
     <>
       {counts ? "in" : "at"} <b>{counts ? left : clockTimeOf(moment)}</b>

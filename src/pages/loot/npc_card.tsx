@@ -12,10 +12,10 @@ import { observer } from "mobx-react-lite";
 import { Fragment } from "react";
 import type { LootModel } from "../../models/loot/loot_model.ts";
 import type { Reminders } from "../../providers/notifications/reminders.ts";
-import { levelStart, lootLevelAt, lootLevels } from "../../services/loot_levels.ts";
+import { getLevelStart, getLootLevel, lootLevels } from "../../services/loot_levels.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { LinkButton } from "../../widgets/common/link_button.tsx";
-import { useOnClock } from "../../widgets/common/use_now.ts";
+import { useClockValue } from "../../widgets/common/use_clock_value.ts";
 import { ReminderButton } from "../../widgets/notifications/reminder_button.tsx";
 import { levelSubject } from "./loot_reminders.ts";
 import { clockTimeOf, When } from "./loot_time.tsx";
@@ -41,7 +41,7 @@ interface Props {
 /** How much a boss carries by now, and when it will be more. */
 export const NpcCard = observer(({ boss, reminders }: Props) => {
   const { id, name, hospout, status } = boss;
-  const level = useOnClock((now) => lootLevelAt(hospout, now));
+  const level = useClockValue((now) => getLootLevel(hospout, now));
   const isGood = level >= goodLevel;
   const past = lootLevels.filter((one) => one < level);
   return (
@@ -74,7 +74,7 @@ export const NpcCard = observer(({ boss, reminders }: Props) => {
               <Fragment key={one}>
                 {one > 1 && " · "}
                 <span>
-                  Level {one} at {clockTimeOf(levelStart(hospout, one))}
+                  Level {one} at {clockTimeOf(getLevelStart(hospout, one))}
                 </span>
               </Fragment>
             ))}
@@ -99,8 +99,8 @@ const LevelMarks = ({ level }: { level: number }) => (
 
 /** A level that is still to come. */
 const LevelRow = observer(({ boss, level, reminders }: Props & { level: number }) => {
-  const start = levelStart(boss.hospout, level);
-  const isNear = useOnClock((now) => start - now < nearMs);
+  const start = getLevelStart(boss.hospout, level);
+  const isNear = useClockValue((now) => start - now < nearMs);
   return (
     <div className={`lt-level ${isNear && level >= goodLevel ? "k-orange" : ""}`}>
       <span className="k-grow">Level {level}</span>{" "}

@@ -5,20 +5,23 @@ import type { BrowsedPage } from "../../models/browser/web_view_page.ts";
 import { platform } from "../../platform/platform.ts";
 import type { WebViewEvent } from "../../platform/web_views.ts";
 import { hideChats, showChats } from "../../providers/web_view/chat_scripts.ts";
-import { type GamePage, gamePageOf } from "../../services/game_page.ts";
+import { type GamePage, getGamePage } from "../../services/game_page.ts";
 import { attackUrl } from "../../services/open_link.ts";
 import { showToast } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ProfileCheck } from "../../widgets/profile_check/profile_check.ts";
-import { AttackWalk, type WalkedPage } from "../../widgets/webviews/chaining/attack_walk.ts";
+import { AttackNavigator, type AttackPage } from "../../widgets/webviews/chaining/attack_navigator.ts";
 import { WebPageState } from "../../widgets/webviews/dialogs/web_page_state.ts";
 import { chatHighlightModule } from "../../widgets/webviews/page/chat_highlight.ts";
-import { pageTitleOf } from "../../widgets/webviews/page/page_title.ts";
+import { parsePageTitle } from "../../widgets/webviews/page/page_title.ts";
 
 /** A browser of its own for the attacks that save a chain. Whoever can't be attacked is always skipped. */
-export class PanicBrowserState implements BrowsedPage, WalkedPage {
+export class PanicBrowserState implements BrowsedPage, AttackPage {
   readonly web: WebPageState;
-  readonly walk = new AttackWalk(this, { ofBrowser: false, skips: () => ({ first: true, later: true }) });
+  readonly attackNavigator = new AttackNavigator(this, {
+    ofBrowser: false,
+    getSkipRules: () => ({ first: true, later: true }),
+  });
   /** False: the bar's first button leads back to the attack. */
   backButtonClosesBrowser = true;
   readonly check: ProfileCheck;
@@ -29,16 +32,16 @@ export class PanicBrowserState implements BrowsedPage, WalkedPage {
     this.web = new WebPageState(attackUrl(series.attackIdList[0]!), { onEvent: (event) => this._onEvent(event) });
     makeAutoObservable<PanicBrowserState, "_highlight">(
       this,
-      { web: false, walk: false, check: false, _highlight: false },
+      { web: false, attackNavigator: false, check: false, _highlight: false },
       { autoBind: true },
     );
     this.check = new ProfileCheck(this);
-    this.walk.start({ ...series, skipUpdateAfterAttacks: true });
-    this.walk.begin();
+    this.attackNavigator.start({ ...series, skipUpdateAfterAttacks: true });
+    this.attackNavigator.checkFirstTarget();
   }
 
   dispose() {
-    this.walk.end();
+    this.attackNavigator.end();
     this.check.dispose();
     this._highlight.dispose?.();
     this.web.dispose();
@@ -47,7 +50,7 @@ export class PanicBrowserState implements BrowsedPage, WalkedPage {
   get currentUrl(): string {
     return this.web.currentUrl;
   }
-  get destination(): string {
+  get destinationUrl(): string {
     return this.web.destination;
   }
   /** 0 to 1. */
@@ -55,13 +58,13 @@ export class PanicBrowserState implements BrowsedPage, WalkedPage {
     return this.web.progress;
   }
   get pageTitle(): string {
-    return this.walk.title ?? this._title;
+    return this.attackNavigator.title ?? this._title;
   }
   get isOnGame(): boolean {
     return URL.canParse(this.currentUrl) && new URL(this.currentUrl).origin === platform().config.gameSite;
   }
   get game(): GamePage | null {
-    return gamePageOf(this.currentUrl, this._title);
+    return getGamePage(this.currentUrl, this._title);
   }
   /** As in new tabs. */
   get hidesChat(): boolean {
@@ -92,7 +95,7 @@ export class PanicBrowserState implements BrowsedPage, WalkedPage {
   back() {
     // Also where no way leads back: the next tap then closes.
     this.setBackButton(true);
-    if (!this.walk.returnToAttack()) unawaited(this._move("Back"), "back");
+    if (!this.attackNavigator.returnToAttack()) unawaited(this._move("Back"), "back");
   }
   forward() {
     unawaited(this._move("Forward"), "forward");
@@ -104,7 +107,7 @@ export class PanicBrowserState implements BrowsedPage, WalkedPage {
   }
 
   private _onEvent(event: WebViewEvent) {
-    if (event.is === "title") this._title = pageTitleOf({ title: event.title }).shown;
+    if (event.is === "title") this._title = parsePageTitle({ title: event.title }).shown;
     if (event.is === "loadStart") this.check.look();
     const isLoading = event.is === "loadStart" || event.is === "progress" || event.is === "loadStop";
     if (isLoading && this.hidesChat) unawaited(this.runScript(hideChats), "chat");

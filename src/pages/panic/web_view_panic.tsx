@@ -8,7 +8,7 @@ import { ChainWidget } from "../../widgets/chaining/chain_widget.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { useOpenPage } from "../../widgets/common/open_page.ts";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
-import { Empty } from "../../widgets/common/states.tsx";
+import { EmptyMessage } from "../../widgets/common/states.tsx";
 import { CheckCard } from "../../widgets/profile_check/check_card.tsx";
 import { SeriesTools } from "../../widgets/webviews/chaining/series_tools.tsx";
 import { BackOrClose } from "../../widgets/webviews/page/back_or_close.tsx";
@@ -30,31 +30,31 @@ const WebViewPanic = observer((series: ChainingPayload) => {
   return (
     <PageFrame
       title=""
-      bar={<Bar page={page} />}
-      fixed={
+      barContent={<Bar page={page} />}
+      fixedContent={
         <>
           <div className="k-load">{progress < 1 && <i style={{ transform: `scaleX(${progress})` }} />}</div>
           <div className="k-panels" data-theme="extraDark">
-            {page.walk.isChainShown && <ChainWidget />}
+            {page.attackNavigator.isChainPanelShown && <ChainWidget />}
             <CheckCard check={page.check} />
           </div>
         </>
       }
-      scrolls={false}
+      isScrollable={false}
       onBack={page.back}
     >
       {problem === null ? (
         <PictureView
           id={controller.id}
           shown={isSeen}
-          nameOf={page.walk.nameIn}
+          nameOf={page.attackNavigator.getTargetNameAt}
           onRefresh={page.reload}
           onHeld={() => undefined}
         />
       ) : (
-        <Empty icon={mdiWebOff} text="This page can't be shown">
+        <EmptyMessage icon={mdiWebOff} text="This page can't be shown">
           <span style={{ whiteSpace: "pre-line" }}>{problem}</span>
-        </Empty>
+        </EmptyMessage>
       )}
     </PageFrame>
   );
@@ -67,14 +67,14 @@ const Bar = observer(({ page }: { page: PanicBrowserState }) => {
   const { hidesChat } = page;
   return (
     <>
-      <BackOrClose closes={page.backButtonClosesBrowser} onBack={page.back} onClose={() => close()} />
+      <BackOrClose isClose={page.backButtonClosesBrowser} onBack={page.back} onClose={() => close()} />
       <div className="k-title-area" {...swipes}>
         <button
           type="button"
           className="k-tap k-title"
           {...layoutPart("browserTitle")}
           title="Page options"
-          onClick={() => unawaited(the("Navigation").ask("WebviewUrlDialog", { page }), "url dialog")}
+          onClick={() => unawaited(the("Navigation").openDialog("WebviewUrlDialog", { page }), "url dialog")}
         >
           <span className="k-cut">{page.pageTitle || "\u00a0"}</span>
         </button>
@@ -88,7 +88,7 @@ const Bar = observer(({ page }: { page: PanicBrowserState }) => {
         />
       )}
       <IconButton path={mdiRefresh} label="Reload" onTap={page.reload} />
-      <SeriesTools walk={page.walk} />
+      <SeriesTools attackNavigator={page.attackNavigator} />
     </>
   );
 });

@@ -4,7 +4,7 @@ import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { prefs } from "../../services/prefs.ts";
 import { clock } from "../../utils/clock.ts";
-import { companyAddiction } from "./company_addiction.ts";
+import { fetchCompanyAddiction } from "./company_addiction.ts";
 
 let platform: TestPlatform;
 beforeEach(async () => {
@@ -18,15 +18,15 @@ afterEach(async () => {
 });
 
 test.each([
-  ["a failure is over with the next minute", new ApiError({ errorId: 9 }), 3],
-  ["a key without the right isn't tried again at once", new ApiError({ errorId: 16 }), 1],
-  ["a list without the player doesn't say that they have none", { companyEmployees: new Map() }, 1],
+  ["retries after a temporary error", new ApiError({ errorId: 9 }), 3],
+  ["doesn't retry immediately when the key lacks the permission", new ApiError({ errorId: 16 }), 1],
+  ["keeps the saved value when the response lacks the player", { companyEmployees: new Map() }, 1],
 ])("%s", async (_, answer, asked) => {
   await prefs.setJobAdditionValue(-4);
   const ask = vi.spyOn(ApiCallsV1, "getCompanyEmployees").mockResolvedValue(answer);
   const page = { profile: { playerId: 7, job: { companyId: 3 } } } as never;
   for (let minute = 0; minute < 3; minute++) {
-    expect(await companyAddiction(page, null)).toBe(-4);
+    expect(await fetchCompanyAddiction(page, null)).toBe(-4);
     clock.step(60_000);
   }
   expect(ask).toHaveBeenCalledTimes(asked);

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
 import type { Event } from "../../models/profile/own_profile_extended.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
-import { freshEvents, savedEvents } from "./events_cache.ts";
+import { fetchNewEvents, loadSavedEvents } from "./events_cache.ts";
 
 let platform: TestPlatform;
 beforeEach(async () => {
@@ -15,22 +15,22 @@ afterEach(async () => {
 
 const event = (timestamp: number, text = `at ${timestamp}`) => ({ timestamp, event: text });
 
-test("asks from the newest known event on, keeps the older ones, and finds them again after a restart", async () => {
+test("requests events since the newest known one, keeps the older ones, and saves them", async () => {
   const ask = vi.spyOn(ApiCallsV1, "getEvents");
   ask.mockResolvedValueOnce([event(5), event(9, "a"), event(9, "b")]);
-  const first = (await freshEvents([])) as Event[];
+  const first = (await fetchNewEvents([])) as Event[];
   expect(first).toEqual([event(9, "a"), event(9, "b"), event(5)]);
-  expect(await savedEvents()).toEqual(first);
+  expect(await loadSavedEvents()).toEqual(first);
   ask.mockResolvedValueOnce([event(9, "a"), event(9, "b"), event(9, "c"), event(12)]);
-  const second = (await freshEvents(first)) as Event[];
+  const second = (await fetchNewEvents(first)) as Event[];
   expect(second.map(({ event }) => event)).toEqual(["at 12", "a", "b", "c", "at 5"]);
   expect(ask.mock.calls).toEqual([[null], [9]]);
-  // Nothing new: nothing to draw, nothing to write.
+  // Without new events the same array is returned, so nothing is redrawn or saved.
   ask.mockResolvedValueOnce([event(12)]);
-  expect(await freshEvents(second)).toBe(second);
+  expect(await fetchNewEvents(second)).toBe(second);
 });
 
-test("after a long absence the old events don't stand behind a gap", async () => {
+test("drops old events when newer ones between them may be missing", async () => {
   vi.spyOn(ApiCallsV1, "getEvents").mockResolvedValue(Array.from({ length: 100 }, (_, n) => event(1000 + n)));
-  expect(((await freshEvents([event(5)])) as Event[]).at(-1)).toEqual(event(1000));
+  expect(((await fetchNewEvents([event(5)])) as Event[]).at(-1)).toEqual(event(1000));
 });

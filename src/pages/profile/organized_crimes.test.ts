@@ -5,7 +5,7 @@ import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiCallsV2 } from "../../providers/api/api_calls_v2.ts";
 import { testApp } from "../../testing.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
-import { advisoryOfCrimes, crimeOfEvents, ownCrime } from "./organized_crimes.ts";
+import { createFactionAdvisory, fetchUserCrime, findCrimeInEvents } from "./organized_crimes.ts";
 
 const now = 1_700_000_000;
 const crime = (ready: number, states: string[], initiated = 0) => {
@@ -20,8 +20,8 @@ test.each([
   ["OC is ready, but 1 participant is not!", crime(-60, ["Okay", "Jail"])],
   ["OC is ready, but 2 participants are not!", crime(-60, ["Okay", "Jail", "Traveling"])],
   [undefined, crime(-60, ["Okay"], 1)],
-])("%s", (text, crimes) => {
-  expect(advisoryOfCrimes(crimes, 1, now * 1000, () => "then")?.ocStatusText).toBe(text);
+])("describes the faction's crime: %s", (text, crimes) => {
+  expect(createFactionAdvisory(crimes, 1, now * 1000, () => "then")?.ocStatusText).toBe(text);
 });
 
 test.each([
@@ -29,39 +29,42 @@ test.each([
   [["X canceled the crime", "You have been selected by X to take part in a crime in 21 hours"], "over"],
   [["You and your team robbed a bank", "You have been selected ... in 21 hours"], "over"],
   [["Somebody attacked you"], null],
-])("what events tell, newest first: %s", (texts, outcome) => {
-  expect(crimeOfEvents(texts.map((event) => ({ event, timestamp: now })))).toEqual(outcome);
+])("finds the latest crime in events, newest first: %s", (texts, outcome) => {
+  expect(findCrimeInEvents(texts.map((event) => ({ event, timestamp: now })))).toEqual(outcome);
 });
 
-/** What the dashboard of a faction's member asks each minute. */
-async function dashboard() {
+/** Mocks the dashboard's state for a faction member. `ask` repeats the request that the dashboard sends each minute. */
+async function mockDashboard() {
   const app = await testApp();
   onTestFinished(async () => {
     vi.restoreAllMocks();
     await app.end();
   });
-  const page = { profile: { faction: { factionId: 3 } }, events: [] as Event[], timeText: () => "then" };
-  return { page, ask: (last: Awaited<ReturnType<typeof ownCrime>> = null) => ownCrime(page as never, last ?? null) };
+  const page = { profile: { faction: { factionId: 3 } }, events: [] as Event[], formatTime: () => "then" };
+  return {
+    page,
+    ask: (last: Awaited<ReturnType<typeof fetchUserCrime>> = null) => fetchUserCrime(page as never, last ?? null),
+  };
 }
-const asked = (reply: object | null) => ({ organizedCrime: reply && readJsonObject(JSON.stringify(reply)) });
+const createCrimeReply = (reply: object | null) => ({ organizedCrime: reply && readJsonObject(JSON.stringify(reply)) });
 
-test("who is in no crime when the app starts sees the one that they join later", async () => {
-  const { ask } = await dashboard();
+test("shows a crime that the player joins after the app's start", async () => {
+  const { ask } = await mockDashboard();
   vi.spyOn(ApiCallsV1, "getFactionCrimes").mockResolvedValue(null);
-  const reply = vi.spyOn(ApiCallsV2, "getUserOC2Crime_v2").mockResolvedValue(asked(null));
+  const reply = vi.spyOn(ApiCallsV2, "getUserOC2Crime_v2").mockResolvedValue(createCrimeReply(null));
   const before = await ask();
   expect(before?.organizedCrime).toBeUndefined();
-  const joined = asked({ id: 5 });
+  const joined = createCrimeReply({ id: 5 });
   reply.mockResolvedValue(joined);
   expect((await ask(before))?.organizedCrime).toBe(joined);
 });
 
-test("an event that comes while the faction's list is asked for counts", async () => {
-  const { page, ask } = await dashboard();
+test("uses events that arrive while the faction's crimes are being fetched", async () => {
+  const { page, ask } = await mockDashboard();
   const selected = { event: "You have been selected by X to take part in a crime in 21 hours", timestamp: now };
   page.events = [selected];
   vi.spyOn(ApiCallsV2, "getUserOC2Crime_v2").mockResolvedValue(
-    asked({ error: "Must be migrated to organized crimes 2.0" }),
+    createCrimeReply({ error: "Must be migrated to organized crimes 2.0" }),
   );
   vi.spyOn(ApiCallsV1, "getFactionCrimes").mockImplementation(async () => {
     page.events = [{ event: "You and your team robbed a bank", timestamp: now + 1 }, selected];

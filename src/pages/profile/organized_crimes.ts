@@ -1,16 +1,16 @@
 import { the } from "../../config/registry.ts";
-import type { UserOrganizedCrimeResponse } from "../../models/api_v2/user_replies.ts";
+import type { UserOrganizedCrimeResponse } from "../../models/api_v2/user_responses.ts";
 import type { Crime } from "../../models/faction/faction_crimes_model.ts";
 import type { Event } from "../../models/profile/own_profile_extended.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiCallsV2 } from "../../providers/api/api_calls_v2.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
-import { samePlayer } from "../../providers/same_player.ts";
+import { createSamePlayerCheck } from "../../providers/same_player_check.ts";
 import { clock } from "../../utils/clock.ts";
 import { dateAt } from "../../utils/days.ts";
-import type { ProfilePageState, Question } from "./profile_page_state.ts";
+import type { CardQuery, ProfilePageState } from "./profile_page_state.ts";
 
-/** What the dashboard says about the player's crime in the older crime system. */
+/** Messages about the player's organized crime in the game's older crime system. "oc" means organized crime. */
 export interface CrimeAdvisory {
   ocTime: Date;
   ocEventsKnown: boolean;
@@ -21,7 +21,7 @@ export interface CrimeAdvisory {
   ocEventsReady: boolean;
 }
 
-const none = (now: number): CrimeAdvisory => ({
+const createEmptyAdvisory = (now: number): CrimeAdvisory => ({
   ocTime: new Date(now),
   ocEventsKnown: false,
   ocEventsText: "",
@@ -32,14 +32,17 @@ const none = (now: number): CrimeAdvisory => ({
 });
 
 type Crimes = Iterable<Crime>;
-type TimeText = (time: Date) => string;
+type FormatTime = (time: Date) => string;
 
-/** From the faction's own list, for those who may see it. Null: the player is in no crime that is still to come. */
-export function advisoryOfCrimes(
+/**
+ * Builds the messages from the faction's crime list, which only some members may see. Returns null if the player has no
+ * upcoming crime.
+ */
+export function createFactionAdvisory(
   crimes: Crimes,
   playerId: number,
   now: number,
-  timeText: TimeText,
+  formatTime: FormatTime,
 ): CrimeAdvisory | null {
   const id = String(playerId);
   const crime = [...crimes].find(
@@ -48,23 +51,28 @@ export function advisoryOfCrimes(
   if (!crime) return null;
   const ocTime = dateAt((crime.timeReady ?? 0) * 1000);
   const ocReady = ocTime.getTime() <= now;
-  const missing = (crime.participants ?? [])
+  const unreadyCount = (crime.participants ?? [])
     .flatMap((members) => [...members.values()])
     .filter((member) => member?.state !== "Okay").length;
-  const ocStatusText = ocReady ? readyText(missing) : `OC will be ready @ ${timeText(ocTime)}`;
+  const ocStatusText = ocReady ? formatReadyText(unreadyCount) : `OC will be ready @ ${formatTime(ocTime)}`;
   const ocNamedStatusText = `${crime.crimeName ?? "OC"}: ${ocStatusText}`;
-  return { ...none(now), ocTime, ocReady, ocStatusText, ocNamedStatusText };
+  return { ...createEmptyAdvisory(now), ocTime, ocReady, ocStatusText, ocNamedStatusText };
 }
 
-function readyText(missing: number): string {
-  if (missing === 0) return "OC and all participants are ready!";
-  return missing === 1 ? "OC is ready, but 1 participant is not!" : `OC is ready, but ${missing} participants are not!`;
+function formatReadyText(unreadyCount: number): string {
+  if (unreadyCount === 0) return "OC and all participants are ready!";
+  return unreadyCount === 1
+    ? "OC is ready, but 1 participant is not!"
+    : `OC is ready, but ${unreadyCount} participants are not!`;
 }
 
-type FromEvents = { due: number } | "over" | null;
+type CrimeInEvents = { due: number } | "over" | null;
 
-/** What the events tell of the last crime: when it is due, that it is over, or nothing. */
-export function crimeOfEvents(events: readonly Event[]): FromEvents {
+/**
+ * Finds the player's latest crime in their events. Returns when it is due in epoch milliseconds, "over", or null if no
+ * event mentions a crime.
+ */
+export function findCrimeInEvents(events: readonly Event[]): CrimeInEvents {
   for (const { event, timestamp } of events) {
     if (event?.includes("You and your team") || event?.includes("canceled the")) return "over";
     const hours = event?.includes("You have been selected") ? /(\d+) hours/.exec(event)?.[1] : undefined;
@@ -73,57 +81,63 @@ export function crimeOfEvents(events: readonly Event[]): FromEvents {
   return null;
 }
 
-/** For players who can't see the faction's list: estimated from their events. */
-function advisoryOfEvents(time: number, now: number, timeText: TimeText): CrimeAdvisory {
+/** Builds the messages from the time estimated from events, for players who can't see the faction's crime list. */
+function createEventsAdvisory(time: number, now: number, formatTime: FormatTime): CrimeAdvisory {
   const ocEventsReady = time <= now;
   const ocTime = dateAt(time);
   const ocEventsText = ocEventsReady
     ? "A faction organized crime might be ready!"
-    : `A faction organized crime will be ready @ ${timeText(ocTime)}`;
-  return { ...none(now), ocTime, ocEventsKnown: true, ocEventsText, ocEventsReady };
+    : `A faction organized crime will be ready @ ${formatTime(ocTime)}`;
+  return { ...createEmptyAdvisory(now), ocTime, ocEventsKnown: true, ocEventsText, ocEventsReady };
 }
 
-/** What to tell the player about their crime. Events may have been deleted, so the last known time is kept. */
+/**
+ * Returns the messages about the player's crime. Remembers its estimated time in the settings, because the player may
+ * delete the events.
+ */
 async function findCrimeAdvisory(page: ProfilePageState, last: CrimeAdvisory | undefined): Promise<CrimeAdvisory> {
-  const { timeText } = page;
+  const { formatTime } = page;
   const settings = the("SettingsProvider");
-  const isSame = samePlayer();
+  const isSame = createSamePlayerCheck();
   const crimes = await ApiCallsV1.getFactionCrimes();
   const now = clock.now();
-  if (!isSame()) return none(now);
+  if (!isSame()) return createEmptyAdvisory(now);
   if (crimes && !(crimes instanceof ApiError)) {
-    const own = advisoryOfCrimes(crimes.crimes?.values() ?? [], the("UserController").playerId, now, timeText);
+    const own = createFactionAdvisory(crimes.crimes?.values() ?? [], the("UserController").playerId, now, formatTime);
     if (own) return own;
   }
-  // What the faction's list told is better than a guess.
-  if (crimes instanceof ApiError && !crimes.isRefusal && last?.ocNamedStatusText) return last;
-  // Only now: at the start the newest have come meanwhile.
-  const told = crimeOfEvents(page.events);
-  const due = told === "over" ? 0 : (told?.due ?? settings.oCrimeLastKnown);
+  // Keeps the last messages from the faction's list during a temporary API error: they are more reliable than an
+  // estimate from events.
+  if (crimes instanceof ApiError && !crimes.isAccessDenied && last?.ocNamedStatusText) return last;
+  // Reads the events after the request, because newer ones may have arrived during it.
+  const crimeInEvents = findCrimeInEvents(page.events);
+  const due = crimeInEvents === "over" ? 0 : (crimeInEvents?.due ?? settings.oCrimeLastKnown);
   if (due !== settings.oCrimeLastKnown) settings.oCrimeLastKnown = due;
-  return due === 0 || due === settings.oCrimeDisregarded ? none(now) : advisoryOfEvents(due, now, timeText);
+  return due === 0 || due === settings.oCrimeDisregarded
+    ? createEmptyAdvisory(now)
+    : createEventsAdvisory(due, now, formatTime);
 }
 
-/** The player doesn't want to hear of the crime of that time again. */
-export const disregard = (time: Date) => the("SettingsProvider").changeOCrimeDisregarded(time.getTime());
-export const isDisregarded = ({ ocEventsKnown, ocTime }: CrimeAdvisory): boolean =>
+/** Hides all messages about the crime that is due at this time. */
+export const disregardCrime = (time: Date) => the("SettingsProvider").changeOCrimeDisregarded(time.getTime());
+export const isCrimeDisregarded = ({ ocEventsKnown, ocTime }: CrimeAdvisory): boolean =>
   ocEventsKnown && ocTime.getTime() === the("SettingsProvider").oCrimeDisregarded;
 
-interface OwnCrime {
-  /** From the newer crime system. */
+interface UserCrime {
+  /** The crime in the game's newer crime system. */
   organizedCrime?: UserOrganizedCrimeResponse;
-  /** From the older one. */
+  /** Messages about the crime in the game's older crime system. */
   advisory?: CrimeAdvisory;
-  /** The game has told which of the two it is. */
-  isSure: boolean;
+  /** Whether the game has confirmed which of the two systems the faction uses. */
+  isSystemKnown: boolean;
 }
 
-/** The player's organized crime, in whichever of the two systems their faction is. */
-export const ownCrime: Question<OwnCrime> = async (page, last) => {
+/** Fetches the player's organized crime from the crime system that their faction uses. */
+export const fetchUserCrime: CardQuery<UserCrime> = async (page, last) => {
   const settings = the("SettingsProvider");
   if (!settings.oCrimesEnabled || !page.profile?.faction?.factionId) return null;
-  const isSure = last?.isSure || (await settings.checkIfUserIsOnOCv2());
-  if (!settings.playerInOCv2) return { advisory: await findCrimeAdvisory(page, last?.advisory), isSure };
+  const isSystemKnown = last?.isSystemKnown || (await settings.checkIfUserIsOnOCv2());
+  if (!settings.playerInOCv2) return { advisory: await findCrimeAdvisory(page, last?.advisory), isSystemKnown };
   const organizedCrime = await ApiCallsV2.getUserOC2Crime_v2();
-  return organizedCrime ? { organizedCrime, isSure } : undefined;
+  return organizedCrime ? { organizedCrime, isSystemKnown } : undefined;
 };

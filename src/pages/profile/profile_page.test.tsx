@@ -26,13 +26,13 @@ afterEach(async () => {
   clock.reset();
 });
 
-const pass = (seconds: number) =>
+const advanceClock = (seconds: number) =>
   act(async () => {
     clock.step(seconds * 1000);
-    ticker.beat();
+    ticker.tick();
   });
 
-test("loaded anew behind another page, the app reads the player once until they look at it", async () => {
+test("fetches the profile once while the app is hidden, and again when the player returns", async () => {
   const silent = new ApiError({ errorId: 9 });
   const player = OwnProfileExtended.fromJson(readJsonObject('{"player_id":7,"name":"Otter"}'));
   const read = vi.spyOn(ApiCallsV1, "getOwnProfileExtended").mockResolvedValue(player);
@@ -41,16 +41,16 @@ test("loaded anew behind another page, the app reads the player once until they 
   vi.spyOn(ApiCallsV2, "getUserProfileMisc_v2").mockResolvedValue(silent);
   vi.spyOn(ApiCallsV2, "getUserVirus_v2").mockResolvedValue(silent);
   const isHidden = vi.spyOn(document, "hidden", "get").mockReturnValue(true);
-  await ownStatus.started?.();
+  await ownStatus.onStarted?.();
   render(<ProfilePage />);
   await vi.waitFor(() => expect(read).toHaveBeenCalled());
-  // The page has taken the answer and rests.
+  // The dashboard has processed the response and paused its refreshes.
   const status = the("OwnStatusController");
   await vi.waitFor(() => expect([status.statusModel !== null, status.statusSource]).toEqual([true, "provider"]));
-  await pass(20);
+  await advanceClock(20);
   expect([read.mock.calls.length, readStatus.mock.calls.length]).toEqual([1, 0]);
   isHidden.mockReturnValue(false);
   fireEvent(document, new Event("visibilitychange"));
-  await pass(1);
+  await advanceClock(1);
   expect(read).toHaveBeenCalledTimes(2);
 });

@@ -7,94 +7,96 @@ import { analytics } from "../../services/analytics.ts";
 import { layoutPart } from "../../utils/layout_parts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Card } from "../../widgets/common/card.tsx";
-import { FaultCard } from "../../widgets/common/faults.tsx";
-import { Guard } from "../../widgets/common/guard.tsx";
+import { ErrorBoundary } from "../../widgets/common/error_boundary.tsx";
+import { ErrorCard } from "../../widgets/common/error_views.tsx";
+import { startGuidedTour, type TourStep } from "../../widgets/common/guided_tour.ts";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { PullToRefresh } from "../../widgets/common/pull_to_refresh.tsx";
-import { type ShowCase, startShowCases } from "../../widgets/common/show_cases.ts";
-import { Ghost, Problem, TryAgain } from "../../widgets/common/states.tsx";
-import { useIsSeen } from "../../widgets/common/use_is_seen.ts";
+import { ErrorMessage, Skeleton, TryAgainButton } from "../../widgets/common/states.tsx";
+import { useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
 import { ZctClock } from "../../widgets/common/zct_clock.tsx";
-import { keepRooms, knownRooms } from "./card_rooms.ts";
+import { distributeCards, getColumnCount } from "./card_columns.ts";
 import type { CardProps } from "./cards/card_props.ts";
-import { cardNames, cardOf } from "./cards/cards.ts";
+import { cardNames, findCard } from "./cards/cards.ts";
 import { HeaderStrip } from "./cards/header_strip.tsx";
-import { columnsIn, inColumns } from "./columns.ts";
-import { GamePages } from "./game_pages.tsx";
-import { Outage, useOutage } from "./outage.tsx";
+import { GamePagesMenu } from "./game_pages_menu.tsx";
 import { ProfilePageState } from "./profile_page_state.ts";
-import { statsHistory } from "./stats_chart_download.ts";
+import { loadCardHeights, saveLayout } from "./saved_layout.ts";
+import { StaleDataNotice, useStaleReason } from "./stale_data_notice.tsx";
+import { fetchStatsHistory } from "./stats_chart_download.ts";
 
-const title = "Did you know?";
-const tour: readonly ShowCase[] = [
+const showCaseTitle = "Did you know?";
+const showCases: readonly TourStep[] = [
   {
     id: "profile_bars",
     target: "#profile-bars",
-    title,
+    title: showCaseTitle,
     text: "Tap any of the bars to launch a browser straight to the gym, crimes or items sections!",
   },
   {
     id: "profile_clock",
     target: ".p-page .k-sunk",
-    title,
+    title: showCaseTitle,
     text: "This clock shows the game's own time. It turns orange while the game holds an event!",
   },
   {
     id: "profile_kuvoBrowserButton",
     target: ".p-page [aria-label='Browser']",
-    title,
+    title: showCaseTitle,
     text: "Tap here to go back to the browser as you left it!",
   },
 ];
-const tourDelayMs = 1000;
+const showCasesDelayMs = 1000;
 
-/** The app's home section. Each player gets a dashboard of their own: nothing of a former one may stay. */
+/** The app's home page. The key creates a new dashboard for each player, so that no data of another player remains. */
 const ProfilePage = observer(() => <Dashboard key={the("UserController").playerId} />);
 
 const Dashboard = observer(() => {
   const [page] = useState(() => new ProfilePageState(cardNames));
   const scroll = useRef<HTMLDivElement>(null);
-  useLife(page);
-  const { settled, goodData, launchBrowser } = page;
+  usePageLifecycle(page);
+  const { canShowCards, goodData, launchBrowser } = page;
   const { hideProfileFab } = the("SettingsProvider");
-  const isSeen = useIsSeen("profile");
-  const isShown = settled && goodData && isSeen;
+  const isSeen = useIsPageVisible("profile");
+  const isShown = canShowCards && goodData && isSeen;
   useEffect(() => {
     if (!isShown) return;
-    const timer = window.setTimeout(() => startShowCases(tour), tourDelayMs);
+    const timer = window.setTimeout(() => startGuidedTour(showCases), showCasesDelayMs);
     return () => window.clearTimeout(timer);
   }, [isShown]);
-  const outage = useOutage(page, isSeen);
+  const staleReason = useStaleReason(page, isSeen);
 
   return (
-    <div className={`p-page ${outage ? "p-old" : ""}`}>
+    <div className={`p-page ${staleReason ? "p-old" : ""}`}>
       <PageFrame
         title="Profile"
         scrollRef={scroll}
         actions={
           <>
-            {!hideProfileFab && <GamePages launch={launchBrowser} />}
+            {!hideProfileFab && <GamePagesMenu launch={launchBrowser} />}
             <ZctClock />
             <IconButton
               path={mdiCog}
               label="Profile options"
-              word="Options"
-              onTap={() => unawaited(page.openOptions(page.answer(statsHistory)?.chart ?? null), "profile options")}
+              caption="Options"
+              onTap={() =>
+                unawaited(page.openOptions(page.getResult(fetchStatsHistory)?.chart ?? null), "profile options")
+              }
             />
           </>
         }
-        fixed={outage && isSeen && <Outage page={page} reason={outage} />}
+        fixedContent={staleReason && isSeen && <StaleDataNotice page={page} reason={staleReason} />}
       >
-        <PullToRefresh scroll={scroll} onRefresh={page.refresh} />
+        <PullToRefresh scroller={scroll} onRefresh={page.refresh} />
         <Cards page={page} />
       </PageFrame>
     </div>
   );
 });
 
-/** The page reads the game only while it is in front. */
-function useLife(page: ProfilePageState) {
+/** Starts and stops the dashboard's refreshes: it requests data from the game only while it is visible. */
+function usePageLifecycle(page: ProfilePageState) {
   const isInFront = the("DrawerPageState").section === "profile";
   const wasInFront = useRef(true);
   const { goodData } = page;
@@ -118,54 +120,57 @@ function useLife(page: ProfilePageState) {
   }, [page, isInFront]);
 
   useEffect(() => {
-    // Opened behind another page, its first good reading is enough until the player looks at it.
+    // While the app is hidden, one successful request is enough.
     if (goodData && document.hidden) page.pause();
   }, [page, goodData]);
 }
 
-/** What stands above the columns at the desk; on a phone it is a card like the others. */
-const wide = "Shortcuts";
+/** This card spans the full width above several columns. In a single column it is an ordinary card. */
+const fullWidthCard = "Shortcuts";
 
 const Cards = observer(({ page }: CardProps) => {
   const box = useRef<HTMLDivElement>(null);
-  const known = useColumnCount(box);
-  const count = known ?? 1;
+  const columnCount = useColumnCount(box);
+  const count = columnCount ?? 1;
   const { profileSectionOrder, showHeaderWallet, showHeaderIcons } = the("SettingsProvider");
-  const { loaded, goodData, settled } = page;
+  const { loaded, goodData, canShowCards } = page;
   const hasFailed = loaded && !goodData;
   const order = (profileSectionOrder.length > 0 ? profileSectionOrder : cardNames).filter(
-    (name) => cardOf(name) && cardOf(name)?.isShown?.() !== false,
+    (name) => findCard(name) && findCard(name)?.isShown?.() !== false,
   );
   const isWide = count > 1;
-  const names = isWide ? order.filter((name) => name !== wide) : order;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each order: what the cards show later moves none
-  const columns = useMemo(() => inColumns(names, count, (name) => cardOf(name)?.height?.() ?? 0), [count, `${names}`]);
-  const rooms = useRooms(page, box, known);
-  const card = (name: string) => <Slot key={name} name={name} page={page} room={rooms[name]} />;
+  const names = isWide ? order.filter((name) => name !== fullWidthCard) : order;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only a new order or column count may move cards, not a changed height
+  const columns = useMemo(
+    () => distributeCards(names, count, (name) => findCard(name)?.estimateHeight?.() ?? 0),
+    [count, `${names}`],
+  );
+  const cardHeights = useSavedHeights(page, box, columnCount);
+  const renderCard = (name: string) => <CardSlot key={name} name={name} page={page} room={cardHeights[name]} />;
   return (
     <div ref={box} className={`p-cards ${isWide ? "wide" : ""}`}>
-      {known && (
+      {columnCount && (
         <>
           {!hasFailed &&
-            (settled ? (
+            (canShowCards ? (
               <HeaderStrip page={page} />
             ) : (
               <p
                 className={showHeaderWallet || showHeaderIcons ? "p-fetching k-quiet" : "k-heard"}
-                style={{ minHeight: rooms.Header }}
+                style={{ minHeight: cardHeights.Header }}
                 role="status"
               >
                 Fetching data...
               </p>
             ))}
-          {(isWide || hasFailed) && order.includes(wide) && card(wide)}
+          {(isWide || hasFailed) && order.includes(fullWidthCard) && renderCard(fullWidthCard)}
           {hasFailed ? (
-            <Failed page={page} />
+            <LoadError page={page} />
           ) : (
             <div className="p-columns" style={{ "--columns": count } as CSSProperties}>
               {columns.map((column, place) => (
-                // biome-ignore lint/suspicious/noArrayIndexKey: a column is nothing but its place
-                <div key={place}>{column.map(card)}</div>
+                // biome-ignore lint/suspicious/noArrayIndexKey: columns have no identity other than their position
+                <div key={place}>{column.map(renderCard)}</div>
               ))}
             </div>
           )}
@@ -175,13 +180,13 @@ const Cards = observer(({ page }: CardProps) => {
   );
 });
 
-/** Follows the page's width, also when the drawer docks; null until it is known. */
+/** Returns how many columns fit the page's width, or null before the first measurement. */
 function useColumnCount(box: RefObject<HTMLElement | null>): number | null {
   const [count, setCount] = useState<number | null>(null);
   useLayoutEffect(() => {
     const element = box.current!;
-    // While another section is in front it has none.
-    const measure = () => element.offsetWidth > 0 && setCount(columnsIn(element.offsetWidth));
+    // The page has no width while it is hidden behind another one.
+    const measure = () => element.offsetWidth > 0 && setCount(getColumnCount(element.offsetWidth));
     measure();
     const sizes = new ResizeObserver(measure);
     sizes.observe(element);
@@ -190,59 +195,65 @@ function useColumnCount(box: RefObject<HTMLElement | null>): number | null {
   return count;
 }
 
-/** The room that each card gets while what belongs into it is still on its way. */
-function useRooms(
-  { complete, goodData }: CardProps["page"],
+/**
+ * Returns the saved height of each card, which reserves its space while it loads. Saves the heights when the app is
+ * hidden.
+ */
+function useSavedHeights(
+  { isComplete, goodData }: CardProps["page"],
   box: RefObject<HTMLElement | null>,
   columns: number | null,
 ) {
   useEffect(() => {
-    if (!complete || !goodData || !columns) return;
+    if (!isComplete || !goodData || !columns) return;
     const keep = () => {
-      if (document.hidden && box.current?.offsetWidth) keepRooms(columns, box.current);
+      if (document.hidden && box.current?.offsetWidth) saveLayout(columns, box.current);
     };
     document.addEventListener("visibilitychange", keep);
     return () => document.removeEventListener("visibilitychange", keep);
-  }, [complete, goodData, columns, box]);
-  return useMemo(() => (columns ? knownRooms(columns) : {}), [columns]);
+  }, [isComplete, goodData, columns, box]);
+  return useMemo(() => (columns ? loadCardHeights(columns) : {}), [columns]);
 }
 
-/** A card's place: its shape until the page has settled. The player's shortcuts need nothing from the game. */
-const Slot = observer(({ name, page, room }: CardProps & { name: string; room?: number }) => {
-  const { View, height, isLate } = cardOf(name)!;
-  const isReady = page.settled || !height;
-  const usual = room ?? height?.() ?? 0;
+/**
+ * Shows a placeholder for a card until the first data is loaded, then the card. Cards without `estimateHeight` need no data and
+ * appear immediately.
+ */
+const CardSlot = observer(({ name, page, room }: CardProps & { name: string; room?: number }) => {
+  const { View, estimateHeight, loadsLate } = findCard(name)!;
+  const isReady = page.canShowCards || !estimateHeight;
+  const usual = room ?? estimateHeight?.() ?? 0;
   const reserved = room ?? `${usual / 16}rem`;
   return (
     <>
       {!isReady && (
         <div className="p-ghost" style={{ height: reserved }}>
           <Card title={name}>
-            <Ghost rows={Math.max(1, Math.floor((usual - 40) / 44))} />
+            <Skeleton rows={Math.max(1, Math.floor((usual - 40) / 44))} />
           </Card>
         </div>
       )}
-      {(page.goodData || !height) && (
+      {(page.goodData || !estimateHeight) && (
         <div
           className="p-slot"
           {...layoutPart("movingItem")}
           data-card={name}
           hidden={!isReady}
-          style={{ minHeight: isLate && !page.complete ? reserved : undefined }}
+          style={{ minHeight: loadsLate && !page.isComplete ? reserved : undefined }}
         >
-          <Guard name={name} fallback={(fault) => <FaultCard fault={fault} name={name} />}>
+          <ErrorBoundary name={name} fallback={(fault) => <ErrorCard fault={fault} name={name} />}>
             <View page={page} />
-          </Guard>
+          </ErrorBoundary>
         </div>
       )}
     </>
   );
 });
 
-const Failed = observer(({ page }: CardProps) => (
-  <Problem text={`There was an error: ${page.error.zendraErrorDetails}`}>
-    <TryAgain run={() => page.fetchApi()} what="dashboard" />
-  </Problem>
+const LoadError = observer(({ page }: CardProps) => (
+  <ErrorMessage text={`There was an error: ${page.error.zendraErrorDetails}`}>
+    <TryAgainButton run={() => page.fetchApi()} requestName="dashboard" />
+  </ErrorMessage>
 ));
 
 export default ProfilePage;

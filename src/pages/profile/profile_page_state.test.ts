@@ -10,17 +10,17 @@ import { register, the } from "../../config/registry.ts";
 import { OwnProfileBasic } from "../../models/profile/own_profile_basic.ts";
 import type { HttpReply } from "../../platform/http.ts";
 import { ApiCallerController } from "../../providers/api/api_caller_controller.ts";
-import { manualPurpose } from "../../providers/own_status/own_alerts.ts";
+import { userSetAlertPurpose } from "../../providers/own_status/own_alerts.ts";
 import { OwnStatusController } from "../../providers/own_status/own_status_controller.ts";
 import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { UserController } from "../../providers/user_controller.ts";
 import { prefs } from "../../services/prefs.ts";
 import { clock, ticker } from "../../utils/clock.ts";
-import { hearToasts } from "../../utils/testing.ts";
+import { recordToasts } from "../../utils/testing.ts";
 import { notifications } from "../../widgets/notifications/register.ts";
 import { cardNames } from "./cards/cards.ts";
-import { ownCrime } from "./organized_crimes.ts";
-import { completeOrder, ProfilePageState } from "./profile_page_state.ts";
+import { fetchUserCrime } from "./organized_crimes.ts";
+import { addMissingCards, ProfilePageState } from "./profile_page_state.ts";
 import { downloadStatsChart } from "./stats_chart_download.ts";
 
 let folder: string;
@@ -28,11 +28,11 @@ let game: SandboxInfo;
 let platform: TestPlatform;
 let page: ProfilePageState;
 let start: number;
-let asked: string[];
-let underWay: number;
+let requestedUrls: string[];
+let pendingRequests: number;
 let toasts: string[];
-/** Answers in the game's place; undefined: the small game does. */
-let instead: ((url: string) => Promise<HttpReply> | undefined) | undefined;
+/** Answers requests instead of the local game; undefined lets the local game answer. */
+let answerInstead: ((url: string) => Promise<HttpReply> | undefined) | undefined;
 let status: OwnStatusController;
 
 const browser = observable({
@@ -51,9 +51,9 @@ const reply = (body: string, status = 200): HttpReply => ({
   body: new TextEncoder().encode(body),
 });
 
-function useStatus() {
+function registerStatusController() {
   status = register("OwnStatusController", new OwnStatusController());
-  status.alerts.follow();
+  status.alerts.followSettings();
 }
 
 beforeEach(async () => {
@@ -62,28 +62,28 @@ beforeEach(async () => {
   platform = await testPlatform({ game });
   start = Math.floor(Date.now() / 1000) * 1000;
   clock.stopAt(start);
-  asked = [];
-  underWay = 0;
-  instead = undefined;
+  requestedUrls = [];
+  pendingRequests = 0;
+  answerInstead = undefined;
   const { http } = platform;
   const request: typeof http.request = (sent) => {
-    asked.push(sent.url);
-    underWay++;
-    return (instead?.(sent.url) ?? http.request(sent)).finally(() => underWay--);
+    requestedUrls.push(sent.url);
+    pendingRequests++;
+    return (answerInstead?.(sent.url) ?? http.request(sent)).finally(() => pendingRequests--);
   };
   Object.defineProperty(platform, "http", { value: { request } });
-  toasts = hearToasts(({ text }) => text);
+  toasts = recordToasts(({ text }) => text);
   register("UserController", new UserController()).apiKey = game.key;
   await register("SettingsProvider", new SettingsProvider()).loadPreferences();
   register("ApiCallerController", new ApiCallerController());
-  useStatus();
+  registerStatusController();
   register("WebViewProvider", browser as never);
   page = new ProfilePageState();
 });
 afterEach(async () => {
   page.dispose();
   the("ApiCallerController").onClose();
-  await vi.waitFor(() => expect(underWay).toBe(0));
+  await vi.waitFor(() => expect(pendingRequests).toBe(0));
   await prefs.getDelayApiCalls();
   await platform.end();
   await game.close();
@@ -91,17 +91,17 @@ afterEach(async () => {
   clock.reset();
 });
 
-const control = (path: string, sent: object) =>
+const controlGame = (path: string, sent: object) =>
   fetch(`http://127.0.0.1:${game.port}/control/${path}`, {
     method: "POST",
     headers: { "content-type": "application/json" },
     body: JSON.stringify(sent),
   });
 
-const count = (part: string) => asked.filter((url) => url.includes(part)).length;
-const own = "cooldowns,notifications";
+const countRequests = (part: string) => requestedUrls.filter((url) => url.includes(part)).length;
+const profileSelections = "cooldowns,notifications";
 
-async function opened() {
+async function openPage() {
   page.initState();
   await vi.waitFor(
     () => expect([page.miscLoaded, page.events.length > 0, page.rankedWar]).toEqual([true, true, expect.anything()]),
@@ -109,180 +109,197 @@ async function opened() {
   );
 }
 
-function after(seconds: number) {
+function advanceClock(seconds: number) {
   clock.step(seconds * 1000);
-  ticker.beat();
+  ticker.tick();
 }
 
-/** What changes slowly is read once at a time, and a reading ends only after its replies are stored. */
-async function idle() {
-  await vi.waitFor(() => expect(underWay).toBe(0));
-  await Promise.all([Reflect.get(page, "_slowWork"), Reflect.get(page, "_eventsWork")]);
+/** Waits until all requests are done and their responses are saved. */
+async function waitUntilIdle() {
+  await vi.waitFor(() => expect(pendingRequests).toBe(0));
+  await Promise.all([Reflect.get(page, "_miscRefresh"), Reflect.get(page, "_eventsRefresh")]);
 }
 
-test("reads the player every 20 s and the rest every 60 s, but not while another section is in front", async () => {
-  await opened();
+test("refreshes the profile every 20 s and the rest every 60 s, but not while another page is in front", async () => {
+  await openPage();
   expect([page.profile?.name, page.goodData, status.statusSource]).toEqual(["MaraQuill", true, "profile"]);
   expect(status.statusModel?.moneyOnhand).toBe(page.profile?.moneyOnhand);
-  const [players, events, miscs] = [count(own), count("selections=events"), count("workstats")];
-  const news = () => [count(own) - players, count("selections=events") - events, count("workstats") - miscs];
-  after(19);
+  const [players, events, miscs] = [
+    countRequests(profileSelections),
+    countRequests("selections=events"),
+    countRequests("workstats"),
+  ];
+  const news = () => [
+    countRequests(profileSelections) - players,
+    countRequests("selections=events") - events,
+    countRequests("workstats") - miscs,
+  ];
+  advanceClock(19);
   expect(news()).toEqual([0, 0, 0]);
-  after(1);
+  advanceClock(1);
   await vi.waitFor(() => expect(news()).toEqual([1, 1, 0]));
   for (let n = 0; n < 40; n++) {
-    if (n % 20 === 0) await idle();
-    after(1);
+    if (n % 20 === 0) await waitUntilIdle();
+    advanceClock(1);
   }
   await vi.waitFor(() => expect(news()).toEqual([3, 3, 1]));
-  await idle();
+  await waitUntilIdle();
   page.pause();
-  after(100);
+  advanceClock(100);
   expect([news(), status.statusSource]).toEqual([[3, 3, 1], "provider"]);
-  // The browser that is closed over the other section doesn't wake the page.
+  // Closing the browser over another page doesn't resume the refreshes.
   browser.show(true);
   browser.show(false);
   expect(news()).toEqual([3, 3, 1]);
   page.resetApiTimer({ initCall: true });
   await vi.waitFor(() => expect(news()).toEqual([4, 4, 2]));
-  await idle();
+  await waitUntilIdle();
   browser.show(true);
-  after(100);
+  advanceClock(100);
   expect(news()).toEqual([4, 4, 2]);
   browser.show(false);
   await vi.waitFor(() => expect(news()).toEqual([5, 5, 3]));
 });
 
-test("what was read behind another page reaches the alerts as soon as the player comes, not with the next reading", async () => {
+test("passes data fetched in the background to the reminders when the player opens the dashboard", async () => {
   page.initState();
   page.pause();
   await vi.waitFor(() => expect(page.miscLoaded).toBe(true), 5000);
   expect(status.statusModel).toBeNull();
-  const before = count("selections=profile");
+  const before = countRequests("selections=profile");
   page.resetApiTimer({ initCall: true });
-  expect([status.statusModel?.moneyOnhand, count("selections=profile")]).toEqual([page.profile?.moneyOnhand, before]);
+  expect([status.statusModel?.moneyOnhand, countRequests("selections=profile")]).toEqual([
+    page.profile?.moneyOnhand,
+    before,
+  ]);
 });
 
-test("a pull asks the game at once, but not while it is about to answer; what changes slowly only when it is some seconds old", async () => {
-  await opened();
-  await idle();
-  const asks = () => [count(own), count("selections=events"), count("workstats")];
+test("refreshes immediately on a pull, unless a request is running or the slow data is only seconds old", async () => {
+  await openPage();
+  await waitUntilIdle();
+  const asks = () => [countRequests(profileSelections), countRequests("selections=events"), countRequests("workstats")];
   const before = asks();
   const news = () => asks().map((asked, place) => asked - before[place]!);
   for (let n = 0; n < 3; n++) page.refresh();
   await vi.waitFor(() => expect(news()).toEqual([1, 1, 0]));
-  await idle();
+  await waitUntilIdle();
   clock.step(20_000);
   page.refresh();
   await vi.waitFor(() => expect(news()).toEqual([2, 2, 1]));
 });
 
-test("eight failures leave the page as it was, the ninth shows the game's words, a good reading brings it back", async () => {
-  await opened();
-  instead = async () => reply('{"error":{"code":9,"error":"API disabled"}}');
+test("keeps the old data for eight failures, shows the error after the ninth, and recovers", async () => {
+  await openPage();
+  answerInstead = async () => reply('{"error":{"code":9,"error":"API disabled"}}');
   await page.fetchApi();
-  // One is soon forgotten; from the second on the player learns why the figures grow old.
-  expect(page.outage).toBeNull();
+  // A single failure isn't reported. From the second on, the player learns why the data is stale.
+  expect(page.staleDataError).toBeNull();
   for (let n = 0; n < 7; n++) await page.fetchApi();
-  expect([page.goodData, page.profile?.name, page.outage?.errorId]).toEqual([true, "MaraQuill", 9]);
+  expect([page.goodData, page.profile?.name, page.staleDataError?.errorId]).toEqual([true, "MaraQuill", 9]);
   await page.fetchApi();
   expect([page.goodData, page.error.errorId]).toEqual([false, 9]);
-  instead = undefined;
+  answerInstead = undefined;
   await page.fetchApi();
-  expect([page.goodData, page.outage]).toEqual([true, null]);
+  expect([page.goodData, page.staleDataError]).toEqual([true, null]);
 });
 
-test("the page follows its options while they are changed", async () => {
-  await opened();
+test("applies changed profile options immediately", async () => {
+  await openPage();
   const question = vi.fn(async () => 1);
-  page.answer(question);
+  page.getResult(question);
   await vi.waitFor(() => expect(question).toHaveBeenCalledOnce());
-  await idle();
+  await waitUntilIdle();
   const settings = the("SettingsProvider");
-  const players = count(own);
-  page.toggle("eventsOpen");
+  const players = countRequests(profileSelections);
+  page.toggleCard("eventsOpen");
   settings.expandNetworth = true;
   expect([page.eventsOpen, page.networthOpen]).toEqual([true, true]);
   settings.messagesShowNumber = 50;
   settings.changeOCrimesEnabled(false);
-  await vi.waitFor(() => expect([count(own), question.mock.calls.length]).toEqual([players + 1, 2]));
-  expect(asked.findLast((url) => url.includes(own))).toContain("limit=50");
+  await vi.waitFor(() =>
+    expect([countRequests(profileSelections), question.mock.calls.length]).toEqual([players + 1, 2]),
+  );
+  expect(requestedUrls.findLast((url) => url.includes(profileSelections))).toContain("limit=50");
 });
 
-test("who switches the ranked war on can set an alert for it at once", async () => {
+test("offers a reminder for the ranked war as soon as its setting is switched on", async () => {
   const settings = the("SettingsProvider");
   settings.changeRankedWarsInProfile(false);
   page.initState();
   await vi.waitFor(() => expect(page.miscLoaded).toBe(true), 5000);
-  await idle();
+  await waitUntilIdle();
   settings.changeRankedWarsInProfile(true);
-  await vi.waitFor(() => expect(status.alerts.due("rankedWar")).toBe((page.rankedWar?.war?.start ?? 0) * 1000));
+  await vi.waitFor(() =>
+    expect(status.alerts.getEventTime("rankedWar")).toBe((page.rankedWar?.war?.start ?? 0) * 1000),
+  );
 });
 
-test("a card's own question is asked from its first showing on, and the newest answer counts", async () => {
-  await opened();
+test("runs a card's query once the card is shown, and keeps the newest result", async () => {
+  await openPage();
   const answers: ((answer?: string) => void)[] = [];
   const question = vi.fn((_: unknown, last: string | null) => {
     return new Promise<string | undefined>((done) => answers.push((answer) => done(answer && `${last} ${answer}`)));
   });
-  expect([page.answer(question), page.answer(question)]).toEqual([null, null]);
+  expect([page.getResult(question), page.getResult(question)]).toEqual([null, null]);
   await vi.waitFor(() => expect(question).toHaveBeenCalledTimes(1));
   answers[0]!("first");
-  await vi.waitFor(() => expect(page.answer(question)).toBe("null first"));
-  await idle();
-  after(60);
+  await vi.waitFor(() => expect(page.getResult(question)).toBe("null first"));
+  await waitUntilIdle();
+  advanceClock(60);
   await vi.waitFor(() => expect(question).toHaveBeenCalledTimes(2));
-  const anew = page.ask(question, { anew: true });
+  const anew = page.runQuery(question, { anew: true });
   answers[2]!("third");
   await anew;
   answers[1]!("second");
-  await idle();
-  expect(page.answer(question)).toBe("null third");
-  const failed = page.ask(question);
+  await waitUntilIdle();
+  expect(page.getResult(question)).toBe("null third");
+  const failed = page.runQuery(question);
   answers[3]!();
   await failed;
-  expect(page.answer(question)).toBe("null third");
+  expect(page.getResult(question)).toBe("null third");
 });
 
-test("an older reading never hides a newer one, and none counts once the page is gone", async () => {
-  await opened();
+test("ignores an older response that arrives late, and any response after the page is disposed", async () => {
+  await openPage();
   const held: (() => void)[] = [];
   const old = page.profile;
-  instead = (url) => {
-    if (!url.includes(own)) return undefined;
+  answerInstead = (url) => {
+    if (!url.includes(profileSelections)) return undefined;
     return new Promise((done) => held.push(() => done(reply('{"name":"Ghost","server_time":1}'))));
   };
   const slow = page.fetchApi();
   await vi.waitFor(() => expect(held).toHaveLength(1));
-  instead = undefined;
+  answerInstead = undefined;
   await page.fetchApi();
   held[0]!();
   await slow;
   expect(page.profile).toMatchObject({ name: old?.name });
 
-  instead = (url) =>
-    url.includes(own) ? new Promise((done) => held.push(() => done(reply('{"name":"Ghost"}')))) : undefined;
+  answerInstead = (url) =>
+    url.includes(profileSelections)
+      ? new Promise((done) => held.push(() => done(reply('{"name":"Ghost"}'))))
+      : undefined;
   const late = page.fetchApi();
   await vi.waitFor(() => expect(held).toHaveLength(2));
   page.dispose();
   held[1]!();
   await late;
-  after(100);
+  advanceClock(100);
   expect([page.profile?.name, status.statusSource]).toEqual(["MaraQuill", "provider"]);
 });
 
-test("a chain that the game is slow to tell doesn't hold up the player's state", async () => {
-  await opened();
+test("shows the player's status without waiting for a slow response about the chain", async () => {
+  await openPage();
   const chain = Promise.withResolvers<HttpReply>();
-  instead = (url) => (url.includes("selections=chain") ? chain.promise : undefined);
-  await control("player", { player: "MaraQuill", hospital: 3000 });
+  answerInstead = (url) => (url.includes("selections=chain") ? chain.promise : undefined);
+  await controlGame("player", { player: "MaraQuill", hospital: 3000 });
   await page.fetchApi();
-  expect([page.profile?.status?.state, underWay]).toEqual(["Hospital", 1]);
+  expect([page.profile?.status?.state, pendingRequests]).toEqual(["Hospital", 1]);
   chain.resolve(reply('{"chain":{"current":77,"max":100,"timeout":200,"modifier":1,"cooldown":0,"start":1}}'));
   await vi.waitFor(() => expect(page.chainModel?.chain.current).toBe(77));
 });
 
-const planned = async () =>
+const getPlannedNotifications = async () =>
   (await platform.notifications.pending()).map(({ purpose, id, at, payload }) => [
     purpose,
     id,
@@ -290,112 +307,112 @@ const planned = async () =>
     payload,
   ]);
 
-test("an alert is set, follows its event, is cancelled by a tap and goes when the event does", async () => {
-  await control("player", { player: "MaraQuill", hospital: 3000 });
-  await opened();
+test("sets a reminder, follows its event's time, and cancels it by tap or when the event ends", async () => {
+  await controlGame("player", { player: "MaraQuill", hospital: 3000 });
+  await openPage();
   await status.alerts.toggle("hospital");
-  const of = (seconds: number) => [[manualPurpose, 107, seconds, "hospital"]];
-  // 40 s before the release.
-  expect(await planned()).toEqual(of(2960));
+  const of = (seconds: number) => [[userSetAlertPurpose, 107, seconds, "hospital"]];
+  // Notifications for the hospital come 40 s before the release.
+  expect(await getPlannedNotifications()).toEqual(of(2960));
   expect(status.alerts.isPending("hospital")).toBe(true);
   await vi.waitFor(() => expect(toasts.at(-1)).toMatch(/^Hospital notification set for /));
 
   const release = async (seconds: number) => {
-    await control("player", { player: "MaraQuill", hospital: seconds });
+    await controlGame("player", { player: "MaraQuill", hospital: seconds });
     await page.fetchApi();
   };
   await release(2880);
-  expect(await planned()).toEqual(of(2960));
+  expect(await getPlannedNotifications()).toEqual(of(2960));
   await release(2879);
-  expect(await planned()).toEqual(of(2839));
+  expect(await getPlannedNotifications()).toEqual(of(2839));
   await status.alerts.toggle("hospital");
-  expect([await planned(), toasts.at(-1)]).toEqual([[], "Hospital notification cancelled!"]);
+  expect([await getPlannedNotifications(), toasts.at(-1)]).toEqual([[], "Hospital notification cancelled!"]);
 
-  // Also when somebody revives the player just before it comes.
+  // Covers both an early release and one shortly before the notification.
   for (const seconds of [2879, 100]) {
     await release(seconds);
     await status.alerts.toggle("hospital");
-    expect(await planned()).toEqual(of(seconds - 40));
+    expect(await getPlannedNotifications()).toEqual(of(seconds - 40));
     await release(0);
-    expect(await planned()).toEqual([]);
+    expect(await getPlannedNotifications()).toEqual([]);
   }
 });
 
-test("an alert also follows what others read of the player while the browser is in front", async () => {
-  await control("player", { player: "MaraQuill", hospital: 3000 });
-  await opened();
+test("updates reminders from status data that other parts of the app fetch while the browser is open", async () => {
+  await controlGame("player", { player: "MaraQuill", hospital: 3000 });
+  await openPage();
   await status.alerts.toggle("hospital");
   browser.show(true);
   for (const [seconds, expected] of [
-    [1500, [[manualPurpose, 107, 1460, "hospital"]]],
+    [1500, [[userSetAlertPurpose, 107, 1460, "hospital"]]],
     [0, []],
   ] as const) {
-    await control("player", { player: "MaraQuill", hospital: seconds });
-    after(30);
+    await controlGame("player", { player: "MaraQuill", hospital: seconds });
+    advanceClock(30);
     await status.getOrSetStatus();
-    await vi.waitFor(async () => expect(await planned()).toEqual(expected));
+    await vi.waitFor(async () => expect(await getPlannedNotifications()).toEqual(expected));
   }
   browser.show(false);
 });
 
-test("a reply that says nothing is no news: alerts, name and faction stay", async () => {
-  await control("player", { player: "MaraQuill", hospital: 3000 });
-  await opened();
+test("keeps reminders, name and faction when a response lacks the data", async () => {
+  await controlGame("player", { player: "MaraQuill", hospital: 3000 });
+  await openPage();
   const { profile, misc, virus, rankedWar } = page;
   const { factionId } = the("UserController");
   const set = ["hospital", "education", "virus", "rankedWar"] as const;
   for (const event of set) await status.alerts.toggle(event);
-  const before = await planned();
+  const before = await getPlannedNotifications();
   expect(before).toHaveLength(set.length);
   for (const body of ['{"message":"The game is being updated"}', "{}"]) {
-    instead = async () => reply(body);
+    answerInstead = async () => reply(body);
     await page.fetchApi();
     await Promise.all([page.getMiscCardInfo(), page.getRankedWars()]);
-    await status.alerts.reminders.check();
+    await status.alerts.reminders.syncWithEvents();
   }
-  expect(await planned()).toEqual(before);
+  expect(await getPlannedNotifications()).toEqual(before);
   expect([page.profile, page.misc, page.virus, page.rankedWar]).toEqual([profile, misc, virus, rankedWar]);
   expect(the("UserController").factionId).toBe(factionId);
 });
 
-test("what the game refuses in part is missing with a reason, and comes back by itself", async () => {
+test("reports which data failed to load, and retries it", async () => {
   const slow = ["workstats", "selections=events"];
-  instead = (url) => (slow.some((part) => url.includes(part)) ? Promise.resolve(reply("", 502)) : undefined);
+  answerInstead = (url) => (slow.some((part) => url.includes(part)) ? Promise.resolve(reply("", 502)) : undefined);
   page.initState();
   await vi.waitFor(() => expect([page.miscError, page.eventsError]).toEqual([expect.anything(), expect.anything()]));
-  expect([page.goodData, page.miscLoaded, page.eventsKnown]).toEqual([true, false, false]);
-  await idle();
-  instead = undefined;
-  after(20);
-  await vi.waitFor(() => expect([page.miscLoaded, page.eventsKnown]).toEqual([true, true]));
+  expect([page.goodData, page.miscLoaded, page.areEventsFetched]).toEqual([true, false, false]);
+  await waitUntilIdle();
+  answerInstead = undefined;
+  advanceClock(20);
+  await vi.waitFor(() => expect([page.miscLoaded, page.areEventsFetched]).toEqual([true, true]));
   expect([page.miscError, page.eventsError]).toEqual([null, null]);
-  await idle();
-  // What is there grows old a while before anybody needs to know.
-  instead = async () => reply("", 502);
+  await waitUntilIdle();
+  // Data that is already loaded counts as stale only after 90 s.
+  answerInstead = async () => reply("", 502);
   await page.getEvents();
   expect(page.eventsError).toBeNull();
   clock.step(91_000);
   await page.getEvents();
   expect([page.eventsError, page.events.length > 0]).toEqual([expect.anything(), true]);
-  instead = undefined;
+  answerInstead = undefined;
 
   const { chain } = page.chainModel!;
   expect(chain.current).toBeGreaterThan(10);
-  instead = (url) => (url.includes("selections=chain") ? Promise.resolve(reply("", 502)) : undefined);
+  answerInstead = (url) => (url.includes("selections=chain") ? Promise.resolve(reply("", 502)) : undefined);
   await page.fetchApi();
   expect(page.chainModel?.chain).toEqual(chain);
-  // Nobody knows whether somebody has hit since.
+  // The chain's time has run out, and it is unknown whether anyone has hit since.
   clock.step(chain.timeout! * 1000 + 1000);
   await page.fetchApi();
   expect(page.chainModel?.chain.current).toBe(0);
 });
 
-test("alarms and timers are alerts as well; one whose time is over isn't set", async () => {
+test("sets alarms and timers as reminders, but none whose time is already over", async () => {
   const settings = the("SettingsProvider");
   settings.hospitalNotificationType = "alarm";
   settings.drugNotificationType = "timer";
-  await control("player", { player: "MaraQuill", hospital: 3000, jail: 0 });
-  await opened();
+  await controlGame("player", { player: "MaraQuill", hospital: 3000, jail: 0 });
+  await openPage();
   await status.alerts.toggle("hospital");
   await status.alerts.toggle("drugs");
   const alarms = async () =>
@@ -405,19 +422,22 @@ test("alarms and timers are alerts as well; one whose time is over isn't set", a
     ["alarm", 2940, "ZENDRA KUVO Hospital"],
     ["timer", drug, "ZENDRA KUVO Drugs"],
   ]);
-  await control("player", { player: "MaraQuill", hospital: 30 });
+  await controlGame("player", { player: "MaraQuill", hospital: 30 });
   await page.fetchApi();
   await status.alerts.toggle("hospital", "notification");
-  expect([await planned(), toasts.at(-1)]).toEqual([[], expect.stringMatching(/^Too late for this notification/)]);
-  // The player now wants notifications for it: the alarm of the other type goes.
+  expect([await getPlannedNotifications(), toasts.at(-1)]).toEqual([
+    [],
+    expect.stringMatching(/^Too late for this notification/),
+  ]);
+  // Changing the notification type replaces the alarm of the old type.
   settings.hospitalNotificationType = "notification";
   await vi.waitFor(async () => expect(await alarms()).toEqual([["timer", drug, "ZENDRA KUVO Drugs"]]));
 });
 
-test("when the player changes the options, each alert comes in the new way at once, exactly", async () => {
+test("applies changed notification options to reminders that are already set", async () => {
   const settings = the("SettingsProvider");
-  await control("player", { player: "MaraQuill", hospital: 3000, travel: { to: "Japan", seconds: 3000 } });
-  await opened();
+  await controlGame("player", { player: "MaraQuill", hospital: 3000, travel: { to: "Japan", seconds: 3000 } });
+  await openPage();
   await status.alerts.toggle("hospital");
   for (const type of ["notification", "alarm"] as const) await status.alerts.toggle("travel", type);
   const all = async () => {
@@ -431,13 +451,13 @@ test("when the player changes the options, each alert comes in the new way at on
   expect(await all()).toEqual(["hospital notification 2960", "profile_travel alarm 3000", "travel notification 2980"]);
 
   const become = (expected: string[]) => vi.waitFor(async () => expect(await all()).toEqual(expected));
-  // While the game is silent, the last known moment of the event counts.
-  status.forget();
+  // Without data from the game, the last known time of the event is used.
+  status.clear();
   settings.hospitalNotificationAhead = 60;
   settings.travelAlarmAhead = "1";
   await become(["hospital notification 2940", "profile_travel alarm 2940", "travel notification 2980"]);
 
-  // The travel section has a button for each kind of a flight's alert: none of them is given up for another.
+  // The travel card has a button for each type of reminder, so several can be set for one flight.
   settings.dedicatedTravelCard = false;
   settings.travelNotificationType = "timer";
   settings.hospitalNotificationType = "alarm";
@@ -446,16 +466,16 @@ test("when the player changes the options, each alert comes in the new way at on
   expect(await all()).toEqual(["profile_hospital alarm 2940"]);
 });
 
-test("what the player chose while the host was started anew reaches the alerts with the next page", async () => {
+test("applies options changed during a restart of the host to reminders when the page is opened again", async () => {
   const settings = the("SettingsProvider");
-  await control("player", { player: "MaraQuill", hospital: 3000 });
-  await opened();
+  await controlGame("player", { player: "MaraQuill", hospital: 3000 });
+  await openPage();
   await status.alerts.toggle("hospital");
   await status.alerts.toggle("energy");
   page.dispose();
   settings.hospitalNotificationType = "alarm";
   settings.discreetNotifications = true;
-  useStatus();
+  registerStatusController();
   page = new ProfilePageState();
   page.initState();
   const told = async () => [
@@ -470,18 +490,18 @@ test("what the player chose while the host was started anew reaches the alerts w
   await vi.waitFor(async () => expect(await platform.alarms.pending()).toMatchObject([{ silent: true }]));
 });
 
-test("the level at which the player wants an alert stays theirs, also while a bar ends below it", async () => {
+test("keeps the energy level for notifications when the bar's maximum is lower", async () => {
   const settings = the("SettingsProvider");
   settings.energyNotificationValue = 1000;
-  await opened();
+  await openPage();
   expect([status.statusModel?.energy?.maximum, settings.energyNotificationValue]).toEqual([expect.any(Number), 1000]);
 });
 
-test("nothing of a player is left for the next one", async () => {
-  addFeatures([notifications, { anotherPlayer: () => the("SettingsProvider").forgetPlayer() }]);
+test("removes a player's data and reminders when another player signs in", async () => {
+  addFeatures([notifications, { onAnotherPlayer: () => the("SettingsProvider").resetPlayerSettings() }]);
   the("UserController").setUserDetails({ ...OwnProfileBasic.empty(), playerId: 1, userApiKey: game.key });
   the("SettingsProvider").drugNotificationType = "timer";
-  await opened();
+  await openPage();
   await status.alerts.toggle("energy");
   await status.alerts.toggle("drugs");
   const theirs = page.events;
@@ -498,22 +518,26 @@ test("nothing of a player is left for the next one", async () => {
   };
   await enter("PietNovice");
   expect(page.events.filter(({ event }) => theirs.some((one) => one.event === event))).toEqual([]);
-  await vi.waitFor(async () => expect([await planned(), await platform.alarms.pending()]).toEqual([[], []]));
-  // This one's faction still plans its crimes in the older way.
+  await vi.waitFor(async () =>
+    expect([await getPlannedNotifications(), await platform.alarms.pending()]).toEqual([[], []]),
+  );
+  // This player's faction still uses the older crime system.
   the("SettingsProvider").playerInOCv2 = true;
   await enter("TobiasFenn");
-  await vi.waitFor(() => expect(page.answer(ownCrime)?.advisory?.ocNamedStatusText).toContain("OC will be ready"));
+  await vi.waitFor(() =>
+    expect(page.getResult(fetchUserCrime)?.advisory?.ocNamedStatusText).toContain("OC will be ready"),
+  );
 });
 
-test("a late answer to a former player isn't kept for the next one", async () => {
+test("doesn't save a late response for a different player", async () => {
   the("UserController").setUserDetails({ ...OwnProfileBasic.empty(), playerId: 1, userApiKey: game.key });
-  await opened();
+  await openPage();
   const answers: Record<string, string> = {
     "selections=events": '{"events":{"1":{"timestamp":9999999999,"event":"Theirs"}}}',
     "battlestats/graph": '{"status":true,"message":"","data":[{"strength":5,"timestamp":1}]}',
   };
   const held: (() => void)[] = [];
-  instead = (url) => {
+  answerInstead = (url) => {
     const part = Object.keys(answers).find((one) => url.includes(one));
     return part ? new Promise((done) => held.push(() => done(reply(answers[part]!)))) : undefined;
   };
@@ -525,8 +549,8 @@ test("a late answer to a former player isn't kept for the next one", async () =>
   expect([await prefs.getEventsSave(), await prefs.getZendraStatsChartSave()]).toEqual([[], ""]);
 });
 
-test("the card order keeps the player's and gains what it lacks", () => {
-  expect(completeOrder([], cardNames)).toEqual(cardNames);
+test("keeps the stored card order and inserts missing cards", () => {
+  expect(addMissingCards([], cardNames)).toEqual(cardNames);
   const stored: string[] = cardNames.filter((name) => name !== "Travel").toReversed();
-  expect(completeOrder(stored, cardNames)).toEqual(stored.toSpliced(2, 0, "Travel"));
+  expect(addMissingCards(stored, cardNames)).toEqual(stored.toSpliced(2, 0, "Travel"));
 });

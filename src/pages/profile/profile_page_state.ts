@@ -1,6 +1,6 @@
 import { makeAutoObservable, observable, observableRef, reaction, runInAction } from "mobx";
 import { find, the } from "../../config/registry.ts";
-import type { UserVirus } from "../../models/api_v2/user_replies.ts";
+import type { UserVirus } from "../../models/api_v2/user_responses.ts";
 import { BarsStatusCooldownsModel, Basicicons } from "../../models/chaining/bars_status_cooldowns_model.ts";
 import { ChainDetails, type ChainModel } from "../../models/chaining/chain_model.ts";
 import type { RankedWar } from "../../models/chaining/ranked_wars_model.ts";
@@ -11,26 +11,26 @@ import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiCallsV2 } from "../../providers/api/api_calls_v2.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { playerTime } from "../../providers/player_time.ts";
-import { openTapped, type TappedLink } from "../../services/open_link.ts";
+import { openTappedLink, type TappedLink } from "../../services/open_link.ts";
 import { clock, ticker } from "../../utils/clock.ts";
-import { inTime } from "../../utils/in_time.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { freshEvents, savedEvents } from "./events_cache.ts";
+import { withTimeout } from "../../utils/with_timeout.ts";
+import { fetchNewEvents, loadSavedEvents } from "./events_cache.ts";
 
-const profileSeconds = 20;
-const miscSeconds = 60;
-/** So many failed readings in a row leave the page as it was. */
-const failuresBorne = 8;
-/** Events and what changes slowly have missed a reading when they are older than this. */
-const restOldMs = 90_000;
-/** So long the player's state waits for the faction's chain. */
-const chainPatienceMs = 1000;
-/** So long the first picture waits for what else it shows, so that nothing in it jumps. */
-const settleMs = 500;
+const profileIntervalSeconds = 20;
+const miscIntervalSeconds = 60;
+/** Number of successive failures after which the dashboard shows an error instead of the old data. */
+const maxToleratedFailures = 8;
+/** Events and slowly changing data older than this are stale. */
+const staleAfterMs = 90_000;
+/** Maximum time that a refresh waits for the faction's chain. */
+const maxChainWaitMs = 1000;
+/** Maximum time that the first display waits for the remaining data, so that cards don't jump. */
+const maxFirstDisplayWaitMs = 500;
 
-/** Cards that fold, each with the setting that says how it begins. */
-const folds = [
+/** Collapsible cards, each with the setting for its initial state. */
+const collapsibleCards = [
   ["eventsOpen", "expandEvents"],
   ["messagesOpen", "expandMessages"],
   ["basicInfoOpen", "expandBasicInfo"],
@@ -41,75 +41,75 @@ const noChain: ChainModel = {
   chain: { ...ChainDetails.empty(), current: 0, max: 0, timeout: 0, modifier: 0, cooldown: 0, start: 0 },
 };
 
-/** What only one card wants to know. Undefined: no answer came, and the last one stays. */
-export type Question<T> = (page: ProfilePageState, last: T | null) => Promise<T | null | undefined>;
+/** Fetches data that only one card needs. Returns undefined if the request failed; the last result then stays. */
+export type CardQuery<T> = (page: ProfilePageState, last: T | null) => Promise<T | null | undefined>;
 
-/** Everything that the dashboard shows. The cards only read it; a reading that failed leaves the last good one. */
+/** The dashboard's state. Cards only read it. After a failed request, the last successful response stays. */
 export class ProfilePageState {
-  /** Null until the first good reading. */
+  /** Null until the first successful request. */
   profile: OwnProfileExtended | null = null;
   serverTime = new Date(clock.now());
   chainModel: ChainModel | null = null;
   /** Newest first. */
   events: Event[] = [];
-  /** The game has told them, and not only an earlier run of the app. */
-  eventsKnown = false;
-  /** When the game told them, in milliseconds. */
-  eventsAt = 0;
-  /** Why they aren't there, or grow old. */
+  /** Whether the game has sent events since the page was opened. False while only saved ones are shown. */
+  areEventsFetched = false;
+  /** When the events were last fetched, in epoch milliseconds. */
+  eventsFetchedAt = 0;
+  /** Why the events are missing or stale. */
   eventsError: ApiError | null = null;
   misc: OwnProfileMisc | null = null;
   miscLoaded = false;
-  /** When the game told it, in milliseconds. */
-  miscAt = 0;
-  /** Why it isn't there, or grows old. */
+  /** When `misc` was last fetched, in epoch milliseconds. */
+  miscFetchedAt = 0;
+  /** Why `misc` is missing or stale. */
   miscError: ApiError | null = null;
   virus: UserVirus | null = null;
-  /** Null means none, and not that nobody has asked yet. */
-  virusKnown = false;
-  /** To come or running. */
+  /** Whether the virus was fetched. `virus` is then null if the player programs none. */
+  isVirusFetched = false;
+  /** The faction's upcoming or current ranked war. */
   rankedWar: RankedWar | null = null;
-  warKnown = false;
-  /** The first reading is over, however it ended. */
+  isWarFetched = false;
+  /** Whether the first request has ended, successfully or not. */
   loaded = false;
-  /** False before the first good reading, and again once the game has failed too often. */
+  /** Whether there is data to show. False until the first successful request, and after too many failures. */
   goodData = false;
   error = new ApiError();
-  /** Why readings fail again and again while the last good one is still shown. */
-  outage: ApiError | null = null;
-  /** What the page gets to know one after the other is here. */
-  complete = false;
-  /** It is, or it is late: from then on the cards show what they have. */
-  settled = false;
+  /** The error of repeated failed requests while old data is still shown. */
+  staleDataError: ApiError | null = null;
+  /** Whether everything is loaded, including slowly changing data and the cards' own queries. */
+  isComplete = false;
+  /** Whether the cards may be shown: everything is loaded, or the maximum waiting time is over. */
+  canShowCards = false;
 
-  // Folded as the player likes them to begin.
+  // Whether each collapsible card is open. Initial values come from the settings.
   eventsOpen = false;
   messagesOpen = false;
   basicInfoOpen = false;
   networthOpen = false;
 
-  private _alive = false;
-  private _failures = 0;
-  private _lastFetch = clock.now();
-  private _lastMisc = clock.now();
-  /** Numbers of the last reading that was begun and of the last one that counted: a slow one never hides a newer. */
-  private _begun = 0;
-  private _applied = 0;
-  private _underWay = 0;
-  private _chain = { model: noChain, at: 0 };
-  private _slowWork: Promise<void> | null = null;
-  private _eventsWork: Promise<void> | null = null;
-  private readonly _cards: readonly string[];
-  private readonly _firstAnswers: Promise<void>[] = [];
-  private readonly _questions = new Map<Question<unknown>, number>();
-  private readonly _answers = observable.map<Question<unknown>, unknown>([], { deep: false });
+  private _isAlive = false;
+  private _failureCount = 0;
+  private _lastFetchAt = clock.now();
+  private _lastMiscFetchAt = clock.now();
+  /** Numbers of the last started and the last applied request. A response older than the applied one is ignored. */
+  private _lastStartedRequest = 0;
+  private _lastAppliedRequest = 0;
+  private _pendingRequests = 0;
+  private _lastKnownChain = { model: noChain, at: 0 };
+  private _miscRefresh: Promise<void> | null = null;
+  private _eventsRefresh: Promise<void> | null = null;
+  private readonly _cardNames: readonly string[];
+  private readonly _firstResults: Promise<void>[] = [];
+  private readonly _runCounts = new Map<CardQuery<unknown>, number>();
+  private readonly _results = observable.map<CardQuery<unknown>, unknown>([], { deep: false });
   private _stopTicking: (() => void) | undefined;
-  private _following: (() => void)[] = [];
+  private _stopReactions: (() => void)[] = [];
 
-  /** `cards`: the names of all cards in their standard order. */
+  /** `cards`: names of all cards in their default order. */
   constructor(cards: readonly string[] = []) {
-    this._cards = cards;
-    const whole = {
+    this._cardNames = cards;
+    const referenceFields = {
       profile: observableRef,
       chainModel: observableRef,
       events: observableRef,
@@ -119,59 +119,63 @@ export class ProfilePageState {
       virus: observableRef,
       rankedWar: observableRef,
       error: observableRef,
-      outage: observableRef,
+      staleDataError: observableRef,
     } as const;
-    const own = {
-      _alive: false,
-      _failures: false,
-      _lastFetch: false,
-      _lastMisc: false,
-      _begun: false,
-      _applied: false,
-      _underWay: false,
-      _chain: false,
-      _slowWork: false,
-      _eventsWork: false,
-      _cards: false,
-      _firstAnswers: false,
-      _questions: false,
-      _answers: false,
-      answer: false,
+    const unobservedFields = {
+      _isAlive: false,
+      _failureCount: false,
+      _lastFetchAt: false,
+      _lastMiscFetchAt: false,
+      _lastStartedRequest: false,
+      _lastAppliedRequest: false,
+      _pendingRequests: false,
+      _lastKnownChain: false,
+      _miscRefresh: false,
+      _eventsRefresh: false,
+      _cardNames: false,
+      _firstResults: false,
+      _runCounts: false,
+      _results: false,
+      getResult: false,
       _stopTicking: false,
-      _following: false,
+      _stopReactions: false,
     } as const;
-    makeAutoObservable<this, keyof typeof own>(this, { ...whole, ...own }, { autoBind: true });
+    makeAutoObservable<this, keyof typeof unobservedFields>(
+      this,
+      { ...referenceFields, ...unobservedFields },
+      { autoBind: true },
+    );
   }
 
-  // Life of the page.
+  // Lifecycle.
 
-  /** The page is shown for the first time. */
+  /** Starts the refreshes and follows the settings. Called once, when the dashboard is first shown. */
   initState() {
-    this._alive = true;
-    unawaited(the("OwnStatusController").alerts.reminders.retrieve(), "planned alerts");
+    this._isAlive = true;
+    unawaited(the("OwnStatusController").alerts.reminders.load(), "planned alerts");
     unawaited(this._firstFetch(), "dashboard");
     this.resetApiTimer();
     const settings = the("SettingsProvider");
-    this._following = [
+    this._stopReactions = [
       reaction(
         () => find("WebViewProvider")?.browserShowInForeground ?? false,
         (inFront) => {
-          // While another section is in front the page stays at rest.
+          // Without a running ticker another page is in front, so refreshes stay paused.
           if (inFront || !this._stopTicking) return;
           log("Browser has closed in Profile, resuming API calls!");
           this.resetApiTimer({ initCall: true });
         },
       ),
-      ...folds.map(([card, setting]) =>
+      ...collapsibleCards.map(([card, setting]) =>
         reaction(
           () => settings[setting],
           (open) => this._set({ [card]: open }),
         ),
       ),
-      reaction(() => [settings.oCrimesEnabled, settings.zendraStatsChartEnabled], this._askAnew),
+      reaction(() => [settings.oCrimesEnabled, settings.zendraStatsChartEnabled], this._rerunQueries),
       reaction(
         () => settings.rankedWarsInProfile,
-        () => unawaited(this.getRankedWars().then(this._tellAlerts), "ranked wars"),
+        () => unawaited(this.getRankedWars().then(this._updateReminders), "ranked wars"),
       ),
       reaction(
         () => settings.messagesShowNumber,
@@ -180,27 +184,27 @@ export class ProfilePageState {
     ];
   }
 
-  private _askAnew() {
-    for (const question of this._questions.keys()) unawaited(this.ask(question, { anew: true }), "dashboard");
+  private _rerunQueries() {
+    for (const query of this._runCounts.keys()) unawaited(this.runQuery(query, { anew: true }), "dashboard");
   }
 
   dispose() {
-    this._alive = false;
-    for (const stop of this._following) stop();
+    this._isAlive = false;
+    for (const stop of this._stopReactions) stop();
     this.pause();
   }
 
-  /** Another section or another app is in front: the game is asked nothing. */
+  /** Stops the refreshes while another page or app is in front. */
   pause() {
     this._stopTicking?.();
     this._stopTicking = undefined;
-    tellSource("provider");
+    setStatusSource("provider");
   }
 
   private async _firstFetch() {
     this._loadPreferences();
     try {
-      const events = await savedEvents();
+      const events = await loadSavedEvents();
       this._set({ events });
     } catch (error) {
       log(`Saved events: ${errorText(error)}`);
@@ -208,125 +212,127 @@ export class ProfilePageState {
     await this.fetchApi();
   }
 
-  /** What the player pulls for: all that the page shows. What changes slowly isn't asked again at each pull. */
+  /** Refreshes on a pull gesture. Slowly changing data is requested only if it is at least 20 seconds old. */
   refresh() {
-    // An answer that is on its way is new enough.
-    if (this._underWay === 0) this._lastFetch = 0;
-    if (clock.since(this._lastMisc) >= profileSeconds * 1000) this._lastMisc = 0;
+    // A pending request will bring data that is new enough.
+    if (this._pendingRequests === 0) this._lastFetchAt = 0;
+    if (clock.since(this._lastMiscFetchAt) >= profileIntervalSeconds * 1000) this._lastMiscFetchAt = 0;
     this.resetApiTimer({ initCall: true });
   }
 
-  /** Starts the ticker anew. `initCall`: and looks at once whether something is due. */
+  /** Restarts the timer for refreshes. `initCall`: also refreshes immediately what is due. */
   resetApiTimer({ initCall = false } = {}) {
-    if (!this._alive) return;
+    if (!this._isAlive) return;
     if (initCall) this._tick();
     this._stopTicking?.();
     this._stopTicking = ticker.every(1, this._tick);
-    // What it read at rest, of a player who had just signed in, nobody else knows yet: alerts wait for it.
+    // Passes on a profile that was fetched in the background: reminders wait for it.
     if (initCall && this.profile && !the("OwnStatusController").statusModel)
-      unawaited(this._tellOthers(this.profile), "own status");
+      unawaited(this._updateProviders(this.profile), "own status");
   }
 
   private _tick() {
     const browser = find("WebViewProvider");
     if (browser?.browserShowInForeground && !browser.webViewSplitActive) {
-      tellSource("provider");
+      setStatusSource("provider");
       return;
     }
     const now = clock.now();
     const isDue = (last: number, seconds: number) => Math.abs(now - last) >= seconds * 1000;
-    if (isDue(this._lastFetch, profileSeconds)) {
-      this._lastFetch = now;
+    if (isDue(this._lastFetchAt, profileIntervalSeconds)) {
+      this._lastFetchAt = now;
       unawaited(this.fetchApi(), "dashboard");
       unawaited(this.getEvents(), "events");
     }
-    if (isDue(this._lastMisc, miscSeconds)) {
-      this._lastMisc = now;
-      unawaited(this._slowUpdate(), "dashboard");
+    if (isDue(this._lastMiscFetchAt, miscIntervalSeconds)) {
+      this._lastMiscFetchAt = now;
+      unawaited(this._refreshMisc(), "dashboard");
     }
   }
 
-  // Readings of the game.
+  // Requests to the game.
 
   async fetchApi() {
-    if (!this._alive) return;
-    const number = ++this._begun;
+    if (!this._isAlive) return;
+    const requestNumber = ++this._lastStartedRequest;
     const { messagesShowNumber, eventsShowNumber } = the("SettingsProvider");
     const limit = Math.max(3, messagesShowNumber, eventsShowNumber);
-    const chainAsked = this._fetchChain();
-    this._underWay++;
-    const profile = await ApiCallsV1.getOwnProfileExtended(limit).finally(() => this._underWay--);
-    const chain = await inTime(chainAsked, chainPatienceMs, new Error("late")).catch(() => this._lastChain());
-    if (!this._alive || number < this._applied) return;
-    this._applied = number;
+    const chainRequest = this._fetchChain();
+    this._pendingRequests++;
+    const profile = await ApiCallsV1.getOwnProfileExtended(limit).finally(() => this._pendingRequests--);
+    const chain = await withTimeout(chainRequest, maxChainWaitMs, new Error("late")).catch(() =>
+      this._getLastKnownChain(),
+    );
+    if (!this._isAlive || requestNumber < this._lastAppliedRequest) return;
+    this._lastAppliedRequest = requestNumber;
     if (profile instanceof ApiError) {
-      this._fail(profile);
+      this._handleFailure(profile);
       return;
     }
-    this._failures = 0;
+    this._failureCount = 0;
     this._set({
       profile,
       serverTime: new Date((profile.serverTime ?? clock.seconds()) * 1000),
       chainModel: chain,
       goodData: true,
       loaded: true,
-      outage: null,
+      staleDataError: null,
     });
-    const told = this._tellOthers(profile);
+    const providersUpdate = this._updateProviders(profile);
     if (!this.miscLoaded) {
-      const rest = Promise.all([this._slowUpdate(), this.getEvents()]);
-      unawaited(rest, "dashboard");
-      if (!this.settled) unawaited(this._settle(rest), "dashboard");
+      const remainingData = Promise.all([this._refreshMisc(), this.getEvents()]);
+      unawaited(remainingData, "dashboard");
+      if (!this.canShowCards) unawaited(this._showCardsWhenReady(remainingData), "dashboard");
     }
-    await told;
+    await providersUpdate;
   }
 
-  private _fail(error: ApiError) {
-    if (this.goodData && this._failures < failuresBorne) {
-      // A single one is soon forgotten.
-      if (++this._failures > 1) this._set({ outage: error });
+  private _handleFailure(error: ApiError) {
+    if (this.goodData && this._failureCount < maxToleratedFailures) {
+      // A single failure is not reported.
+      if (++this._failureCount > 1) this._set({ staleDataError: error });
       return;
     }
-    this._failures = 0;
-    this._set({ goodData: false, error, loaded: true, outage: null });
+    this._failureCount = 0;
+    this._set({ goodData: false, error, loaded: true, staleDataError: null });
   }
 
-  private async _settle(rest: Promise<unknown>) {
-    // The cards have asked their own questions by then.
-    const all = rest
-      .then(() => Promise.all(this._firstAnswers))
+  private async _showCardsWhenReady(remainingData: Promise<unknown>) {
+    // By then, the cards have registered their own queries.
+    const all = remainingData
+      .then(() => Promise.all(this._firstResults))
       .catch(() => undefined)
-      .then(() => this._set({ settled: true, complete: true }));
-    await Promise.race([all, new Promise((done) => setTimeout(done, settleMs))]);
-    this._set({ settled: true });
+      .then(() => this._set({ canShowCards: true, isComplete: true }));
+    await Promise.race([all, new Promise((done) => setTimeout(done, maxFirstDisplayWaitMs))]);
+    this._set({ canShowCards: true });
   }
 
   private async _fetchChain(): Promise<ChainModel> {
     const watcher = find("ChainStatusController");
-    // Its chain is only as fresh as its own timers.
+    // The controller's chain is up to date only while its own timers run.
     if (watcher?.statusTimersActive && watcher.chainModel && !watcher.apiFailed) return watcher.chainModel;
     if (the("UserController").factionId === 0) return noChain;
     const chain = await ApiCallsV1.getChainStatus();
     if (!(chain instanceof ApiError)) {
-      this._chain = { model: chain, at: clock.now() };
-      // The player's state may not have waited for it.
-      if (this.chainModel && this._alive) this._set({ chainModel: chain });
+      this._lastKnownChain = { model: chain, at: clock.now() };
+      // The profile may have been shown without waiting for the chain.
+      if (this.chainModel && this._isAlive) this._set({ chainModel: chain });
     }
-    return this._lastChain();
+    return this._getLastKnownChain();
   }
 
-  /** While the game doesn't tell, the last one counts for as long as it lasts without another hit. */
-  private _lastChain(): ChainModel {
-    const { model, at } = this._chain;
+  /** Returns the last known chain until its timeout, and then an empty chain: further hits are unknown. */
+  private _getLastKnownChain(): ChainModel {
+    const { model, at } = this._lastKnownChain;
     return clock.since(at) <= (model.chain.timeout ?? 0) * 1000 ? model : noChain;
   }
 
-  private async _tellOthers(profile: OwnProfileExtended) {
+  private async _updateProviders(profile: OwnProfileExtended) {
     const user = the("UserController");
     user.factionId = profile.faction?.factionId ?? 0;
     user.companyId = profile.job?.companyId ?? 0;
     if (!this._stopTicking) return;
-    tellSource("profile");
+    setStatusSource("profile");
     const { status, states, travel, icons, serverTime, energy, nerve, happy, life, cooldowns, moneyOnhand } = profile;
     const races = { icon17: icons?.icon17 ?? null, icon18: icons?.icon18 ?? null };
     const externalStatusModel: BarsStatusCooldownsModel = {
@@ -338,95 +344,98 @@ export class ProfilePageState {
     await the("OwnStatusController").getOrSetStatus({ externalStatusModel });
   }
 
-  /** One question at a time: each goes on from where the last answer ended. */
+  /** Fetches new events. Joins a running request, because each request continues from the last known event. */
   getEvents(): Promise<void> {
-    this._eventsWork ??= this._readEvents().finally(() => {
-      this._eventsWork = null;
+    this._eventsRefresh ??= this._refreshEvents().finally(() => {
+      this._eventsRefresh = null;
     });
-    return this._eventsWork;
+    return this._eventsRefresh;
   }
 
-  private async _readEvents() {
-    const events = await freshEvents(this.events);
-    if (!this._alive) return;
+  private async _refreshEvents() {
+    const events = await fetchNewEvents(this.events);
+    if (!this._isAlive) return;
     if (!(events instanceof ApiError))
-      this._set({ events, eventsKnown: true, eventsAt: clock.now(), eventsError: null });
-    else if (clock.since(this.eventsAt) > restOldMs) this._set({ eventsError: events });
+      this._set({ events, areEventsFetched: true, eventsFetchedAt: clock.now(), eventsError: null });
+    else if (clock.since(this.eventsFetchedAt) > staleAfterMs) this._set({ eventsError: events });
   }
 
-  /** What changes slowly. One update at a time: the minute may come while the first is under way. */
-  private _slowUpdate(): Promise<void> {
-    this._slowWork ??= Promise.allSettled([
+  /** Refreshes slowly changing data. Joins a running refresh, which may last longer than the interval. */
+  private _refreshMisc(): Promise<void> {
+    this._miscRefresh ??= Promise.allSettled([
       this.getMiscCardInfo(),
       this.getRankedWars(),
-      ...[...this._questions.keys()].map((question) => this.ask(question)),
+      ...[...this._runCounts.keys()].map((query) => this.runQuery(query)),
     ]).then((outcomes) => {
-      this._slowWork = null;
+      this._miscRefresh = null;
       for (const outcome of outcomes) {
         if (outcome.status === "rejected") log(`Dashboard: ${errorText(outcome.reason)}`);
       }
-      return this._tellAlerts();
+      return this._updateReminders();
     });
-    return this._slowWork;
+    return this._miscRefresh;
   }
 
-  private async _tellAlerts() {
-    if (!this._alive) return;
-    const virus = this.virusKnown ? this.virus : undefined;
-    const rankedWar = this.warKnown ? this.rankedWar : undefined;
-    await the("OwnStatusController").learn({ misc: this.misc, virus, rankedWar });
+  private async _updateReminders() {
+    if (!this._isAlive) return;
+    const virus = this.isVirusFetched ? this.virus : undefined;
+    const rankedWar = this.isWarFetched ? this.rankedWar : undefined;
+    await the("OwnStatusController").setOtherEventData({ misc: this.misc, virus, rankedWar });
   }
 
   async getMiscCardInfo() {
     const [misc, virus] = await Promise.all([ApiCallsV2.getUserProfileMisc_v2(), ApiCallsV2.getUserVirus_v2()]);
-    if (!this._alive) return;
-    if (!(misc instanceof ApiError)) this._set({ misc, miscLoaded: true, miscAt: clock.now(), miscError: null });
-    else if (clock.since(this.miscAt) > restOldMs) this._set({ miscError: misc });
-    if (!(virus instanceof ApiError)) this._set({ virus, virusKnown: true });
+    if (!this._isAlive) return;
+    if (!(misc instanceof ApiError)) this._set({ misc, miscLoaded: true, miscFetchedAt: clock.now(), miscError: null });
+    else if (clock.since(this.miscFetchedAt) > staleAfterMs) this._set({ miscError: misc });
+    if (!(virus instanceof ApiError)) this._set({ virus, isVirusFetched: true });
   }
 
-  /** The war of the player's faction that is to come or running. */
+  /** Fetches the upcoming or current ranked war of the player's faction. */
   async getRankedWars() {
     const id = this.profile?.faction?.factionId;
-    // Who has left the faction has no part in its war.
-    if (id === 0) this._set({ rankedWar: null, warKnown: true });
+    // A player without a faction has no war.
+    if (id === 0) this._set({ rankedWar: null, isWarFetched: true });
     if (!id || !the("SettingsProvider").rankedWarsInProfile) return;
     const reply = await ApiCallsV1.getRankedWars();
-    if (reply instanceof ApiError || !this._alive) return;
+    if (reply instanceof ApiError || !this._isAlive) return;
     const own = [...(reply.rankedwars?.values() ?? [])].filter(({ factions }) => factions?.has(String(id)));
-    this._set({ rankedWar: own.find(({ war }) => war && !war.end) ?? null, warKnown: true });
+    this._set({ rankedWar: own.find(({ war }) => war && !war.end) ?? null, isWarFetched: true });
   }
 
-  /** The last answer to a card's own question, which is asked from when the card first shows, once a minute. */
-  answer<T>(question: Question<T>): T | null {
-    const one = question as Question<unknown>;
-    if (!this._questions.has(one)) {
-      this._questions.set(one, 0);
-      // Not while the card is being drawn.
-      const asked = Promise.resolve().then(() => this.ask(question));
-      unawaited(asked, "dashboard");
-      if (!this.settled) this._firstAnswers.push(asked);
+  /**
+   * Returns the last result of a card's query, or null. The first call registers the query, which then runs once a
+   * minute.
+   */
+  getResult<T>(query: CardQuery<T>): T | null {
+    const key = query as CardQuery<unknown>;
+    if (!this._runCounts.has(key)) {
+      this._runCounts.set(key, 0);
+      // Starts the query after rendering, because it changes observable state.
+      const firstRun = Promise.resolve().then(() => this.runQuery(query));
+      unawaited(firstRun, "dashboard");
+      if (!this.canShowCards) this._firstResults.push(firstRun);
     }
-    return (this._answers.get(one) as T | undefined) ?? null;
+    return (this._results.get(key) as T | undefined) ?? null;
   }
 
-  /** Asks it now. `anew`: as if for the first time. */
-  async ask<T>(question: Question<T>, { anew = false } = {}) {
-    if (!this._alive || !this.profile) return;
-    const one = question as Question<unknown>;
-    const number = (this._questions.get(one) ?? 0) + 1;
-    this._questions.set(one, number);
-    const answer = await question(this, anew ? null : this.answer(question));
-    // A slow one never hides a newer.
-    if (answer === undefined || !this._alive || this._questions.get(one) !== number) return;
-    runInAction(() => this._answers.set(one, answer));
+  /** Runs a card's query now. `ignoreLastResult`: without passing on the last result. */
+  async runQuery<T>(query: CardQuery<T>, { anew: ignoreLastResult = false } = {}) {
+    if (!this._isAlive || !this.profile) return;
+    const one = query as CardQuery<unknown>;
+    const runNumber = (this._runCounts.get(one) ?? 0) + 1;
+    this._runCounts.set(one, runNumber);
+    const result = await query(this, ignoreLastResult ? null : this.getResult(query));
+    // Ignores a result that arrives after that of a newer run.
+    if (result === undefined || !this._isAlive || this._runCounts.get(one) !== runNumber) return;
+    runInAction(() => this._results.set(one, result));
   }
 
-  /** The game needs a moment to know of a flight that has just begun. */
+  /** Refreshes after 5 and 15 seconds, because the game reports a new flight with a delay. */
   async updateCallback() {
     for (const seconds of [5, 10]) {
       await new Promise((done) => setTimeout(done, seconds * 1000));
-      if (!this._alive) return;
+      if (!this._isAlive) return;
       unawaited(this.fetchApi(), "dashboard");
     }
   }
@@ -435,14 +444,14 @@ export class ProfilePageState {
 
   private _loadPreferences() {
     const settings = the("SettingsProvider");
-    const order = completeOrder(settings.profileSectionOrder, this._cards);
+    const order = addMissingCards(settings.profileSectionOrder, this._cardNames);
     if (order.length !== settings.profileSectionOrder.length) settings.profileSectionOrder = order;
-    this._set(Object.fromEntries(folds.map(([card, setting]) => [card, settings[setting]])));
+    this._set(Object.fromEntries(collapsibleCards.map(([card, setting]) => [card, settings[setting]])));
   }
 
   async openOptions(statsChart: StatsChartZendraStats | null) {
     const page = this;
-    // The game may answer only while they are open.
+    // Getters, because the first response may arrive while the options are open.
     await the("Navigation").open("ProfileOptionsPage", {
       get apiGood() {
         return page.goodData;
@@ -454,20 +463,20 @@ export class ProfilePageState {
     });
   }
 
-  // For the cards.
+  // Called by the cards.
 
-  /** Folds a card or opens it. */
-  toggle(card: (typeof folds)[number][0]) {
+  /** Opens or collapses a card. */
+  toggleCard(card: (typeof collapsibleCards)[number][0]) {
     this[card] = !this[card];
   }
 
-  /** Opens an address where the player likes pages to open, by the kind of tap. */
+  /** Opens a link in the browser that the settings choose for this kind of tap. */
   launchBrowser(link: TappedLink) {
-    openTapped(link);
+    openTappedLink(link);
   }
 
-  /** "14:05 LT tomorrow" */
-  timeText(time: Date): string {
+  /** Formats a time in the player's time zone: "14:05 LT tomorrow". */
+  formatTime(time: Date): string {
     return playerTime(time).formatHourWithDaysElapsed();
   }
 
@@ -476,13 +485,16 @@ export class ProfilePageState {
   }
 }
 
-/** Others follow the player's status too: they ask the game for it themselves while the dashboard doesn't. */
-function tellSource(source: "provider" | "profile") {
+/**
+ * Sets who updates the player's status: the dashboard ("profile"), or `OwnStatusController` by its own requests
+ * ("provider").
+ */
+function setStatusSource(source: "provider" | "profile") {
   the("OwnStatusController").statusSource = source;
 }
 
-/** The player's order, with each card that it doesn't name at its standard place. */
-export function completeOrder(stored: readonly string[], cards: readonly string[]): string[] {
+/** Inserts cards that are missing in the stored order at their default position. */
+export function addMissingCards(stored: readonly string[], cards: readonly string[]): string[] {
   const order = [...stored];
   cards.forEach((name, place) => {
     if (!order.includes(name)) order.splice(place, 0, name);

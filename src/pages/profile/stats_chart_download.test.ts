@@ -26,20 +26,20 @@ beforeEach(async () => {
 });
 afterEach(() => platform.end());
 
-test("a history is kept for 26 hours, and longer while the site fails", async () => {
+test("caches the stats history for 26 hours, and longer while Zendra Stats fails", async () => {
   answer = () => ({ status: 200, text: good });
   for (const hours of [0, 25, 1]) {
     clock.step(hours * 3_600_000);
     expect((await downloadStatsChart())?.chart?.data).toHaveLength(1);
   }
-  // The key can't lead to another address.
+  // Slashes in the API key are encoded, so the key can't change the URL's path.
   expect(asked).toEqual(Array(2).fill(expect.stringMatching(/\/api\/v1\/a%2F\.\.%2Fkey\/battlestats\/graph$/)));
   clock.step(48 * 3_600_000);
   answer = () => ({ status: 500, text: "" });
   expect(await downloadStatsChart()).toMatchObject({ chart: { status: true }, error: null });
 });
 
-test("a refusal counts for an hour, a site that is out of order for minutes, a broken line until the next try", async () => {
+test("retries after an hour for a rejected key, after minutes for a server error, and immediately for a network error", async () => {
   answer = () => ({ status: 401, text: "" });
   const refused = await downloadStatsChart();
   clock.step(59 * 60_000);
@@ -62,7 +62,7 @@ test("a refusal counts for an hour, a site that is out of order for minutes, a b
   expect((await downloadStatsChart(down))?.error).toBeNull();
 });
 
-test("without the site there is neither a request nor an error", async () => {
+test("sends no request and shows no error if Zendra Stats isn't configured", async () => {
   const { zendrastats: _, ...services } = platform.config.services;
   Object.assign(platform, { config: { ...platform.config, services } });
   expect([await downloadStatsChart(), asked]).toEqual([null, []]);
@@ -84,7 +84,7 @@ test.each([
       throw new PlatformError("timeout", "https://stats/a/../key");
     },
   ],
-])("without a saved history it says why: %s", async (reason, fails) => {
+])("explains why the chart is missing: %s", async (reason, fails) => {
   answer = fails;
   const outcome = await downloadStatsChart();
   expect(outcome?.error).toContain(`Zendra Stats chart error: ${reason}`);

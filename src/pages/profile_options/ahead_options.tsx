@@ -1,88 +1,89 @@
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
-import { aheadSetting, type TimedNotification } from "../../providers/own_status/profile_notification.ts";
+import { aheadSettingOf, type TimedNotification } from "../../providers/own_status/profile_notification.ts";
 import type { NotificationType } from "../../services/exact_alarms.ts";
 import { SelectRow } from "../../widgets/common/form.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 
-type Choices = readonly (readonly [value: number, label: string])[];
+type TimeOptions = readonly (readonly [value: number, label: string])[];
 
-interface AheadPage {
+interface AheadPageOptions {
   event: TimedNotification;
   title: string;
-  /** Ends the page's first sentence. */
-  before: string;
-  seconds: Choices;
-  minutes: Choices;
+  /** Names the event at the end of the page's introduction: "before ...". */
+  eventText: string;
+  secondsOptions: TimeOptions;
+  minutesOptions: TimeOptions;
 }
 
-const upToFiveMinutes: Choices = [
+const shortOptionsInSeconds: TimeOptions = [
   [20, "20 seconds"],
   [40, "40 seconds"],
   [60, "1 minute"],
   [120, "2 minutes"],
   [300, "5 minutes"],
 ];
-const fewMinutes: Choices = [
+const shortOptionsInMinutes: TimeOptions = [
   [0, "Same minute"],
   [1, "1 minute before"],
   [2, "2 minutes before"],
   [5, "5 minutes before"],
   [10, "10 minutes before"],
 ];
-const upToHours: Choices = [
+const longOptionsInMinutes: TimeOptions = [
   [1, "1 minute"],
   [10, "10 minutes"],
   [30, "30 minutes"],
   [60, "1 hour"],
   [360, "6 hours"],
 ];
-const inSeconds = (minutes: Choices): Choices => minutes.map(([value, label]) => [value * 60, label] as const);
+const convertToSeconds = (minutes: TimeOptions): TimeOptions =>
+  minutes.map(([value, label]) => [value * 60, label] as const);
 
-const hospital: AheadPage = {
+const hospital: AheadPageOptions = {
   event: "hospital",
   title: "Hospital notification",
-  before: "hospital release",
-  seconds: [...upToFiveMinutes, [600, "10 minutes"]],
-  minutes: fewMinutes,
+  eventText: "hospital release",
+  secondsOptions: [...shortOptionsInSeconds, [600, "10 minutes"]],
+  minutesOptions: shortOptionsInMinutes,
 };
-const jail: AheadPage = {
+const jail: AheadPageOptions = {
   event: "jail",
   title: "Jail notification",
-  before: "jail release",
-  seconds: upToFiveMinutes,
-  minutes: fewMinutes,
+  eventText: "jail release",
+  secondsOptions: shortOptionsInSeconds,
+  minutesOptions: shortOptionsInMinutes,
 };
-const raceStart: AheadPage = {
+const raceStart: AheadPageOptions = {
   event: "raceStart",
   title: "Race start notification",
-  before: "a races starts",
-  seconds: inSeconds(upToHours),
-  minutes: upToHours,
+  eventText: "a races starts",
+  secondsOptions: convertToSeconds(longOptionsInMinutes),
+  minutesOptions: longOptionsInMinutes,
 };
-const war: AheadPage = {
+const war: AheadPageOptions = {
   event: "rankedWar",
   title: "War notification",
-  before: "a ranked war starts",
-  seconds: inSeconds(upToHours),
-  minutes: upToHours,
+  eventText: "a ranked war starts",
+  secondsOptions: convertToSeconds(longOptionsInMinutes),
+  minutesOptions: longOptionsInMinutes,
 };
 
-/** A time that is not offered any more is shown all the same. */
-const withStored = (choices: Choices, stored: number, unit: string): Choices =>
+/** Adds a stored value that is no longer offered to the choices, so that the page still shows it. */
+const includeStoredValue = (choices: TimeOptions, stored: number, unit: string): TimeOptions =>
   choices.some(([value]) => value === stored) ? choices : [...choices, [stored, `${stored} ${unit}`]];
 
-/** How long before an event its alert comes: four pages of one design. */
-const aheadOptions = (page: AheadPage) =>
+/** Creates a page with settings for how long before an event its notification, alarm or timer goes off. */
+const createAheadOptionsPage = (page: AheadPageOptions) =>
   observer(() => {
     const settings = the("SettingsProvider");
-    const row = (label: string, kind: NotificationType, choices: Choices, unit: string) => {
-      const setting = aheadSetting(page.event, kind);
+    const renderRow = (label: string, kind: NotificationType, choices: TimeOptions, unit: string) => {
+      const setting = aheadSettingOf(page.event, kind);
       return (
         <SelectRow
           label={label}
           value={settings[setting]}
-          options={withStored(choices, settings[setting], unit)}
+          options={includeStoredValue(choices, settings[setting], unit)}
           onChange={(value) => {
             settings[setting] = value;
           }}
@@ -93,17 +94,17 @@ const aheadOptions = (page: AheadPage) =>
       <PageFrame title={page.title}>
         <div className="k-form">
           <p style={{ padding: "4px 0 12px" }}>
-            Here you can specify your preferred notification trigger time before {page.before}
+            Here you can specify your preferred notification trigger time before {page.eventText}
           </p>
-          {row("Notification", "notification", page.seconds, "seconds")}
-          {row("Alarm", "alarm", page.minutes, "minutes")}
-          {row("Timer", "timer", page.seconds, "seconds")}
+          {renderRow("Notification", "notification", page.secondsOptions, "seconds")}
+          {renderRow("Alarm", "alarm", page.minutesOptions, "minutes")}
+          {renderRow("Timer", "timer", page.secondsOptions, "seconds")}
         </div>
       </PageFrame>
     );
   });
 
-export const HospitalAheadOptions = aheadOptions(hospital);
-export const JailAheadOptions = aheadOptions(jail);
-export const RaceStartAheadOptions = aheadOptions(raceStart);
-export const WarAheadOptions = aheadOptions(war);
+export const HospitalAheadOptions = createAheadOptionsPage(hospital);
+export const JailAheadOptions = createAheadOptionsPage(jail);
+export const RaceStartAheadOptions = createAheadOptionsPage(raceStart);
+export const WarAheadOptions = createAheadOptionsPage(war);

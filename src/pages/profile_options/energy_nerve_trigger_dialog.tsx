@@ -3,7 +3,7 @@ import Button from "@mui/material/Button";
 import TextField from "@mui/material/TextField";
 import { type FormEvent, useId, useState } from "react";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
-import { triggerFault } from "./triggers.ts";
+import { validateTriggerLevel } from "./trigger_levels.ts";
 
 interface Props {
   onSet(level: number): void;
@@ -13,16 +13,16 @@ interface Props {
   minValue: number;
 }
 
-/** The exact level, where a slider is too coarse. */
+/** Asks for the exact energy or nerve level that triggers a notification. The slider is less precise. */
 export function EnergyNerveTriggerDialog({ onSet, onClose, currentValue, maxValue, minValue }: Props) {
   const [text, setText] = useState(String(currentValue));
-  const [fault, setFault] = useState("");
+  const [error, setError] = useState("");
   const form = useId();
   const submit = (event: FormEvent) => {
     event.preventDefault();
-    const found = triggerFault(text, minValue, maxValue);
-    setFault(found);
-    if (found) return;
+    const newError = validateTriggerLevel(text, minValue, maxValue);
+    setError(newError);
+    if (newError) return;
     onClose();
     onSet(Number(text));
   };
@@ -45,8 +45,8 @@ export function EnergyNerveTriggerDialog({ onSet, onClose, currentValue, maxValu
           fullWidth
           margin="dense"
           value={text}
-          error={fault !== ""}
-          helperText={fault}
+          error={error !== ""}
+          helperText={error}
           autoComplete="off"
           slotProps={{ htmlInput: { inputMode: "numeric", maxLength: 6, "aria-label": "Trigger" } }}
           onChange={(event) => setText(event.target.value.replace(/\D/g, ""))}

@@ -11,7 +11,7 @@ import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { StatusIcon } from "../../widgets/profile/status_icon.tsx";
 
-/** Which of the game's status icons stand above the dashboard's cards. */
+/** Selects which of the game's status icons appear above the dashboard's cards. */
 export default function IconsFilterPage() {
   useEffect(() => analytics.screen("icons_filter"), []);
   return (
@@ -28,7 +28,7 @@ export default function IconsFilterPage() {
   );
 }
 
-const tellOfLink = () =>
+const explainLink = () =>
   showToast({
     text: "This icon will open a browser (on double or long tap) to the appropriate section in game",
     seconds: 5,
@@ -36,9 +36,10 @@ const tellOfLink = () =>
 
 const IconRow = observer(({ id }: { id: IconKey }) => {
   const settings = the("SettingsProvider");
-  const hidden = settings.iconsFiltered;
+  const hiddenIconIds = settings.iconsFiltered;
   const { name, url } = allowedIcons[id];
-  const show = (on: boolean) => settings.changeIconsFiltered(on ? hidden.filter((one) => one !== id) : [...hidden, id]);
+  const setIsShown = (on: boolean) =>
+    settings.changeIconsFiltered(on ? hiddenIconIds.filter((one) => one !== id) : [...hiddenIconIds, id]);
   const nameId = useId();
   return (
     <div className="k-opt">
@@ -46,10 +47,10 @@ const IconRow = observer(({ id }: { id: IconKey }) => {
         <StatusIcon id={id} />
         <span id={nameId}>{name}</span>
       </span>
-      {url && <IconButton path={mdiOpenInNew} label={`${name} has a link`} className="k-quiet" onTap={tellOfLink} />}
+      {url && <IconButton path={mdiOpenInNew} label={`${name} has a link`} className="k-quiet" onTap={explainLink} />}
       <Switch
-        checked={!hidden.includes(id)}
-        onChange={(_, on) => show(on)}
+        checked={!hiddenIconIds.includes(id)}
+        onChange={(_, on) => setIsShown(on)}
         slotProps={{ input: { "aria-labelledby": nameId } }}
       />
     </div>

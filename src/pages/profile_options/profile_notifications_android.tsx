@@ -4,22 +4,22 @@ import { observer } from "mobx-react-lite";
 import { Fragment, useEffect, useState } from "react";
 import { hasPage, type Pages } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
-import { kindSetting, type ProfileNotification } from "../../providers/own_status/profile_notification.ts";
+import { kindSettingOf, type ProfileNotification } from "../../providers/own_status/profile_notification.ts";
 import { analytics } from "../../services/analytics.ts";
-import { OpenRow, SelectRow } from "../../widgets/common/form.tsx";
+import { NavigationRow, SelectRow } from "../../widgets/common/form.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { EnergyNerveTriggerDialog } from "./energy_nerve_trigger_dialog.tsx";
-import { type Bar, lowest } from "./triggers.ts";
+import { minTriggerLevels, type TriggerBar } from "./trigger_levels.ts";
 
-const types = [
+const notificationTypeOptions = [
   ["notification", "Notification"],
   ["alarm", "Alarm"],
   ["timer", "Timer"],
 ] as const;
 
-/** In the page's order. */
-const labels: Record<ProfileNotification, string> = {
+/** Labels of the events, in the order of the page. */
+const eventLabels: Record<ProfileNotification, string> = {
   travel: "Travel",
   energy: "Energy",
   nerve: "Nerve",
@@ -34,10 +34,10 @@ const labels: Record<ProfileNotification, string> = {
   rankedWar: "Ranked War",
   raceStart: "Race Start",
 };
-const events = Object.keys(labels) as ProfileNotification[];
+const events = Object.keys(eventLabels) as ProfileNotification[];
 
-/** What stands under an event: the way to its times. */
-const timings: Partial<Record<ProfileNotification, readonly [label: string, page: keyof Pages]>> = {
+/** Link below an event to the page with its notification times. */
+const timingPages: Partial<Record<ProfileNotification, readonly [label: string, page: keyof Pages]>> = {
   travel: ["Travel timings & text", "TravelOptionsAndroid"],
   hospital: ["Hospital notification timings", "HospitalAheadOptions"],
   jail: ["Jail notification timings", "JailAheadOptions"],
@@ -48,7 +48,7 @@ const timings: Partial<Record<ProfileNotification, readonly [label: string, page
 const travelHelp =
   "This option does not apply if you are using the dedicated card for Travel in the Profile section (in that case you'll have direct access to all types of notification methods)";
 
-/** How the player is alerted to each event of the dashboard, and how early. */
+/** Settings for notifications about the dashboard's events: their type and when they go off. */
 function ProfileNotificationsAndroid({ energyMax, nerveMax }: Pages["ProfileNotificationsAndroid"]) {
   useEffect(() => analytics.screen("profile_notifications"), []);
   return (
@@ -59,10 +59,10 @@ function ProfileNotificationsAndroid({ energyMax, nerveMax }: Pages["ProfileNoti
         </p>
         {events.map((event) => (
           <Fragment key={event}>
-            <Kind event={event} />
-            {event === "energy" && <Trigger bar={event} max={energyMax} />}
-            {event === "nerve" && <Trigger bar={event} max={nerveMax} />}
-            <Timings event={event} />
+            <NotificationTypeRow event={event} />
+            {event === "energy" && <TriggerRow bar={event} max={energyMax} />}
+            {event === "nerve" && <TriggerRow bar={event} max={nerveMax} />}
+            <TimingsLink event={event} />
           </Fragment>
         ))}
       </div>
@@ -70,14 +70,14 @@ function ProfileNotificationsAndroid({ energyMax, nerveMax }: Pages["ProfileNoti
   );
 }
 
-const Kind = observer(({ event }: { event: ProfileNotification }) => {
+const NotificationTypeRow = observer(({ event }: { event: ProfileNotification }) => {
   const settings = the("SettingsProvider");
-  const setting = kindSetting(event);
+  const setting = kindSettingOf(event);
   return (
     <SelectRow
-      label={labels[event]}
+      label={eventLabels[event]}
       value={settings[setting]}
-      options={types}
+      options={notificationTypeOptions}
       onChange={(type) => {
         settings[setting] = type;
       }}
@@ -86,29 +86,29 @@ const Kind = observer(({ event }: { event: ProfileNotification }) => {
   );
 });
 
-function Timings({ event }: { event: ProfileNotification }) {
-  const [label, page] = timings[event] ?? [];
+function TimingsLink({ event }: { event: ProfileNotification }) {
+  const [label, page] = timingPages[event] ?? [];
   if (!label || !page || !hasPage(page)) return null;
-  return <OpenRow inner label={label} open={() => the("Navigation").open(page, {} as never)} />;
+  return <NavigationRow isIndented label={label} open={() => the("Navigation").open(page, {} as never)} />;
 }
 
-const Trigger = observer(({ bar, max }: { bar: Bar; max: number }) => {
+const TriggerRow = observer(({ bar, max }: { bar: TriggerBar; max: number }) => {
   const settings = the("SettingsProvider");
   const setting = `${bar}NotificationValue` as const;
-  const [typing, setTyping] = useState(false);
-  /** While the slider moves nothing is stored. */
-  const [moving, setMoving] = useState<number | null>(null);
-  const min = lowest[bar];
-  // The last step ends at the maximum, which need not be a multiple of five.
+  const [isDialogOpen, setIsDialogOpen] = useState(false);
+  /** The slider's value while it is being moved. Saved only when the player lets go. */
+  const [sliderValue, setSliderValue] = useState<number | null>(null);
+  const min = minTriggerLevels[bar];
+  // Steps of five for energy. The step size is adjusted so that the last step ends exactly at the maximum.
   const steps = bar === "energy" ? Math.floor((max - min) / 5) : max - min;
-  const off = steps < 1;
+  const isDisabled = steps < 1;
   const stored = settings[setting];
-  const level = moving ?? (stored >= min && stored <= max ? stored : max);
-  // Steps that are no whole number may end a hair below one.
-  const whole = (value: number) => Math.floor(value + 1e-6);
+  const level = sliderValue ?? (stored >= min && stored <= max ? stored : max);
+  // Corrects rounding errors: a fractional step may end slightly below a whole number.
+  const roundDown = (value: number) => Math.floor(value + 1e-6);
   const store = (value: number) => {
-    setMoving(null);
-    settings[setting] = whole(value);
+    setSliderValue(null);
+    settings[setting] = roundDown(value);
   };
   return (
     <div className="k-opt k-in" style={{ gap: 16 }}>
@@ -118,29 +118,29 @@ const Trigger = observer(({ bar, max }: { bar: Bar; max: number }) => {
         {level}
       </b>
       <Slider
-        aria-label={`${labels[bar]} trigger`}
+        aria-label={`${eventLabels[bar]} trigger`}
         style={{ width: "45%" }}
         value={level}
         min={min}
-        max={off ? min + 1 : max}
-        step={off ? 1 : (max - min) / steps}
-        disabled={off}
-        onChange={(_, value) => setMoving(whole(value as number))}
+        max={isDisabled ? min + 1 : max}
+        step={isDisabled ? 1 : (max - min) / steps}
+        disabled={isDisabled}
+        onChange={(_, value) => setSliderValue(roundDown(value as number))}
         onChangeCommitted={(_, value) => store(value as number)}
       />
       <IconButton
         path={mdiPencilOutline}
         label={`Type the ${bar} trigger`}
-        disabled={off}
-        onTap={() => setTyping(true)}
+        disabled={isDisabled}
+        onTap={() => setIsDialogOpen(true)}
       />
-      {typing && (
+      {isDialogOpen && (
         <EnergyNerveTriggerDialog
           currentValue={level}
           minValue={min}
           maxValue={max}
           onSet={store}
-          onClose={() => setTyping(false)}
+          onClose={() => setIsDialogOpen(false)}
         />
       )}
     </div>

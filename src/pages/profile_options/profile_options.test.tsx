@@ -14,7 +14,7 @@ import { JailAheadOptions, WarAheadOptions } from "./ahead_options.tsx";
 import IconsFilterPage from "./icons_filter_page.tsx";
 import ProfileNotificationsAndroid from "./profile_notifications_android.tsx";
 import ProfileOptionsPage from "./profile_options_page.tsx";
-import { chartRanges, moveSection } from "./profile_options_page_state.ts";
+import { getAvailableChartRanges, moveCard } from "./profile_options_page_state.ts";
 
 let platform: TestPlatform;
 let stopLog: () => void;
@@ -30,30 +30,30 @@ afterEach(async () => {
   stopLog();
 });
 
-const stored = (key: string) => platform.settings.get(key);
+const getStoredSetting = (key: string) => platform.settings.get(key);
 const toggle = (name: string) => fireEvent.click(screen.getByRole("switch", { name }));
-const box = (name: string) => screen.getByRole("combobox", { name });
+const findSelect = (name: string) => screen.getByRole("combobox", { name });
 function choose(name: string, option: string) {
-  fireEvent.mouseDown(box(name));
+  fireEvent.mouseDown(findSelect(name));
   fireEvent.click(screen.getByRole("option", { name: option }));
 }
 
-const all = ["3 Months", "6 Months", "1 Year", "2 Years", "3 Years", "All Time"];
+const allRangeLabels = ["3 Months", "6 Months", "1 Year", "2 Years", "3 Years", "All Time"];
 test.each([
-  [null, all],
+  [null, allRangeLabels],
   [2, ["3 Months"]],
   [12, ["3 Months", "6 Months", "1 Year"]],
   [30, ["3 Months", "6 Months", "1 Year", "2 Years", "All Time"]],
-  [40, all],
-])("chart data of %s months allows its ranges", (months, labels) => {
+  [40, allRangeLabels],
+])("offers suitable chart ranges for %s months of data", (months, labels) => {
   const times = months === null ? [] : [50, 50 + months * 30 * 86_400, 60];
   const data = times.map((timestamp) => ({ ...Datum.empty(), timestamp }));
-  const { options, known } = chartRanges({ ...StatsChartZendraStats.empty(), data });
+  const { options, hasData: known } = getAvailableChartRanges({ ...StatsChartZendraStats.empty(), data });
   expect(options.map(([, label]) => label)).toEqual(labels);
   expect(known).toBe(months !== null);
 });
 
-test("the dashboard's options are stored as they are changed, and rows come and go with them", async () => {
+test("saves changed options immediately, and hides rows that depend on a switched-off option", async () => {
   const props = { user: null, statsChart: null };
   the("SettingsProvider").setZendraStatsChartDateTime(1234);
   render(<ProfileOptionsPage apiGood={false} {...props} />);
@@ -64,12 +64,12 @@ test("the dashboard's options are stored as they are changed, and rows come and 
   choose("Events to show", "100");
   expect(screen.queryByText("Filter icons")).toBeNull();
   expect(screen.queryByText("Chart range")).toBeNull();
-  await vi.waitFor(async () => expect(await stored("kuvo_eventsShowNumber")).toBe(100));
-  expect(await stored("kuvo_showHeaderIcons")).toBe(false);
-  expect(await stored("kuvo_zendraStatsChartDateTime")).toBe(0);
+  await vi.waitFor(async () => expect(await getStoredSetting("kuvo_eventsShowNumber")).toBe(100));
+  expect(await getStoredSetting("kuvo_showHeaderIcons")).toBe(false);
+  expect(await getStoredSetting("kuvo_zendraStatsChartDateTime")).toBe(0);
 });
 
-test("whoever opens the options before the game has answered gets to their triggers as soon as it has", async () => {
+test("enables the trigger settings when the game's first response arrives while the options are open", async () => {
   registerPage("ProfileOptionsPage", async () => ({ default: ProfileOptionsPage }));
   const dashboard = new ProfilePageState();
   render(<OpenPages />);
@@ -80,29 +80,33 @@ test("whoever opens the options before the game has answered gets to their trigg
   expect(triggers.disabled).toBe(false);
 });
 
-test("a moved card keeps its new place", async () => {
+test("saves the new order when a card is moved", async () => {
   await platform.settings.put("kuvo_ProfileSectionOrder", ["Status", "Bars", "Events"]);
   const settings = the("SettingsProvider");
   await settings.loaded;
-  moveSection(0, 2);
+  moveCard(0, 2);
   expect(settings.profileSectionOrder).toEqual(["Bars", "Events", "Status"]);
-  await vi.waitFor(async () => expect(await stored("kuvo_ProfileSectionOrder")).toEqual(settings.profileSectionOrder));
+  await vi.waitFor(async () =>
+    expect(await getStoredSetting("kuvo_ProfileSectionOrder")).toEqual(settings.profileSectionOrder),
+  );
 });
 
-test("hidden icons are stored in the order in which they were hidden", async () => {
+test("saves hidden icons in the order in which they were hidden", async () => {
   await platform.settings.put("kuvo_iconsFiltered", ["icon999"]);
   await the("SettingsProvider").loadPreferences();
   render(<IconsFilterPage />);
   for (const name of ["Loan", "Jail", "Bounty", "Loan"]) toggle(name);
-  await vi.waitFor(async () => expect(await stored("kuvo_iconsFiltered")).toEqual(["icon999", "icon16", "icon13"]));
+  await vi.waitFor(async () =>
+    expect(await getStoredSetting("kuvo_iconsFiltered")).toEqual(["icon999", "icon16", "icon13"]),
+  );
   expect(screen.queryByRole("button", { name: /^Low life/ })).toBeNull();
 });
 
-test("alert types and triggers are stored as they are changed", async () => {
+test("validates and saves notification types and triggers", async () => {
   await platform.settings.put("kuvo_energyNotificationValue", 9);
   await the("SettingsProvider").loadPreferences();
   render(<ProfileNotificationsAndroid energyMax={150} nerveMax={60} />);
-  // 9 is below what the slider has, so it shows the full bar.
+  // The stored value 9 is below the slider's minimum, so the slider shows the maximum.
   await screen.findByText("E150");
   choose("Booster", "Timer");
   fireEvent.click(screen.getByRole("button", { name: "Type the energy trigger" }));
@@ -115,28 +119,28 @@ test("alert types and triggers are stored as they are changed", async () => {
     fireEvent.click(screen.getByRole("button", { name: "Set" }));
     expect(screen.getByText(fault!)).toBeTruthy();
   }
-  expect(await stored("kuvo_energyNotificationValue")).toBe(9);
+  expect(await getStoredSetting("kuvo_energyNotificationValue")).toBe(9);
   fireEvent.change(screen.getByLabelText("Trigger"), { target: { value: "10" } });
   fireEvent.click(screen.getByRole("button", { name: "Set" }));
   expect(screen.getByText("E10")).toBeTruthy();
-  await vi.waitFor(async () => expect(await stored("kuvo_energyNotificationValue")).toBe(10));
-  expect(await stored("kuvo_boosterNotificationType")).toBe("2");
+  await vi.waitFor(async () => expect(await getStoredSetting("kuvo_energyNotificationValue")).toBe(10));
+  expect(await getStoredSetting("kuvo_boosterNotificationType")).toBe("2");
 });
 
-test("lead times show what is stored, also what is not offered any more", async () => {
+test("shows stored notification times that are no longer offered", async () => {
   await platform.settings.put("kuvo_rankedWarAlarmAhead", 0);
   await platform.settings.put("kuvo_jailTimesAhead", 600);
   await the("SettingsProvider").loadPreferences();
   render(<WarAheadOptions />);
   await screen.findByText("Alarm");
-  expect(box("Alarm").textContent).toBe("1 minute");
+  expect(findSelect("Alarm").textContent).toBe("1 minute");
   choose("Timer", "6 hours");
-  await vi.waitFor(async () => expect(await stored("kuvo_rankedWarTimesAhead")).toBe(21_600));
-  expect(await stored("kuvo_rankedWarAlarmAhead")).toBe(0);
+  await vi.waitFor(async () => expect(await getStoredSetting("kuvo_rankedWarTimesAhead")).toBe(21_600));
+  expect(await getStoredSetting("kuvo_rankedWarAlarmAhead")).toBe(0);
   cleanup();
   render(<JailAheadOptions />);
   await screen.findByText("Timer");
-  expect(["Notification", "Alarm", "Timer"].map((name) => box(name).textContent)).toEqual([
+  expect(["Notification", "Alarm", "Timer"].map((name) => findSelect(name).textContent)).toEqual([
     "40 seconds",
     "1 minute before",
     "600 seconds",

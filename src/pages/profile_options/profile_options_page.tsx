@@ -5,34 +5,39 @@ import { the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
 import { analytics } from "../../services/analytics.ts";
 import { AppSwitch } from "../../widgets/common/app_switch.tsx";
-import { FormSection, OpenRow, SelectRow, SwitchRow } from "../../widgets/common/form.tsx";
+import { FormSection, NavigationRow, SelectRow, SwitchRow } from "../../widgets/common/form.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { SortableList, useSortableRow } from "../../widgets/common/sortable_list.tsx";
-import { type ChartRange, chartRanges, moveSection, showStatsChart } from "./profile_options_page_state.ts";
+import {
+  type ChartRange,
+  getAvailableChartRanges,
+  moveCard,
+  setStatsChartEnabled,
+} from "./profile_options_page_state.ts";
 
 type Props = Pages["ProfileOptionsPage"];
 
-/** The dashboard's options. Each change is stored at once. */
+/** Settings of the dashboard. Each change is saved immediately. */
 const ProfileOptionsPage = observer((props: Props) => {
   const { profileSectionOrder } = the("SettingsProvider");
   useEffect(() => analytics.screen("profile_options"), []);
   return (
     <PageFrame title="Profile Options">
       <div className="k-form">
-        <Alerts {...props} />
+        <NotificationsSection {...props} />
         <hr />
-        <Header />
+        <HeaderSection />
         <hr />
-        <Cards />
+        <CardSections />
         <hr />
-        <StatsChart chart={props.statsChart} />
+        <StatsChartSection chart={props.statsChart} />
         <hr />
-        <Panels />
+        <PanelSections />
         <hr />
         <FormSection title="CARDS ORDER">
-          <SortableList ids={[...profileSectionOrder]} onMove={moveSection}>
+          <SortableList ids={[...profileSectionOrder]} onMove={moveCard}>
             {profileSectionOrder.map((name) => (
-              <CardName key={name} name={name} />
+              <SortableCardName key={name} name={name} />
             ))}
           </SortableList>
           <p className="k-help">Drag card names to sort them accordingly in the Profile section</p>
@@ -42,10 +47,10 @@ const ProfileOptionsPage = observer((props: Props) => {
   );
 });
 
-function Alerts({ apiGood, user }: Props) {
+function NotificationsSection({ apiGood, user }: Props) {
   return (
     <FormSection title="MANUAL NOTIFICATIONS">
-      <OpenRow
+      <NavigationRow
         label="Timings and triggers"
         disabled={!apiGood}
         help={apiGood ? undefined : "Come back once the game has told your bars: their triggers depend on them"}
@@ -60,7 +65,7 @@ function Alerts({ apiGood, user }: Props) {
   );
 }
 
-const Header = observer(() => {
+const HeaderSection = observer(() => {
   const settings = the("SettingsProvider");
   return (
     <FormSection title="HEADER">
@@ -71,22 +76,22 @@ const Header = observer(() => {
         help="Show main game icons at the top. Bear in mind not all of them are represented and some information will already be shown in other tabs in the Profile section"
       />
       {settings.showHeaderIcons && (
-        <OpenRow inner label="Filter icons" open={() => the("Navigation").open("IconsFilterPage", {})} />
+        <NavigationRow isIndented label="Filter icons" open={() => the("Navigation").open("IconsFilterPage", {})} />
       )}
     </FormSection>
   );
 });
 
-const barHelp =
+const cooldownLineHelp =
   "This information is also available in MISC, but you can choose to have it shown in the cool downs section with dedicated manual notifications or alarms.";
 
-const Cards = observer(() => {
+const CardSections = observer(() => {
   const settings = the("SettingsProvider");
   return (
     <>
       <FormSection title="COOLDOWNS">
-        <AppSwitch field="educationBarEnabled" label="Show education" help={barHelp} />
-        <AppSwitch field="virusBarEnabled" label="Show virus coding" help={barHelp} />
+        <AppSwitch field="educationBarEnabled" label="Show education" help={cooldownLineHelp} />
+        <AppSwitch field="virusBarEnabled" label="Show virus coding" help={cooldownLineHelp} />
       </FormSection>
       <hr />
       <FormSection title="STATUS CARD">
@@ -114,7 +119,7 @@ const Cards = observer(() => {
         {settings.rankedWarsInProfile && (
           <AppSwitch
             field="rankedWarsInProfileShowTotalHours"
-            inner
+            isIndented
             label="Show total hours (hide days)"
             help="This will hide the days from the countdown to the ranked war and show total remaining hours instead (e.g.: you will be shown 75 hours instead of 3 days and 2 hours)"
           />
@@ -155,12 +160,12 @@ const Cards = observer(() => {
   );
 });
 
-const StatsChart = observer(({ chart }: { chart: Props["statsChart"] }) => {
+const StatsChartSection = observer(({ chart }: { chart: Props["statsChart"] }) => {
   const settings = the("SettingsProvider");
   if (!platform().config.services.zendrastats) {
     return (
       <FormSection title="ZENDRASTATS CHART">
-        <Note>The configuration of this app has no address for Zendra Stats, so there is no chart.</Note>
+        <HelpText>The configuration of this app has no address for Zendra Stats, so there is no chart.</HelpText>
       </FormSection>
     );
   }
@@ -169,13 +174,13 @@ const StatsChart = observer(({ chart }: { chart: Props["statsChart"] }) => {
       <SwitchRow
         label="Show stats chart"
         value={settings.zendraStatsChartEnabled}
-        onChange={showStatsChart}
+        onChange={setStatsChartEnabled}
         help="Show Zendra Stats's stats chart in the Misc card. Stats are updated every 24 hours, but you can force a manual update request by tapping STATS in the chart legend. If there is an issue, you can try to force a manual update by switching this option off and back to on."
       />
       {settings.zendraStatsChartEnabled && (
         <>
           <SelectRow
-            inner
+            isIndented
             label="Chart type"
             value={settings.zendraStatsChartType}
             options={[
@@ -184,11 +189,11 @@ const StatsChart = observer(({ chart }: { chart: Props["statsChart"] }) => {
             ]}
             onChange={(type) => settings.setZendraStatsChartType(type)}
           />
-          <AppSwitch field="zendraStatsChartShowBoth" inner label="Show both charts" />
-          <RangeRow {...chartRanges(chart)} />
+          <AppSwitch field="zendraStatsChartShowBoth" isIndented label="Show both charts" />
+          <RangeRow {...getAvailableChartRanges(chart)} />
           <AppSwitch
             field="zendraStatsChartInCollapsedMiscCard"
-            inner
+            isIndented
             label="Show with card collapsed"
             help="Show stats chart also when the Misc card is collapsed (it is always there with the card expanded)"
           />
@@ -198,31 +203,31 @@ const StatsChart = observer(({ chart }: { chart: Props["statsChart"] }) => {
   );
 });
 
-const RangeRow = observer(({ options, known }: { options: ChartRange[]; known: boolean }) => {
+const RangeRow = observer(({ options, hasData }: { options: ChartRange[]; hasData: boolean }) => {
   const settings = the("SettingsProvider");
   const stored = settings.zendraStatsChartRange;
   return (
     <SelectRow
-      inner
+      isIndented
       label="Chart range"
       value={options.some(([months]) => months === stored) ? stored : options.at(-1)![0]}
       options={options}
       disabled={options.length === 1}
       onChange={(months) => settings.setZendraStatsChartRange(months)}
-      help={known && "The available range options depend on the data provided by Zendra Stats"}
+      help={hasData && "The available range options depend on the data provided by Zendra Stats"}
     />
   );
 });
 
-const counts = [3, 10, 25, 50, 75, 100].map((count) => [count, String(count)] as const);
+const countOptions = [3, 10, 25, 50, 75, 100].map((count) => [count, String(count)] as const);
 
-const Panels = observer(() => {
+const PanelSections = observer(() => {
   const settings = the("SettingsProvider");
-  const count = (label: string, name: "eventsShowNumber" | "messagesShowNumber") => (
+  const renderCountRow = (label: string, name: "eventsShowNumber" | "messagesShowNumber") => (
     <SelectRow
       label={label}
       value={settings[name]}
-      options={counts}
+      options={countOptions}
       onChange={(number) => {
         settings[name] = number;
       }}
@@ -231,14 +236,14 @@ const Panels = observer(() => {
   return (
     <>
       <FormSection title="EXPANDABLE PANELS">
-        <Note>
+        <HelpText>
           Choose whether you want to automatically expand or collapse certain sections. You can always toggle manually
           by tapping
-        </Note>
+        </HelpText>
         <AppSwitch field="expandEvents" label="Expand events" />
-        {count("Events to show", "eventsShowNumber")}
+        {renderCountRow("Events to show", "eventsShowNumber")}
         <AppSwitch field="expandMessages" label="Expand messages" />
-        {count("Messages to show", "messagesShowNumber")}
+        {renderCountRow("Messages to show", "messagesShowNumber")}
         <AppSwitch field="expandBasicInfo" label="Expand basic info" />
         <AppSwitch field="expandNetworth" label="Expand networth" />
       </FormSection>
@@ -259,13 +264,13 @@ const Panels = observer(() => {
   );
 });
 
-const Note = ({ children }: { children: ReactNode }) => (
+const HelpText = ({ children }: { children: ReactNode }) => (
   <p className="k-help" style={{ marginTop: 4 }}>
     {children}
   </p>
 );
 
-function CardName({ name }: { name: string }) {
+function SortableCardName({ name }: { name: string }) {
   const { row, handle } = useSortableRow(name, name);
   return (
     <div {...row} className="k-card k-opt" style={{ ...row.style, marginBottom: 4, paddingLeft: 12 }}>

@@ -7,10 +7,10 @@ declare module "../../config/pages.ts" {
     HospitalAheadOptions: object;
     IconsFilterPage: object;
     JailAheadOptions: object;
-    /** How the player is alerted to each event of the dashboard. */
+    /** Settings for notifications about the dashboard's events. */
     ProfileNotificationsAndroid: { energyMax: number; nerveMax: number };
     ProfileOptionsPage: {
-      /** Whether the dashboard's last reading of the player succeeded. */
+      /** Whether the dashboard has current data from the game. */
       apiGood: boolean;
       user: OwnProfileExtended | null;
       statsChart: StatsChartZendraStats | null;
@@ -20,16 +20,16 @@ declare module "../../config/pages.ts" {
   }
 }
 
-const ahead = () => import("./ahead_options.tsx");
+const loadAheadOptions = () => import("./ahead_options.tsx");
 
 export const profileOptions: Feature = {
   pages: {
-    HospitalAheadOptions: async () => ({ default: (await ahead()).HospitalAheadOptions }),
+    HospitalAheadOptions: async () => ({ default: (await loadAheadOptions()).HospitalAheadOptions }),
     IconsFilterPage: () => import("./icons_filter_page.tsx"),
-    JailAheadOptions: async () => ({ default: (await ahead()).JailAheadOptions }),
+    JailAheadOptions: async () => ({ default: (await loadAheadOptions()).JailAheadOptions }),
     ProfileNotificationsAndroid: () => import("./profile_notifications_android.tsx"),
     ProfileOptionsPage: () => import("./profile_options_page.tsx"),
-    RaceStartAheadOptions: async () => ({ default: (await ahead()).RaceStartAheadOptions }),
-    WarAheadOptions: async () => ({ default: (await ahead()).WarAheadOptions }),
+    RaceStartAheadOptions: async () => ({ default: (await loadAheadOptions()).RaceStartAheadOptions }),
+    WarAheadOptions: async () => ({ default: (await loadAheadOptions()).WarAheadOptions }),
   },
 };

@@ -2,7 +2,7 @@ import Button from "@mui/material/Button";
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import { FillBar } from "../../widgets/common/fill_bar.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
-import { swallowClickOnRelease } from "../../widgets/common/use_long_press.ts";
+import { suppressClickAfterRelease } from "../../widgets/common/use_long_press.ts";
 
 const holdMs = 3000;
 const stepMs = 50;
@@ -44,7 +44,7 @@ export function HoldDialog({ onConfirm, onClose }: Props) {
         to activate the item picker.
       </p>
       <p style={{ margin: "12px 0" }}>Once in add mode, tap or long-press anywhere to exit.</p>
-      <FillBar part={heldMs / holdMs} color="var(--mui-palette-warning-main)" size="thin" label="Held" />
+      <FillBar fraction={heldMs / holdMs} color="var(--mui-palette-warning-main)" size="thin" label="Held" />
       <Button
         fullWidth
         variant="contained"
@@ -52,7 +52,7 @@ export function HoldDialog({ onConfirm, onClose }: Props) {
         sx={{ mt: 2, touchAction: "none", userSelect: "none" }}
         onPointerDown={({ target }) => {
           setIsHeld(true);
-          swallowClickOnRelease(target);
+          suppressClickAfterRelease(target);
         }}
         onPointerUp={letGo}
         onPointerCancel={letGo}

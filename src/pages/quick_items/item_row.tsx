@@ -1,7 +1,12 @@
 import { mdiBagPersonal, mdiLightningBoltCircle, mdiMinusCircleOutline, mdiPencil } from "@mdi/js";
 import type { ReactNode } from "react";
 import type { QuickItem } from "../../models/items/quick_item.ts";
-import { isEquipped, isRefill, keyOf, nameOf } from "../../providers/quick_items/quick_item_lists.ts";
+import {
+  canBeEquipped,
+  isRefill,
+  quickItemKeyOf,
+  quickItemNameOf,
+} from "../../providers/quick_items/quick_item_lists.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { useSortableRow } from "../../widgets/common/sortable_list.tsx";
@@ -15,7 +20,7 @@ function iconOf(item: QuickItem) {
 
 /** What tells one piece from another of the same name. */
 function bonusesOf(item: QuickItem): string {
-  if (!isEquipped(item)) return "";
+  if (!canBeEquipped(item)) return "";
   const { damage, accuracy, defense } = item;
   return Object.entries({ DMG: damage, ACC: accuracy, DEF: defense })
     .flatMap(([name, value]) => (value === null ? [] : `${name} ${value.toFixed(1)}`))
@@ -56,8 +61,8 @@ interface ActiveProps {
 
 /** One of the player's own. It moves by a long press, by the mouse or from the keyboard. */
 export function ActiveItemRow({ item, onRemove, onName }: ActiveProps) {
-  const name = nameOf(item);
-  const { row, handle } = useSortableRow(keyOf(item), name);
+  const name = quickItemNameOf(item);
+  const { row, handle } = useSortableRow(quickItemKeyOf(item), name);
   return (
     <div {...row}>
       <ItemRow item={item} name={name}>

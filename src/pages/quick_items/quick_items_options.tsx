@@ -4,18 +4,18 @@ import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
-import { keyOf, type QuickItemOwner } from "../../providers/quick_items/quick_item_lists.ts";
+import { type QuickItemOwner, quickItemKeyOf } from "../../providers/quick_items/quick_item_lists.ts";
 import { analytics } from "../../services/analytics.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { AddButton } from "../../widgets/common/add_button.tsx";
 import { AppSwitch } from "../../widgets/common/app_switch.tsx";
-import { Asks } from "../../widgets/common/asks.tsx";
+import { ConfirmDialog } from "../../widgets/common/confirm_dialog.tsx";
 import { FormSection, SwitchRow } from "../../widgets/common/form.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { PageDialog } from "../../widgets/common/page_dialog.tsx";
 import { SearchField } from "../../widgets/common/search_field.tsx";
 import { SortableList } from "../../widgets/common/sortable_list.tsx";
-import { CardProblem, Empty, Loading } from "../../widgets/common/states.tsx";
+import { CardErrorMessage, EmptyMessage, Loading } from "../../widgets/common/states.tsx";
 import { HoldDialog } from "./hold_dialog.tsx";
 import { ActiveItemRow, ItemRow } from "./item_row.tsx";
 import { LoadoutNameDialog } from "./loadout_name_dialog.tsx";
@@ -101,10 +101,10 @@ const ActiveItems = observer(({ state }: Props) => {
           LONG-PRESS TO SORT
         </p>
       )}
-      <SortableList ids={active.map(keyOf)} onMove={move}>
+      <SortableList ids={active.map(quickItemKeyOf)} onMove={move}>
         {active.map((item) => (
           <ActiveItemRow
-            key={keyOf(item)}
+            key={quickItemKeyOf(item)}
             item={item}
             onRemove={() => remove(item)}
             onName={() => open({ loadout: item })}
@@ -121,17 +121,17 @@ const OfferedItems = observer(({ state }: Props) => {
     <FormSection title={owner === "own" ? "LOADOUTS" : "ALL AVAILABLE ITEMS"}>
       {owner === "faction" && <SearchField placeholder="Search" value={search} onChange={setSearch} />}
       {offered.map((item) => (
-        <ItemRow key={keyOf(item)} item={item} name={item.name}>
-          <AddButton name={item.name ?? ""} isAdded={list.has(item)} add={() => state.add(item)} />
+        <ItemRow key={quickItemKeyOf(item)} item={item} name={item.name}>
+          <AddButton name={item.name ?? ""} isAdded={list.has(item)} onAdd={() => state.add(item)} />
         </ItemRow>
       ))}
       {isLoading && <Loading />}
       {offered.length === 0 && search !== "" && !isLoading && problem === null && (
-        <Empty icon={mdiMagnify} text="Nothing is called so" />
+        <EmptyMessage icon={mdiMagnify} text="Nothing is called so" />
       )}
       {problem !== null && (
         <>
-          <CardProblem text={`The game's items can't be loaded: ${problem}`} />
+          <CardErrorMessage text={`The game's items can't be loaded: ${problem}`} />
           <Button onClick={() => unawaited(state.load(), "quick items")}>Try again</Button>
         </>
       )}
@@ -144,9 +144,9 @@ const OpenDialog = observer(({ state }: Props) => {
   if (dialog === null) return null;
   if (dialog === "wipe") {
     return (
-      <Asks destroys yes="Reset!" no="Oh no!" onYes={wipe} onNo={close}>
+      <ConfirmDialog isDestructive confirmLabel="Reset!" cancelLabel="Oh no!" onConfirm={wipe} onCancel={close}>
         This will reset all your quick items and order, are you sure?
-      </Asks>
+      </ConfirmDialog>
     );
   }
   if (dialog === "hold") {
@@ -160,7 +160,7 @@ const OpenDialog = observer(({ state }: Props) => {
   return (
     <LoadoutNameDialog
       loadout={loadout}
-      onSave={(name) => list.nameLoadout(loadout.loadoutNumber!, name)}
+      onSave={(name) => list.renameLoadout(loadout.loadoutNumber!, name)}
       onClose={close}
     />
   );

@@ -2,7 +2,7 @@ import { expect, onTestFinished, test } from "vitest";
 import { testPlatform } from "../../../host/testing.ts";
 import { register } from "../../config/registry.ts";
 import { QuickItemsProvider } from "../../providers/quick_items/quick_items_provider.ts";
-import { hearToasts } from "../../utils/testing.ts";
+import { recordToasts } from "../../utils/testing.ts";
 import { QuickItemsOptionsState } from "./quick_items_options_state.ts";
 
 test("what is added keeps its place until the page is opened again, and what was removed comes back to its own", async () => {
@@ -19,7 +19,7 @@ test("what is added keeps its place until the page is opened again, and what was
   expect(new QuickItemsOptionsState("own").offered).toEqual(before.slice(2));
 
   // By mistake.
-  const toasts = hearToasts(({ action }) => action);
+  const toasts = recordToasts(({ action }) => action);
   const chosen = list.active;
   state.remove(chosen[0]!);
   expect(list.active).toEqual(chosen.slice(1));

@@ -3,11 +3,11 @@ import { the } from "../../config/registry.ts";
 import type { QuickItem } from "../../models/items/quick_item.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import {
-  entriesOf,
-  keyOf,
-  nameOf,
+  listAvailableQuickItems,
   type QuickItemOwner,
+  quickItemKeyOf,
   quickItemLists,
+  quickItemNameOf,
 } from "../../providers/quick_items/quick_item_lists.ts";
 import "../../providers/quick_items/quick_items_provider.ts";
 import { showBrowserToast, toastColors } from "../../utils/toasts.ts";
@@ -43,7 +43,7 @@ export class QuickItemsOptionsState {
   get offered(): readonly QuickItem[] {
     const text = this.search.trim().toLowerCase();
     const all = [...quickItemLists[this.owner].extras, ...(this._items ?? [])];
-    const isOffered = (item: QuickItem) => !this.list.has(item) || this._added.includes(keyOf(item));
+    const isOffered = (item: QuickItem) => !this.list.has(item) || this._added.includes(quickItemKeyOf(item));
     return all.filter((item) => isOffered(item) && item.name?.toLowerCase().includes(text));
   }
 
@@ -53,7 +53,7 @@ export class QuickItemsOptionsState {
     const items = await the("ItemCatalogue").get();
     runInAction(() => {
       if (items instanceof ApiError) this.problem = items.zendraErrorDetails;
-      else this._items = entriesOf(this.owner, items);
+      else this._items = listAvailableQuickItems(this.owner, items);
     });
   }
 
@@ -62,14 +62,14 @@ export class QuickItemsOptionsState {
   }
 
   add(item: QuickItem) {
-    this._added = [...this._added, keyOf(item)];
+    this._added = [...this._added, quickItemKeyOf(item)];
     this.list.add(item);
   }
 
   remove(item: QuickItem) {
-    const place = this.list.active.findIndex((one) => keyOf(one) === keyOf(item));
+    const place = this.list.active.findIndex((one) => quickItemKeyOf(one) === quickItemKeyOf(item));
     this.list.remove(item);
-    const text = `${nameOf(item)} removed`;
+    const text = `${quickItemNameOf(item)} removed`;
     const undo = { text: "Undo", run: () => this.list.add(item, place) };
     showBrowserToast({ text, seconds: 6, action: undo });
   }

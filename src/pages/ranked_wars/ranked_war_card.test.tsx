@@ -6,7 +6,7 @@ import { FactionModel } from "../../models/faction/faction_model.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { type TestApp, testApp } from "../../testing.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
-import { hearToasts } from "../../utils/testing.ts";
+import { recordToasts } from "../../utils/testing.ts";
 import { RankedWarCard } from "./ranked_war_card.tsx";
 
 let app: TestApp;
@@ -20,7 +20,7 @@ afterEach(async () => {
 });
 
 test("a second tap doesn't take out again the enemy whom the first has just put into the war roster", async () => {
-  const told = hearToasts(({ text }) => text);
+  const told = recordToasts(({ text }) => text);
   vi.spyOn(ApiCallsV1, "getFaction").mockResolvedValue(
     FactionModel.fromJson(readJsonObject('{"ID":5,"name":"Fox","members":{}}')),
   );

@@ -9,8 +9,8 @@ import { gameUrl, openLink } from "../../services/open_link.ts";
 import { clock } from "../../utils/clock.ts";
 import { dateAt } from "../../utils/days.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
-import { grouped } from "../../utils/numbers.ts";
-import { untilSeen } from "../../utils/pause.ts";
+import { formatInteger } from "../../utils/numbers.ts";
+import { pauseUntilNoticed } from "../../utils/pause.ts";
 import { showToast } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FillBar } from "../../widgets/common/fill_bar.tsx";
@@ -50,9 +50,9 @@ export const RankedWarCard = observer(({ war: [id, ranked], status }: Props) => 
       {status === "active" && Boolean(war?.target) && (
         <>
           <p>
-            Progress: {grouped(Math.abs(scores[0]! - scores[1]!))}/{grouped(war!.target!)}
+            Progress: {formatInteger(Math.abs(scores[0]! - scores[1]!))}/{formatInteger(war!.target!)}
           </p>
-          <FillBar className="rw-progress" part={progressOf(ranked)} color="var(--mui-fill-okay)" label="Progress">
+          <FillBar className="rw-progress" fraction={progressOf(ranked)} color="var(--mui-fill-okay)" label="Progress">
             {(progressOf(ranked) * 100).toFixed(0)}%
           </FillBar>
         </>
@@ -102,9 +102,9 @@ const Side = observer(({ id, side, ahead, isLeft }: SideProps) => {
       {isLeft && button}
       <button type="button" className="k-tap" onClick={() => open("short")} {...hold}>
         <b>{name}</b>
-        Score: <span className={tone}>{grouped(side.score ?? 0)}</span>
+        Score: <span className={tone}>{formatInteger(side.score ?? 0)}</span>
         <br />
-        Chain: {grouped(side.chain ?? 0)}
+        Chain: {formatInteger(side.chain ?? 0)}
       </button>
       {!isLeft && button}
     </>
@@ -119,7 +119,7 @@ const RosterButton = observer(({ id, name }: { id: string; name: string }) => {
     setIsBusy(true);
     try {
       showToast(await addById("war", id));
-      await untilSeen();
+      await pauseUntilNoticed();
     } finally {
       setIsBusy(false);
     }

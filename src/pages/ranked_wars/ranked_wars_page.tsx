@@ -13,15 +13,15 @@ import { useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
+import { AppBarSearchField } from "../../widgets/common/app_bar_search_field.tsx";
 import { CardGrid } from "../../widgets/common/card_grid.tsx";
-import { FindField } from "../../widgets/common/find_field.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { MenuButton } from "../../widgets/common/menu_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { SheetTabs } from "../../widgets/common/sheet.tsx";
-import { Empty, Loading, Problem, Stale, TryAgain } from "../../widgets/common/states.tsx";
-import { useIsSeen } from "../../widgets/common/use_is_seen.ts";
-import { useOnClock } from "../../widgets/common/use_now.ts";
+import { EmptyMessage, ErrorMessage, Loading, StaleNotice, TryAgainButton } from "../../widgets/common/states.tsx";
+import { useClockValue } from "../../widgets/common/use_clock_value.ts";
+import { useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
 import { useTabSwipe } from "../../widgets/common/use_tab_swipe.ts";
 import "../../widgets/player_card/player_card.css";
 import { RankedWarCard } from "./ranked_war_card.tsx";
@@ -40,7 +40,7 @@ const refreshSeconds = 60;
 const RankedWarsPage = observer(() => {
   const [state] = useState(() => new RankedWarsState());
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
-  const isSeen = useIsSeen("rankedWars");
+  const isSeen = useIsPageVisible("rankedWars");
   useEffect(() => {
     if (!isSeen) return;
     if (clock.since(state.loadedAt) > refreshSeconds * 1000) unawaited(state.load, "ranked wars");
@@ -52,14 +52,14 @@ const RankedWarsPage = observer(() => {
     <PageFrame
       title={search === null ? "Ranked Wars" : <Search state={state} />}
       scrollRef={setScroller}
-      fixed={wars && error && <Stale text={`The wars aren't up to date: ${error.zendraErrorDetails}`} />}
+      fixedContent={wars && error && <StaleNotice text={`The wars aren't up to date: ${error.zendraErrorDetails}`} />}
       actions={
         hasWars && (
           <>
             <IconButton
               path={search === null ? mdiMagnify : mdiClose}
               label={search === null ? "Search" : "Close the search field"}
-              word={search === null ? "Search" : "Close"}
+              caption={search === null ? "Search" : "Close"}
               onTap={() => searchFor(search === null ? "" : null)}
             />
             <SortMenu state={state} />
@@ -70,16 +70,16 @@ const RankedWarsPage = observer(() => {
       {hasWars ? (
         scroller && <Tabs state={state} scroller={scroller} />
       ) : wars ? (
-        <Problem
+        <ErrorMessage
           icon={mdiSwordCross}
           title="No wars found"
           text="The ranked wars list returned from the API is empty, please try again later!"
         />
       ) : error ? (
-        <Problem text="There was an error getting data from the API, please try again later!">
+        <ErrorMessage text="There was an error getting data from the API, please try again later!">
           <p className="k-t12 k-quiet">{error.zendraErrorDetails}</p>
-          <TryAgain run={state.load} what="ranked wars" />
-        </Problem>
+          <TryAgainButton run={state.load} requestName="ranked wars" />
+        </ErrorMessage>
       ) : (
         <Loading />
       )}
@@ -93,7 +93,7 @@ interface Props {
 }
 
 const Search = observer(({ state }: Props) => (
-  <FindField
+  <AppBarSearchField
     label="Search by faction name"
     placeholder="Search by faction name..."
     value={state.search ?? ""}
@@ -113,7 +113,7 @@ const SortMenu = observer(({ state: { status, sorts, sortBy } }: Props) => (
   <MenuButton
     path={mdiSortVariant}
     label="Sort wars"
-    word="Sort"
+    caption="Sort"
     actions={sortsOf(status).map((sort) => ({
       path: sortIcons[sort],
       label: rankedWarSorts[sort],
@@ -133,7 +133,7 @@ const Tabs = observer(({ state, scroller }: Props & { scroller: HTMLElement }) =
   const { status, search, show, listOf, begunBy } = state;
   const swipe = useTabSwipe(warStatuses, status, show);
   // Drawn anew when one begins.
-  useOnClock((now) => begunBy(now / 1000));
+  useClockValue((now) => begunBy(now / 1000));
   const { own, others } = listOf(the("UserController").factionId, clock.seconds());
   return (
     <>
@@ -148,7 +148,7 @@ const Tabs = observer(({ state, scroller }: Props & { scroller: HTMLElement }) =
         )}
         {own && others.length > 0 && <hr />}
         {!own && others.length === 0 && (
-          <Empty
+          <EmptyMessage
             icon={mdiSwordCross}
             text={search ? `No wars found matching '${search}'` : "No wars in this category."}
           />

@@ -38,14 +38,14 @@ const retal = (playerId: number, left: number): Retal => ({
   playerId,
   name: `P${playerId}`,
   expiry: now + left,
-  told: null,
+  details: null,
 });
 
 test.each([
   ["through all who can still be hit back", [7, 8, 9], ["8", "9"]],
   ["to nobody else when their time has just run out", [7, 9], ["8"]],
 ])("an attack leads from that player on %s", async (_, open, attackIdList) => {
-  register("RetalsController", { openAt: () => open.map((playerId) => retal(playerId, 100)) } as never);
+  register("RetalsController", { getOpenRetalsAt: () => open.map((playerId) => retal(playerId, 100)) } as never);
   render(<RetalCard retal={retal(8, 100)} />);
   fireEvent.click(screen.getByText("P8"));
   await vi.waitFor(() => expect(openBrowserPreference).toHaveBeenCalled());
@@ -60,7 +60,7 @@ test("the time that is left counts down, and warns in the last minute", () => {
   const timer = screen.getByRole("timer");
   expect([timer.textContent, timer.className]).toEqual(["EXPIRES IN 01:01", expect.stringContaining("k-green")]);
   clock.step(2000);
-  ticker.beat();
+  ticker.tick();
   return vi.waitFor(() =>
     expect([timer.textContent, timer.className]).toEqual(["EXPIRES IN 00:59", expect.stringContaining("k-orange")]),
   );

@@ -1,46 +1,51 @@
 import { mdiTimerSand } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
-import { noFights } from "../../models/chaining/fights.ts";
+import { unknownFightResults } from "../../models/chaining/fight_results.ts";
 import { OtherProfileKuvo } from "../../models/profile/other_profile_kuvo.ts";
-import { attackInTurn } from "../../providers/chain/attack_series.ts";
+import { startAttackSeries } from "../../providers/chain/attack_series.ts";
 import type { Retal } from "../../providers/retals/retals_controller.ts";
 import { fairFightOf } from "../../providers/strength/strength.ts";
 import { releaseOf } from "../../providers/war/releases.ts";
 import { clock } from "../../utils/clock.ts";
-import { two } from "../../utils/numbers.ts";
+import { twoDigits } from "../../utils/numbers.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
-import { useOnClock } from "../../widgets/common/use_now.ts";
+import { useClockValue } from "../../widgets/common/use_clock_value.ts";
 import { LifeBar } from "../../widgets/player_card/life_bar.tsx";
-import { AttackName, FactionName, LastActionMark, RespectLine } from "../../widgets/player_card/marks.tsx";
-import { isPanicTarget } from "../../widgets/player_card/panic_actions.ts";
-import { PlaceMark } from "../../widgets/player_card/place_mark.tsx";
+import { LocationMark } from "../../widgets/player_card/location_mark.tsx";
+import {
+  AttackNameButton,
+  FactionNameButton,
+  LastActionMark,
+  LastAttackRespect,
+} from "../../widgets/player_card/marks.tsx";
+import { isPanicTarget } from "../../widgets/player_card/panic_target_actions.ts";
 import { CardRow, PlayerCard } from "../../widgets/player_card/player_card.tsx";
 import { TargetButton } from "../../widgets/player_card/target_button.tsx";
 import { StatsLine } from "../../widgets/stats/stats_line.tsx";
 
 /** Whoever can still be hit back follows, down the list. */
 function attackFrom(retal: Retal, tap: "chainShort" | "chainLong") {
-  const open = the("RetalsController").openAt(clock.now());
+  const open = the("RetalsController").getOpenRetalsAt(clock.now());
   const first = open.findIndex(({ playerId }) => playerId === retal.playerId);
   // Their time may have run out under the player's finger.
-  return attackInTurn(first === -1 ? [retal] : open.slice(first), { tap, warMembers: true });
+  return startAttackSeries(first === -1 ? [retal] : open.slice(first), { tap, warMembers: true });
 }
 
 /** Somebody to hit back, and how long that pays. */
 export const RetalCard = observer(({ retal }: { retal: Retal }) => {
-  const { playerId, name, expiry, told } = retal;
-  const { profile } = told ?? {};
-  const fights = told?.fights ?? noFights;
+  const { playerId, name, expiry, details } = retal;
+  const { profile } = details ?? {};
+  const fights = details?.fights ?? unknownFightResults;
   const status = profile ? OtherProfileKuvo.statusOf(profile) : null;
   const state = status?.state;
   return (
-    <PlayerCard name={name} isPanic={isPanicTarget(playerId)}>
+    <PlayerCard name={name} isPanicTarget={isPanicTarget(playerId)}>
       <CardRow place="first">
-        <AttackName name={name} state={state} onAttack={(tap) => unawaited(attackFrom(retal, tap), "attack")} />
+        <AttackNameButton name={name} state={state} onAttack={(tap) => unawaited(attackFrom(retal, tap), "attack")} />
         {profile?.factionName && (
-          <FactionName name={name} factionName={profile.factionName} position={profile.factionPosition} />
+          <FactionNameButton name={name} factionName={profile.factionName} position={profile.factionPosition} />
         )}
         <span className="pc-end pc-tight">
           <span className="pc-level">{profile && `L${profile.level}`}</span>
@@ -48,19 +53,19 @@ export const RetalCard = observer(({ retal }: { retal: Retal }) => {
         </span>
       </CardRow>
       <CardRow>
-        <RespectLine {...fights} fairFight={fairFightOf(playerId, fights.fairFight)} />
+        <LastAttackRespect {...fights} fairFight={fairFightOf(playerId, fights.fairFight)} />
         <LifeBar
           current={profile?.lifeCurrent}
           maximum={profile?.lifeMaximum}
-          release={status ? releaseOf({ status }) : 0}
+          releaseAt={status ? releaseOf({ status }) : 0}
           isJailed={state === "Jail"}
-          isAway={state === "Traveling" || state === "Abroad"}
+          isAbroad={state === "Traveling" || state === "Abroad"}
         />
       </CardRow>
       <CardRow>
-        <StatsLine known={{ playerId, playerName: name }} figures={told?.figures} />
+        <StatsLine known={{ playerId, playerName: name }} figures={details?.figures} />
         <span className="pc-end">
-          <PlaceMark status={status} />
+          <LocationMark status={status} />
           <LastActionMark isBrief lastAction={profile ? OtherProfileKuvo.lastActionOf(profile) : null} />
         </span>
       </CardRow>
@@ -70,11 +75,11 @@ export const RetalCard = observer(({ retal }: { retal: Retal }) => {
 });
 
 function Expiry({ at }: { at: number }) {
-  const left = useOnClock((now) => Math.max(0, at - Math.floor(now / 1000)));
+  const left = useClockValue((now) => Math.max(0, at - Math.floor(now / 1000)));
   return (
     <p className={`r-expiry ${left < 60 ? "k-orange" : "k-green"}`} role="timer">
       <Icon path={mdiTimerSand} size="s" />
-      EXPIRES IN {two(left / 60)}:{two(left % 60)}
+      EXPIRES IN {twoDigits(left / 60)}:{twoDigits(left % 60)}
     </p>
   );
 }

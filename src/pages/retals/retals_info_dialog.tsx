@@ -1,11 +1,11 @@
 import { mdiSword } from "@mdi/js";
-import { Explanation } from "../../widgets/common/explanation.tsx";
+import { ExplanationDialog } from "../../widgets/common/explanation_dialog.tsx";
 
 const RetalsInfoDialog = () => (
-  <Explanation
+  <ExplanationDialog
     icon={mdiSword}
     title="Retaliation"
-    closes="Understood"
+    closeLabel="Understood"
     paragraphs={[
       "A retaliation hit is an attack (hospitalisation only) made on someone that has attacked one of your faction members within the last 5 minutes. Retaliations provide a multiplier of 1.5x, and can only be claimed once on a player until they attack your faction again.",
       "This section shows targets that:",

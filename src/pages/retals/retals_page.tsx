@@ -4,7 +4,7 @@ import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
-import { samePlayer } from "../../providers/same_player.ts";
+import { createSamePlayerCheck } from "../../providers/same_player_check.ts";
 import { clock } from "../../utils/clock.ts";
 import { layoutPart } from "../../utils/layout_parts.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
@@ -14,9 +14,9 @@ import { useIsInFront } from "../../widgets/chaining/in_front.ts";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { MenuButton } from "../../widgets/common/menu_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
-import { Empty, Loading, Problem, Stale } from "../../widgets/common/states.tsx";
-import { useAsInHand } from "../../widgets/common/use_as_in_hand.ts";
-import { useOnClock } from "../../widgets/common/use_now.ts";
+import { EmptyMessage, ErrorMessage, Loading, StaleNotice } from "../../widgets/common/states.tsx";
+import { useClockValue } from "../../widgets/common/use_clock_value.ts";
+import { useStableWhileTouched } from "../../widgets/common/use_stable_while_touched.ts";
 import { manageSpies } from "../../widgets/spies/spies_source.tsx";
 import { RetalCard } from "./retal_card.tsx";
 
@@ -24,37 +24,37 @@ const noAnswer = "There was an issue fetching targets, there might be a connecti
 
 async function refresh() {
   const retals = the("RetalsController");
-  const isSame = samePlayer();
+  const isSame = createSamePlayerCheck();
   if ((await retals.update()) || !isSame()) return;
-  const text = retals.isRefused
+  const text = retals.isAccessDenied
     ? "You have no access to your faction's attacks."
     : `${noAnswer} Please try again in a while`;
   showToast({ text, color: toastColors.orange, seconds: 6 });
 }
 
-const explain = () => unawaited(the("Navigation").ask("RetalsInfoDialog", {}), "retaliation explained");
+const explain = () => unawaited(the("Navigation").openDialog("RetalsInfoDialog", {}), "retaliation explained");
 
 /** Whom the player can hit back for an attack on their faction. */
 const RetalsPage = observer(() => {
   const retals = the("RetalsController");
   const isInFront = useIsInFront();
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
-  useEffect(() => (isInFront ? retals.follow() : undefined), [isInFront, retals]);
+  useEffect(() => (isInFront ? retals.startUpdating() : undefined), [isInFront, retals]);
   return (
     <PageFrame
       title="Retaliation"
       scrollRef={setScroller}
       actions={
         <>
-          <IconButton path={mdiInformationOutline} label="About retaliation" word="About" onTap={explain} />
-          <IconButton path={mdiRefresh} label="Refresh" word onTap={() => unawaited(refresh, "retaliation")} />
-          <MenuButton path={mdiCog} label="Options" word actions={[manageSpies]} />
+          <IconButton path={mdiInformationOutline} label="About retaliation" caption="About" onTap={explain} />
+          <IconButton path={mdiRefresh} label="Refresh" caption onTap={() => unawaited(refresh, "retaliation")} />
+          <MenuButton path={mdiCog} label="Options" caption actions={[manageSpies]} />
         </>
       }
     >
       <div className="pc-head">
         <ChainWidget />
-        {!retals.isRefused && <NextUpdate />}
+        {!retals.isAccessDenied && <NextUpdate />}
       </div>
       {scroller && <List scroller={scroller} />}
     </PageFrame>
@@ -64,7 +64,7 @@ export default RetalsPage;
 
 const NextUpdate = observer(() => {
   const retals = the("RetalsController");
-  const left = useOnClock(retals.secondsLeft);
+  const left = useClockValue(retals.getSecondsToNextUpdate);
   return (
     <p className="r-next k-quiet">
       {retals.isUpdating ? (
@@ -80,17 +80,17 @@ const NextUpdate = observer(() => {
 
 const List = observer(({ scroller }: { scroller: HTMLElement }) => {
   const retals = the("RetalsController");
-  const { isLoaded, isRefused, error } = retals;
+  const { isLoaded, isAccessDenied: isRefused, error } = retals;
   // Drawn anew when somebody's time runs out.
-  useOnClock((now) => retals.openAt(now).length);
-  const open = useAsInHand(scroller, retals.openAt(clock.now()));
+  useClockValue((now) => retals.getOpenRetalsAt(now).length);
+  const open = useStableWhileTouched(scroller, retals.getOpenRetalsAt(clock.now()));
   if (isRefused) return <NoAccess />;
-  if (!isLoaded) return error ? <Problem text={`${noAnswer} (${error.zendraErrorDetails})`} /> : <Loading />;
+  if (!isLoaded) return error ? <ErrorMessage text={`${noAnswer} (${error.zendraErrorDetails})`} /> : <Loading />;
   return (
     <>
-      {error && <Stale text={`There may be others by now: ${error.zendraErrorDetails}`} />}
+      {error && <StaleNotice text={`There may be others by now: ${error.zendraErrorDetails}`} />}
       {open.length === 0 ? (
-        <Empty icon={mdiSword} text="No retaliation targets found!" />
+        <EmptyMessage icon={mdiSword} text="No retaliation targets found!" />
       ) : (
         <div className="pc-roster" {...layoutPart("movingItems")}>
           {open.map((retal) => (
@@ -103,7 +103,7 @@ const List = observer(({ scroller }: { scroller: HTMLElement }) => {
 });
 
 const NoAccess = () => (
-  <Problem
+  <ErrorMessage
     title="Permission error!"
     icon={mdiSword}
     text="You do not seem to have Faction API permissions to use this feature. If you think there might be an error, please talk to your faction leaders about it. If you wish, you can deactivate this section altogether in its options."
@@ -111,5 +111,5 @@ const NoAccess = () => (
     <Button variant="outlined" onClick={() => unawaited(the("Navigation").open("TargetsOptionsPage", {}), "options")}>
       Options
     </Button>
-  </Problem>
+  </ErrorMessage>
 );

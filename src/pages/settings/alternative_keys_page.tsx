@@ -6,17 +6,17 @@ import { useState } from "react";
 import { the } from "../../config/registry.ts";
 import { prefs } from "../../services/prefs.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { asTyped } from "../../widgets/common/as_typed.ts";
 import { FormRow, FormSection, SwitchRow } from "../../widgets/common/form.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
+import { noAutoCorrect } from "../../widgets/common/no_auto_correct.ts";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 
-const services = [
+const keyServices = [
   {
     title: "OVIK",
     enabled: "alternativeOvikKeyEnabled",
     key: "alternativeOvikKey",
-    longest: 16,
+    maxLength: 16,
     saveEnabled: prefs.setAlternativeOvikKeyEnabled,
     saveKey: prefs.setAlternativeOvikKey,
   },
@@ -24,7 +24,7 @@ const services = [
     title: "ZENDRA STATS",
     enabled: "alternativeZendraStatsKeyEnabled",
     key: "alternativeZendraStatsKey",
-    longest: 19,
+    maxLength: 19,
     saveEnabled: prefs.setAlternativeZendraStatsKeyEnabled,
     saveKey: prefs.setAlternativeZendraStatsKey,
   },
@@ -32,21 +32,21 @@ const services = [
     title: "FFSCOUTER",
     enabled: "alternativeFFScouterKeyEnabled",
     key: "alternativeFFScouterKey",
-    longest: 19,
+    maxLength: 19,
     saveEnabled: prefs.setAlternativeFFScouterKeyEnabled,
     saveKey: prefs.setAlternativeFFScouterKey,
   },
 ] as const;
 
-/** Keys that outside services get in place of the game's own. */
+/** Sets separate API keys for outside services, which otherwise use the player's game API key. */
 export default function AlternativeKeysPage() {
   return (
     <PageFrame title="Alternative API keys">
       <div className="k-form">
-        {services.map((service, place) => (
+        {keyServices.map((service, place) => (
           <div key={service.title}>
             {place > 0 && <hr />}
-            <ServiceKey service={service} />
+            <ServiceKeySection service={service} />
           </div>
         ))}
         <p className="k-help" style={{ marginTop: 8 }}>
@@ -61,9 +61,9 @@ export default function AlternativeKeysPage() {
   );
 }
 
-const ServiceKey = observer(({ service }: { service: (typeof services)[number] }) => {
+const ServiceKeySection = observer(({ service }: { service: (typeof keyServices)[number] }) => {
   const user = the("UserController");
-  const { title, enabled, key, longest, saveEnabled, saveKey } = service;
+  const { title, enabled, key, maxLength, saveEnabled, saveKey } = service;
   const on = user[enabled];
   const [text, setText] = useState(() => user.enteredKeys[key]);
   const toggle = (value: boolean) => {
@@ -85,9 +85,9 @@ const ServiceKey = observer(({ service }: { service: (typeof services)[number] }
             slotProps={{
               htmlInput: {
                 "aria-label": `${title} key`,
-                maxLength: longest,
+                maxLength,
                 autoComplete: "off",
-                ...asTyped,
+                ...noAutoCorrect,
               },
             }}
             onChange={(event) => {

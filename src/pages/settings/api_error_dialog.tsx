@@ -4,7 +4,7 @@ import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { useOpenPage } from "../../widgets/common/open_page.ts";
 import { useStream } from "../../widgets/common/use_stream.ts";
 
-/** The recent failures of calls to the game, the newest first. */
+/** Lists recent failed requests to the game's API, newest first. */
 export default function ApiErrorDialog() {
   const { close } = useOpenPage();
   const entries = useStream(the("ApiCallerController").apiErrorLog);
@@ -20,7 +20,7 @@ export default function ApiErrorDialog() {
       ) : (
         entries.toReversed().map((entry, place) => (
           <details
-            // biome-ignore lint/suspicious/noArrayIndexKey: two failures may be alike in everything
+            // biome-ignore lint/suspicious/noArrayIndexKey: two log entries may be identical
             key={`${entry.timestamp.getTime()} ${entries.length - place}`}
             className="k-card"
             style={{ padding: "8px 12px", marginBottom: 10, fontSize: "0.8125rem" }}

@@ -7,47 +7,50 @@ import { platform } from "../../platform/platform.ts";
 import { gameUrl, openLink } from "../../services/open_link.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { asTyped } from "../../widgets/common/as_typed.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
+import { noAutoCorrect } from "../../widgets/common/no_auto_correct.ts";
 import { useLongPress } from "../../widgets/common/use_long_press.ts";
 import type { SettingsPageState } from "./settings_page_state.ts";
 import "./first_start.css";
 
-/** Entering the player's key: nearly every feature waits for it. */
+/** Shows the API key form, or the loaded player. Most features need the player's API key. */
 export const ApiKeySectionWidget = observer(({ state }: { state: SettingsPageState }) => (
   <>
-    <section className="k-start">{state.profile ? <LoadedUser state={state} /> : <FirstStart state={state} />}</section>
+    <section className="k-start">{state.profile ? <LoadedUser state={state} /> : <ApiKeyForm state={state} />}</section>
     <hr />
   </>
 ));
 
-/** One filled button at a time: the local game's key or, once one is typed, "Load". Nothing moves between the two. */
-const FirstStart = observer(({ state }: { state: SettingsPageState }) => {
-  const { loading, keyText, keyProblem, error } = state;
+/**
+ * API key form. Only one button is filled at a time: "Use the local game's key", or "Load" once a key is typed. The
+ * layout stays the same, so that no button moves under a finger.
+ */
+const ApiKeyForm = observer(({ state }: { state: SettingsPageState }) => {
+  const { isLoading, keyText, keyError, error } = state;
   const { localGame, localKey, gameApi } = platform().config;
   const isTyped = keyText.trim() !== "";
-  const { isApiKeyValid: isKept, apiKey } = the("UserController");
-  const looks = (isMain: boolean, text: string) => ({
+  const { isApiKeyValid: hasStoredKey, apiKey } = the("UserController");
+  const getButtonProps = (isMain: boolean, text: string) => ({
     variant: isMain ? ("contained" as const) : ("outlined" as const),
-    children: isMain && loading ? "Loading..." : text,
+    children: isMain && isLoading ? "Loading..." : text,
   });
   return (
     <>
-      {!isKept && <b className="k-red">NO USER LOADED</b>}
+      {!hasStoredKey && <b className="k-red">NO USER LOADED</b>}
       {error ? (
         <div role="alert">
           <b className="k-red">ERROR LOADING USER</b>
-          {isKept && keyText === apiKey && (
+          {hasStoredKey && keyText === apiKey && (
             <p>Your key is kept: all of it is back as soon as the game takes it again.</p>
           )}
-          {isKept && keyText !== apiKey && (
+          {hasStoredKey && keyText !== apiKey && (
             <p>
               The key that you used before is kept.{" "}
               <button
                 type="button"
                 className="k-tap k-hit k-blue"
-                onClick={() => unawaited(state.useKeptKey, "API key")}
+                onClick={() => unawaited(state.useStoredKey, "API key")}
               >
                 <b>Use it again</b>
               </button>
@@ -71,8 +74,8 @@ const FirstStart = observer(({ state }: { state: SettingsPageState }) => {
       {localGame && (
         <>
           <Button
-            {...looks(!isTyped, "Use the local game's key")}
-            disabled={loading}
+            {...getButtonProps(!isTyped, "Use the local game's key")}
+            disabled={isLoading}
             onClick={() => unawaited(state.getApiDetails(localKey, true), "API key")}
           />
           <p className="k-t12 k-quiet">
@@ -91,16 +94,16 @@ const FirstStart = observer(({ state }: { state: SettingsPageState }) => {
         <KeyField
           type={state.isKeyHidden ? "password" : "text"}
           value={keyText}
-          isUnsent={keyText !== state.knownKey}
-          error={keyProblem !== ""}
-          helperText={keyProblem}
+          isUnsent={keyText !== state.lastStoredKey}
+          error={keyError !== ""}
+          helperText={keyError}
           onChange={(event) => state.setKeyText(event.target.value)}
         />
-        <Button type="submit" {...looks(isTyped, "Load")} disabled={!isTyped || loading} />
+        <Button type="submit" {...getButtonProps(isTyped, "Load")} disabled={!isTyped || isLoading} />
       </form>
       {!localGame && <p className="k-t12 k-quiet">Connected to {new URL(gameApi).host}</p>}
       <KeyHelp />
-      <Terms />
+      <TermsOfUse />
     </>
   );
 });
@@ -116,14 +119,14 @@ const KeyField = ({ isUnsent = false, ...props }: TextFieldProps & { isUnsent?: 
         "data-unsent": isUnsent,
         maxLength: 30,
         autoComplete: "off",
-        ...asTyped,
+        ...noAutoCorrect,
       },
     }}
   />
 );
 
 const LoadedUser = observer(({ state }: { state: SettingsPageState }) => {
-  const { profile, condition, cardOpen, loading } = state;
+  const { profile, currentStatus, areDetailsOpen, isLoading } = state;
   if (!profile) return null;
   const name = `${profile.name} [${profile.playerId}]`;
   return (
@@ -132,9 +135,9 @@ const LoadedUser = observer(({ state }: { state: SettingsPageState }) => {
       <h2>
         <b>{name}</b>
         <IconButton
-          path={cardOpen ? mdiChevronUp : mdiChevronDown}
-          label={cardOpen ? "Fold" : "Show details"}
-          onTap={state.toggleCard}
+          path={areDetailsOpen ? mdiChevronUp : mdiChevronDown}
+          label={areDetailsOpen ? "Fold" : "Show details"}
+          onTap={state.toggleDetails}
         />
       </h2>
       <Button
@@ -144,14 +147,14 @@ const LoadedUser = observer(({ state }: { state: SettingsPageState }) => {
       >
         Profile
       </Button>
-      {cardOpen && (
+      {areDetailsOpen && (
         <div className="k-start-user">
           <KeyField disabled type="password" value={state.keyText} />
           <div className="k-line">
             <Button variant="outlined" onClick={() => unawaited(state.copyKey(), "copy key")}>
               Copy
             </Button>
-            <Button variant="outlined" disabled={loading} onClick={() => unawaited(state.loadTypedKey(), "API key")}>
+            <Button variant="outlined" disabled={isLoading} onClick={() => unawaited(state.loadTypedKey(), "API key")}>
               Reload
             </Button>
             <IconButton
@@ -166,9 +169,9 @@ const LoadedUser = observer(({ state }: { state: SettingsPageState }) => {
             <br />
             Level: {profile.level}
             <br />
-            Life: {condition?.life?.current}
+            Life: {currentStatus?.life?.current}
             <br />
-            Status: {HtmlParser.fix(condition?.status?.description ?? "")}
+            Status: {HtmlParser.fix(currentStatus?.status?.description ?? "")}
             <br />
             Last action: {profile.lastAction?.relative}
             <br />
@@ -180,7 +183,7 @@ const LoadedUser = observer(({ state }: { state: SettingsPageState }) => {
   );
 });
 
-const terms = [
+const termsOfUse = [
   [
     "Data Storage",
     "Persistent, on your own computer - until you remove the key from the app. This also applies to the server of your alerts",
@@ -218,7 +221,7 @@ function KeyHelp() {
   );
 }
 
-function Terms() {
+function TermsOfUse() {
   return (
     <details className="k-card k-terms">
       <summary>
@@ -233,7 +236,7 @@ function Terms() {
           </tr>
         </thead>
         <tbody>
-          {terms.map(([category, description]) => (
+          {termsOfUse.map(([category, description]) => (
             <tr key={category}>
               <th scope="row">{category}</th>
               <td>{description}</td>

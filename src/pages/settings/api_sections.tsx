@@ -1,5 +1,5 @@
 import { the } from "../../config/registry.ts";
-import { OpenRow, SwitchRow } from "../../widgets/common/form.tsx";
+import { NavigationRow, SwitchRow } from "../../widgets/common/form.tsx";
 import { useStream } from "../../widgets/common/use_stream.ts";
 import type { SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 
@@ -7,10 +7,10 @@ export function externalPartnersSection(): SearchableSection {
   const row = {
     label: "Alternative API keys",
     view: (
-      <OpenRow
+      <NavigationRow
         label="Alternative API keys"
         help="Use this section to configure alternative API keys for the external partners that Zendra Kuvo connects with. CAUTION: ensure these other keys are working correctly, as Zendra Kuvo is unable to check for errors and certain sections may stop working"
-        warns
+        isWarning
         open={() => the("Navigation").open("AlternativeKeysPage", {})}
       />
     ),
@@ -18,7 +18,7 @@ export function externalPartnersSection(): SearchableSection {
   return { title: "EXTERNAL PARTNERS", rows: [row] };
 }
 
-const switches = [
+const apiSwitches = [
   [
     "showApiRateInDrawer",
     "Display API call rate",
@@ -37,16 +37,16 @@ const switches = [
 ] as const;
 
 export function apiRateSection(): SearchableSection {
-  const rows = switches.map(([name, label, help]) => ({
+  const rows = apiSwitches.map(([name, label, help]) => ({
     label,
     view: <ApiSwitch name={name} label={label} help={help} />,
   }));
   return { title: "API CALL RATE", rows };
 }
 
-function ApiSwitch({ name, label, help }: { name: (typeof switches)[number][0]; label: string; help: string }) {
+function ApiSwitch({ name, label, help }: { name: (typeof apiSwitches)[number][0]; label: string; help: string }) {
   const controller = the("ApiCallerController");
-  const value = useStream(controller.switches)[name];
+  const value = useStream(controller.apiSettings)[name];
   return (
     <SwitchRow
       label={label}

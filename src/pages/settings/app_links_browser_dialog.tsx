@@ -1,12 +1,15 @@
-import { Explanation } from "../../widgets/common/explanation.tsx";
+import { ExplanationDialog } from "../../widgets/common/explanation_dialog.tsx";
 
-/** Told when links are to open outside. A browser page can't open the device's settings, so it says where they are. */
+/**
+ * Explains how to make the device open the game's links in an external browser. Shown after that browser was selected,
+ * because the app itself can't change device settings.
+ */
 export default function AppLinksBrowserDialog() {
   return (
-    <Explanation
+    <ExplanationDialog
       icon={null}
       title="Important! External browser and default Zendra links"
-      closes="Disregard"
+      closeLabel="Disregard"
       paragraphs={[
         "Please be aware that Zendra Kuvo will open Zendra links by default, unless you change this behavior in your device's system settings.",
         "This is part of a native integration that is made possible by the Zendra developers.",

@@ -3,13 +3,13 @@ import Button from "@mui/material/Button";
 import { the } from "../../config/registry.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { restoreFromFile, saveBackup } from "../../widgets/backup/local_backup.ts";
-import { FormRow, OpenRow, SwitchRow } from "../../widgets/common/form.tsx";
+import { FormRow, NavigationRow, SwitchRow } from "../../widgets/common/form.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { LongText } from "../../widgets/common/long_text.tsx";
 import type { SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 import type { SettingsPageState } from "./settings_page_state.ts";
 
-const fileRow = (label: string, button: string, icon: string, run: () => Promise<void>) => ({
+const createFileRow = (label: string, button: string, icon: string, run: () => Promise<void>) => ({
   label,
   view: (
     <FormRow label={label}>
@@ -20,7 +20,7 @@ const fileRow = (label: string, button: string, icon: string, run: () => Promise
   ),
 });
 
-const online = [
+const onlineActions = [
   [
     "Upload settings",
     mdiUpload,
@@ -47,28 +47,29 @@ const online = [
   ],
 ] as const;
 
-const offNow = "Online backup is temporarily disabled, please check in game or Discord for more information";
+const backupDisabledText =
+  "Online backup is temporarily disabled, please check in game or Discord for more information";
 
 export function onlineBackupSection({ profile }: SettingsPageState): SearchableSection {
   const title = "ONLINE BACKUP";
   if (!the("SettingsProvider").backupPrefsEnabledStatusRemoteConfig) {
     const view = (
       <p className="k-help k-red" style={{ textAlign: "center" }}>
-        {offNow}
+        {backupDisabledText}
       </p>
     );
     return { title, rows: [{ label: "Backup", view }] };
   }
-  const rows = online.map(([label, icon, dialog, help]) => ({
+  const rows = onlineActions.map(([label, icon, dialog, help]) => ({
     label,
     view: (
-      <OpenRow
+      <NavigationRow
         label={label}
         icon={icon}
         help={help}
-        warns={dialog === "BackupRestoreDialog"}
+        isWarning={dialog === "BackupRestoreDialog"}
         disabled={profile === null}
-        open={() => the("Navigation").ask(dialog, {})}
+        open={() => the("Navigation").openDialog(dialog, {})}
       />
     ),
   }));
@@ -88,8 +89,8 @@ export function localBackupSection(): SearchableSection {
           </p>
         ),
       },
-      fileRow("Save settings", "Save", mdiContentSaveOutline, saveBackup),
-      fileRow("Restore settings", "Restore", mdiRestore, restoreFromFile),
+      createFileRow("Save settings", "Save", mdiContentSaveOutline, saveBackup),
+      createFileRow("Restore settings", "Restore", mdiRestore, restoreFromFile),
       {
         label: "Backup reminders",
         view: (

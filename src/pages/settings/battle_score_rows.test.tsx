@@ -34,17 +34,17 @@ afterEach(async () => {
   stopLog();
 });
 
-const control = (name: string) => screen.getByRole("switch", { name });
+const findSwitch = (name: string) => screen.getByRole("switch", { name });
 
-test("the service is switched on only where the player learns what that means, and off at once", () => {
-  fireEvent.click(control("Use FFScouter"));
+test("opens the information page to switch FFScouter on, and switches it off immediately", () => {
+  fireEvent.click(findSwitch("Use FFScouter"));
   expect([open.mock.calls, settings.ffScouterEnabledStatus]).toEqual([[["FFScouterInfoPage", {}]], -1]);
   expect(screen.queryByText("Prefer FFScouter battle score")).toBeNull();
   act(() => {
     settings.ffScouterEnabledStatus = 1;
   });
-  expect(control("Prefer FFScouter battle score")).toBeTruthy();
-  fireEvent.click(control("Use FFScouter"));
+  expect(findSwitch("Prefer FFScouter battle score")).toBeTruthy();
+  fireEvent.click(findSwitch("Use FFScouter"));
   expect([open.mock.calls.length, settings.ffScouterEnabledStatus]).toEqual([1, 0]);
   act(() => {
     settings.ffScouterEnabledStatusRemoteConfig = false;
@@ -52,17 +52,17 @@ test("the service is switched on only where the player learns what that means, a
   expect(screen.getByText("FFScouter temporarily deactivated")).toBeTruthy();
 });
 
-test("who no longer prefers battle scores keeps none; the slider says from when on a spy is too old", async () => {
+test("clears cached battle scores when they are no longer preferred, and shows the slider's months", async () => {
   await prefs.setFFScouterStatsCache('[{"player_id":5,"bs_estimate":7}]');
   act(() => {
     settings.ffScouterEnabledStatus = 1;
   });
-  fireEvent.click(control("Prefer FFScouter battle score"));
+  fireEvent.click(findSwitch("Prefer FFScouter battle score"));
   const slider = screen.getByRole("slider", { name: "Override spies older than" });
   expect(screen.getByText("Override old spies: Off")).toBeTruthy();
   fireEvent.change(slider, { target: { value: 1 } });
   expect(screen.getByText("Override spies older than 1 month")).toBeTruthy();
   expect(await prefs.getFfsOverrideSpyMonths()).toBe(1);
-  fireEvent.click(control("Prefer FFScouter battle score"));
+  fireEvent.click(findSwitch("Prefer FFScouter battle score"));
   await expect.poll(prefs.getFFScouterStatsCache).toBe("[]");
 });

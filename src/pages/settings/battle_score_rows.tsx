@@ -3,32 +3,32 @@ import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
-import { counted } from "../../utils/numbers.ts";
+import { formatCount } from "../../utils/numbers.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FormRow, SwitchRow } from "../../widgets/common/form.tsx";
 import type { SearchableRow } from "../../widgets/settings/searchable_rows.tsx";
 
-/** Where estimates of other players' strength come from. */
+/** Settings for services that estimate other players' battle stats. */
 export function battleScoreRows(): SearchableRow[] {
   const settings = the("SettingsProvider");
-  const rows = [ffscouterRow()];
+  const rows = [createFFScouterRow()];
   const isOn = settings.ffScouterEnabledStatusRemoteConfig && settings.ffScouterEnabledStatus === 1;
-  if (isOn) rows.push({ label: "Prefer FFScouter battle score", view: <Preference /> });
-  rows.push(ovikRow());
+  if (isOn) rows.push({ label: "Prefer FFScouter battle score", view: <FFScouterPreferenceRows /> });
+  rows.push(createOvikRow());
   return rows;
 }
 
-const Off = ({ text }: { text: string }) => <FormRow label={<i className="k-quiet">{text}</i>} />;
+const UnavailableRow = ({ text }: { text: string }) => <FormRow label={<i className="k-quiet">{text}</i>} />;
 
-function ffscouterRow(): SearchableRow {
+function createFFScouterRow(): SearchableRow {
   const settings = the("SettingsProvider");
   const label = "Use FFScouter";
   if (!settings.ffScouterEnabledStatusRemoteConfig)
-    return { label, view: <Off text="FFScouter temporarily deactivated" /> };
+    return { label, view: <UnavailableRow text="FFScouter temporarily deactivated" /> };
   if (!platform().config.services.ffscouter) {
-    return { label, view: <Off text="FFScouter has no address in your configuration file" /> };
+    return { label, view: <UnavailableRow text="FFScouter has no address in your configuration file" /> };
   }
-  // It is switched on only where the player learns what that means.
+  // FFScouter is switched on only from the page that explains its terms.
   const open = () => unawaited(the("Navigation").open("FFScouterInfoPage", {}), label);
   const isOn = settings.ffScouterEnabledStatus === 1;
   const change = () => {
@@ -40,13 +40,13 @@ function ffscouterRow(): SearchableRow {
   return { label, view: <SwitchRow label={label} help={help} onInfo={open} value={isOn} onChange={change} /> };
 }
 
-function ovikRow(): SearchableRow {
+function createOvikRow(): SearchableRow {
   const settings = the("SettingsProvider");
   const label = "Use Ovik stats estimates";
   if (!settings.ovikStatsEnabledStatusRemoteConfig)
-    return { label, view: <Off text="Ovik stats temporarily deactivated" /> };
+    return { label, view: <UnavailableRow text="Ovik stats temporarily deactivated" /> };
   if (!platform().config.services.ovik) {
-    return { label, view: <Off text="Ovik has no address in your configuration file" /> };
+    return { label, view: <UnavailableRow text="Ovik has no address in your configuration file" /> };
   }
   const change = (on: boolean) => {
     settings.ovikStatsEnabledStatus = on ? 1 : 0;
@@ -58,12 +58,12 @@ function ovikRow(): SearchableRow {
   };
 }
 
-const Preference = observer(() => {
+const FFScouterPreferenceRows = observer(() => {
   const settings = the("SettingsProvider");
   const { preferFFScouterOverEstimated: prefers, ffsOverrideSpyMonths: stored } = settings;
-  const [moving, setMoving] = useState<number | null>(null);
-  const months = moving ?? stored;
-  const prefer = (on: boolean) => {
+  const [sliderValue, setSliderValue] = useState<number | null>(null);
+  const months = sliderValue ?? stored;
+  const setPreference = (on: boolean) => {
     settings.preferFFScouterOverEstimated = on;
     if (!on) unawaited(the("FFScouterCacheController").clearCache(), "battle scores");
   };
@@ -73,12 +73,12 @@ const Preference = observer(() => {
         label="Prefer FFScouter battle score"
         help="When enabled, player cards will show the FFScouter battle score estimate (~12.5M) instead of the vague range (2M-25M) for unspied targets. Disabling this clears the cache."
         value={prefers}
-        onChange={prefer}
+        onChange={setPreference}
       />
       {prefers && (
         <FormRow
-          inner
-          label={months === 0 ? "Override old spies: Off" : `Override spies older than ${counted(months, "month")}`}
+          isIndented
+          label={months === 0 ? "Override old spies: Off" : `Override spies older than ${formatCount(months, "month")}`}
           help="When set, FFS will replace spied stats on cards if the spy is older than the selected number of months. Sorting, filters, and Smart Score will also use FFS in that case."
         >
           <Slider
@@ -89,9 +89,9 @@ const Preference = observer(() => {
             max={12}
             valueLabelDisplay="auto"
             valueLabelFormat={(value) => (value === 0 ? "Off" : `${value}m`)}
-            onChange={(_, value) => setMoving(value)}
+            onChange={(_, value) => setSliderValue(value)}
             onChangeCommitted={(_, value) => {
-              setMoving(null);
+              setSliderValue(null);
               settings.ffsOverrideSpyMonths = value;
             }}
           />

@@ -1,8 +1,8 @@
-import { Explanation } from "../../widgets/common/explanation.tsx";
+import { ExplanationDialog } from "../../widgets/common/explanation_dialog.tsx";
 
 export default function BrowserInfoDialog() {
   return (
-    <Explanation
+    <ExplanationDialog
       icon={null}
       title="Browser type"
       dismissible

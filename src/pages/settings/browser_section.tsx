@@ -1,16 +1,16 @@
 import { the } from "../../config/registry.ts";
-import type { BrowserSetting } from "../../providers/settings_rows.ts";
+import type { BrowserSetting } from "../../providers/setting_fields.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { OpenRow, SelectRow } from "../../widgets/common/form.tsx";
+import { NavigationRow, SelectRow } from "../../widgets/common/form.tsx";
 import type { SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 
-/** Where links open. */
+/** Settings for the browser that opens links. */
 export function browserSection(): SearchableSection {
   const settings = the("SettingsProvider");
   const navigation = the("Navigation");
   const choose = (browser: BrowserSetting) => {
     settings.changeBrowser(browser);
-    if (browser === "external") unawaited(navigation.ask("AppLinksBrowserDialog", {}), "app links");
+    if (browser === "external") unawaited(navigation.openDialog("AppLinksBrowserDialog", {}), "app links");
   };
   const rows = [
     {
@@ -18,7 +18,7 @@ export function browserSection(): SearchableSection {
       view: (
         <SelectRow
           label="Web browser"
-          onInfo={() => unawaited(navigation.ask("BrowserInfoDialog", {}), "browser type")}
+          onInfo={() => unawaited(navigation.openDialog("BrowserInfoDialog", {}), "browser type")}
           value={settings.currentBrowser}
           options={[
             ["app", "In-App"],
@@ -30,7 +30,7 @@ export function browserSection(): SearchableSection {
     },
     {
       label: "Advanced browser settings",
-      view: <OpenRow label="Advanced browser settings" open={() => navigation.open("SettingsBrowserPage", {})} />,
+      view: <NavigationRow label="Advanced browser settings" open={() => navigation.open("SettingsBrowserPage", {})} />,
     },
   ];
   return { title: "BROWSER", rows };

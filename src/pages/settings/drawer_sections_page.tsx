@@ -5,15 +5,15 @@ import { useState } from "react";
 import { hasPage } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
 import { type DrawerSection, drawerSections } from "../../models/drawer_section.ts";
-import { alwaysThere, isSectionVisible, orderedSections } from "../../providers/drawer_page_state.ts";
+import { alwaysVisibleSections, isSectionVisible, orderSections } from "../../providers/drawer_page_state.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { SortableList, useSortableRow } from "../../widgets/common/sortable_list.tsx";
-import { sectionNames } from "../../widgets/drawer/section_names.ts";
+import { sectionLabels } from "../../widgets/drawer/section_labels.ts";
 
-function toggle(section: DrawerSection) {
+function toggleSection(section: DrawerSection) {
   const settings = the("SettingsProvider");
   const visible = isSectionVisible(section);
   if (section === "stockMarket") settings.changeStockExchangeInMenu(!visible);
@@ -23,12 +23,13 @@ function toggle(section: DrawerSection) {
   else {
     const hidden = settings.drawerSectionHidden.filter((name) => name !== section);
     settings.drawerSectionHidden = visible ? [...hidden, section] : hidden;
-    // With neither order nor hidden entries the next start would take the player for a new one.
-    settings.drawerSectionOrder = orderedSections(settings.drawerSectionOrder);
+    // Saves the order too: with neither an order nor hidden entries stored, the next start would treat the player as
+    // new.
+    settings.drawerSectionOrder = orderSections(settings.drawerSectionOrder);
   }
 }
 
-function reset() {
+function resetSections() {
   const settings = the("SettingsProvider");
   settings.drawerSectionOrder = [...drawerSections];
   settings.changeDisableTravelSection(false);
@@ -38,11 +39,11 @@ function reset() {
   settings.drawerSectionHidden = [];
 }
 
-/** The drawer's entries: their order by dragging, and which of them show. */
+/** Orders, hides and shows the drawer's entries. */
 const DrawerSectionsPage = observer(() => {
   const settings = the("SettingsProvider");
-  const [asking, setAsking] = useState(false);
-  const all = orderedSections(settings.drawerSectionOrder);
+  const [isDialogOpen, setIsDialogOpen] = useState(false);
+  const all = orderSections(settings.drawerSectionOrder);
   const sections = all.filter((section) => section.startsWith("divider") || hasPage(`section:${section}`));
   const move = (from: number, to: number) => {
     const moved = sections[from]!;
@@ -53,7 +54,11 @@ const DrawerSectionsPage = observer(() => {
     <PageFrame
       title="Drawer Sections"
       actions={
-        <Button color="inherit" sx={{ bgcolor: "var(--sunk)", minHeight: 36, mr: 1 }} onClick={() => setAsking(true)}>
+        <Button
+          color="inherit"
+          sx={{ bgcolor: "var(--sunk)", minHeight: 36, mr: 1 }}
+          onClick={() => setIsDialogOpen(true)}
+        >
           RESET
         </Button>
       }
@@ -61,22 +66,22 @@ const DrawerSectionsPage = observer(() => {
       <div className="k-form">
         <SortableList ids={sections} onMove={move}>
           {sections.map((section) => (
-            <Entry key={section} section={section} />
+            <SectionRow key={section} section={section} />
           ))}
         </SortableList>
       </div>
       <KuvoDialog
-        open={asking}
-        onClose={() => setAsking(false)}
+        open={isDialogOpen}
+        onClose={() => setIsDialogOpen(false)}
         title="Reset to default?"
         actions={
           <>
-            <Button onClick={() => setAsking(false)}>Cancel</Button>
+            <Button onClick={() => setIsDialogOpen(false)}>Cancel</Button>
             <Button
               color="error"
               onClick={() => {
-                reset();
-                setAsking(false);
+                resetSections();
+                setIsDialogOpen(false);
               }}
             >
               Reset
@@ -92,8 +97,8 @@ const DrawerSectionsPage = observer(() => {
 
 export default DrawerSectionsPage;
 
-const Entry = observer(({ section }: { section: DrawerSection }) => {
-  const { label, icon } = sectionNames[section];
+const SectionRow = observer(({ section }: { section: DrawerSection }) => {
+  const { label, icon } = sectionLabels[section];
   const { row, handle } = useSortableRow(section, label);
   const visible = isSectionVisible(section);
   return (
@@ -112,12 +117,12 @@ const Entry = observer(({ section }: { section: DrawerSection }) => {
         <Icon path={icon} />
         {label}
       </span>
-      {!alwaysThere.includes(section) && (
+      {!alwaysVisibleSections.includes(section) && (
         <IconButton
           path={visible ? mdiEye : mdiEyeOff}
           label={`${visible ? "Hide" : "Show"} ${label}`}
           className={visible ? "" : "k-quiet"}
-          onTap={() => toggle(section)}
+          onTap={() => toggleSection(section)}
         />
       )}
       {handle}

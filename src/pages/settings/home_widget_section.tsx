@@ -7,25 +7,25 @@ import { platform } from "../../platform/platform.ts";
 import { ticker } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FormRow, SelectRow } from "../../widgets/common/form.tsx";
-import { useIsSeen } from "../../widgets/common/use_is_seen.ts";
+import { useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
 import { appSwitch } from "../../widgets/settings/rows.tsx";
 import type { SearchableRow, SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 
-const lookSeconds = 3;
+const refreshSeconds = 3;
 
-/** Whether the widget is on a home screen, also on that of another device. */
+/** Places or removes a home screen widget. Also shows widgets placed on other devices. */
 const WidgetRow = observer(({ widget, label }: { widget: WidgetName; label: string }) => {
   const [isPlaced, setIsPlaced] = useState(false);
-  const isSeen = useIsSeen("settings");
-  const look = async () => setIsPlaced((await platform().widgets.placed()).includes(widget));
+  const isSeen = useIsPageVisible("settings");
+  const refresh = async () => setIsPlaced((await platform().widgets.placed()).includes(widget));
   useEffect(() => {
     if (!isSeen) return;
-    unawaited(look(), label);
-    return ticker.every(lookSeconds, look);
+    unawaited(refresh(), label);
+    return ticker.every(refreshSeconds, refresh);
   });
   const remove = async () => {
     await platform().widgets.remove(widget);
-    await look();
+    await refresh();
   };
   const help = isPlaced
     ? "It is kept up to date, also with the app closed, until you remove it or don't look at it for a day."
@@ -40,7 +40,7 @@ const WidgetRow = observer(({ widget, label }: { widget: WidgetName; label: stri
       <Button
         variant="outlined"
         aria-label={`Place ${label}`}
-        onClick={() => unawaited(the("Navigation").ask("PlaceWidgetDialog", { widget }), label)}
+        onClick={() => unawaited(the("Navigation").openDialog("PlaceWidgetDialog", { widget }), label)}
       >
         Place
       </Button>
@@ -48,7 +48,7 @@ const WidgetRow = observer(({ widget, label }: { widget: WidgetName; label: stri
   );
 });
 
-/** The widgets that the player can place, and how they look and answer. */
+/** Places home screen widgets and sets their appearance and tap actions. */
 export function homeWidgetSection(): SearchableSection {
   const settings = the("SettingsProvider");
   const rows: SearchableRow[] = [
@@ -77,7 +77,7 @@ export function homeWidgetSection(): SearchableSection {
       label: "Cooldown tap destination",
       view: (
         <SelectRow
-          inner
+          isIndented
           label="Cooldown tap opens"
           value={settings.appwidgetCooldownTapOpenBrowserDestination}
           options={[

@@ -4,24 +4,24 @@ import { find, the } from "../../config/registry.ts";
 import { drawerSections } from "../../models/drawer_section.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FormRow, SelectRow, SwitchRow } from "../../widgets/common/form.tsx";
-import { sectionNames } from "../../widgets/drawer/section_names.ts";
+import { sectionLabels } from "../../widgets/drawer/section_labels.ts";
 import { appSwitch } from "../../widgets/settings/rows.tsx";
 import type { SearchableRow, SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 
-/** App bar, launch section, drawer and back button. */
+/** Settings for app bar, start page, drawer and back button. */
 export function miscSection(): SearchableSection {
   const settings = the("SettingsProvider");
-  const own = find("OwnStatusController");
+  const statusController = find("OwnStatusController");
   const rows: SearchableRow[] = [];
-  if (own) {
+  if (statusController) {
     rows.push({
       label: "Show status color counter",
       view: (
         <SwitchRow
           label="Show status color counter"
-          value={own.statusColorWidgetEnabled}
+          value={statusController.statusColorWidgetEnabled}
           onChange={(on) => {
-            own.statusColorWidgetEnabled = on;
+            statusController.statusColorWidgetEnabled = on;
           }}
           help="Shows a player status counter attached to the Zendra Kuvo icon in the main app sections and in the browser three-dotted icon, whenever the player is hospitalised, jailed or traveling"
         />
@@ -30,7 +30,7 @@ export function miscSection(): SearchableSection {
   }
   const launchSections = drawerSections
     .filter((section) => !section.startsWith("divider") && hasPage(`section:${section}`))
-    .map((section) => [section as string, sectionNames[section].label] as const);
+    .map((section) => [section as string, sectionLabels[section].label] as const);
   const browserChoices = find("WebViewProvider")
     ? ([
         ["browser", "Browser"],

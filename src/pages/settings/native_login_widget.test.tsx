@@ -6,18 +6,18 @@ import { PlatformError } from "../../platform/platform_error.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { standIn, type TestApp, testApp } from "../../testing.ts";
-import { hearToasts } from "../../utils/testing.ts";
+import { recordToasts } from "../../utils/testing.ts";
 import { NativeLoginWidget } from "./native_login_widget.tsx";
 import { NativeLoginWidgetState } from "./native_login_widget_state.ts";
 
 let app: TestApp;
-let told: string[];
+let shownToasts: string[];
 const email = "mara@quill.example";
 const endSession = vi.fn(async () => undefined);
 
 beforeEach(async () => {
   app = await testApp({ plays: true });
-  told = hearToasts(({ text }) => text);
+  shownToasts = recordToasts(({ text }) => text);
   Object.defineProperty(app, "webViews", { value: { endSession, list: async () => [] } });
   await signIn(app.game.key);
   render(<NativeLoginWidget state={new NativeLoginWidgetState()} />);
@@ -47,7 +47,7 @@ const control = (sent: object) =>
     body: JSON.stringify({ player: "MaraQuill", ...sent }),
   });
 
-test("what is wrong stands at the field; the right password logs in, and logging out ends all of it", async () => {
+test("shows errors at their fields, logs in with the right password, and logs out completely", async () => {
   enter("mara.quill", "");
   await screen.findByText("Please enter a valid email address!");
   expect(screen.getByText("Cannot be empty!")).toBeTruthy();
@@ -61,13 +61,13 @@ test("what is wrong stands at the field; the right password logs in, and logging
   expect(screen.getByText("Logged in with Zendra user/pass")).toBeTruthy();
   tap("Open the login");
   tap("LOGOUT");
-  // Nothing of what was typed before is there.
+  // The password typed before the login is gone.
   expect((screen.getByLabelText("Password") as HTMLInputElement).value).toBe("");
   await waitFor(() => expect(endSession).toHaveBeenCalledOnce());
   expect(await app.gameLogin.known(the("UserController").playerId)).toBeNull();
 });
 
-test("a login that the website no longer takes says so below it, also after a reload, until it takes it again", async () => {
+test("reports a login that the website rejects, also after a reload, until it works again", async () => {
   enter(email, "kuvo");
   await screen.findByText(`Logged in as ${email}`);
   const refusal = /website has refused this login/;
@@ -75,7 +75,7 @@ test("a login that the website no longer takes says so below it, also after a re
   await the("NativeAuthProvider").requestZendraRecurrentInitData();
   await screen.findByText(refusal);
   expect(screen.getByText(`Logged in as ${email}`)).toBeTruthy();
-  the("NativeUserProvider").take(null);
+  the("NativeUserProvider").setLogin(null);
   await the("NativeUserProvider").loadPreferences();
   await screen.findByText(refusal);
   tap("Fold the login");
@@ -84,20 +84,20 @@ test("a login that the website no longer takes says so below it, also after a re
   await waitFor(() => expect(screen.queryByText(refusal)).toBeNull());
 });
 
-test("a captcha that the player solves goes on with the login", async () => {
+test("retries the login after the player has solved the captcha", async () => {
   await control({ captcha: true });
   const ask = vi.fn(async () => {
     await control({ captcha: false });
     return "success";
   });
-  standIn("Navigation", { ask: ask as never });
+  standIn("Navigation", { openDialog: ask as never });
   enter("Mara@Quill.example", "kuvo");
   await screen.findByText("Logged in as Mara@Quill.example");
   const url = `${app.config.gameSite}/mobileCaptcha.php?email=mara%40quill.example`;
   expect(ask).toHaveBeenCalledWith("WebPageDialog", { url, title: "Captcha", untilSuccess: true });
 });
 
-test("a late refusal of a former player's login neither ends the next one's nor is told to them", async () => {
+test("ignores a late login error of a previous player", async () => {
   const state = new NativeLoginWidgetState();
   const tobias = "tobias@fenn.example";
   state.setEmail(tobias);
@@ -106,12 +106,12 @@ test("a late refusal of a former player's login neither ends the next one's nor 
   vi.spyOn(app.gameLogin, "logIn").mockReturnValueOnce(refusal.promise);
   const late = state.logIn();
   await signIn("KuvoLocalPlayer2");
-  await the("UserController").left;
+  await the("UserController").previousPlayerSignedOut;
   enter(tobias, "kuvo");
   await screen.findByText(`Logged in as ${tobias}`);
   refusal.resolve({ refusal: "This is the login of another player than the API key's", captchaRequired: false });
   await late;
-  expect([await app.gameLogin.known(the("UserController").playerId), told]).toEqual([
+  expect([await app.gameLogin.known(the("UserController").playerId), shownToasts]).toEqual([
     { email: tobias, method: "password" },
     [],
   ]);
@@ -120,11 +120,11 @@ test("a late refusal of a former player's login neither ends the next one's nor 
 test.each([
   ["offline", "Please check your Internet connection and try again!"],
   ["silent", "There was an error with the authentication, please try again!"],
-])("when the game is %s, what was typed stays and the login can be tried again", async (state, text) => {
+])("keeps the typed login for a retry when the game is %s", async (state, text) => {
   app.reachability.isOnline = async () => state !== "offline";
   app.gameLogin.logIn = () => Promise.reject(new PlatformError("network", state));
   enter(email, "kuvo");
-  await waitFor(() => expect(told).toEqual([text]));
+  await waitFor(() => expect(shownToasts).toEqual([text]));
   await waitFor(() => expect(screen.getByRole<HTMLButtonElement>("button", { name: "LOGIN" }).disabled).toBe(false));
   expect((screen.getByLabelText("Password") as HTMLInputElement).value).toBe("kuvo");
 });

@@ -15,22 +15,22 @@ import type { NativeLoginWidgetState } from "./native_login_widget_state.ts";
 
 type Props = { state: NativeLoginWidgetState };
 
-const loggedInWith = {
+const loginMethodTexts = {
   password: "Logged in with Zendra user/pass",
   google: "Logged in with Google",
   apple: "Logged in with Apple",
 };
 
-/** The player's login to the game's website, by which the browser stays logged in. */
+/** Manages the player's login to the game's website, which keeps the browser logged in. */
 export const NativeLoginWidget = observer(({ state }: Props) => {
   const { playerLastLoginMethod: method } = the("NativeUserProvider");
-  const { expanded } = state;
+  const { isExpanded } = state;
   return (
     <section className="k-card k-login" aria-label="Zendra authentication">
       <header>
         <div>
           <h2 className={method === "none" ? "k-orange" : "k-green"}>ZENDRA AUTHENTICATION</h2>
-          {method === "none" || expanded ? (
+          {method === "none" || isExpanded ? (
             <div className="k-t12 k-quiet">
               <p>
                 By using this feature, Zendra Kuvo will process your login directly with Zendra by using its native
@@ -40,18 +40,18 @@ export const NativeLoginWidget = observer(({ state }: Props) => {
             </div>
           ) : (
             <>
-              <b className="k-green">{loggedInWith[method]}</b>
-              <Refusal />
+              <b className="k-green">{loginMethodTexts[method]}</b>
+              <RejectedLoginWarning />
             </>
           )}
         </div>
         <IconButton
-          path={expanded ? mdiChevronUp : mdiChevronDown}
-          label={expanded ? "Fold the login" : "Open the login"}
-          onTap={state.toggle}
+          path={isExpanded ? mdiChevronUp : mdiChevronDown}
+          label={isExpanded ? "Fold the login" : "Open the login"}
+          onTap={state.toggleExpanded}
         />
       </header>
-      {expanded && (method === "none" ? <LoginForm state={state} /> : <LoggedIn state={state} />)}
+      {isExpanded && (method === "none" ? <LoginForm state={state} /> : <LoggedInDetails state={state} />)}
     </section>
   );
 });
@@ -63,9 +63,9 @@ const GoogleButton = observer(({ state }: Props) => {
       variant="outlined"
       className={isLoggedIn ? "k-login-on" : ""}
       startIcon={<Icon path={mdiGoogle} />}
-      loading={state.running === "google"}
+      loading={state.runningLogin === "google"}
       loadingPosition="start"
-      disabled={isLoggedIn || state.running !== null}
+      disabled={isLoggedIn || state.runningLogin !== null}
       onClick={() => unawaited(state.logInWithGoogle(), "login")}
     >
       Sign in with Google
@@ -74,7 +74,7 @@ const GoogleButton = observer(({ state }: Props) => {
 });
 
 const LoginForm = observer(({ state }: Props) => {
-  const { email, password, emailProblem, passwordProblem, running } = state;
+  const { email, password, emailError, passwordError, runningLogin } = state;
   return (
     <>
       {platform().config.localGame && (
@@ -98,29 +98,34 @@ const LoginForm = observer(({ state }: Props) => {
           label="Email"
           type="email"
           value={email}
-          error={emailProblem !== ""}
-          helperText={emailProblem}
+          error={emailError !== ""}
+          helperText={emailError}
           onChange={(event) => state.setEmail(event.target.value)}
           slotProps={{ htmlInput: { autoComplete: "email", "data-unsent": email !== "" } }}
         />
         <PasswordField
           label="Password"
           value={password}
-          fault={passwordProblem}
+          error={passwordError}
           onChange={state.setPassword}
           input={{ autoComplete: "current-password", "data-unsent": password !== "" }}
         />
-        <Button type="submit" variant="contained" loading={running === "password"} disabled={running !== null}>
+        <Button
+          type="submit"
+          variant="contained"
+          loading={runningLogin === "password"}
+          disabled={runningLogin !== null}
+        >
           LOGIN
         </Button>
       </form>
       <PasswordNotes />
-      <AutomaticLogins />
+      <AutomaticLoginSwitch />
     </>
   );
 });
 
-const LoggedIn = observer(({ state }: Props) => {
+const LoggedInDetails = observer(({ state }: Props) => {
   const { playerEmail, playerLastLoginMethod: method } = the("NativeUserProvider");
   return (
     <>
@@ -128,7 +133,7 @@ const LoggedIn = observer(({ state }: Props) => {
       {method === "password" && <h3>ZENDRA USER/PASS</h3>}
       <div className="k-login-who">
         <b className="k-green">Logged in as {playerEmail}</b>
-        <Refusal />
+        <RejectedLoginWarning />
       </div>
       <div className="k-line">
         <Button variant="outlined" onClick={state.resync}>
@@ -145,12 +150,12 @@ const LoggedIn = observer(({ state }: Props) => {
         </i>
       </p>
       {method === "password" && <PasswordNotes />}
-      <AutomaticLogins />
+      <AutomaticLoginSwitch />
     </>
   );
 });
 
-const Refusal = observer(
+const RejectedLoginWarning = observer(
   () =>
     the("NativeUserProvider").isRefused && (
       <p className="k-orange">Zendra's website has refused this login: log out here, then log in again.</p>
@@ -170,7 +175,7 @@ const PasswordNotes = () => (
   </div>
 );
 
-const AutomaticLogins = observer(() => {
+const AutomaticLoginSwitch = observer(() => {
   const auth = the("NativeAuthProvider");
   return (
     <div>

@@ -3,120 +3,124 @@ import { the } from "../../config/registry.ts";
 import { logErrorToCrashlytics } from "../../platform/crash_reports.ts";
 import type { LoginRefusal } from "../../platform/game_login.ts";
 import { platform } from "../../platform/platform.ts";
-import { samePlayer } from "../../providers/same_player.ts";
+import { createSamePlayerCheck } from "../../providers/same_player_check.ts";
 import { endSession } from "../../providers/web_view/session_cookie.ts";
 import { gameUrl } from "../../services/open_link.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
-const offline = "Please check your Internet connection and try again!";
-const failed = "There was an error with the authentication, please try again!";
-const googleFailed =
+const offlineError = "Please check your Internet connection and try again!";
+const loginError = "There was an error with the authentication, please try again!";
+const googleLoginError =
   "Error authenticating with Google, please try again!\n\nAlternatively, you can use your standard Zendra username and password.";
 
-/** How the player sets up their login to the game's website. */
+/** State of the form for the login to the game's website. */
 export class NativeLoginWidgetState {
-  expanded = false;
+  isExpanded = false;
   email = "";
   password = "";
-  /** What is wrong with the fields. */
-  emailProblem = "";
-  passwordProblem = "";
-  running: "password" | "google" | null = null;
-  /** Takes back what was said of the last attempt. */
-  private _unsay = () => {};
-  private readonly _isSame = samePlayer();
+  /** Error messages below the two fields; "" if valid. */
+  emailError = "";
+  passwordError = "";
+  runningLogin: "password" | "google" | null = null;
+  /** Removes the toast of the last attempt. */
+  private _closeToast = () => {};
+  private readonly _isSamePlayer = createSamePlayerCheck();
 
   constructor() {
-    makeAutoObservable<this, "_unsay" | "_isSame">(this, { _unsay: false, _isSame: false }, { autoBind: true });
+    makeAutoObservable<this, "_closeToast" | "_isSamePlayer">(
+      this,
+      { _closeToast: false, _isSamePlayer: false },
+      { autoBind: true },
+    );
   }
 
-  toggle() {
-    this.expanded = !this.expanded;
+  toggleExpanded() {
+    this.isExpanded = !this.isExpanded;
   }
   setEmail(text: string) {
     this.email = text;
-    this.emailProblem = "";
+    this.emailError = "";
   }
   setPassword(text: string) {
     this.password = text;
-    this.passwordProblem = "";
+    this.passwordError = "";
   }
 
   async logIn() {
     const email = this.email.trim();
     const password = this.password.trim();
-    this.emailProblem =
+    this.emailError =
       email === ""
         ? "Cannot be empty!"
         : /@/.test(email) && /\./.test(email)
           ? ""
           : "Please enter a valid email address!";
-    this.passwordProblem = password === "" ? "Cannot be empty!" : "";
-    if (this.emailProblem || this.passwordProblem || this.running) return;
-    this._run("password");
+    this.passwordError = password === "" ? "Cannot be empty!" : "";
+    if (this.emailError || this.passwordError || this.runningLogin) return;
+    this._setRunningLogin("password");
     try {
       const auth = the("NativeAuthProvider");
-      // The next page of the game uses it.
+      // Allows the next page of the game to log in automatically without delay.
       auth.lastAuthRedirect = 0;
       const refusal = await auth.requestZendraFirstStandardLoginAuth(email, password);
-      if (refusal) return await this._refused(refusal, email);
+      if (refusal) return await this._handleRejection(refusal, email);
       this.setPassword("");
       this.setEmail("");
     } catch (error) {
-      report(error);
+      logError(error);
       const isOnline = await platform()
         .reachability.isOnline()
         .catch(() => true);
-      this._tell(isOnline ? failed : offline);
+      this._showMessage(isOnline ? loginError : offlineError);
     } finally {
-      this._run(null);
+      this._setRunningLogin(null);
     }
   }
 
-  private async _refused({ refusal, captchaRequired }: LoginRefusal, email: string) {
+  private async _handleRejection({ refusal, captchaRequired }: LoginRefusal, email: string) {
     if (captchaRequired) {
-      this._tell("Too many failed attempts, please complete the captcha, then try again");
+      this._showMessage("Too many failed attempts, please complete the captcha, then try again");
       unawaited(this._solveCaptcha(email), "captcha");
     } else if (refusal === null) {
-      this._tell(failed);
+      this._showMessage(loginError);
     } else if (refusal === "Password check is failed") {
       const text = "Wrong password, please try again!";
       runInAction(() => {
-        this.passwordProblem = text;
+        this.passwordError = text;
       });
-      this._tell(text);
+      this._showMessage(text);
     } else {
-      this._tell(refusal || "Login error, please try again!");
+      this._showMessage(refusal || "Login error, please try again!");
       await the("NativeUserProvider").eraseUserPreferences();
     }
   }
 
   private async _solveCaptcha(email: string) {
     const url = gameUrl(`mobileCaptcha.php?email=${encodeURIComponent(email.toLowerCase())}`);
-    const solved = await the("Navigation").ask("WebPageDialog", { url, title: "Captcha", untilSuccess: true });
+    const solved = await the("Navigation").openDialog("WebPageDialog", { url, title: "Captcha", untilSuccess: true });
     if (solved) await this.logIn();
   }
 
   async logInWithGoogle() {
-    if (this.running) return;
-    this._run("google");
+    if (this.runningLogin) return;
+    this._setRunningLogin("google");
     try {
       const refusal = await the("NativeAuthProvider").requestZendraFirstGoogleLoginAuth();
-      if (refusal) this._tell(googleFailed);
+      if (refusal) this._showMessage(googleLoginError);
     } catch (error) {
-      report(error);
-      this._tell(googleFailed);
+      logError(error);
+      this._showMessage(googleLoginError);
     } finally {
-      this._run(null);
+      this._setRunningLogin(null);
     }
   }
 
-  /** The next page of the game logs in anew. */
+  /** Makes the browser log in again on the game's next page. */
   resync() {
     the("NativeAuthProvider").lastAuthRedirect = 0;
-    this._tell("The browser logs in again with the next page of Zendra that you open", toastColors.green);
+    this._showMessage("The browser logs in again with the next page of Zendra that you open", toastColors.green);
   }
 
   async logOut() {
@@ -124,18 +128,18 @@ export class NativeLoginWidgetState {
     await Promise.all([the("NativeUserProvider").eraseUserPreferences(), endSession()]);
   }
 
-  private _tell(text: string, color: number = toastColors.red) {
-    // The next player logs in by themselves.
-    if (this._isSame()) this._unsay = showToast({ text, color, seconds: 4 });
+  private _showMessage(text: string, color: number = toastColors.red) {
+    // Doesn't show messages about a previous player's login.
+    if (this._isSamePlayer()) this._closeToast = showToast({ text, color, seconds: 4 });
   }
 
-  private _run(running: typeof this.running) {
-    if (running) this._unsay();
-    this.running = running;
+  private _setRunningLogin(running: typeof this.runningLogin) {
+    if (running) this._closeToast();
+    this.runningLogin = running;
   }
 }
 
-function report(error: unknown) {
+function logError(error: unknown) {
   log(`Login to the game's website: ${errorText(error)}`);
   logErrorToCrashlytics("Login to the game's website", error);
 }

@@ -6,19 +6,19 @@ import { SelectRow } from "../../widgets/common/form.tsx";
 import { DeviceNoticesRow, deviceNoticesLabel } from "../../widgets/notifications/device_notices_row.tsx";
 import { appSwitch } from "../../widgets/settings/rows.tsx";
 import type { SearchableRow, SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
+import { BrowserSignInRow, browserSignInLabel } from "./browser_sign_in_row.tsx";
 import type { SettingsPageState } from "./settings_page_state.ts";
-import { WayInRow, wayInLabel } from "./way_in_row.tsx";
 
 const vibrationHelp = "This vibration applies to automatic alerts while the app is active or in the background.";
 
-/** How alerts and alarms reach the player. */
+/** Settings for notifications and alarms. */
 export function notificationsSection(state: SettingsPageState): SearchableSection {
   const settings = the("SettingsProvider");
-  const { channels } = state;
-  const showDiscreet = () => unawaited(the("Navigation").ask("DiscreetInfo", {}), "discreet notifications");
+  const { channelsState } = state;
+  const showDiscreet = () => unawaited(the("Navigation").openDialog("DiscreetInfo", {}), "discreet notifications");
   const rows: SearchableRow[] = [
     { label: deviceNoticesLabel, view: <DeviceNoticesRow /> },
-    { label: wayInLabel, view: <WayInRow /> },
+    { label: browserSignInLabel, view: <BrowserSignInRow /> },
     {
       label: "Discreet local notifications",
       view: (
@@ -50,7 +50,9 @@ export function notificationsSection(state: SettingsPageState): SearchableSectio
           help={
             <>
               {vibrationHelp}
-              {channels !== "as they were" && <span role="status"> The notification channels are {channels}.</span>}
+              {channelsState !== "as they were" && (
+                <span role="status"> The notification channels are {channelsState}.</span>
+              )}
             </>
           }
         />

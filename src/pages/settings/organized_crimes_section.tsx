@@ -1,25 +1,25 @@
 import { the } from "../../config/registry.ts";
-import { hasNerveSource } from "../../providers/natural_nerve/natural_nerve.ts";
+import { isNerveSourceConfigured } from "../../providers/natural_nerve/natural_nerve.ts";
 import { SelectRow } from "../../widgets/common/form.tsx";
 import { appSwitch } from "../../widgets/settings/rows.tsx";
 import type { SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 import { sourceNames } from "../../widgets/spies/spies_source.tsx";
 
-const about =
+const nerveSourceHelp =
   "Choose the source of the Natural Nerve Bar (NNB) that will be shown for each member of your faction available to plan an organized crime";
 
-/** What the crimes of the player's faction show. */
+/** Settings for the faction's organized crimes. */
 export function organizedCrimesSection(): SearchableSection {
   const settings = the("SettingsProvider");
   const source = settings.naturalNerveBarSource;
-  const isThere = source === "off" || hasNerveSource(source);
+  const isAvailable = source === "off" || isNerveSourceConfigured(source);
   const rows = [
     {
       label: "Nerve bar source",
       view: (
         <SelectRow
           label="Nerve bar source"
-          help={isThere ? about : `${sourceNames[source]} is switched off on this installation.`}
+          help={isAvailable ? nerveSourceHelp : `${sourceNames[source]} is switched off on this installation.`}
           value={source}
           options={[
             ["off", "Disabled"],

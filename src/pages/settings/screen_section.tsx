@@ -5,7 +5,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { FormRow, SelectRow, SwitchRow } from "../../widgets/common/form.tsx";
 import type { SearchableRow, SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 
-/** Rotation, split screen and refresh rate. */
+/** Settings for rotation and split screen, with the display's refresh rate. */
 export function screenConfigurationSection(): SearchableSection {
   const settings = the("SettingsProvider");
   const browser = find("WebViewProvider");
@@ -66,7 +66,7 @@ export function screenConfigurationSection(): SearchableSection {
   return { title: "SCREEN CONFIGURATION", rows };
 }
 
-/** A browser chooses its rate itself: the row tells the rate and says so, instead of a switch that does nothing. */
+/** Shows the display's refresh rate. There is no switch, because a browser chooses the rate itself. */
 const RefreshRateRow = observer(({ help }: { help: string }) => {
   const settings = the("SettingsProvider");
   const [rate, setRate] = useState<number>();

@@ -33,7 +33,7 @@ const profile = '{"player_id":7,"name":"Otter","gender":"Male","level":4,"rank":
 
 let device: TestPlatform;
 let user: UserController;
-let asked: string[];
+let requestedKeys: string[];
 let answer: () => Promise<string>;
 const recovery = { signIn: vi.fn() };
 const cloud = {
@@ -48,10 +48,10 @@ const cloud = {
 beforeEach(async () => {
   vi.resetAllMocks();
   device = await testPlatform();
-  asked = [];
+  requestedKeys = [];
   answer = async () => profile;
   const request = async ({ url }: { url: string }) => {
-    asked.push(new URLSearchParams(url.slice(url.indexOf("&"))).get("key") ?? "");
+    requestedKeys.push(new URLSearchParams(url.slice(url.indexOf("&"))).get("key") ?? "");
     return { status: 200, headers: {}, cookies: [], body: new TextEncoder().encode(await answer()) };
   };
   Object.defineProperty(device, "http", { value: { request } });
@@ -74,51 +74,51 @@ afterEach(async () => {
   await device.end();
 });
 
-const knownPlayer = (more: object = {}) =>
+const signInPlayer = (more: object = {}) =>
   user.setUserDetails({ ...OwnProfileBasic.empty(), playerId: 7, userApiKey: key, userApiKeyValid: true, ...more });
 
-async function open(page = <SettingsPage />) {
+async function openPage(page = <SettingsPage />) {
   render(page);
   return (await screen.findByLabelText("API key")) as HTMLInputElement;
 }
-/** Without the rest of the long page, which a busy machine draws and searches too slowly for a test. */
-const openKeySection = () => open(<ApiKeySectionWidget state={new SettingsPageState()} />);
+/** Renders only the API key section: the whole page is too slow for tests on a busy machine. */
+const openKeySection = () => openPage(<ApiKeySectionWidget state={new SettingsPageState()} />);
 const button = (name: string) => screen.getByRole("button", { name }) as HTMLButtonElement;
 
-test("a pasted key is cleaned, loads the player and is stored, though the cloud is down", async () => {
+test("cleans a pasted key, loads its player and saves both, even if the cloud is unavailable", async () => {
   cloud.uploadUsersProfileDetail.mockRejectedValue(new Error("down"));
   device.push.token = vi.fn(async () => "token");
-  // The cloud heard of the former player just now.
+  // Marks the cloud's data as up to date for the previous player.
   the("SettingsProvider").updateLastUsed(clock.now());
   const field = await openKeySection();
   fireEvent.change(field, { target: { value: "   " } });
   expect(button("Load").disabled).toBe(true);
   fireEvent.submit(field);
   await screen.findByText("The API Key is empty!");
-  expect(asked).toEqual([]);
+  expect(requestedKeys).toEqual([]);
 
   fireEvent.change(field, { target: { value: " GoodKey1-2345 6789\n" } });
   expect(screen.queryByText("The API Key is empty!")).toBeNull();
   fireEvent.click(button("Load"));
   await screen.findByText("ZENDRA API USER LOADED");
-  expect(asked).toEqual([key]);
+  expect(requestedKeys).toEqual([key]);
   expect(user).toMatchObject({ apiKey: key, playerName: "Otter", isApiKeyValid: true });
-  // Removing the last key had ended the pushes.
+  // Removing the previous key had cancelled the push registration.
   expect(device.push.token).toHaveBeenCalled();
   await waitFor(async () => expect(await prefs.getStatsFirstLoginTimestamp()).toBeGreaterThan(0));
-  // The next start tells it of this one, not only the one in three days.
+  // 0 makes the next start update the cloud, instead of the regular update after three days.
   expect(await prefs.getLastAppUse()).toBe(0);
 });
 
-test("a stored key loads by itself, without a word to the cloud", async () => {
-  knownPlayer();
+test("loads a stored key automatically without updating the cloud", async () => {
+  signInPlayer();
   const own = register("OwnStatusController", new OwnStatusController());
   render(<SettingsPage />);
   await screen.findByText("Otter [7]");
-  expect(asked).toEqual([key]);
+  expect(requestedKeys).toEqual([key]);
   expect(recovery.signIn).not.toHaveBeenCalled();
 
-  // The page waits where it was left: hours later the details are asked for anew.
+  // The page stays open in the background, so after hours the details are refreshed.
   answer = async () => profile.replace("Ace", "Hero");
   clock.step(3_600_000);
   fireEvent.click(button("Show details"));
@@ -137,33 +137,33 @@ test("a stored key loads by itself, without a word to the cloud", async () => {
 });
 
 test.each([
-  ["the game's refusal ends the login", '{"error":{"code":2,"error":"Incorrect key"}}', false],
-  ["any other failure keeps it, and all is back once the game answers", "<p>Bad gateway", true],
+  ["signs the player out when the game rejects the stored key", '{"error":{"code":2,"error":"Incorrect key"}}', false],
+  ["keeps the stored key after any other error, and recovers", "<p>Bad gateway", true],
 ])("%s", async (_, reply, known) => {
-  knownPlayer();
+  signInPlayer();
   answer = async () => reply;
-  const field = await open();
-  // The app knows that key, and nobody asked to see it.
+  const field = await openPage();
+  // A stored key is hidden.
   expect([field.type, field.value]).toEqual(["password", key]);
-  // Nobody has written it either: it keeps no page from loading anew.
+  // A stored key isn't unsaved input, which would prevent an automatic reload.
   expect(field.dataset.unsent).toBe("false");
   expect(screen.getByText("ERROR LOADING USER")).toBeTruthy();
   expect(screen.queryByText("NO USER LOADED") === null).toBe(known);
   expect(user.isApiKeyValid).toBe(known);
   answer = async () => profile;
   clock.step(20_000);
-  ticker.beat();
+  ticker.tick();
   if (known) await screen.findByText("Otter [7]");
   else {
-    expect(asked).toHaveLength(1);
+    expect(requestedKeys).toHaveLength(1);
     fireEvent.change(field, { target: { value: "N" } });
     expect(field.type).toBe("text");
   }
   clock.reset();
 });
 
-test("a key that the game no longer takes shows as soon as the player comes back to the settings", async () => {
-  knownPlayer();
+test("reports a rejected key when the player returns to the settings", async () => {
+  signInPlayer();
   render(<SettingsPage />);
   await screen.findByText("Otter [7]");
   act(() => void the("Navigation").open("AlternativeKeysPage", {}));
@@ -174,8 +174,8 @@ test("a key that the game no longer takes shows as soon as the player comes back
   clock.reset();
 });
 
-test("a key that is mistyped while the game is down doesn't cost the player the one that works", async () => {
-  knownPlayer();
+test("keeps the working key when the player mistypes another one while the game is unavailable", async () => {
+  signInPlayer();
   answer = async () => "<p>Bad gateway";
   const field = await openKeySection();
   answer = async () => '{"error":{"code":2,"error":"Incorrect key"}}';
@@ -186,19 +186,19 @@ test("a key that is mistyped while the game is down doesn't cost the player the 
   answer = async () => profile;
   fireEvent.click(button("Use it again"));
   await screen.findByText("Otter [7]");
-  expect(asked).toEqual([key, "GoodKye123456789", key]);
+  expect(requestedKeys).toEqual([key, "GoodKye123456789", key]);
 });
 
-test("while the game still looks for the kept key's player, another key can be loaded", async () => {
-  knownPlayer();
+test("loads another key while a request for the stored key is pending", async () => {
+  signInPlayer();
   answer = async () => "";
-  const field = await open();
+  const field = await openPage();
   await screen.findByText("ERROR LOADING USER");
   const late = Promise.withResolvers<string>();
   answer = () => late.promise;
   clock.step(21_000);
-  act(() => ticker.beat());
-  await waitFor(() => expect(asked).toEqual([key, key]));
+  act(() => ticker.tick());
+  await waitFor(() => expect(requestedKeys).toEqual([key, key]));
   answer = async () => profile.replace("Otter", "Heron");
   fireEvent.change(field, { target: { value: "Another" } });
   fireEvent.click(button("Load"));
@@ -208,9 +208,9 @@ test("while the game still looks for the kept key's player, another key can be l
   expect([user.apiKey, user.playerName]).toEqual(["Another", "Heron"]);
 });
 
-test("removing the key signs out everywhere at once; one step that is slow and fails holds up only the next player", async () => {
+test("signs out of all services at once; a slow step delays only the next sign-in", async () => {
   addFeatures([core]);
-  knownPlayer();
+  signInPlayer();
   render(<SettingsPage />);
   await screen.findByText("Otter [7]");
   const push = Promise.withResolvers<void>();
@@ -222,24 +222,24 @@ test("removing the key signs out everywhere at once; one step that is slow and f
   await waitFor(() => expect(cloud.deleteUserProfile).toHaveBeenCalledOnce());
   expect(signOut).toHaveBeenCalledOnce();
   const left = vi.fn();
-  void user.left.then(left);
+  void user.previousPlayerSignedOut.then(left);
   await prefs.getOwnDetails();
   expect(left).not.toHaveBeenCalled();
   push.reject(new Error("no push"));
   await waitFor(() => expect(left).toHaveBeenCalledOnce());
   expect(user.isApiKeyValid).toBe(false);
   const field = screen.getByLabelText("API key") as HTMLInputElement;
-  // Whoever pastes another key sees it.
+  // A new key is shown while it is typed or pasted.
   expect([field.type, field.value]).toEqual(["text", ""]);
 });
 
-test("a key that is removed before the cloud has answered never gets there", async () => {
+test("doesn't send the profile to the cloud if the key is removed during the sign-in", async () => {
   const signIn = Promise.withResolvers<void>();
   recovery.signIn.mockReturnValue(signIn.promise);
   fireEvent.change(await openKeySection(), { target: { value: key } });
   fireEvent.click(button("Load"));
   await waitFor(() => expect(recovery.signIn).toHaveBeenCalledOnce());
-  // The player's time with the app counts from now on, whatever becomes of the cloud.
+  // The first login is recorded without waiting for the cloud.
   await waitFor(async () => expect(await prefs.getStatsFirstLoginTimestamp()).toBeGreaterThan(0));
   fireEvent.click(button("Show details"));
   fireEvent.click(button("Remove the key"));
@@ -248,10 +248,10 @@ test("a key that is removed before the cloud has answered never gets there", asy
   expect(cloud.uploadUsersProfileDetail).not.toHaveBeenCalled();
 });
 
-test("the search finds rows by their names and explanations, and whole sections by their titles", async () => {
-  await open();
+test("finds rows by label or help text, and whole sections by title", async () => {
+  await openPage();
   const sections = () => screen.queryAllByRole("heading", { level: 2 }).map((title) => title.textContent);
-  // The last ones follow the first picture.
+  // The last sections are rendered after the first ones.
   await screen.findByRole("heading", { name: "TROUBLESHOOTING" });
   const all = sections();
   fireEvent.click(button("Search"));
@@ -264,9 +264,9 @@ test("the search finds rows by their names and explanations, and whole sections 
   expect(screen.getAllByRole("switch")).toHaveLength(3);
   search("dns servers");
   expect(sections()).toEqual(["TROUBLESHOOTING"]);
-  // Else the row would show only the beginning of its help, without what was found.
+  // Shows the whole help text, because a shortened one might not contain the match.
   expect(await screen.findByText(/DNS servers/)).toBeTruthy();
-  // The note above the rows has no name of its own.
+  // The note above the rows has no label and is not searched.
   search("theme");
   expect(sections()).toContain("THEME");
   expect(screen.getByText(/main theme selector/).closest("[aria-hidden=true]")).not.toBeNull();
@@ -286,8 +286,8 @@ test("the search finds rows by their names and explanations, and whole sections 
   expect(document.activeElement).toBe(button("Search"));
 });
 
-test("a search puts the key away, but not the login to the game", async () => {
-  knownPlayer();
+test("hides the API key section during a search, but not the login to the game", async () => {
+  signInPlayer();
   render(<SettingsPage />);
   await screen.findByText("Otter [7]");
   fireEvent.click(button("Search"));
@@ -295,7 +295,7 @@ test("a search puts the key away, but not the login to the game", async () => {
   expect(screen.getByRole("region", { name: "Zendra authentication" })).toBeTruthy();
 });
 
-test("back ends the search of a page before it closes the page", async () => {
+test("closes the search before the page when the player goes back", async () => {
   const close = vi.fn();
   standIn("Navigation", { pages: [{ id: 1 }] });
   render(
@@ -304,7 +304,7 @@ test("back ends the search of a page before it closes the page", async () => {
     </OpenPageContext.Provider>,
   );
   fireEvent.click(button("Search"));
-  const goBack = () => act(async () => the("SettingsProvider").goBackRequests.add(true));
+  const goBack = () => act(async () => the("SettingsProvider").goBackRequests.emit(true));
   await goBack();
   expect(button("Search")).toBeTruthy();
   expect(close).not.toHaveBeenCalled();
@@ -312,9 +312,9 @@ test("back ends the search of a page before it closes the page", async () => {
   expect(close).toHaveBeenCalledOnce();
 });
 
-test("a service gets its own key back when it is switched on again, and the game's where it never had one", async () => {
+test("restores a service's own key when it is switched on again, or uses the game's key", async () => {
   await prefs.setAlternativeOvikKey("OldOvikKey");
-  knownPlayer();
+  signInPlayer();
   await user.loadPreferences();
   render(<AlternativeKeysPage />);
   const section = (title: string) => within(screen.getByText(title).closest("section")!);
@@ -332,7 +332,7 @@ test("a service gets its own key back when it is switched on again, and the game
   expect(await prefs.getAlternativeFFScouterKey()).toBe("");
 });
 
-test("the drawer's last line stays once the player wants it, also over a restart", async () => {
+test("keeps the drawer's divider visible after a restart once the player has shown it", async () => {
   await the("SettingsProvider").loaded;
   render(<DrawerSectionsPage />);
   fireEvent.click(button("Show Divider"));

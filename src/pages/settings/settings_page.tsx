@@ -6,7 +6,7 @@ import { ticker } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { Loading } from "../../widgets/common/states.tsx";
-import { useIsSeen } from "../../widgets/common/use_is_seen.ts";
+import { useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
 import { SearchablePage } from "../../widgets/settings/searchable_page.tsx";
 import type { SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 import { ApiKeySectionWidget } from "./api_key_section.tsx";
@@ -29,7 +29,7 @@ import { themeSection } from "./theme_section.tsx";
 import { timeSection } from "./time_section.tsx";
 import { troubleshootingSection } from "./troubleshooting_section.tsx";
 
-const sections: ((state: SettingsPageState) => SearchableSection | null)[] = [
+const sectionFactories: ((state: SettingsPageState) => SearchableSection | null)[] = [
   browserSection,
   shortcutsSection,
   timeSection,
@@ -55,19 +55,19 @@ const retrySeconds = 20;
 const SettingsPage = observer(() => {
   const [state] = useState(() => new SettingsPageState());
   const { playerId } = the("UserController");
-  // What one player typed is not for the next one.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: that is why it is made anew
+  // Creates a new login form for each player, so that no typed login remains for the next one.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new player needs a new form
   const login = useMemo(() => new NativeLoginWidgetState(), [playerId]);
-  const [all] = useState(() => sections.map((section) => () => section(state)));
+  const [all] = useState(() => sectionFactories.map((section) => () => section(state)));
   useEffect(() => analytics.screen("settings"), []);
-  const isSeen = useIsSeen("settings");
+  const isSeen = useIsPageVisible("settings");
   useEffect(() => {
     if (!isSeen) return;
-    // The game may no longer take the key.
-    unawaited(state.lookAgain(true), "API key");
-    return ticker.every(retrySeconds, () => state.lookAgain());
+    // Checks the key again, because the game may have revoked it.
+    unawaited(state.refreshIfNeeded(true), "API key");
+    return ticker.every(retrySeconds, () => state.refreshIfNeeded());
   }, [isSeen, state]);
-  if (!state.restored) {
+  if (!state.isRestored) {
     return (
       <PageFrame title="Settings">
         <Loading />

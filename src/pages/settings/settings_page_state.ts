@@ -13,39 +13,39 @@ import { errorText, log } from "../../utils/log.ts";
 import { toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
-/** After this long the player's status may well be another. */
-const freshMs = 60_000;
+/** Age after which the player's details are refreshed. */
+const detailsLifetimeMs = 60_000;
 
 const sanitizeApiKey = (text: string) => text.trim().replace(/[^A-Za-z0-9]+/g, "");
 
-/** The settings page's own values, and the entry of the player's key. */
+/** State of the settings page and its API key form. */
 export class SettingsPageState {
   keyText = "";
-  /** It is one that the app knows, and not what the player is typing. */
+  /** Whether the field hides the key. True for a stored key, false while the player types one. */
   isKeyHidden = false;
-  /** The last one that the app knew, also when the game takes it no longer. */
-  knownKey = "";
-  /** What is wrong with the typed key before anyone is asked. */
-  keyProblem = "";
-  /** The player waits for the game's answer. */
-  loading = false;
-  /** The loaded player; null while none is. */
+  /** The key last stored by the app, even if the game has rejected it since. */
+  lastStoredKey = "";
+  /** Validation error of the typed key, found without a request. */
+  keyError = "";
+  /** Whether a request that the player started is in progress. */
+  isLoading = false;
+  /** The loaded player, or null. */
   profile: OwnProfileBasic | null = null;
   error: { reason: string; details: string } | null = null;
-  /** Whether the loaded player's details show. */
-  cardOpen = false;
-  /** How far the change of the vibration has come. */
-  channels: "as they were" | "being rebuilt" | "rebuilt" = "as they were";
-  restored = false;
-  /** Counts what was asked of the key: an answer to anything but the latest comes too late. */
-  private _asked = 0;
+  /** Whether the loaded player's details are open. */
+  areDetailsOpen = false;
+  /** Progress of the update of all notification channels after a change of the vibration. */
+  channelsState: "as they were" | "being rebuilt" | "rebuilt" = "as they were";
+  isRestored = false;
+  /** Number of the latest request for a player. Responses to earlier requests are ignored. */
+  private _latestRequest = 0;
   private _loadedAt = 0;
-  private _isLooking = false;
+  private _isCheckingKey = false;
 
   constructor() {
-    makeAutoObservable<this, "_asked" | "_loadedAt" | "_isLooking">(
+    makeAutoObservable<this, "_latestRequest" | "_loadedAt" | "_isCheckingKey">(
       this,
-      { profile: observableRef, _asked: false, _loadedAt: false, _isLooking: false },
+      { profile: observableRef, _latestRequest: false, _loadedAt: false, _isCheckingKey: false },
       { autoBind: true },
     );
     unawaited(this._restorePreferences(), "settings page");
@@ -53,86 +53,89 @@ export class SettingsPageState {
 
   setKeyText(text: string) {
     this.keyText = text.slice(0, 30);
-    this.keyProblem = "";
-    // Not even a part of the old key shows beside the first letter of another.
+    this.keyError = "";
+    // Shows the key as soon as the old one is replaced, but never a part of the old key.
     if (text.length <= 1) this.isKeyHidden = false;
   }
-  private _showKnownKey(key: string) {
+  private _showStoredKey(key: string) {
     this.setKeyText(key);
-    this.knownKey = key;
+    this.lastStoredKey = key;
     this.isKeyHidden = true;
   }
-  toggleCard() {
-    this.cardOpen = !this.cardOpen;
-    unawaited(this.lookAgain, "API key");
+  toggleDetails() {
+    this.areDetailsOpen = !this.areDetailsOpen;
+    unawaited(this.refreshIfNeeded, "API key");
   }
 
-  /** How the player is; the dashboard may have read it since. */
-  get condition() {
-    const read = find("OwnStatusController")?.statusModel;
-    return read && (read.serverTime ?? 0) * 1000 > this._loadedAt ? read : this.profile;
+  /** The player's current status: from the dashboard's data if that is newer, else from the loaded profile. */
+  get currentStatus() {
+    const newerStatus = find("OwnStatusController")?.statusModel;
+    return newerStatus && (newerStatus.serverTime ?? 0) * 1000 > this._loadedAt ? newerStatus : this.profile;
   }
 
-  /** Every alert's channel is made anew with the chosen vibration, which is played once. */
+  /** Updates all notification channels to the chosen vibration and plays it once. */
   changeVibration(name: string) {
     the("SettingsProvider").changeVibration(name);
-    this.channels = "being rebuilt";
-    unawaited(this._useVibration(name), "vibration");
+    this.channelsState = "being rebuilt";
+    unawaited(this._applyVibration(name), "vibration");
   }
 
-  private async _useVibration(name: string) {
+  private async _applyVibration(name: string) {
     const rebuilt = rebuildNotificationChannels(name);
     unawaited(() => find("FirestoreHelper")?.setVibrationPattern(name), "vibration pattern");
     const { pattern } = await getNotificationChannelsModifiers(name);
     const { hand } = platform();
     if (name !== "no-vib" && hand.canVibrate()) hand.vibrate(pattern);
     await rebuilt;
-    this._set({ channels: "rebuilt" });
+    this._set({ channelsState: "rebuilt" });
   }
 
   private async _restorePreferences() {
     try {
       const user = the("UserController");
       if (user.isApiKeyValid) {
-        // Known from last time; the game's news of them take their place.
+        // Shows the stored profile until the game responds.
         this._set({ profile: user.basic });
-        this._showKnownKey(user.apiKey);
-        unawaited(this._look(user.apiKey), "API key");
+        this._showStoredKey(user.apiKey);
+        unawaited(this._checkStoredKey(user.apiKey), "API key");
       }
     } finally {
       runInAction(() => {
-        this.restored = true;
+        this.isRestored = true;
       });
     }
   }
 
-  /** "Load", "Reload" and Enter in the key's field. */
+  /** Loads the player of the typed key. Called by "Load", "Reload" and the Enter key. */
   async loadTypedKey() {
     const key = sanitizeApiKey(this.keyText);
-    if (key === "") this._set({ keyProblem: "The API Key is empty!" });
+    if (key === "") this._set({ keyError: "The API Key is empty!" });
     else await this.getApiDetails(key, true);
   }
 
-  /** A key that is kept while the game doesn't answer is looked at until it does, open details before they grow old. */
-  async lookAgain(isWatched = this.cardOpen) {
+  /**
+   * Repeats the request for the stored key after an error, and refreshes details older than a minute. `areDetailsVisible`:
+   * whether the details are visible.
+   */
+  async refreshIfNeeded(areDetailsVisible = this.areDetailsOpen) {
     const { apiKey } = the("UserController");
-    const isDue = this.error || (isWatched && clock.since(this._loadedAt) >= freshMs);
-    if (isDue && apiKey !== "" && !this.loading && this.keyText === apiKey) await this._look(apiKey);
+    const isDue = this.error || (areDetailsVisible && clock.since(this._loadedAt) >= detailsLifetimeMs);
+    if (isDue && apiKey !== "" && !this.isLoading && this.keyText === apiKey) await this._checkStoredKey(apiKey);
   }
 
-  /** Without the player, who may load another key meanwhile. */
-  private async _look(apiKey: string) {
-    if (this._isLooking) return;
-    this._isLooking = true;
+  /** Checks the stored key in the background. The player may load another key meanwhile. */
+  private async _checkStoredKey(apiKey: string) {
+    if (this._isCheckingKey) return;
+    this._isCheckingKey = true;
     await this.getApiDetails(apiKey, false, false).finally(() => {
-      this._isLooking = false;
+      this._isCheckingKey = false;
     });
   }
 
-  /** Another key didn't work. */
-  async useKeptKey() {
+  /** Returns to the stored key after another key has failed. */
+  async useStoredKey() {
     const { apiKey } = the("UserController");
-    this._showKnownKey(apiKey);
+    this._showStoredKey(apiKey);
     await this.getApiDetails(apiKey, false, true);
   }
 
@@ -145,59 +148,64 @@ export class SettingsPageState {
   }
 
   async removeKey() {
-    this._asked++;
-    this.loading = false;
+    this._latestRequest++;
+    this.isLoading = false;
     this.keyText = "";
-    this.knownKey = "";
+    this.lastStoredKey = "";
     this.isKeyHidden = false;
     this.profile = null;
     this.error = null;
-    this.cardOpen = false;
+    this.areDetailsOpen = false;
     await the("UserController").removeKey();
   }
 
-  /** Loads the player with this key. `userTriggered`: the player pressed a button, so the cloud side is set up too. */
-  async getApiDetails(currentKey: string, userTriggered: boolean, loading = userTriggered) {
-    this._set({ loading });
-    const asked = ++this._asked;
+  /**
+   * Loads the player of an API key. `userTriggered`: true after a tap on a button, which also registers the player in
+   * the cloud. `isLoading`: whether to show the progress.
+   */
+  async getApiDetails(currentKey: string, userTriggered: boolean, isLoading = userTriggered) {
+    this._set({ isLoading });
+    const requestNumber = ++this._latestRequest;
     try {
       const answer = await ApiCallsV1.getOwnProfileBasic({ forcedApiKey: currentKey });
-      if (asked !== this._asked) return;
+      if (requestNumber !== this._latestRequest) return;
       if (!userTriggered && this.keyText !== currentKey) {
-        // The player is typing another one.
-        this._set({ loading: false });
+        // The player is typing another key.
+        this._set({ isLoading: false });
         return;
       }
       if (answer instanceof ApiError) {
-        // What the game told a while ago says more than an error that nobody asked for.
+        // Keeps the loaded profile after a temporary error in the background.
         if (!userTriggered && this.profile && this._loadedAt > 0 && answer.errorId !== 2) {
-          this._set({ loading: false });
+          this._set({ isLoading: false });
           return;
         }
         this._set({
-          loading: false,
+          isLoading: false,
           profile: null,
           error: { reason: answer.zendraErrorDetails, details: answer.kuvoErrorDetails },
         });
-        // Only the game's "incorrect key" ends the login; neither a bad connection does, nor another key that is mistyped.
+        // Signs the player out only if the game rejects the stored key (error 2), not after a network error or a
+        // mistyped new key.
         const user = the("UserController");
         if (answer.errorId === 2 && currentKey === user.apiKey) user.removeUser();
         return;
       }
       const profile = { ...answer, userApiKey: currentKey, userApiKeyValid: true };
-      // Until the cloud has them. Whoever loads the app anew before hasn't lost any alerts.
+      // Marks the player as new until the cloud knows them. After a reload during the sign-in, the app then doesn't
+      // report lost alerts.
       if (userTriggered) unawaited(prefs.setNewToCloud(true), "new player");
       the("UserController").setUserDetails(profile);
       this._loadedAt = clock.now();
-      this._set({ loading: false, error: null, profile });
-      this._showKnownKey(currentKey);
+      this._set({ isLoading: false, error: null, profile });
+      this._showStoredKey(currentKey);
       if (!userTriggered) return;
-      this._set({ cardOpen: false });
-      // Not after a slow cloud: the page may end before that answers.
+      this._set({ areDetailsOpen: false });
+      // Recorded before the cloud's response, because the page may be closed while waiting for it.
       unawaited(the("StatsController").logFirstLoginEver(), "usage");
       await this._setUpCloud(profile);
     } catch (error) {
-      this._set({ loading: false });
+      this._set({ isLoading: false });
       log(`KUVO Crash at LOAD API KEY. Error: ${errorText(error)}`);
       logErrorToCrashlytics("KUVO Crash at LOAD API KEY", error);
     }
@@ -205,22 +213,24 @@ export class SettingsPageState {
 
   private async _setUpCloud(profile: OwnProfileBasic) {
     const settings = the("SettingsProvider");
-    // Should it fail, or the page be loaded anew meanwhile, the shell tells the cloud of this player.
+    // Makes the app's shell retry the registration if it fails here or the page is reloaded.
     settings.updateLastUsed(0);
-    // Else what a slow cloud still deletes would be the new player's.
-    await the("UserController").left;
-    // Removing a key ends the pushes to this device.
+    // Waits until the previous player's data is deleted, which could otherwise delete the new player's.
+    await the("UserController").previousPlayerSignedOut;
+    // Renews the push registration, which removing a key cancels.
     unawaited(platform().push.token(), "push registration");
     try {
       await the("AuthRecovery").signIn();
-      // Meanwhile the player may have removed the key, or loaded another one.
-      if (the("UserController").apiKey === profile.userApiKey) await find("DrawerPageState")?.tellCloud();
+      // Skips the update if the player has removed or changed the key during the sign-in.
+      if (the("UserController").apiKey === profile.userApiKey) await find("DrawerPageState")?.reportUseToCloud();
     } catch (error) {
       log(`Settings: the cloud operations failed: ${errorText(error)}`);
     }
   }
 
-  private _set(values: Partial<Pick<this, "loading" | "profile" | "error" | "cardOpen" | "channels" | "keyProblem">>) {
+  private _set(
+    values: Partial<Pick<this, "isLoading" | "profile" | "error" | "areDetailsOpen" | "channelsState" | "keyError">>,
+  ) {
     Object.assign(this, values);
   }
 }

@@ -1,10 +1,10 @@
 import { mdiHeartOutline } from "@mdi/js";
 import { the } from "../../config/registry.ts";
-import { OpenRow, SelectRow } from "../../widgets/common/form.tsx";
+import { NavigationRow, SelectRow } from "../../widgets/common/form.tsx";
 import { appSwitch } from "../../widgets/settings/rows.tsx";
 import type { SearchableRow, SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 
-/** The dashboard's shortcuts: which, and how they look. */
+/** Settings for the dashboard's shortcuts and their layout. */
 export function shortcutsSection(): SearchableSection {
   const settings = the("SettingsProvider");
   const shortcuts = the("ShortcutsProvider");
@@ -12,7 +12,7 @@ export function shortcutsSection(): SearchableSection {
     {
       label: "Configure shortcuts",
       view: (
-        <OpenRow
+        <NavigationRow
           label="Configure shortcuts"
           icon={mdiHeartOutline}
           open={() => the("Navigation").open("ShortcutsPage", {})}
@@ -31,7 +31,7 @@ export function shortcutsSection(): SearchableSection {
         label: "Profile shortcuts menu",
         view: (
           <SelectRow
-            inner
+            isIndented
             label="Profile shortcuts menu"
             value={shortcuts.shortcutMenu}
             options={[
@@ -47,7 +47,7 @@ export function shortcutsSection(): SearchableSection {
         label: "Profile tile type",
         view: (
           <SelectRow
-            inner
+            isIndented
             label="Profile tile type"
             value={shortcuts.shortcutTile}
             options={[

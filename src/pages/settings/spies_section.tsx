@@ -2,14 +2,14 @@ import { mdiClockOutline, mdiDatabaseOutline, mdiDelete, mdiIncognito } from "@m
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
-import { FormRow, OpenRow, SelectRow } from "../../widgets/common/form.tsx";
+import { FormRow, NavigationRow, SelectRow } from "../../widgets/common/form.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { appSwitch } from "../../widgets/settings/rows.tsx";
 import type { SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 import { SpiesAge, sourceNames } from "../../widgets/spies/spies_source.tsx";
 
-/** Where spied battle stats come from, and what the app holds of them. */
+/** Settings for the source of spied battle stats, and the number and age of stored spies. */
 export function spiesSection(): SearchableSection {
   const settings = the("SettingsProvider");
   const rows = [
@@ -30,14 +30,14 @@ export function spiesSection(): SearchableSection {
         />
       ),
     },
-    { label: "Spies", view: <Held /> },
+    { label: "Spies", view: <StoredSpiesInfo /> },
     {
       label: "Manage spies",
       view: (
-        <OpenRow
+        <NavigationRow
           label="Manage spies"
           icon={mdiIncognito}
-          open={() => the("Navigation").ask("SpiesManagementDialog", {})}
+          open={() => the("Navigation").openDialog("SpiesManagementDialog", {})}
         />
       ),
     },
@@ -52,9 +52,9 @@ export function spiesSection(): SearchableSection {
         <FormRow
           label="Delete spies"
           help="Deletes all spies information from the local database if you prefer not to use spies info or if there is an issue with the downloaded stats."
-          whole
+          isRowTappable
         >
-          <IconButton path={mdiDelete} label="Delete spies" onTap={forget} />
+          <IconButton path={mdiDelete} label="Delete spies" onTap={deleteSpies} />
         </FormRow>
       ),
     },
@@ -62,12 +62,12 @@ export function spiesSection(): SearchableSection {
   return { title: "SPIES", rows };
 }
 
-function forget() {
+function deleteSpies() {
   the("SpiesController").deleteSpies();
   showToast({ text: "Spies deleted!", color: toastColors.blue, seconds: 1 });
 }
 
-const Held = observer(() => (
+const StoredSpiesInfo = observer(() => (
   <div className="k-opt k-in">
     <span style={{ display: "grid", gap: 4 }}>
       <span className="k-line">

@@ -5,7 +5,7 @@ import { FormRow } from "../../widgets/common/form.tsx";
 import type { SearchableRow, SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 import { battleScoreRows } from "./battle_score_rows.tsx";
 
-/** What the app shows of other players' strength, and what the player wrote about them. */
+/** Settings for estimates of other players' battle stats, and access to the player's notes. */
 export function statsAndNotesSection(): SearchableSection {
   return { title: "STATS and PLAYER NOTES", rows: [...battleScoreRows(), notesRow] };
 }
@@ -19,7 +19,7 @@ const notesRow: SearchableRow = {
     >
       <Button
         variant="outlined"
-        onClick={() => unawaited(the("Navigation").ask("PlayerNotesListDialog", {}), "player notes")}
+        onClick={() => unawaited(the("Navigation").openDialog("PlayerNotesListDialog", {}), "player notes")}
       >
         Manage Notes
       </Button>

@@ -5,7 +5,7 @@ import { LongText } from "../../widgets/common/long_text.tsx";
 import { appSwitch } from "../../widgets/settings/rows.tsx";
 import type { SearchableRow, SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 
-/** The look, but for the theme switch itself, which stands in the drawer. */
+/** Settings for the theme. The light and dark switch itself is in the drawer. */
 export function themeSection(): SearchableSection {
   const settings = the("SettingsProvider");
   const theme = the("ThemeProvider");
@@ -50,7 +50,7 @@ export function themeSection(): SearchableSection {
       view: (
         <SelectRow
           label="Dark theme equivalent"
-          inner
+          isIndented
           value={settings.darkThemeToSync}
           options={[
             ["dark", "Dark"],

@@ -3,7 +3,7 @@ import { SelectRow } from "../../widgets/common/form.tsx";
 import { appSwitch } from "../../widgets/settings/rows.tsx";
 import type { SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 
-/** How times are written, and what the game's clock shows. */
+/** Settings for time formats and the game's clock. */
 export function timeSection(): SearchableSection {
   const settings = the("SettingsProvider");
   const rows = [

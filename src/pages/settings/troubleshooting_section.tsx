@@ -7,13 +7,13 @@ import { errorText } from "../../utils/log.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { AppSwitch } from "../../widgets/common/app_switch.tsx";
-import { Asks } from "../../widgets/common/asks.tsx";
+import { ConfirmDialog } from "../../widgets/common/confirm_dialog.tsx";
 import { FormRow } from "../../widgets/common/form.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { LongText } from "../../widgets/common/long_text.tsx";
 import type { SearchableRow, SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 
-/** What helps when something goes wrong. */
+/** Diagnostic tools and resets. */
 export function troubleshootingSection(): SearchableSection {
   const settings = the("SettingsProvider");
   const rows: SearchableRow[] = [
@@ -22,7 +22,7 @@ export function troubleshootingSection(): SearchableSection {
       view: (
         <AppSwitch
           field="showMemoryInDrawer"
-          label={<Memory text="Show memory in drawer menu" />}
+          label={<MemoryLabel text="Show memory in drawer menu" />}
           help="This will show a small memory usage bar at the top of the main drawer menu, with real-time count of the app's memory usage"
         />
       ),
@@ -35,7 +35,7 @@ export function troubleshootingSection(): SearchableSection {
       view: (
         <AppSwitch
           field="showMemoryInWebview"
-          label={<Memory text="Show memory in browser" />}
+          label={<MemoryLabel text="Show memory in browser" />}
           help={
             <>
               <LongText text="This will show an icon in the browser's appbar with which you can toggle real-time information of the app's memory usage where the page title normally goes" />
@@ -67,7 +67,7 @@ export function troubleshootingSection(): SearchableSection {
         >
           <Button
             variant="outlined"
-            onClick={() => unawaited(the("Navigation").ask("ApiErrorDialog", {}), "error log")}
+            onClick={() => unawaited(the("Navigation").openDialog("ApiErrorDialog", {}), "error log")}
           >
             View
           </Button>
@@ -81,7 +81,7 @@ export function troubleshootingSection(): SearchableSection {
           field="debugMessages"
           label="Enable debug messages"
           help="Enable specific debug messages for app failure testing. This is an advanced feature that may generate extra error messages; do not use unless requested."
-          warns
+          isWarning
         />
       ),
     },
@@ -102,22 +102,22 @@ export function troubleshootingSection(): SearchableSection {
         </FormRow>
       ),
     },
-    { label: "Reset Chaining Settings", view: <ResetWarRow /> },
+    { label: "Reset Chaining Settings", view: <ResetChainingRow /> },
   );
   return { title: "TROUBLESHOOTING", rows };
 }
 
-const Memory = ({ text }: { text: string }) => (
+const MemoryLabel = ({ text }: { text: string }) => (
   <span className="k-line">
     <Icon path={mdiMemory} />
     {text}
   </span>
 );
 
-function ResetWarRow() {
-  const [asks, setAsks] = useState(false);
+function ResetChainingRow() {
+  const [isDialogOpen, setIsDialogOpen] = useState(false);
   const reset = () => {
-    setAsks(false);
+    setIsDialogOpen(false);
     the("WarController").resetSettings();
     showToast({ text: "Chaining settings reset to defaults", color: toastColors.green });
   };
@@ -126,21 +126,21 @@ function ResetWarRow() {
       label="Reset Chaining Settings"
       help="If you experience issues with sorting or filters in the War page, use this button to restore default values."
     >
-      <Button variant="outlined" onClick={() => setAsks(true)}>
+      <Button variant="outlined" onClick={() => setIsDialogOpen(true)}>
         RESET
       </Button>
-      {asks && (
-        <Asks
+      {isDialogOpen && (
+        <ConfirmDialog
           title="Reset Chaining Settings"
-          yes="Reset"
-          no="Cancel"
-          destroys
-          onYes={reset}
-          onNo={() => setAsks(false)}
+          confirmLabel="Reset"
+          cancelLabel="Cancel"
+          isDestructive
+          onConfirm={reset}
+          onCancel={() => setIsDialogOpen(false)}
         >
           This will reset all your War/Chaining sorting preferences, smart score weights, and filters to their default
           values.
-        </Asks>
+        </ConfirmDialog>
       )}
     </FormRow>
   );
@@ -152,11 +152,11 @@ function PingRow({ help }: { help: string }) {
     setRunning(true);
     showToast({ text: "Please wait...", color: toastColors.blue, seconds: 1 });
     try {
-      const trips = await platform().device.ping();
-      const back = trips.filter((ms) => ms !== null);
-      const total = back.reduce((sum, ms) => sum + ms, 0);
-      const title = back.length === trips.length ? "SUCCESS" : "CONNECTION PROBLEM";
-      const summary = `Transmitted: ${trips.length}, received: ${back.length}${back.length ? `, total time: ${total} ms` : ""}`;
+      const roundTripsMs = await platform().device.ping();
+      const receivedMs = roundTripsMs.filter((ms) => ms !== null);
+      const total = receivedMs.reduce((sum, ms) => sum + ms, 0);
+      const title = receivedMs.length === roundTripsMs.length ? "SUCCESS" : "CONNECTION PROBLEM";
+      const summary = `Transmitted: ${roundTripsMs.length}, received: ${receivedMs.length}${receivedMs.length ? `, total time: ${total} ms` : ""}`;
       showToast({ text: `${title}\n\n${summary}`, color: toastColors.blue, seconds: 10 });
     } catch (error) {
       showToast({ text: `CONNECTION PROBLEM\n\n${errorText(error)}`, color: toastColors.blue, seconds: 10 });

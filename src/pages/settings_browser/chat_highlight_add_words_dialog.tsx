@@ -8,31 +8,31 @@ import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { useOpenPage } from "../../widgets/common/open_page.ts";
 
-/** Words whose messages stand out in the game's chat. */
+/** Edits the words that highlight a message in the game's chat. */
 const ChatHighlightAddWordsDialog = observer(() => {
   const { close } = useOpenPage();
   const settings = the("SettingsProvider");
   const words = settings.highlightWordList;
   const [text, setText] = useState("");
-  const [problem, setProblem] = useState("");
+  const [error, setError] = useState("");
 
-  const problemOf = (typed: string) => {
+  const validateWord = (typed: string) => {
     const word = typed.trim().toLowerCase();
     if (word === "") return "Please enter a valid word";
     return words.includes(word) ? "Word already added" : "";
   };
-  const store = () => settings.changeHighlightWordList([...words, text.toLowerCase()]);
+  const addTypedWord = () => settings.changeHighlightWordList([...words, text.toLowerCase()]);
   const add = (event: FormEvent) => {
     event.preventDefault();
-    const found = problemOf(text);
-    setProblem(found);
-    if (found !== "") return;
-    store();
+    const newError = validateWord(text);
+    setError(newError);
+    if (newError !== "") return;
+    addTypedWord();
     setText("");
   };
-  /** Whoever has typed a word and is done means it, too. */
+  /** Also adds a valid word that is still in the text field. */
   const finish = () => {
-    if (problemOf(text) === "") store();
+    if (validateWord(text) === "") addTypedWord();
     close();
   };
 
@@ -47,11 +47,11 @@ const ChatHighlightAddWordsDialog = observer(() => {
           fullWidth
           value={text}
           placeholder="Enter a word to highlight"
-          error={problem !== ""}
-          helperText={problem}
+          error={error !== ""}
+          helperText={error}
           onChange={(event) => {
             setText(event.target.value);
-            setProblem(problemOf(event.target.value));
+            setError(validateWord(event.target.value));
           }}
           slotProps={{
             htmlInput: {
@@ -63,7 +63,7 @@ const ChatHighlightAddWordsDialog = observer(() => {
             },
           }}
         />
-        <IconButton path={mdiPlusCircleOutline} label="Add" disabled={problemOf(text) !== ""} onTap={add} />
+        <IconButton path={mdiPlusCircleOutline} label="Add" disabled={validateWord(text) !== ""} onTap={add} />
       </form>
       {[...new Set(words)].map((word) => (
         <div key={word} className="k-opt" style={{ whiteSpace: "pre-wrap", overflowWrap: "anywhere" }}>

@@ -3,11 +3,11 @@ import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
 import { hasTool } from "../../config/tools.ts";
 import { ColorRow } from "../../widgets/common/color_row.tsx";
-import { OpenRow } from "../../widgets/common/form.tsx";
+import { NavigationRow } from "../../widgets/common/form.tsx";
 import { appSwitch } from "../../widgets/settings/rows.tsx";
 import type { SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 
-const HighlightColor = observer(() => {
+const HighlightColorRow = observer(() => {
   const settings = the("SettingsProvider");
   return (
     <ColorRow
@@ -18,7 +18,7 @@ const HighlightColor = observer(() => {
   );
 });
 
-/** The game's chat: how it is hidden, and which messages stand out. */
+/** Settings for hiding the game's chat and highlighting messages. */
 export function chatSection(): SearchableSection {
   const rows = [appSwitch("chatRemoveEnabled", "Show chat remove icon")];
   if (hasTool("chatHighlight")) {
@@ -28,14 +28,14 @@ export function chatSection(): SearchableSection {
         {
           label: "Select words to highlight",
           view: (
-            <OpenRow
+            <NavigationRow
               label="Select words to highlight"
               icon={mdiRenameOutline}
-              open={() => the("Navigation").ask("ChatHighlightAddWordsDialog", {})}
+              open={() => the("Navigation").openDialog("ChatHighlightAddWordsDialog", {})}
             />
           ),
         },
-        { label: "Select highlight color", view: <HighlightColor /> },
+        { label: "Select highlight color", view: <HighlightColorRow /> },
       );
     }
   }

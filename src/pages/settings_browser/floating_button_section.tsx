@@ -6,7 +6,7 @@ import { SliderRow } from "../../widgets/common/slider_row.tsx";
 import { browserSwitch, type Texts } from "../../widgets/settings/rows.tsx";
 import type { SearchableRow, SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 
-const actions: [WebviewFabAction, string][] = [
+const actionOptions: [WebviewFabAction, string][] = [
   ["home", "Home"],
   ["back", "Back"],
   ["forward", "Forward"],
@@ -16,25 +16,28 @@ const actions: [WebviewFabAction, string][] = [
   ["closeBrowser", "Close browser"],
 ];
 
-interface ActionProps {
+interface ActionSelectProps {
   label: string;
   value(): WebviewFabAction;
   onChange(action: WebviewFabAction): void;
 }
 
-const Action = observer(({ label, value, onChange }: ActionProps) => (
-  <SelectRow<WebviewFabAction> label={label} value={value()} options={actions} onChange={onChange} />
+const ActionSelect = observer(({ label, value, onChange }: ActionSelectProps) => (
+  <SelectRow<WebviewFabAction> label={label} value={value()} options={actionOptions} onChange={onChange} />
 ));
 
-const actionRow = (props: ActionProps): SearchableRow => ({ label: props.label, view: <Action {...props} /> });
+const createActionRow = (props: ActionSelectProps): SearchableRow => ({
+  label: props.label,
+  view: <ActionSelect {...props} />,
+});
 
-const ButtonCount = observer((texts: Texts) => {
+const ButtonCountSlider = observer((texts: Texts) => {
   const browser = the("WebViewProvider");
   return (
     <SliderRow
       {...texts}
       value={browser.fabButtonCount}
-      shown={String(browser.fabButtonCount)}
+      valueText={String(browser.fabButtonCount)}
       min={2}
       max={6}
       step={1}
@@ -45,8 +48,8 @@ const ButtonCount = observer((texts: Texts) => {
   );
 });
 
-/** A button that was off starts where it is surely seen. */
-function enable(on: boolean) {
+/** Switches the button on or off. When switched on, it returns to a position that is visible on every screen. */
+function setButtonEnabled(on: boolean) {
   const browser = the("WebViewProvider");
   browser.fabEnabled = on;
   if (!on) return;
@@ -54,7 +57,7 @@ function enable(on: boolean) {
   browser.fabShownNow = true;
 }
 
-/** The button that floats over the browser's pages. */
+/** Settings for the floating button in the browser. */
 export function floatingButtonSection(): SearchableSection {
   const browser = the("WebViewProvider");
   const rows: SearchableRow[] = [
@@ -64,7 +67,7 @@ export function floatingButtonSection(): SearchableSection {
         <SwitchRow
           label="Enabled"
           value={browser.fabEnabled}
-          onChange={enable}
+          onChange={setButtonEnabled}
           help="Shows a Floating Action Button while using the browser, which adds several action buttons and gestures to enhance navigation. NOTE: it is highly recommended that you read about how to use this button in the Tips section!"
         />
       ),
@@ -94,27 +97,27 @@ export function floatingButtonSection(): SearchableSection {
       {
         label: "Number of buttons",
         view: (
-          <ButtonCount
+          <ButtonCountSlider
             label="Number of buttons"
             help="Adjust the number of action buttons displayed when the FAB is expanded."
           />
         ),
       },
       ...Array.from({ length: browser.fabButtonCount }, (_, slot) =>
-        actionRow({
+        createActionRow({
           label: `FAB Button ${slot + 1} action`,
           value: () => browser.fabButtonActions[slot]!,
           onChange: (action) => browser.updateFabButtonAction(slot, action),
         }),
       ),
-      actionRow({
+      createActionRow({
         label: "FAB Double tap action",
         value: () => browser.fabDoubleTapAction,
         onChange: (action) => {
           browser.fabDoubleTapAction = action;
         },
       }),
-      actionRow({
+      createActionRow({
         label: "FAB Triple tap action",
         value: () => browser.fabTripleTapAction,
         onChange: (action) => {

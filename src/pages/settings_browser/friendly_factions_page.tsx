@@ -8,23 +8,23 @@ import type { FriendlyFaction } from "../../models/friendly_faction.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { Asks } from "../../widgets/common/asks.tsx";
+import { ConfirmDialog } from "../../widgets/common/confirm_dialog.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { LongText } from "../../widgets/common/long_text.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
-import { Empty } from "../../widgets/common/states.tsx";
-import { useToldWork } from "../../widgets/common/use_told_work.ts";
+import { EmptyMessage } from "../../widgets/common/states.tsx";
+import { useRequestWithToast } from "../../widgets/common/use_request_with_toast.ts";
 import { addById } from "../../widgets/player_lists/add_by_id.ts";
 
-function remove({ id, name }: FriendlyFaction) {
+function removeFaction({ id, name }: FriendlyFaction) {
   const settings = the("SettingsProvider");
   settings.setFriendlyFactions(settings.friendlyFactions.filter((faction) => faction.id !== id));
   const text = `Removed ${HtmlParser.fix(name ?? "")}!`;
-  showToast({ text, about: `friendly faction ${id}`, color: toastColors.green });
+  showToast({ text, subject: `friendly faction ${id}`, color: toastColors.green });
 }
 
-/** Factions whose members the game's pages show as allies. */
+/** Edits the list of factions whose members are marked as allies on the game's pages. */
 const FriendlyFactionsPage = observer(() => {
   const factions = the("SettingsProvider").friendlyFactions;
   const [dialog, setDialog] = useState<"add" | "wipe" | null>(null);
@@ -43,11 +43,12 @@ const FriendlyFactionsPage = observer(() => {
         <p className="k-help">
           <LongText text="Use the 'Add' button to add new friendly factions to the list. Players in said factions will be flagged as allied when you visit their profiles or try to attack them." />
         </p>
-        {factions.length === 0 && <Empty icon={mdiAccountGroup} text="No friendly factions yet" />}
+        {factions.length === 0 && <EmptyMessage icon={mdiAccountGroup} text="No friendly factions yet" />}
         {factions.map((faction, place) => (
-          // Counted from the end, the row that comes under the finger is another one: a second tap removes nothing more.
+          // Keys count from the end, so that the next row doesn't reuse the removed row's button. A second tap then
+          // can't remove another faction by accident.
           <div
-            // biome-ignore lint/suspicious/noArrayIndexKey: older lists may hold a faction twice
+            // biome-ignore lint/suspicious/noArrayIndexKey: older lists may contain a faction twice
             key={factions.length - place}
             className="k-card k-row"
             style={{ padding: "4px 0 4px 12px", marginBottom: 8 }}
@@ -60,32 +61,39 @@ const FriendlyFactionsPage = observer(() => {
               path={mdiDeleteOutline}
               label={`Remove ${HtmlParser.fix(faction.name ?? "")}`}
               className="k-red"
-              onTap={() => remove(faction)}
+              onTap={() => removeFaction(faction)}
             />
           </div>
         ))}
       </div>
       {dialog === "add" && <AddFriendlyFactionDialog onClose={close} />}
-      {dialog === "wipe" && <WipeDialog onClose={close} />}
+      {dialog === "wipe" && <RemoveAllDialog onClose={close} />}
     </PageFrame>
   );
 });
 
 export default FriendlyFactionsPage;
 
-function WipeDialog({ onClose }: { onClose(): void }) {
-  const wipe = () => {
+function RemoveAllDialog({ onClose }: { onClose(): void }) {
+  const removeAll = () => {
     the("SettingsProvider").setFriendlyFactions([]);
     onClose();
   };
   return (
-    <Asks destroys title={<span className="k-red">CAUTION</span>} yes="Do it!" no="Oh no!" onYes={wipe} onNo={onClose}>
+    <ConfirmDialog
+      isDestructive
+      title={<span className="k-red">CAUTION</span>}
+      confirmLabel="Do it!"
+      cancelLabel="Oh no!"
+      onConfirm={removeAll}
+      onCancel={onClose}
+    >
       <p style={{ textAlign: "center" }}>
         This will remove all friendly factions!
         <br />
         Are you sure?
       </p>
-    </Asks>
+    </ConfirmDialog>
   );
 }
 
@@ -94,7 +102,7 @@ function AddFriendlyFactionDialog({ onClose }: { onClose(): void }) {
   const [text, setText] = useState("");
   const [problem, setProblem] = useState("");
   const form = useId();
-  const [isBusy, run, cancel] = useToldWork(onClose);
+  const [isBusy, run, cancel] = useRequestWithToast(onClose);
   const add = async () => {
     const id = Number(text);
     if (id === 0) {

@@ -5,11 +5,14 @@ import { SwitchRow } from "../../widgets/common/form.tsx";
 import { appSwitch, heading, note, type Texts } from "../../widgets/settings/rows.tsx";
 import type { SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 
-/** Without it a player may find no way out of full screen, so that giving it up is asked for once more. */
-const HeaderDoubleTap = observer((texts: Texts) => {
+/**
+ * Switch for leaving full screen by a double tap on the game's header. Asks before switching it off, because the player
+ * may then find no other way to leave.
+ */
+const HeaderDoubleTapSwitch = observer((texts: Texts) => {
   const settings = the("SettingsProvider");
   const change = async (on: boolean) => {
-    if (on || (await the("Navigation").ask("FullScreenHeaderDoubleTapWarningDialog", {})) === true) {
+    if (on || (await the("Navigation").openDialog("FullScreenHeaderDoubleTapWarningDialog", {})) === true) {
       settings.fullScreenHeaderDoubleTap = on;
     }
   };
@@ -22,7 +25,7 @@ const HeaderDoubleTap = observer((texts: Texts) => {
   );
 });
 
-/** What full screen covers and hides, how it ends, and what opens in it. */
+/** Settings for full screen mode: its size, how to leave it, and which links open in it. */
 export function fullScreenSection(): SearchableSection {
   const rows = [
     note(
@@ -52,7 +55,7 @@ export function fullScreenSection(): SearchableSection {
     {
       label: "Exit full screen by header double tap",
       view: (
-        <HeaderDoubleTap
+        <HeaderDoubleTapSwitch
           label="Exit via header double tap"
           help="Allows exiting full screen mode by double-tapping on Zendra's top header bar (where the Zendra logo is shown). Defaults to ON."
         />

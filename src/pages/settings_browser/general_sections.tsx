@@ -6,15 +6,15 @@ import { SelectRow } from "../../widgets/common/form.tsx";
 import { appSwitch, browserSwitch } from "../../widgets/settings/rows.tsx";
 import type { SearchableRow, SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 
-type Style = "default" | "bottom_bar" | "dialog";
+type BrowserStyle = "default" | "bottom_bar" | "dialog";
 
-function currentStyle(): Style {
+function getBrowserStyle(): BrowserStyle {
   const { bottomBarStyleEnabled, bottomBarStyleType } = the("WebViewProvider");
   if (!bottomBarStyleEnabled) return "default";
   return bottomBarStyleType === 2 ? "dialog" : "bottom_bar";
 }
 
-function changeStyle(style: Style) {
+function changeBrowserStyle(style: BrowserStyle) {
   const browser = the("WebViewProvider");
   analytics.userProperty("browser_style", style);
   browser.bottomBarStyleEnabled = style !== "default";
@@ -26,12 +26,12 @@ function changeRefreshMethod(method: BrowserRefreshSetting) {
   the("WebViewProvider").updatePullToRefresh(method);
 }
 
-/** From this width on the arrows always have room beside the page's title. */
-const roomForArrows = 500;
+/** Window width in px from which the navigation arrows always fit beside the page title. */
+const minWidthForArrowsPx = 500;
 
-function changeArrows(where: string) {
+function changeArrowVisibility(where: string) {
   the("SettingsProvider").browserShowNavArrowsAppbar = where;
-  if (where !== "narrow" || window.innerWidth >= roomForArrows) return;
+  if (where !== "narrow" || window.innerWidth >= minWidthForArrowsPx) return;
   showToast({
     text: `Please note that your current screen configuration (${Math.round(window.innerWidth)} DPI) might not be wide enough to display the navigation arrows in all circumstances (e.g. when other icons are present, such as when chaining).\n\nRemember you can always swipe left or right in the page title to navigate.`,
     color: toastColors.blue,
@@ -39,15 +39,15 @@ function changeArrows(where: string) {
   });
 }
 
-/** How the browser looks and behaves. */
+/** Settings for the browser's appearance and basic behaviour. */
 export function generalSection(): SearchableSection {
   const settings = the("SettingsProvider");
-  const style = currentStyle();
+  const style = getBrowserStyle();
   const rows: (SearchableRow | false)[] = [
     {
       label: "Browser style",
       view: (
-        <SelectRow<Style>
+        <SelectRow<BrowserStyle>
           label="Browser style"
           value={style}
           options={[
@@ -55,7 +55,7 @@ export function generalSection(): SearchableSection {
             ["bottom_bar", "Bottom bar"],
             ["dialog", "Dialog"],
           ]}
-          onChange={changeStyle}
+          onChange={changeBrowserStyle}
           help="There are three browser styles available, all sharing the same functionality. Please have a look at the Tips section for more information, or try them for yourself!"
         />
       ),
@@ -99,7 +99,7 @@ export function generalSection(): SearchableSection {
             ["narrow", "Always"],
             ["wide", "Wide screen"],
           ]}
-          onChange={changeArrows}
+          onChange={changeArrowVisibility}
           help="When using the default browser style, forward and backward navigation arrows will be shown by default when using a wide enough screen. You can disable them or make them also visible on narrower screens (bear in mind that this might interfere with the space available for page title)"
         />
       ),
@@ -113,7 +113,7 @@ export function generalSection(): SearchableSection {
   return { title: "GENERAL", rows: rows.filter((row) => row !== false) };
 }
 
-/** What becomes of a file that a page gives. */
+/** Setting for files downloaded from web pages. */
 export function downloadsSection(): SearchableSection {
   const settings = the("SettingsProvider");
   const row = {

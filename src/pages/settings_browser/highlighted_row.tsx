@@ -1,29 +1,29 @@
 import { type ReactNode, useEffect, useRef, useState } from "react";
 
-const settledMs = 100;
-const litMs = 2000;
+const secondScrollDelayMs = 100;
+const highlightDurationMs = 2000;
 
-/** A row that a link leads to: the page opens there, and the row lights up for a moment. */
+/** Scrolls to a row and highlights it for a moment if `on` is true. Used for links to a single setting. */
 export function HighlightedRow({ on, children }: { on: boolean; children: ReactNode }) {
   const row = useRef<HTMLDivElement>(null);
-  const [lit, setLit] = useState(false);
+  const [isHighlighted, setIsHighlighted] = useState(false);
   useEffect(() => {
     if (!on) return;
-    const show = () => row.current?.scrollIntoView({ block: "center" });
-    show();
-    // Sections have their real heights only once they were in sight.
+    const scrollToRow = () => row.current?.scrollIntoView({ block: "center" });
+    scrollToRow();
+    // Scrolls again, because sections have their final height only after they were visible.
     const settled = setTimeout(() => {
-      show();
-      setLit(true);
-    }, settledMs);
-    const end = setTimeout(() => setLit(false), settledMs + litMs);
+      scrollToRow();
+      setIsHighlighted(true);
+    }, secondScrollDelayMs);
+    const end = setTimeout(() => setIsHighlighted(false), secondScrollDelayMs + highlightDurationMs);
     return () => {
       clearTimeout(settled);
       clearTimeout(end);
     };
   }, [on]);
   return (
-    <div ref={row} className={`k-led ${lit ? "on" : ""}`}>
+    <div ref={row} className={`k-led ${isHighlighted ? "on" : ""}`}>
       {children}
     </div>
   );

@@ -5,7 +5,7 @@ import { FormRow } from "../../widgets/common/form.tsx";
 import { appSwitch } from "../../widgets/settings/rows.tsx";
 import type { SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 
-/** How links from outside open. */
+/** Settings for links that other apps open in this one. */
 export function deepLinksSection(): SearchableSection {
   const rows = [
     appSwitch(
@@ -22,15 +22,18 @@ export function deepLinksSection(): SearchableSection {
   return { title: "DEEP LINKS", rows };
 }
 
-/** In split screen the player can press again while the panel is there. */
+/**
+ * Opens the browser with the text size panel. Does nothing if the panel is already open, because this button stays
+ * visible in split screen.
+ */
 function openLiveTextPanel() {
   const navigation = the("Navigation");
   the("WebViewProvider").browserShowInForeground = true;
   if (navigation.dialogs.some(({ name }) => name === "BrowserTextLivePanel")) return;
-  unawaited(navigation.ask("BrowserTextLivePanel", {}), "text size");
+  unawaited(navigation.openDialog("BrowserTextLivePanel", {}), "text size");
 }
 
-/** The size of the pages' text, with the page in view. */
+/** Setting for the text size of web pages. */
 export function textScaleSection(): SearchableSection {
   const row = {
     label: "Adjust text size live",

@@ -5,49 +5,49 @@ import { observer } from "mobx-react-lite";
 import { type FormEvent, useRef, useState } from "react";
 import { the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
-import { untilSeen } from "../../utils/pause.ts";
+import { pauseUntilNoticed } from "../../utils/pause.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { asTyped } from "../../widgets/common/as_typed.ts";
 import { FormSection } from "../../widgets/common/form.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoBrowserIcon } from "../../widgets/common/kuvo_browser_icon.tsx";
+import { noAutoCorrect } from "../../widgets/common/no_auto_correct.ts";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 
-type Pair = readonly string[];
+type UrlPair = readonly string[];
 
-const empty: Pair = ["", ""];
+const emptyPair: UrlPair = ["", ""];
 
-/** Pairs of pages between which a fully locked tab may move. */
+/** Edits pairs of URLs between which a fully locked tab may navigate. */
 const LockedTabsNavigationExceptionsPage = observer(() => {
   const settings = the("SettingsProvider");
   const pairs = settings.lockedTabsNavigationExceptions;
-  const [typed, setTyped] = useState(empty);
+  const [typedPair, setTyped] = useState(emptyPair);
   const [error, setError] = useState("");
-  const [edited, setEdited] = useState<Pair | null>(null);
+  const [editedPair, setEdited] = useState<UrlPair | null>(null);
   const hasJustSaved = useRef(false);
 
-  const edit = (pair: Pair | null) => {
+  const startEditing = (pair: UrlPair | null) => {
     setEdited(pair);
-    setTyped(pair ?? empty);
+    setTyped(pair ?? emptyPair);
     setError("");
   };
   const save = (event: FormEvent) => {
     event.preventDefault();
-    const [first = "", second = ""] = typed.map((url) => url.trim());
-    // The second of two quick taps finds the fields emptied by the first.
+    const [first = "", second = ""] = typedPair.map((url) => url.trim());
+    // Ignores the second tap of a double tap: the first one has saved and emptied the fields.
     if (hasJustSaved.current && first === "" && second === "") return;
     if (first === "" || second === "") {
       setError("Both URLs must be provided.");
       return;
     }
-    // Others may have been removed since.
-    const place = edited ? pairs.indexOf(edited as string[]) : -1;
+    // Looks up the index now, because other pairs may have been removed while this one was edited.
+    const place = editedPair ? pairs.indexOf(editedPair as string[]) : -1;
     if (place >= 0) settings.removeLockedTabNavigationException(place);
     settings.addLockedTabNavigationException(first, second);
-    edit(null);
+    startEditing(null);
     hasJustSaved.current = true;
     const wait = async () => {
-      await untilSeen();
+      await pauseUntilNoticed();
       hasJustSaved.current = false;
     };
     unawaited(wait, "exception");
@@ -62,10 +62,10 @@ const LockedTabsNavigationExceptionsPage = observer(() => {
             <TextField
               key={label}
               label={label}
-              value={typed[place]}
-              onChange={(event) => setTyped(typed.with(place, event.target.value))}
+              value={typedPair[place]}
+              onChange={(event) => setTyped(typedPair.with(place, event.target.value))}
               slotProps={{
-                htmlInput: { inputMode: "url", autoComplete: "off", ...asTyped },
+                htmlInput: { inputMode: "url", autoComplete: "off", ...noAutoCorrect },
               }}
             />
           ))}
@@ -76,24 +76,25 @@ const LockedTabsNavigationExceptionsPage = observer(() => {
           )}
           <div className="k-line" style={{ justifyContent: "center" }}>
             <Button type="submit" variant="contained">
-              {edited ? "Update Exception" : "Add Exception"}
+              {editedPair ? "Update Exception" : "Add Exception"}
             </Button>
-            {edited && <Button onClick={() => edit(null)}>Cancel</Button>}
+            {editedPair && <Button onClick={() => startEditing(null)}>Cancel</Button>}
           </div>
         </form>
         <hr />
         <FormSection title="EXCEPTIONS">
           {pairs.map((pair, place) => (
-            // Counted from the end, the row that comes under the finger is another one: a second tap deletes nothing more.
+            // Keys count from the end, so that the next row doesn't reuse the removed row's button. A second tap then
+            // can't delete another pair by accident.
             <div
-              // biome-ignore lint/suspicious/noArrayIndexKey: two pairs may be alike in everything
+              // biome-ignore lint/suspicious/noArrayIndexKey: two pairs may be identical
               key={pairs.length - place}
               className="k-row"
               style={{ padding: "6px 0", borderBottom: "1px solid var(--line)" }}
             >
               <dl className="k-grow k-t12" style={{ margin: 0, overflowWrap: "anywhere" }}>
                 {pair.map((url, side) => (
-                  // biome-ignore lint/suspicious/noArrayIndexKey: two sides that never move
+                  // biome-ignore lint/suspicious/noArrayIndexKey: the two URLs never change their order
                   <div key={side}>
                     <dt>
                       <b>URL {side + 1}</b>
@@ -104,13 +105,17 @@ const LockedTabsNavigationExceptionsPage = observer(() => {
                   </div>
                 ))}
               </dl>
-              <IconButton path={mdiPencilOutline} label={`Edit ${pair.join(" and ")}`} onTap={() => edit(pair)} />
+              <IconButton
+                path={mdiPencilOutline}
+                label={`Edit ${pair.join(" and ")}`}
+                onTap={() => startEditing(pair)}
+              />
               <IconButton
                 path={mdiDeleteOutline}
                 label={`Delete ${pair.join(" and ")}`}
                 className="k-red"
                 onTap={() => {
-                  if (pair === edited) edit(null);
+                  if (pair === editedPair) startEditing(null);
                   settings.removeLockedTabNavigationException(place);
                 }}
               />

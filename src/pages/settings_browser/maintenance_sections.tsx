@@ -10,30 +10,32 @@ import { appSwitch, type Texts } from "../../widgets/settings/rows.tsx";
 import type { SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 import { HighlightedRow } from "./highlighted_row.tsx";
 
-const heldClosed = "This option is temporarily disabled from Zendra Kuvo and can't be changed right now";
+const remotelyDisabledText = "This option is temporarily disabled from Zendra Kuvo and can't be changed right now";
 
-interface RemoteProps extends Texts {
+interface RemoteSwitchProps extends Texts {
   field: "browserCenterEditingTextField" | "browserExtendHeightForKeyboard";
 }
 
-/** A switch that the server may hold closed; what the player chose holds again afterwards. */
-const RemoteSwitch = observer(({ field, label, help }: RemoteProps) => {
+/**
+ * Switch that the app's remote configuration can disable. The player's own choice is kept and applies again afterwards.
+ */
+const RemoteSwitch = observer(({ field, label, help }: RemoteSwitchProps) => {
   const settings = the("SettingsProvider");
   const allowed = settings[`${field}RemoteConfigAllowed`];
   return (
     <SwitchRow
       label={label}
-      help={allowed ? help : heldClosed}
+      help={allowed ? help : remotelyDisabledText}
       value={allowed && settings[field]}
       disabled={!allowed}
-      onChange={(on) => settings.turn(field, on)}
+      onChange={(on) => settings.setSwitch(field, on)}
     />
   );
 });
 
-const remoteSwitch = (row: RemoteProps) => ({ label: row.label, view: <RemoteSwitch {...row} /> });
+const createRemoteSwitchRow = (row: RemoteSwitchProps) => ({ label: row.label, view: <RemoteSwitch {...row} /> });
 
-/** What fingers and the keyboard do to a page. */
+/** Settings for swipes, scrolling and the keyboard on web pages. */
 export function gesturesSection(): SearchableSection {
   const rows = [
     appSwitch(
@@ -41,12 +43,12 @@ export function gesturesSection(): SearchableSection {
       "Reverse navigation swipe",
       "Swiping left-to-right navigates backwards and right-to-left forwards; enable to reverse these actions.",
     ),
-    remoteSwitch({
+    createRemoteSwitchRow({
       field: "browserCenterEditingTextField",
       label: "Center text field when editing",
       help: "Automatically scrolls to keep the text field visible when editing.",
     }),
-    remoteSwitch({
+    createRemoteSwitchRow({
       field: "browserExtendHeightForKeyboard",
       label: "Extend page height for keyboard",
       help: "Adds extra scroll room when pages are shorter than the screen to avoid the keyboard covering inputs.",
@@ -55,11 +57,11 @@ export function gesturesSection(): SearchableSection {
   return { title: "GESTURES & SCROLL", rows };
 }
 
-/** Who decides on the cache: the player, or the server for all. */
-const Cache = observer((texts: Texts) => {
-  const who = the("SettingsProvider").webviewCacheEnabledRemoteConfig;
-  if (who === "user") return <AppSwitch field="webviewCacheEnabled" {...texts} />;
-  const on = who === "on";
+/** Switch for the browser's cache. The remote configuration can set it for all players, which disables the switch. */
+const CacheSwitch = observer((texts: Texts) => {
+  const cacheControl = the("SettingsProvider").webviewCacheEnabledRemoteConfig;
+  if (cacheControl === "user") return <AppSwitch field="webviewCacheEnabled" {...texts} />;
+  const on = cacheControl === "on";
   return (
     <SwitchRow
       label={texts.label}
@@ -71,12 +73,12 @@ const Cache = observer((texts: Texts) => {
   );
 });
 
-const KeepRunning = observer((texts: Texts) => {
+const DoNotPauseSwitch = observer((texts: Texts) => {
   const browser = the("WebViewProvider");
   return <SwitchRow {...texts} value={browser.browserDoNotPauseWebview} onChange={browser.keepPagesRunning} />;
 });
 
-async function clear() {
+async function clearCacheAndTabs() {
   try {
     await the("WebViewProvider").clearCacheAndTabs();
     showToast({ text: "Browser cache and tabs have been reset!" });
@@ -85,13 +87,13 @@ async function clear() {
   }
 }
 
-/** For when the browser doesn't work as it should. */
+/** Settings and resets for problems with the browser. `highlight`: id of the row to highlight. */
 export function maintenanceSection(highlight?: string): SearchableSection {
   const rows = [
     {
       label: "Cache enabled",
       view: (
-        <Cache
+        <CacheSwitch
           label="Cache enabled"
           help="Enable webview cache to improve performance (recommended). Disabling this might be useful if you experience issues with Zendra's website cache, such as images loading incorrectly, increased app cached data, chat issues, etc."
         />
@@ -104,9 +106,9 @@ export function maintenanceSection(highlight?: string): SearchableSection {
           <FormRow
             label="Browser cache"
             help="Note: this will clear your browser's cache and current tabs. It can be useful in case of errors (sections not loading correctly, etc.). You'll be logged out from Zendra and all other sites"
-            warns
+            isWarning
           >
-            <Button variant="contained" onClick={() => unawaited(clear(), "browser cache")}>
+            <Button variant="contained" onClick={() => unawaited(clearCacheAndTabs(), "browser cache")}>
               Clear
             </Button>
           </FormRow>
@@ -121,7 +123,7 @@ export function maintenanceSection(highlight?: string): SearchableSection {
     {
       label: "Do not pause webviews",
       view: (
-        <KeepRunning
+        <DoNotPauseSwitch
           label="Do not pause webviews"
           help="This will prevent the browser from pausing when the app or browser are in the background. NOTE: it is NOT recommended to activate this setting, as it will consume more battery and resources"
           warns

@@ -1,13 +1,13 @@
 import { the } from "../../config/registry.ts";
 import { hasTool } from "../../config/tools.ts";
-import { OpenRow } from "../../widgets/common/form.tsx";
+import { NavigationRow } from "../../widgets/common/form.tsx";
 import { appSwitch } from "../../widgets/settings/rows.tsx";
 import type { SearchableRow, SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 
-const friendlyFactions: SearchableRow = {
+const friendlyFactionsRow: SearchableRow = {
   label: "Friendly factions",
   view: (
-    <OpenRow
+    <NavigationRow
       label="Friendly factions"
       help="You will see a note if you are visiting the profile of a friendly faction's player, or a warning if you are about to attack"
       open={() => the("Navigation").open("FriendlyFactionsPage", {})}
@@ -15,7 +15,7 @@ const friendlyFactions: SearchableRow = {
   ),
 };
 
-/** What the app adds to other players' pages. */
+/** Settings for information that the app adds to other players' profiles in the game. */
 function profileInfoRows(): SearchableRow[] {
   const settings = the("SettingsProvider");
   const rows = [
@@ -32,7 +32,7 @@ function profileInfoRows(): SearchableRow[] {
   ];
   if (!settings.extraPlayerInformation) return rows;
   rows.push(
-    friendlyFactions,
+    friendlyFactionsRow,
     appSwitch(
       "notesWidgetEnabledProfile",
       "Show player notes",
@@ -60,7 +60,7 @@ function profileInfoRows(): SearchableRow[] {
   return rows;
 }
 
-/** Other players, in the game's pages. */
+/** Settings for other players' profiles in the game. */
 export function profilesSection(): SearchableSection {
   const rows = hasTool("profileInfo") ? profileInfoRows() : [];
   rows.push(

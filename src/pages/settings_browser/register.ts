@@ -2,7 +2,7 @@ import type { Feature } from "../../config/features.ts";
 
 declare module "../../config/pages.ts" {
   interface Pages {
-    /** With a row's id it leads there and lights it up. */
+    /** Browser settings. `highlight`: id of a row to scroll to and highlight. */
     SettingsBrowserPage: { highlight?: string };
     ChatHighlightAddWordsDialog: object;
     FriendlyFactionsPage: object;

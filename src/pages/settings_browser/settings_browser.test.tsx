@@ -6,12 +6,12 @@ import type { FactionModel } from "../../models/faction/faction_model.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { standIn } from "../../testing.ts";
-import { hearToasts } from "../../utils/testing.ts";
+import { recordToasts } from "../../utils/testing.ts";
 import { addFriendlyFaction } from "../../widgets/player_lists/add_friendly_faction.ts";
 import ChatHighlightAddWordsDialog from "./chat_highlight_add_words_dialog.tsx";
 import FriendlyFactionsPage from "./friendly_factions_page.tsx";
 import LockedTabsNavigationExceptionsPage from "./locked_tabs_navigation_exceptions_page.tsx";
-import { barHint, cashProblem } from "./warning_texts.ts";
+import { formatBarThreshold, validateCash } from "./warning_texts.ts";
 
 let device: TestPlatform;
 let settings: SettingsProvider;
@@ -22,7 +22,7 @@ beforeEach(async () => {
   settings = register("SettingsProvider", new SettingsProvider());
   await settings.loaded;
   standIn("UserController", { factionId: 5 });
-  toasts = hearToasts(({ text }) => text);
+  toasts = recordToasts(({ text }) => text);
 });
 afterEach(async () => {
   cleanup();
@@ -30,7 +30,7 @@ afterEach(async () => {
   await device.end();
 });
 
-test("a friendly faction is listed once, by its own number or by a member's, and the own one never", async () => {
+test("adds a friendly faction once, by its ID or a member's ID, but never the player's own", async () => {
   const names: Record<string, string> = { 12: "beta", 7: "Fox &amp; Co" };
   vi.spyOn(ApiCallsV1, "getFaction").mockImplementation(async (id) => ({ name: names[id] ?? "" }) as never);
   vi.spyOn(ApiCallsV1, "getTarget").mockImplementation(
@@ -66,7 +66,7 @@ test("a friendly faction is listed once, by its own number or by a member's, and
 test.each([
   ["Cancel", () => fireEvent.click(screen.getByRole("button", { name: "Cancel" }))],
   ["back", () => fireEvent.keyDown(screen.getByRole("dialog"), { key: "Escape" })],
-])('a friendly faction isn\'t added by whoever leaves by "%s" before the game has told its name', async (_, leave) => {
+])(`doesn't add a friendly faction when the dialog is left by "%s" before the game responds`, async (_, leave) => {
   const answer = Promise.withResolvers<FactionModel>();
   vi.spyOn(ApiCallsV1, "getFaction").mockReturnValue(answer.promise);
   render(<FriendlyFactionsPage />);
@@ -81,7 +81,7 @@ test.each([
   expect([settings.friendlyFactions, toasts]).toEqual([[], []]);
 });
 
-test("an exception that is being changed stays the same one while others go", () => {
+test("updates the right exception when others are deleted during the edit", () => {
   for (const name of ["a", "b", "c"]) settings.addLockedTabNavigationException(name, name);
   while (settings.lockedTabsNavigationExceptions[0]![0] !== "a") settings.removeLockedTabNavigationException(0);
   render(<LockedTabsNavigationExceptionsPage />);
@@ -98,12 +98,12 @@ test("an exception that is being changed stays the same one while others go", ()
     ["c", "c"],
     ["b", "x"],
   ]);
-  // A second tap too many.
+  // Simulates an accidental second tap.
   press("Add Exception");
   expect(screen.queryByRole("alert")).toBeNull();
 });
 
-test("a word to highlight that is typed but not added yet counts when the player is done", () => {
+test(`adds a typed word when the dialog is closed without "Add"`, () => {
   render(<ChatHighlightAddWordsDialog />);
   const type = (value: string) => fireEvent.change(screen.getByLabelText("Word"), { target: { value } });
   const finish = () => fireEvent.click(screen.getByRole("button", { name: "Got it" }));
@@ -117,7 +117,7 @@ test("a word to highlight that is typed but not added yet counts when the player
 test.each([
   ["friendly faction", FriendlyFactionsPage],
   ["locked tabs' exception", LockedTabsNavigationExceptionsPage],
-])("once a %s is removed, a second tap there meets another button than the first", (_, Page) => {
+])("protects against a second tap after removing a %s", (_, Page) => {
   settings.setFriendlyFactions([
     { name: "a", id: 1 },
     { name: "b", id: 2 },
@@ -138,12 +138,12 @@ test.each([
   ["1e5", "Invalid number"],
   ["1000000001", "Max 1 billion!"],
   ["1000000000", ""],
-])("minimum cash of '%s': '%s'", (text, problem) => expect(cashProblem(text)).toBe(problem));
+])("validates the minimum cash '%s': '%s'", (text, problem) => expect(validateCash(text)).toBe(problem));
 
-test("a bar's threshold is told in points once its maximum is known", () => {
-  expect([barHint(30, "E", 150), barHint(110, "N", 60), barHint(50, "L", null)]).toEqual([
-    "30%\n45 E",
-    "> max\n> 60 N",
-    "50%",
-  ]);
+test("shows a threshold in points once the bar's maximum is known", () => {
+  expect([
+    formatBarThreshold(30, "E", 150),
+    formatBarThreshold(110, "N", 60),
+    formatBarThreshold(50, "L", null),
+  ]).toEqual(["30%\n45 E", "> max\n> 60 N", "50%"]);
 });

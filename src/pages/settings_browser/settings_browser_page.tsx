@@ -15,7 +15,7 @@ import { shopsSection, travelSection } from "./travel_and_shop_sections.tsx";
 import { userScriptsSection } from "./user_scripts_section.tsx";
 import { energyExpenditureSection, travelExpenditureSection } from "./warning_sections.tsx";
 
-/** All that the player can set for the in-app browser. `highlight`: the id of the row that a link leads to. */
+/** All settings of the in-app browser on one searchable page. `highlight`: id of a row to scroll to and highlight. */
 export default function SettingsBrowserPage({ highlight }: { highlight?: string }) {
   const [sections] = useState(() => [
     generalSection,

@@ -4,14 +4,14 @@ import { the } from "../../config/registry.ts";
 import { type TabsWipeTimeRange, tabsWipeChoices } from "../../models/browser/tabs_wipe_time_range.ts";
 import { AppSwitch } from "../../widgets/common/app_switch.tsx";
 import { ColorRow } from "../../widgets/common/color_row.tsx";
-import { OpenRow, SelectRow, SwitchRow } from "../../widgets/common/form.tsx";
+import { NavigationRow, SelectRow, SwitchRow } from "../../widgets/common/form.tsx";
 import { LongText } from "../../widgets/common/long_text.tsx";
 import { appSwitch, browserSwitch, note, type Texts } from "../../widgets/settings/rows.tsx";
 import type { SearchableRow, SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 
-const ages = tabsWipeChoices.filter(([range]) => range !== "any");
+const inactivityOptions = tabsWipeChoices.filter(([range]) => range !== "any");
 
-const RemoveUnused = observer((texts: Texts) => {
+const RemoveUnusedTabsRows = observer((texts: Texts) => {
   const browser = the("WebViewProvider");
   return (
     <>
@@ -27,7 +27,7 @@ const RemoveUnused = observer((texts: Texts) => {
         <>
           <SwitchRow
             label="Include locked tabs"
-            inner
+            isIndented
             value={browser.removeUnusedTabsIncludesLocked}
             onChange={(on) => {
               browser.removeUnusedTabsIncludesLocked = on;
@@ -36,9 +36,9 @@ const RemoveUnused = observer((texts: Texts) => {
           />
           <SelectRow<TabsWipeTimeRange>
             label="Inactive for"
-            inner
+            isIndented
             value={browser.removeUnusedTabsRangeDays}
-            options={ages}
+            options={inactivityOptions}
             onChange={(range) => {
               browser.removeUnusedTabsRangeDays = range;
               browser.togglePeriodicUnusedTabsRemovalRequest(true);
@@ -50,7 +50,7 @@ const RemoveUnused = observer((texts: Texts) => {
   );
 });
 
-const HideBarColor = observer(() => {
+const HideBarColorRow = observer(() => {
   const settings = the("SettingsProvider");
   return (
     <ColorRow
@@ -61,12 +61,12 @@ const HideBarColor = observer(() => {
   );
 });
 
-/** Tabs that can't be hidden any more are shown. */
-function showTabsUnless(on: boolean) {
+/** Shows hidden tabs when the feature that hides them is switched off. */
+function showTabsIfSwitchedOff(on: boolean) {
   if (!on) the("WebViewProvider").hideTabs = false;
 }
 
-/** Whether the browser has tabs, and what becomes of them. */
+/** Settings for the browser's tabs. */
 export function tabsSection(): SearchableSection {
   const settings = the("SettingsProvider");
   const { useTabsFullBrowser, useTabsHideFeature } = settings;
@@ -85,7 +85,7 @@ export function tabsSection(): SearchableSection {
           value={useTabsFullBrowser}
           onChange={(on) => {
             settings.changeUseTabsFullBrowser(on);
-            showTabsUnless(on);
+            showTabsIfSwitchedOff(on);
           }}
         />
       ),
@@ -101,7 +101,7 @@ export function tabsSection(): SearchableSection {
     {
       label: "Remove unused tabs",
       view: (
-        <RemoveUnused
+        <RemoveUnusedTabsRows
           label="Remove unused tabs"
           help="Removes unused tabs periodically (checks are performed when the app starts and then once every 24 hours)"
         />
@@ -121,13 +121,13 @@ export function tabsSection(): SearchableSection {
           value={useTabsHideFeature}
           onChange={(on) => {
             settings.changeUseTabsHideFeature(on);
-            showTabsUnless(on);
+            showTabsIfSwitchedOff(on);
           }}
         />
       ),
     },
   );
-  if (useTabsHideFeature) rows.push({ label: "Select hide bar color", view: <HideBarColor /> });
+  if (useTabsHideFeature) rows.push({ label: "Select hide bar color", view: <HideBarColorRow /> });
   rows.push(
     {
       label: "Tab locks: show tab lock warnings",
@@ -138,7 +138,7 @@ export function tabsSection(): SearchableSection {
             field="showTabLockWarnings"
             label="Show tab lock warnings"
             help="If enabled, a short message with a lock icon will appear whenever the lock status of a tab is changed or when the app is impeding navigation or tab movement due to its lock condition. NOTE: without warning, you will NOT be able to override navigation with full locks!"
-            warns
+            isWarning
           />
         </>
       ),
@@ -151,7 +151,7 @@ export function tabsSection(): SearchableSection {
     {
       label: "Navigation exceptions for locked tabs",
       view: (
-        <OpenRow
+        <NavigationRow
           label="Navigation exceptions for locked tabs"
           icon={mdiSwapHorizontal}
           open={() => the("Navigation").open("LockedTabsNavigationExceptionsPage", {})}

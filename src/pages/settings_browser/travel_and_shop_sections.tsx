@@ -2,15 +2,15 @@ import { hasTool } from "../../config/tools.ts";
 import { appSwitch } from "../../widgets/settings/rows.tsx";
 import type { SearchableRow, SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 
-/** A section without rows isn't there. */
-const section = (title: string, rows: (SearchableRow | false)[]): SearchableSection | null => {
+/** Creates a section, or returns null if it has no rows. */
+const createSection = (title: string, rows: (SearchableRow | false)[]): SearchableSection | null => {
   const there = rows.filter((row) => row !== false);
   return there.length > 0 ? { title, rows: there } : null;
 };
 
-/** What changes on the game's pages while the player travels. */
+/** Settings for the game's travel pages. */
 export function travelSection() {
-  return section("TRAVEL", [
+  return createSection("TRAVEL", [
     hasTool("travelAnimation") &&
       appSwitch("removeAirplane", "Remove airplane", "Removes airplane and cloud animation when traveling"),
     hasTool("travelHome") &&
@@ -34,9 +34,9 @@ export function travelSection() {
   ]);
 }
 
-/** Buttons that fill in the most that the player can buy. */
+/** Settings for buttons that fill in the maximum quantity the player can buy. */
 export function shopsSection() {
-  return section("SHOPS", [
+  return createSection("SHOPS", [
     hasTool("cityShopsMax") &&
       appSwitch(
         "cityShopsBuyMaxEnabled",

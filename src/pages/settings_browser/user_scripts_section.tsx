@@ -1,9 +1,9 @@
 import { mdiScriptTextOutline } from "@mdi/js";
 import { find, the } from "../../config/registry.ts";
-import { OpenRow, SwitchRow } from "../../widgets/common/form.tsx";
+import { NavigationRow, SwitchRow } from "../../widgets/common/form.tsx";
 import type { SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 
-/** Whether the player's scripts run, and where they are. */
+/** Settings for the player's userscripts. Returns null if the feature is missing. */
 export function userScriptsSection(): SearchableSection | null {
   const scripts = find("UserScriptsProvider");
   if (!scripts) return null;
@@ -35,7 +35,7 @@ export function userScriptsSection(): SearchableSection | null {
       {
         label: "Manage scripts",
         view: (
-          <OpenRow
+          <NavigationRow
             label="Manage scripts"
             icon={mdiScriptTextOutline}
             open={() => the("Navigation").open("UserScriptsPage", {})}

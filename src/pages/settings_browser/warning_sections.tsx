@@ -7,18 +7,18 @@ import { FormRow } from "../../widgets/common/form.tsx";
 import { SliderRow } from "../../widgets/common/slider_row.tsx";
 import { appSwitch } from "../../widgets/settings/rows.tsx";
 import type { SearchableRow, SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
-import { barHint, cashProblem } from "./warning_texts.ts";
+import { formatBarThreshold, validateCash } from "./warning_texts.ts";
 
-const EnergyThreshold = observer(() => {
+const EnergyThresholdSlider = observer(() => {
   const settings = the("SettingsProvider");
   const threshold = settings.warnAboutExcessEnergyThreshold;
   return (
     <SliderRow
       label="Threshold"
-      name="Energy that counts as stacking"
-      inner
+      accessibleName="Energy that counts as stacking"
+      isIndented
       value={threshold}
-      shown={String(threshold)}
+      valueText={String(threshold)}
       min={200}
       max={1000}
       step={50}
@@ -27,7 +27,7 @@ const EnergyThreshold = observer(() => {
   );
 });
 
-/** Before the player trains or hunts with energy that is needed elsewhere. */
+/** Settings for warnings before the player uses energy in the gym that is needed for a chain or is being saved up. */
 export function energyExpenditureSection(): SearchableSection {
   const settings = the("SettingsProvider");
   const rows = [
@@ -47,29 +47,31 @@ export function energyExpenditureSection(): SearchableSection {
         "If active, you'll be alerted when energy reaches or exceeds your selected threshold.",
       ),
     );
-    if (settings.warnAboutExcessEnergy) rows.push({ label: "Threshold", view: <EnergyThreshold /> });
+    if (settings.warnAboutExcessEnergy) rows.push({ label: "Threshold", view: <EnergyThresholdSlider /> });
   }
   return { title: "GYM ENERGY EXPENDITURE WARNING", rows };
 }
 
-/** From here on a threshold means: above the bar's maximum. */
-const aboveMaximum = 110;
+/** Slider value in percent that stands for "above the bar's maximum". */
+const aboveMaximumPercent = 110;
 
-const EnergyRange = observer(() => {
+const EnergyRangeSlider = observer(() => {
   const settings = the("SettingsProvider");
   const { start, end } = settings.travelEnergyRangeWarningThreshold;
   const most = the("UserController").basic?.energy?.maximum;
   return (
     <SliderRow
       label="Range"
-      name="Energy range that warns"
-      inner
+      accessibleName="Energy range that warns"
+      isIndented
       value={[start, end]}
-      shown={end >= aboveMaximum ? `> ${Math.round(start)}%` : `${Math.round(start)}% to ${Math.round(end)}%`}
+      valueText={
+        end >= aboveMaximumPercent ? `> ${Math.round(start)}%` : `${Math.round(start)}% to ${Math.round(end)}%`
+      }
       min={0}
-      max={aboveMaximum}
+      max={aboveMaximumPercent}
       step={10}
-      hint={(percent) => barHint(percent, "E", most)}
+      getKnobText={(percent) => formatBarThreshold(percent, "E", most)}
       onChange={([from = 0, to = 0]) => {
         if (to - from >= 10) settings.travelEnergyRangeWarningThreshold = { start: from, end: to };
       }}
@@ -77,27 +79,27 @@ const EnergyRange = observer(() => {
   );
 });
 
-const bars = {
+const barSettings = {
   nerve: { field: "travelNerveExcessWarningThreshold", unit: "N" },
   life: { field: "travelLifeExcessWarningThreshold", unit: "L" },
 } as const;
 
-const BarThreshold = observer(({ bar }: { bar: keyof typeof bars }) => {
+const BarThresholdSlider = observer(({ bar }: { bar: keyof typeof barSettings }) => {
   const settings = the("SettingsProvider");
-  const { field, unit } = bars[bar];
+  const { field, unit } = barSettings[bar];
   const threshold = settings[field];
   const most = the("UserController").basic?.[bar]?.maximum;
   return (
     <SliderRow
       label="Threshold"
-      name={`Most ${bar} without a warning`}
-      inner
+      accessibleName={`Most ${bar} without a warning`}
+      isIndented
       value={threshold}
-      shown={threshold < aboveMaximum ? `${Math.trunc(threshold / 10) * 10}%` : "> max"}
+      valueText={threshold < aboveMaximumPercent ? `${Math.trunc(threshold / 10) * 10}%` : "> max"}
       min={0}
-      max={aboveMaximum}
+      max={aboveMaximumPercent}
       step={10}
-      hint={(percent) => barHint(percent, unit, most)}
+      getKnobText={(percent) => formatBarThreshold(percent, unit, most)}
       onChange={(percent) => {
         settings[field] = percent;
       }}
@@ -105,39 +107,39 @@ const BarThreshold = observer(({ bar }: { bar: keyof typeof bars }) => {
   );
 });
 
-const cooldowns = {
+const cooldownSettings = {
   drug: "travelDrugCooldownWarningThreshold",
   booster: "travelBoosterCooldownWarningThreshold",
 } as const;
 
-const CooldownThreshold = observer(({ cooldown }: { cooldown: keyof typeof cooldowns }) => {
+const CooldownThresholdSlider = observer(({ cooldown }: { cooldown: keyof typeof cooldownSettings }) => {
   const settings = the("SettingsProvider");
-  const hours = settings[cooldowns[cooldown]];
+  const hours = settings[cooldownSettings[cooldown]];
   return (
     <SliderRow
       label="Threshold"
-      name={`Least ${cooldown} cooldown without a warning`}
-      inner
+      accessibleName={`Least ${cooldown} cooldown without a warning`}
+      isIndented
       value={hours}
-      shown={`${hours}h`}
+      valueText={`${hours}h`}
       min={0}
       max={48}
       step={1}
-      hint={(value) => `${value}h`}
+      getKnobText={(value) => `${value}h`}
       onChange={(value) => {
-        settings[cooldowns[cooldown]] = value;
+        settings[cooldownSettings[cooldown]] = value;
       }}
     />
   );
 });
 
-/** Keeps what was typed; only a sensible amount is stored. */
-function MinimumCash() {
+/** Text field for an amount of cash. Saves only valid amounts. */
+function MinimumCashField() {
   const settings = the("SettingsProvider");
   const [text, setText] = useState(() => String(settings.travelWalletMoneyWarningThreshold));
-  const problem = cashProblem(text);
+  const problem = validateCash(text);
   return (
-    <FormRow label="Minimum cash" inner>
+    <FormRow label="Minimum cash" isIndented>
       <TextField
         value={text}
         error={problem !== ""}
@@ -149,17 +151,17 @@ function MinimumCash() {
         onChange={(event) => {
           const typed = event.target.value;
           setText(typed);
-          if (cashProblem(typed) === "") settings.travelWalletMoneyWarningThreshold = Number(typed);
+          if (validateCash(typed) === "") settings.travelWalletMoneyWarningThreshold = Number(typed);
         }}
       />
     </FormRow>
   );
 }
 
-const cooldownHelp = (cooldown: string) =>
+const formatCooldownHelp = (cooldown: string) =>
   `If enabled, you'll get a warning when you access the Travel Agency with ${cooldown} cooldown below the threshold. Set to 0h to only warn when there's no cooldown at all`;
 
-/** What the player may have forgotten before a flight. */
+/** Settings for warnings before a flight, e.g. about unused energy or too little cash. */
 export function travelExpenditureSection(): SearchableSection | null {
   if (!hasTool("travelWarnings")) return null;
   const settings = the("SettingsProvider");
@@ -170,7 +172,7 @@ export function travelExpenditureSection(): SearchableSection | null {
       "Warns when your Energy Bar is between a set range to avoid waste before boarding.",
     ),
   ];
-  if (settings.travelEnergyExcessWarning) rows.push({ label: "Range", view: <EnergyRange /> });
+  if (settings.travelEnergyExcessWarning) rows.push({ label: "Range", view: <EnergyRangeSlider /> });
   rows.push(
     appSwitch(
       "travelNerveExcessWarning",
@@ -178,7 +180,8 @@ export function travelExpenditureSection(): SearchableSection | null {
       "Warns when your Nerve Bar exceeds a certain threshold to avoid waste.",
     ),
   );
-  if (settings.travelNerveExcessWarning) rows.push({ label: "Threshold: nerve", view: <BarThreshold bar="nerve" /> });
+  if (settings.travelNerveExcessWarning)
+    rows.push({ label: "Threshold: nerve", view: <BarThresholdSlider bar="nerve" /> });
   rows.push(
     appSwitch(
       "travelLifeExcessWarning",
@@ -186,16 +189,17 @@ export function travelExpenditureSection(): SearchableSection | null {
       "Warns when your Life Bar exceeds a certain threshold to avoid waste.",
     ),
   );
-  if (settings.travelLifeExcessWarning) rows.push({ label: "Threshold: life", view: <BarThreshold bar="life" /> });
+  if (settings.travelLifeExcessWarning)
+    rows.push({ label: "Threshold: life", view: <BarThresholdSlider bar="life" /> });
   rows.push(appSwitch("travelWalletMoneyWarning", "Low wallet money"));
-  if (settings.travelWalletMoneyWarning) rows.push({ label: "Minimum cash", view: <MinimumCash /> });
-  rows.push(appSwitch("travelDrugCooldownWarning", "Drug cooldown warning", cooldownHelp("drug")));
+  if (settings.travelWalletMoneyWarning) rows.push({ label: "Minimum cash", view: <MinimumCashField /> });
+  rows.push(appSwitch("travelDrugCooldownWarning", "Drug cooldown warning", formatCooldownHelp("drug")));
   if (settings.travelDrugCooldownWarning) {
-    rows.push({ label: "Threshold: drug cooldown", view: <CooldownThreshold cooldown="drug" /> });
+    rows.push({ label: "Threshold: drug cooldown", view: <CooldownThresholdSlider cooldown="drug" /> });
   }
-  rows.push(appSwitch("travelBoosterCooldownWarning", "Booster cooldown warning", cooldownHelp("booster")));
+  rows.push(appSwitch("travelBoosterCooldownWarning", "Booster cooldown warning", formatCooldownHelp("booster")));
   if (settings.travelBoosterCooldownWarning) {
-    rows.push({ label: "Threshold: booster cooldown", view: <CooldownThreshold cooldown="booster" /> });
+    rows.push({ label: "Threshold: booster cooldown", view: <CooldownThresholdSlider cooldown="booster" /> });
   }
   return { title: "TRAVEL EXPENDITURE WARNING", rows };
 }

@@ -2,10 +2,10 @@ import { mdiPencil, mdiTrashCanOutline } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import type { CSSProperties, HTMLAttributes, ReactNode } from "react";
 import type { Shortcut } from "../../models/shortcuts/shortcut.ts";
-import { cssColor } from "../../utils/stored_color.ts";
+import { toCssColor } from "../../utils/stored_color.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { useSortableRow } from "../../widgets/common/sortable_list.tsx";
-import { type Side, useSwipe } from "../../widgets/common/use_swipe.ts";
+import { type SwipeSide, useCardSwipe } from "../../widgets/common/use_card_swipe.ts";
 import { ShortcutIcon } from "../../widgets/shortcuts/shortcut_icon.tsx";
 import { idOf } from "../../widgets/shortcuts/shortcut_id.ts";
 import type { ShortcutsPageState } from "./shortcuts_page_state.ts";
@@ -18,7 +18,7 @@ interface RowProps extends Pick<Shortcut, "iconUrl" | "color" | "name"> {
 }
 
 export function ShortcutRow({ iconUrl, iconColor, color, name, children, handlers }: RowProps) {
-  const style = { "--edge": cssColor(color) } as CSSProperties;
+  const style = { "--edge": toCssColor(color) } as CSSProperties;
   return (
     <div className="s-row k-opt" style={style} {...handlers}>
       <span>
@@ -39,11 +39,16 @@ interface ActiveProps {
 export const ActiveShortcutRow = observer(({ state, shortcut }: ActiveProps) => {
   const { row, handle, isDragging } = useSortableRow(idOf(shortcut), shortcut.name);
   const open = state.uncovered?.shortcut === shortcut ? state.uncovered.side : null;
-  const uncover = (side: Side | null) => state.uncover(shortcut, side);
-  const { shift, handlers } = useSwipe({ open, onOpen: uncover, onTap: () => open && uncover(null), off: isDragging });
+  const uncover = (side: SwipeSide | null) => state.uncover(shortcut, side);
+  const { shift, handlers } = useCardSwipe({
+    open,
+    onOpen: uncover,
+    onTap: () => open && uncover(null),
+    isDisabled: isDragging,
+  });
   const resting = open === null ? "0px" : open === "start" ? "25%" : "-25%";
   const style = { ...row.style, "--dx": shift === null ? resting : `${shift}px` } as CSSProperties;
-  const action = (side: Side, label: string, path: string, run: (shortcut: Shortcut) => void) => (
+  const action = (side: SwipeSide, label: string, path: string, run: (shortcut: Shortcut) => void) => (
     <button
       type="button"
       className={`k-tap s-act ${side} ${open === null && shift === null ? "covered" : ""}`}

@@ -7,7 +7,7 @@ import { the } from "../../config/registry.ts";
 import { kuvoIcon } from "../../models/shortcuts/shortcut_icon_option.ts";
 import { analytics } from "../../services/analytics.ts";
 import { AddButton } from "../../widgets/common/add_button.tsx";
-import { Asks } from "../../widgets/common/asks.tsx";
+import { ConfirmDialog } from "../../widgets/common/confirm_dialog.tsx";
 import { FormSection } from "../../widgets/common/form.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
@@ -28,7 +28,7 @@ const ShortcutsPage = observer(() => {
   return (
     <PageFrame
       title="Shortcuts"
-      actions={<IconButton path={mdiDelete} label="Reset all shortcuts" word="Reset" onTap={state.openWipeDialog} />}
+      actions={<IconButton path={mdiDelete} label="Reset all shortcuts" caption="Reset" onTap={state.openWipeDialog} />}
     >
       <div className="k-form">
         <FormSection title="ACTIVE SHORTCUTS">
@@ -85,7 +85,7 @@ const ActiveShortcuts = observer(({ state }: Props) => {
 const AllShortcuts = observer(({ state }: Props) =>
   state.offered.map((shortcut) => (
     <ShortcutRow key={shortcut.originalName} {...shortcut}>
-      <AddButton name={shortcut.name} isAdded={shortcut.active} add={() => state.add(shortcut)} />
+      <AddButton name={shortcut.name} isAdded={shortcut.active} onAdd={() => state.add(shortcut)} />
     </ShortcutRow>
   )),
 );
@@ -101,9 +101,9 @@ const OpenDialog = observer(({ state }: Props) => {
     return <ShortcutDialog start={startLook} {...own} tip={addressTip} onDone={save} onClose={closeDialog} />;
   }
   return (
-    <Asks destroys yes="Reset!" no="Oh no!" onYes={wipe} onNo={closeDialog}>
+    <ConfirmDialog isDestructive confirmLabel="Reset!" cancelLabel="Oh no!" onConfirm={wipe} onCancel={closeDialog}>
       This will reset all your active shortcuts and order, are you sure?
-    </Asks>
+    </ConfirmDialog>
   );
 });
 

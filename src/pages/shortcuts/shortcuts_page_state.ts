@@ -1,9 +1,9 @@
 import { makeAutoObservable, observableRef } from "mobx";
 import { the } from "../../config/registry.ts";
-import { customShortcut, type Shortcut, type ShortcutLook } from "../../models/shortcuts/shortcut.ts";
+import { createCustomShortcut, type Shortcut, type ShortcutLook } from "../../models/shortcuts/shortcut.ts";
 import { kuvoIcon, shortcutIconOptions } from "../../models/shortcuts/shortcut_icon_option.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
-import type { Side } from "../../widgets/common/use_swipe.ts";
+import type { SwipeSide } from "../../widgets/common/use_card_swipe.ts";
 
 const orange = 0xffff9800;
 
@@ -14,7 +14,7 @@ type ShortcutsDialog = { is: "custom" } | { is: "edit"; shortcut: Shortcut } | {
 export class ShortcutsPageState {
   dialog: ShortcutsDialog | null = null;
   /** The card that is pushed aside, and what it uncovers. */
-  uncovered: { shortcut: Shortcut; side: Side } | null = null;
+  uncovered: { shortcut: Shortcut; side: SwipeSide } | null = null;
   /** Since the page was opened: they keep their place until it is left. */
   private _added: readonly Shortcut[] = [];
 
@@ -26,7 +26,7 @@ export class ShortcutsPageState {
     );
   }
 
-  uncover(shortcut: Shortcut, side: Side | null) {
+  uncover(shortcut: Shortcut, side: SwipeSide | null) {
     this.uncovered = side && { shortcut, side };
   }
 
@@ -73,7 +73,7 @@ export class ShortcutsPageState {
   save(look: ShortcutLook) {
     const provider = the("ShortcutsProvider");
     if (this.dialog?.is === "edit") provider.editShortcut(this.dialog.shortcut, look);
-    else provider.activateShortcut(customShortcut(look));
+    else provider.activateShortcut(createCustomShortcut(look));
   }
 
   wipe() {

@@ -1,6 +1,6 @@
 import type { Feature } from "../../config/features.ts";
 import { the } from "../../config/registry.ts";
-import { StakeoutsController, type TellNews } from "../../providers/stakeouts/stakeouts_controller.ts";
+import { type ShowStakeoutAlert, StakeoutsController } from "../../providers/stakeouts/stakeouts_controller.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
 declare module "../../config/registry.ts" {
@@ -9,17 +9,17 @@ declare module "../../config/registry.ts" {
   }
 }
 
-const tellNews: TellNews = (stakeout, news) =>
+const tellNews: ShowStakeoutAlert = (stakeout, news) =>
   unawaited(async () => (await import("./stakeout_alert.tsx")).showStakeoutAlert({ stakeout, news }), "stakeout alert");
 
 /** Players whom the player waits for. */
 export const stakeouts: Feature = {
   pages: { "section:stakeouts": () => import("./stakeouts_page.tsx") },
   controllers: { StakeoutsController: () => new StakeoutsController(tellNews) },
-  started() {
+  onStarted() {
     // Opened behind another page, it begins once the player looks at it.
     if (!globalThis.document?.hidden) the("StakeoutsController").startTimer();
   },
-  paused: () => the("StakeoutsController").stopTimer(),
-  resumed: () => the("StakeoutsController").startTimer(),
+  onPaused: () => the("StakeoutsController").stopTimer(),
+  onResumed: () => the("StakeoutsController").startTimer(),
 };

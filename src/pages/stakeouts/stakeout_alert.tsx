@@ -7,7 +7,7 @@ import type { StakeoutKind } from "../../providers/stakeouts/stakeout_kinds.ts";
 import { gameUrl, openLink } from "../../services/open_link.ts";
 import { showToast } from "../../utils/toasts.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
-import { useWipe } from "../../widgets/common/use_wipe.ts";
+import { useSwipeAway } from "../../widgets/common/use_swipe_away.ts";
 import { looks } from "./kind_looks.ts";
 
 interface Props {
@@ -25,11 +25,11 @@ export function showStakeoutAlert(props: Props) {
   });
 }
 
-const lineOf = (stakeout: Stakeout, kind: StakeoutKind) => `${stakeout.name} ${kind.news(stakeout)}`;
+const lineOf = (stakeout: Stakeout, kind: StakeoutKind) => `${stakeout.name} ${kind.getAlertText(stakeout)}`;
 
 function StakeoutAlert({ stakeout, news, onClose }: Props & { onClose(): void }) {
   return (
-    <div className="st-alert" role="alert" {...useWipe(onClose)}>
+    <div className="st-alert" role="alert" {...useSwipeAway(onClose)}>
       {news.map((kind) => (
         <p key={kind.name}>
           <Icon path={looks[kind.name].icon} className={looks[kind.name].tone} />

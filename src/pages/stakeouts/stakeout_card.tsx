@@ -3,20 +3,20 @@ import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { the } from "../../config/registry.ts";
 import type { Stakeout } from "../../models/stakeouts/stakeout.ts";
-import { enabledKinds, type StakeoutKind, stakeoutKinds } from "../../providers/stakeouts/stakeout_kinds.ts";
+import { getEnabledKinds, type StakeoutKind, stakeoutKinds } from "../../providers/stakeouts/stakeout_kinds.ts";
 import { openLink } from "../../services/open_link.ts";
 import { clock } from "../../utils/clock.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
+import { ExpandableCard } from "../../widgets/common/expandable_card.tsx";
 import { SwitchRow } from "../../widgets/common/form.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { LinkButton } from "../../widgets/common/link_button.tsx";
-import { OpeningCard } from "../../widgets/common/opening_card.tsx";
 import { CardMenu, SwipeCard } from "../../widgets/common/swipe_card.tsx";
-import { useOnClock } from "../../widgets/common/use_now.ts";
+import { useClockValue } from "../../widgets/common/use_clock_value.ts";
 import { removePlayer } from "../../widgets/kept_players/remove_player.ts";
-import { LastActionMark, NoteLine } from "../../widgets/player_card/marks.tsx";
-import { PlaceMark } from "../../widgets/player_card/place_mark.tsx";
+import { LocationMark } from "../../widgets/player_card/location_mark.tsx";
+import { LastActionMark, NoteButton } from "../../widgets/player_card/marks.tsx";
 import { CardRow } from "../../widgets/player_card/player_card.tsx";
 import { looks } from "./kind_looks.ts";
 import { LimitDialog } from "./limit_dialog.tsx";
@@ -34,11 +34,11 @@ export const StakeoutCard = observer(({ stakeout, isOpen, onToggle }: Props) => 
   const { list } = the("StakeoutsController");
   const name = stakeout.name ?? `[${stakeout.id}]`;
   const remove = { path: mdiDelete, label: "Delete", color: "#C62828", run: () => removePlayer(list, stakeout) };
-  const isRecent = useOnClock(() => clock.since(stakeout.lastFetch ?? 0) < recentMs);
-  const enabled = enabledKinds(stakeout);
+  const isRecent = useClockValue(() => clock.since(stakeout.lastFetch ?? 0) < recentMs);
+  const enabled = getEnabledKinds(stakeout);
   return (
-    <SwipeCard name={name} start={[remove]}>
-      <OpeningCard
+    <SwipeCard name={name} startActions={[remove]}>
+      <ExpandableCard
         name={name}
         isOpen={isOpen}
         onToggle={onToggle}
@@ -49,7 +49,7 @@ export const StakeoutCard = observer(({ stakeout, isOpen, onToggle }: Props) => 
               <LinkButton
                 path={`profiles.php?XID=${stakeout.id}`}
                 className="pc-name"
-                launch={({ url }) => openLink(url)}
+                openLink={({ url }) => openLink(url)}
               >
                 <Icon path={mdiCctv} label="Profile of" />
                 <span className="k-cut">{name}</span>
@@ -57,7 +57,7 @@ export const StakeoutCard = observer(({ stakeout, isOpen, onToggle }: Props) => 
               <span className="pc-end">
                 {isRecent ? (
                   <>
-                    <PlaceMark status={stakeout.status} />
+                    <LocationMark status={stakeout.status} />
                     <LastActionMark lastAction={stakeout.lastAction} />
                   </>
                 ) : (
@@ -72,7 +72,7 @@ export const StakeoutCard = observer(({ stakeout, isOpen, onToggle }: Props) => 
               {enabled.length === 0 && <i className="k-orange">Nothing enabled, expand the card for options!</i>}
             </CardRow>
             <CardRow place="last">
-              <NoteLine playerId={Number(stakeout.id)} name={name} />
+              <NoteButton playerId={Number(stakeout.id)} name={name} />
               <CardMenu name={name} actions={[remove]} />
             </CardRow>
           </div>
@@ -81,7 +81,7 @@ export const StakeoutCard = observer(({ stakeout, isOpen, onToggle }: Props) => 
         {stakeoutKinds.map((kind) => (
           <KindRow key={kind.name} kind={kind} stakeout={stakeout} />
         ))}
-      </OpeningCard>
+      </ExpandableCard>
     </SwipeCard>
   );
 });
@@ -113,7 +113,7 @@ function KindRow({ kind, stakeout }: KindProps) {
   const stakeouts = the("StakeoutsController");
   const [isAsking, setIsAsking] = useState(false);
   const { icon, tone, label, limit } = looks[kind.name];
-  const isOn = stakeout[kind.enabled];
+  const isOn = stakeout[kind.enabledField];
   return (
     <>
       <SwitchRow
@@ -123,7 +123,7 @@ function KindRow({ kind, stakeout }: KindProps) {
             {label}
           </span>
         }
-        beside={
+        labelButtons={
           isOn &&
           limit && (
             <span className="st-limit">

@@ -13,8 +13,8 @@ import { CardGrid } from "../../widgets/common/card_grid.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
-import { Empty, Loading } from "../../widgets/common/states.tsx";
-import { useOnClock } from "../../widgets/common/use_now.ts";
+import { EmptyMessage, Loading } from "../../widgets/common/states.tsx";
+import { useClockValue } from "../../widgets/common/use_clock_value.ts";
 import { AddPlayerDialog } from "../../widgets/kept_players/add_player_dialog.tsx";
 import { StakeoutCard } from "./stakeout_card.tsx";
 import { StakeoutsInfoDialog } from "./stakeouts_info_dialog.tsx";
@@ -36,11 +36,11 @@ const StakeoutsPage = observer(() => {
     <PageFrame
       title="Stakeouts"
       scrollRef={setScroller}
-      fixed={<Silence />}
+      fixedContent={<Silence />}
       actions={
         <>
-          <IconButton path={mdiAccountPlus} label="Add" word className={isFull ? "st-full" : ""} onTap={askForOne} />
-          <IconButton path={mdiInformationOutline} label="About stakeouts" word="About" onTap={() => open("info")} />
+          <IconButton path={mdiAccountPlus} label="Add" caption className={isFull ? "st-full" : ""} onTap={askForOne} />
+          <IconButton path={mdiInformationOutline} label="About stakeouts" caption="About" onTap={() => open("info")} />
           <MainSwitch />
         </>
       }
@@ -48,11 +48,11 @@ const StakeoutsPage = observer(() => {
       {!list.isLoaded || !scroller ? (
         <Loading />
       ) : list.players.length === 0 ? (
-        <Empty icon={mdiCctv} text="No stakeout targets!">
+        <EmptyMessage icon={mdiCctv} text="No stakeout targets!">
           <Button variant="outlined" endIcon={<Icon path={mdiAccountPlus} />} onClick={askForOne}>
             Add your first one:
           </Button>
-        </Empty>
+        </EmptyMessage>
       ) : (
         <Cards scroller={scroller} />
       )}
@@ -68,7 +68,7 @@ const MainSwitch = observer(() => {
   const turn = (on: boolean) => {
     if (on) unawaited(enableStakeOuts, "stakeouts");
     else disableStakeouts();
-    showToast({ text: `Stakeouts ${on ? "enabled" : "disabled"}!`, seconds: 2, about: "stakeouts" });
+    showToast({ text: `Stakeouts ${on ? "enabled" : "disabled"}!`, seconds: 2, subject: "stakeouts" });
   };
   return (
     <Switch
@@ -83,7 +83,7 @@ const MainSwitch = observer(() => {
 
 const Silence = observer(() => {
   const { stakeoutsSleepTime } = the("SettingsProvider");
-  const isSilent = useOnClock((now) => stakeoutsSleepTime > now);
+  const isSilent = useClockValue((now) => stakeoutsSleepTime > now);
   if (!isSilent) return null;
   const { formatHour } = playerTime(stakeoutsSleepTime);
   return (

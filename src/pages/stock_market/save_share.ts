@@ -1,7 +1,7 @@
 import { the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
-import { tellAlertSet, warnOfMainSwitch } from "../../providers/notifications/alert_places.ts";
-import { samePlayer } from "../../providers/same_player.ts";
+import { showAlertSetToast, warnIfMainSwitchOff } from "../../providers/notifications/alert_toasts.ts";
+import { createSamePlayerCheck } from "../../providers/same_player_check.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { type AlertPrices, alertEntry } from "./alert_entry.ts";
 
@@ -21,19 +21,22 @@ export async function saveShare(acronym: string, prices: AlertPrices) {
   const alerts = the("FirestoreHelper");
   const entry = alertEntry(acronym, prices);
   const about = "alerts";
-  const isSame = samePlayer();
+  const isSame = createSamePlayerCheck();
   const isSaved = await alerts.addStockMarketShare(acronym, entry);
   // The next player has chosen nothing that could have failed.
   if (!isSame()) return;
   if (!isSaved) {
     const text = `There was an error saving ${acronym}, please try again later!`;
-    showToast({ text, color: toastColors.red, seconds: 3, about });
+    showToast({ text, color: toastColors.red, seconds: 3, subject: about });
   } else if (entry === null || alerts.user?.stockMarketNotification) {
     const toast = { text: `Saved ${acronym}!`, color: toastColors.green, seconds: 3, about };
     // The local game has nobody who sends it.
     if (entry === null || platform().config.localCloud) showToast(toast);
-    else tellAlertSet("notification", toast);
+    else showAlertSetToast("notification", toast);
   } else {
-    warnOfMainSwitch(priceAlerts(), { text: `Saved ${acronym}!\nYour stock market notifications are OFF`, about });
+    warnIfMainSwitchOff(priceAlerts(), {
+      text: `Saved ${acronym}!\nYour stock market notifications are OFF`,
+      subject: about,
+    });
   }
 }

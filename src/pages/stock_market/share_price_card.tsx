@@ -6,8 +6,8 @@ import type { StockMarketStock } from "../../models/stock_market/stock_market_mo
 import { formatProfit } from "../../services/travel/profit_formatter.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
 import { unawaited } from "../../utils/unawaited.ts";
+import { ExpandableCard } from "../../widgets/common/expandable_card.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
-import { OpeningCard } from "../../widgets/common/opening_card.tsx";
 import { priceText } from "./alert_entry.ts";
 import { type StockMarketState, worthOf } from "./stock_market_state.ts";
 
@@ -16,9 +16,9 @@ export const SharePriceCard = observer(({ state, stock }: { state: StockMarketSt
   const { alertGain, alertLoss, owned } = stock;
   const acronym = stock.acronym ?? "";
   const name = HtmlParser.fix(stock.name ?? "");
-  const edit = () => the("Navigation").ask("SharePriceDialog", { stock });
+  const edit = () => the("Navigation").openDialog("SharePriceDialog", { stock });
   return (
-    <OpeningCard
+    <ExpandableCard
       name={name}
       isOpen={state.isOpen(acronym)}
       onToggle={() => state.toggle(acronym)}
@@ -43,14 +43,14 @@ export const SharePriceCard = observer(({ state, stock }: { state: StockMarketSt
         <Button
           variant="outlined"
           aria-label={`Edit the alerts of ${name}`}
-          disabled={the("FirestoreHelper").fault === "off"}
+          disabled={the("FirestoreHelper").loadError === "off"}
           startIcon={<Icon path={mdiPencilOutline} />}
           onClick={() => unawaited(edit, "stock alert")}
         >
           Edit
         </Button>
       </div>
-    </OpeningCard>
+    </ExpandableCard>
   );
 });
 

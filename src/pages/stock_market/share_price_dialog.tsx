@@ -5,7 +5,7 @@ import TextField from "@mui/material/TextField";
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import type { StockMarketStock } from "../../models/stock_market/stock_market_model.ts";
-import { askForNotices } from "../../providers/notifications/alert_places.ts";
+import { requestNotificationPermission } from "../../providers/notifications/alert_toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
@@ -25,7 +25,7 @@ const SharePriceDialog = observer(({ stock }: { stock: StockMarketStock }) => {
   const set = () => {
     // Both say what is wrong with them.
     if (![gain.check(), loss.check()].every((isRight) => isRight)) return;
-    if (gain.alert !== null || loss.alert !== null) askForNotices();
+    if (gain.alert !== null || loss.alert !== null) requestNotificationPermission();
     close();
     unawaited(saveShare(acronym ?? "", { gain: gain.alert, loss: loss.alert }), "stock alert");
   };

@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test } from "vitest";
 import { the } from "../../config/registry.ts";
 import { standIn, testApp } from "../../testing.ts";
-import { hearToasts } from "../../utils/testing.ts";
+import { recordToasts } from "../../utils/testing.ts";
 import { alertEntry, readAlertEntry } from "./alert_entry.ts";
 import { PriceField } from "./price_field.ts";
 import { saveShare } from "./save_share.ts";
@@ -48,7 +48,7 @@ test("the player's shares come first, with what they have come to, and each aler
     stockMarketShares: ["FOG-G-99.5-L-n", "broken", "SOU-G-n-L-9.0"],
   };
   // A share without its alerts would invite to set them anew.
-  standIn("FirestoreHelper", { user: null, fault: "away" });
+  standIn("FirestoreHelper", { user: null, loadError: "away" });
   const state = new StockMarketState();
   await state.load();
   expect([state.isLoaded, state.fault]).toEqual([false, null]);
@@ -69,7 +69,7 @@ test("the player's shares come first, with what they have come to, and each aler
 test("who sets an alert with all of them switched off is told so, and can switch them on there", async () => {
   const app = await testApp();
   onTestFinished(() => app.end());
-  const toasts = hearToasts((toast) => toast);
+  const toasts = recordToasts((toast) => toast);
   const user = { stockMarketNotification: false };
   standIn("FirestoreHelper", {
     user,
@@ -94,7 +94,7 @@ test("who sets an alert with all of them switched off is told so, and can switch
 test("the next player isn't told that an alert of the former one couldn't be saved", async () => {
   const app = await testApp();
   onTestFinished(() => app.end());
-  const toasts = hearToasts(({ text }) => text);
+  const toasts = recordToasts(({ text }) => text);
   standIn("FirestoreHelper", {
     async addStockMarketShare() {
       the("UserController").playerId = 2;

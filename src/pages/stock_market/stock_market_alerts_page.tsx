@@ -3,7 +3,7 @@ import { mdiOpenInNew } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { useEffect, useMemo, useState } from "react";
 import { the } from "../../config/registry.ts";
-import { turnAlert } from "../../providers/notifications/alert_places.ts";
+import { switchAlert } from "../../providers/notifications/alert_toasts.ts";
 import { analytics } from "../../services/analytics.ts";
 import { gameUrl, openLink } from "../../services/open_link.ts";
 import { formatProfit } from "../../services/travel/profit_formatter.ts";
@@ -16,8 +16,8 @@ import { KuvoBrowserIcon } from "../../widgets/common/kuvo_browser_icon.tsx";
 import { useOpenPage } from "../../widgets/common/open_page.ts";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { PullToRefresh } from "../../widgets/common/pull_to_refresh.tsx";
-import { Loading, Problem, Stale, TryAgain } from "../../widgets/common/states.tsx";
-import { useIsSeen } from "../../widgets/common/use_is_seen.ts";
+import { ErrorMessage, Loading, StaleNotice, TryAgainButton } from "../../widgets/common/states.tsx";
+import { useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
 import { useRetries } from "../../widgets/common/use_retries.ts";
 import { NeverSent } from "../../widgets/notifications/never_sent.tsx";
 import { priceAlerts } from "./save_share.ts";
@@ -35,7 +35,7 @@ const Market = observer(() => {
   const [state] = useState(() => new StockMarketState());
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
   const pulled = useMemo(() => ({ current: scroller }), [scroller]);
-  const isSeen = useIsSeen("stockMarket");
+  const isSeen = useIsPageVisible("stockMarket");
   useEffect(() => {
     if (!isSeen) return;
     analytics.screen("stockMarket");
@@ -50,29 +50,29 @@ const Market = observer(() => {
     <PageFrame
       title="Stock market alerts"
       scrollRef={setScroller}
-      fixed={isLoaded && <Notice state={state} />}
+      fixedContent={isLoaded && <Notice state={state} />}
       actions={
         <>
           {!isSection && <KuvoBrowserIcon />}
           <IconButton
             path={mdiOpenInNew}
             label="Stock market in the game"
-            word="Stock market"
+            caption="Stock market"
             onTap={() => openLink(site)}
             onLongPress={() => openLink(site, "long")}
           />
         </>
       }
     >
-      {scroller && <PullToRefresh scroll={pulled} onRefresh={() => unawaited(state.open, "stocks")} />}
+      {scroller && <PullToRefresh scroller={pulled} onRefresh={() => unawaited(state.open, "stocks")} />}
       {isLoaded ? (
         scroller && <Stocks state={state} scroller={scroller} />
       ) : fault || alertsFault ? (
-        <Problem text="There was an error retrieving market share or alerts information.">
+        <ErrorMessage text="There was an error retrieving market share or alerts information.">
           <p>Please try again in a few minutes!</p>
           {fault && <p className="k-t12 k-quiet">{fault.zendraErrorDetails}</p>}
-          <TryAgain run={state.open} what="stocks" />
-        </Problem>
+          <TryAgainButton run={state.open} requestName="stocks" />
+        </ErrorMessage>
       ) : (
         <Loading />
       )}
@@ -83,11 +83,11 @@ const Market = observer(() => {
 /** What on the page may be older. */
 const Notice = observer(({ state: { fault, alertsFault, open } }: { state: StockMarketState }) =>
   fault ? (
-    <Stale text={`The prices may be older: ${fault.zendraErrorDetails}`} />
+    <StaleNotice text={`The prices may be older: ${fault.zendraErrorDetails}`} />
   ) : alertsFault ? (
-    <Stale text="The server doesn't answer. These are your alerts as this device knew them last.">
-      <TryAgain run={open} what="stocks" />
-    </Stale>
+    <StaleNotice text="The server doesn't answer. These are your alerts as this device knew them last.">
+      <TryAgainButton run={open} requestName="stocks" />
+    </StaleNotice>
   ) : null,
 );
 
@@ -101,7 +101,7 @@ const Stocks = observer(({ state, scroller }: { state: StockMarketState; scrolle
         scroller={scroller}
         items={stocks}
         idOf={({ stockId }) => stockId ?? 0}
-        apart={ownedCount > 0 ? { count: ownedCount, line: <div className="sm-rule" /> } : undefined}
+        topGroup={ownedCount > 0 ? { count: ownedCount, divider: <div className="sm-rule" /> } : undefined}
       >
         {(stock) => <SharePriceCard state={state} stock={stock} />}
       </CardGrid>
@@ -111,7 +111,7 @@ const Stocks = observer(({ state, scroller }: { state: StockMarketState; scrolle
 
 const MainSwitch = observer(() => {
   const alerts = the("FirestoreHelper");
-  const isOff = alerts.fault === "off";
+  const isOff = alerts.loadError === "off";
   const prices = priceAlerts();
   return (
     <div className="sm-top">
@@ -129,7 +129,7 @@ const MainSwitch = observer(() => {
         }
         disabled={isOff}
         value={prices.isOn()}
-        onChange={(on) => unawaited(turnAlert(prices, on), "stock alerts")}
+        onChange={(on) => unawaited(switchAlert(prices, on), "stock alerts")}
       />
     </div>
   );

@@ -43,12 +43,12 @@ export class StockMarketState {
 
   /** Without the alerts each share would seem to have none, and a new one would take their place. */
   get isLoaded() {
-    const { user, fault } = the("FirestoreHelper");
+    const { user, loadError: fault } = the("FirestoreHelper");
     return this._market !== null && (user !== null || fault === "off");
   }
   /** The cloud can't tell of the alerts now. */
   get alertsFault() {
-    return the("FirestoreHelper").fault === "away";
+    return the("FirestoreHelper").loadError === "away";
   }
 
   /** The player comes to the page, or wants all of it anew. */

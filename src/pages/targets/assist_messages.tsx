@@ -1,7 +1,7 @@
 import { observer } from "mobx-react-lite";
 import { useEffect } from "react";
 import { the } from "../../config/registry.ts";
-import { turnAlert } from "../../providers/notifications/alert_places.ts";
+import { switchAlert } from "../../providers/notifications/alert_toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FormSection, SwitchRow } from "../../widgets/common/form.tsx";
 
@@ -9,7 +9,7 @@ import { FormSection, SwitchRow } from "../../widgets/common/form.tsx";
 export const AssistMessages = observer(() => {
   const alerts = the("FirestoreHelper");
   useEffect(() => unawaited(alerts.refresh(), "assist messages"), [alerts]);
-  if (!alerts.user || alerts.fault === "off") return null;
+  if (!alerts.user || alerts.loadError === "off") return null;
   const messages = {
     name: "Faction assist messages",
     isOn: () => alerts.user?.factionAssistMessage === true,
@@ -23,7 +23,7 @@ export const AssistMessages = observer(() => {
           label="Faction assist messages"
           help="Receive attack assist messages manually triggered by your faction mates"
           value={messages.isOn()}
-          onChange={(on) => unawaited(turnAlert(messages, on), "assist messages")}
+          onChange={(on) => unawaited(switchAlert(messages, on), "assist messages")}
         />
       </FormSection>
     </>

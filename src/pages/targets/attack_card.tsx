@@ -4,7 +4,7 @@ import { the } from "../../config/registry.ts";
 import type { Attack } from "../../models/chaining/attack_model.ts";
 import type { TimeFormatSetting } from "../../models/clock_settings.ts";
 import { gameUrl, openLink } from "../../services/open_link.ts";
-import { clockText, partsOf } from "../../services/time_formatter.ts";
+import { clockText, getTimeParts } from "../../services/time_formatter.ts";
 import { dateAt } from "../../utils/days.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { useLongPress } from "../../widgets/common/use_long_press.ts";
@@ -19,7 +19,7 @@ const mostDots = 10;
 function dateOf(seconds: number, format: TimeFormatSetting): string {
   const time = dateAt(seconds * 1000);
   const day = time.toLocaleDateString("en-GB", { day: "2-digit", month: "long" });
-  return `${day} ${clockText(partsOf(time, "localTime"), format)}`;
+  return `${day} ${clockText(getTimeParts(time, "localTime"), format)}`;
 }
 
 export const AttackCard = observer(({ attack }: { attack: Attack }) => {

@@ -7,7 +7,7 @@ import { OwnProfileBasic } from "../../models/profile/own_profile_basic.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { type TestApp, testApp } from "../../testing.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
-import { browserTab, hearToasts } from "../../utils/testing.ts";
+import { recordToasts, stubSessionStorage } from "../../utils/testing.ts";
 import { addLeft } from "../../widgets/player_lists/add_by_id.ts";
 import AttacksPage from "./attacks_page.tsx";
 
@@ -49,7 +49,7 @@ test("a second tap doesn't take out again whom the first has just put into the t
 });
 
 test("whom the player was adding to their targets gets there although the page loads anew", async () => {
-  browserTab();
+  stubSessionStorage();
   const ask = vi.spyOn(ApiCallsV1, "getTarget").mockReturnValueOnce(new Promise<TargetModel>(() => undefined));
   showAttacks();
   fireEvent.click(await add(3));
@@ -60,7 +60,7 @@ test("whom the player was adding to their targets gets there although the page l
 });
 
 test("whoever has taken out their key hears no more of the attacks that they asked for", async () => {
-  const told = hearToasts(({ text }) => text);
+  const told = recordToasts(({ text }) => text);
   the("UserController").setUserDetails({ ...OwnProfileBasic.empty(), playerId: 7, userApiKey: "k" });
   showAttacks();
   await add(1);

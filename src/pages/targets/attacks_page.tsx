@@ -4,7 +4,7 @@ import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
 import type { Attack } from "../../models/chaining/attack_model.ts";
-import { samePlayer } from "../../providers/same_player.ts";
+import { createSamePlayerCheck } from "../../providers/same_player_check.ts";
 import { attackSorts } from "../../providers/targets/attacks_provider.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -14,13 +14,13 @@ import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { MenuButton } from "../../widgets/common/menu_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { SearchField } from "../../widgets/common/search_field.tsx";
-import { Empty, Loading, Problem, Stale, TryAgain } from "../../widgets/common/states.tsx";
+import { EmptyMessage, ErrorMessage, Loading, StaleNotice, TryAgainButton } from "../../widgets/common/states.tsx";
 import { useRetries } from "../../widgets/common/use_retries.ts";
 import { AttackCard } from "./attack_card.tsx";
 
 async function refresh() {
   const attacks = the("AttacksProvider");
-  const isSame = samePlayer();
+  const isSame = createSamePlayerCheck();
   const isDone = await attacks.load();
   if (!isSame()) return;
   if (isDone) showToast({ text: "Updated with latest attacks!", color: toastColors.green });
@@ -30,7 +30,7 @@ async function refresh() {
 /** With whom the player fought lately, and who of them is worth coming back to. */
 const AttacksPage = observer(() => {
   const attacks = the("AttacksProvider");
-  const { hidesTargets, setHidesTargets, filterText, setFilterText } = attacks;
+  const { isHidingTargets: hidesTargets, setHidingTargets: setHidesTargets, filterText, setFilterText } = attacks;
   const { playerId } = the("UserController");
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
   const isInFront = useIsInFront();
@@ -51,11 +51,11 @@ const AttacksPage = observer(() => {
       scrollRef={setScroller}
       actions={
         <>
-          <IconButton path={mdiRefresh} label="Refresh" word onTap={() => unawaited(refresh, "attacks")} />
+          <IconButton path={mdiRefresh} label="Refresh" caption onTap={() => unawaited(refresh, "attacks")} />
           <IconButton
             path={mdiAccount}
             label="Filter out existing targets"
-            word="Filter"
+            caption="Filter"
             pressed={hidesTargets}
             className={hidesTargets ? "k-in-force" : ""}
             onTap={filter}
@@ -80,12 +80,12 @@ export default AttacksPage;
 const idOf = ({ targetId, code, timestampEnded }: Attack) => targetId || code || `at ${timestampEnded}`;
 
 const Series = observer(({ scroller }: { scroller: HTMLElement }) => {
-  const { isLoaded, apiErrorReason, attacks, shown } = the("AttacksProvider");
+  const { isLoaded, apiErrorReason, attacks, filteredAttacks: shown } = the("AttacksProvider");
   if (!isLoaded) {
     return apiErrorReason ? (
-      <Problem title="API ERROR" text={apiErrorReason}>
-        <TryAgain run={refresh} what="attacks" />
-      </Problem>
+      <ErrorMessage title="API ERROR" text={apiErrorReason}>
+        <TryAgainButton run={refresh} requestName="attacks" />
+      </ErrorMessage>
     ) : (
       <Loading text="Getting last attacks..." />
     );
@@ -93,11 +93,11 @@ const Series = observer(({ scroller }: { scroller: HTMLElement }) => {
   if (shown.length === 0) {
     const text =
       attacks.length === 0 ? "You had no fights lately." : "None of your last opponents passes your search and filter.";
-    return <Empty icon={mdiAccountMultiple} text={text} />;
+    return <EmptyMessage icon={mdiAccountMultiple} text={text} />;
   }
   return (
     <>
-      {apiErrorReason && <Stale text={`These are older attacks: ${apiErrorReason}`} />}
+      {apiErrorReason && <StaleNotice text={`These are older attacks: ${apiErrorReason}`} />}
       <CardGrid scroller={scroller} items={shown} idOf={idOf}>
         {(attack) => <AttackCard attack={attack} />}
       </CardGrid>
@@ -112,5 +112,5 @@ const SortMenu = observer(() => {
     isChosen: sort === currentSort,
     run: () => sortAttacks(sort),
   }));
-  return <MenuButton path={mdiSortVariant} label="Sort" word actions={actions} />;
+  return <MenuButton path={mdiSortVariant} label="Sort" caption actions={actions} />;
 });

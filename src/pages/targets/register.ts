@@ -1,9 +1,9 @@
 import type { Feature } from "../../config/features.ts";
-import { findMade, the } from "../../config/registry.ts";
+import { findCreated, the } from "../../config/registry.ts";
 import { reportInterruptedImport } from "../../providers/kept_players/interrupted_import.ts";
 import type { AttacksProvider } from "../../providers/targets/attacks_provider.ts";
 import type { SyncRow } from "../../providers/targets/ovik_targets.ts";
-import { attackedTargets, TargetsProvider } from "../../providers/targets/targets_provider.ts";
+import { pendingAttackedTargets, TargetsProvider } from "../../providers/targets/targets_provider.ts";
 
 declare module "../../config/registry.ts" {
   interface Known {
@@ -30,14 +30,14 @@ export const targets: Feature = {
     OvikTargetsDistribution: () => import("./ovik_targets_distribution.tsx"),
   },
   providers: { TargetsProvider: () => new TargetsProvider() },
-  async started() {
+  async onStarted() {
     await reportInterruptedImport("targets", () => the("TargetsProvider").list);
-    const attacked = attackedTargets.left();
+    const attacked = pendingAttackedTargets.left();
     if (attacked.length > 0) await the("TargetsProvider").updateTargetsAfterAttacks(attacked);
   },
-  playerChanged() {
-    findMade("AttacksProvider")?.forget();
-    findMade("TargetsProvider")?.stop();
+  onPlayerChanged() {
+    findCreated("AttacksProvider")?.clear();
+    findCreated("TargetsProvider")?.stopRefreshing();
   },
-  anotherPlayer: () => the("TargetsProvider").forgetFights(),
+  onAnotherPlayer: () => the("TargetsProvider").clearFights(),
 };

@@ -41,7 +41,7 @@ export function SortSheet({ open, onClose }: { open: boolean; onClose(): void })
 }
 
 const Sorting = observer(() => {
-  const { choices, sortTargets } = the("TargetsProvider");
+  const { listSettings: choices, sortTargets } = the("TargetsProvider");
   const sortBy = (sort: TargetSortType) => unawaited(sortTargets(sort), "sort targets");
   const sortAgain = () => choices.currentSort && sortBy(choices.currentSort);
   return (
@@ -82,7 +82,7 @@ const scales: Record<RangeName, Scale & { label: string }> = {
 };
 
 const Filters = observer(() => {
-  const { filters, setFilters } = the("TargetsProvider").choices;
+  const { filters, setFilters } = the("TargetsProvider").listSettings;
   return (
     <>
       <SwitchRow

@@ -52,7 +52,7 @@ test("an import right after an export brings back no old notes, nor cuts the lon
   const note = "x".repeat(200);
   await the("PlayerNotesController").setPlayerNote("7", note, "green");
   const seven = { ...TargetModel.empty(), playerId: 7, name: "Seven" };
-  await the("TargetsProvider").putBack(seven);
+  await the("TargetsProvider").restoreTarget(seven);
   let atOvik: object = { note: "Old", color: 3 };
   vi.spyOn(platform.http, "request").mockImplementation(async ({ url, body }) => {
     if (url.includes("/import/")) atOvik = JSON.parse(String(body)).targets[7];
@@ -89,7 +89,8 @@ test("an import takes no note away, nor the color of one, where the site has non
   vi.spyOn(ApiCallsV2, "getUserTargetsList_v2").mockResolvedValue(null);
   vi.spyOn(ApiCallsV1, "getAttacks").mockResolvedValue({ attacks: null });
   vi.spyOn(ApiCallsV1, "getTarget").mockResolvedValue({ ...TargetModel.empty(), playerId: 11, name: "Eleven" });
-  for (const playerId of [7, 8, 9, 10]) await the("TargetsProvider").putBack({ ...TargetModel.empty(), playerId });
+  for (const playerId of [7, 8, 9, 10])
+    await the("TargetsProvider").restoreTarget({ ...TargetModel.empty(), playerId });
   await notes.setPlayerNote("7", "Slow", "green");
   await notes.setPlayerNote("8", "", "green");
   await notes.setPlayerNote("9", "Old", "red");

@@ -11,27 +11,27 @@ import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
-import type { UserList } from "../../models/api_v2/user_replies.ts";
+import type { UserList } from "../../models/api_v2/user_responses.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
-import { mergeGameList, readGameList } from "../../providers/targets/game_list.ts";
+import { fetchGameTargetList, mergeGameList } from "../../providers/targets/game_target_list.ts";
 import {
-  colorOfOvik,
   compareWithOvik,
-  hasOvik,
-  isAsSent,
+  fromOvikColor,
+  isOvikConfigured,
+  isUnchangedSinceSent,
   type SyncRow,
   sendToOvik,
 } from "../../providers/targets/ovik_targets.ts";
 import { errorText } from "../../utils/log.ts";
-import { counted } from "../../utils/numbers.ts";
+import { formatCount } from "../../utils/numbers.ts";
 import { showToast, type ToastRequest, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FillBar } from "../../widgets/common/fill_bar.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
-import { CardProblem, Loading } from "../../widgets/common/states.tsx";
-import { useToldWork } from "../../widgets/common/use_told_work.ts";
+import { CardErrorMessage, Loading } from "../../widgets/common/states.tsx";
+import { useRequestWithToast } from "../../widgets/common/use_request_with_toast.ts";
 
 /** What came of the game's own list. */
 interface Imported {
@@ -79,7 +79,7 @@ export const SyncDialog = observer(({ onClose }: { onClose(): void }) => {
           <Button onClick={endImport}>{imported.problem ? "Close" : "Done"}</Button>
         ) : (
           <>
-            {compared && compared !== "asking" && !the("TargetsProvider").list.importing && (
+            {compared && compared !== "asking" && !the("TargetsProvider").list.runningImport && (
               <Button onClick={() => setCompared(undefined)}>Back</Button>
             )}
             <Button onClick={onClose}>Close</Button>
@@ -96,7 +96,7 @@ export const SyncDialog = observer(({ onClose }: { onClose(): void }) => {
       {!imported && compared === undefined && (
         <>
           <GameList onDone={showImport} />
-          {hasOvik() && (
+          {isOvikConfigured() && (
             <section className="t-sync">
               <b>OVIK</b>
               <p>Sync with Ovik to import or export notes and colors</p>
@@ -109,7 +109,7 @@ export const SyncDialog = observer(({ onClose }: { onClose(): void }) => {
       )}
       {compared === "asking" && <Loading text="Connecting to Ovik..." />}
       {Array.isArray(compared) && <Distribution rows={compared} compareAgain={compare} onDone={onClose} />}
-      {typeof compared === "object" && "problem" in compared && <CardProblem text={compared.problem} />}
+      {typeof compared === "object" && "problem" in compared && <CardErrorMessage text={compared.problem} />}
     </KuvoDialog>
   );
 });
@@ -121,7 +121,7 @@ function GameList({ onDone }: { onDone(imported: Imported): void }) {
   useEffect(() => {
     let isHere = true;
     const read = async () => {
-      const read = await readGameList(setCount, () => isHere);
+      const read = await fetchGameTargetList(setCount, () => isHere);
       if (isHere) setList(read);
     };
     unawaited(read, "the game's targets");
@@ -169,24 +169,25 @@ async function importFromOvik(rows: readonly SyncRow[]): Promise<ToastRequest> {
   const fresh = rows.flatMap((row) => {
     const { id, ovik, local } = row;
     if (!ovik || local) return [];
-    return [{ id: Number(id), notes: ovik.note, notesColor: hasNoteToImport(row) ? colorOfOvik(ovik.color) : "" }];
+    return [{ id: Number(id), notes: ovik.note, notesColor: hasNoteToImport(row) ? fromOvikColor(ovik.color) : "" }];
   });
   const run = await the("TargetsProvider").importTargets(fresh);
   if (run instanceof ApiError) {
     const text = `There was an error importing from Ovik.\n\n${run.zendraErrorDetails}`;
     return { text, color: toastColors.red, seconds: 5 };
   }
-  if (run.isStopped) return { text: `Cancelled after ${run.done} of ${run.total} targets`, color: toastColors.grey };
+  if (run.isStopped)
+    return { text: `Cancelled after ${run.doneCount} of ${run.totalCount} targets`, color: toastColors.grey };
   const others = rows.filter((row) => row.local && hasNoteToImport(row));
   await notes.setPlayerNotes(
     others.flatMap((row) => {
       const { id, name, ovik } = row;
-      if (!ovik || isAsSent(row)) return [];
-      return [{ playerId: id, note: ovik.note, color: colorOfOvik(ovik.color), playerName: name }];
+      if (!ovik || isUnchangedSinceSent(row)) return [];
+      return [{ playerId: id, note: ovik.note, color: fromOvikColor(ovik.color), playerName: name }];
     }),
   );
-  const text = `Imported ${counted(run.updated, "target")} and the notes of ${counted(others.length, "other")} from Ovik${run.failed > 0 ? `, ${run.failed} failed` : ""}`;
-  return { text, color: run.failed > 0 ? toastColors.orange : toastColors.green, seconds: 5 };
+  const text = `Imported ${formatCount(run.updatedCount, "target")} and the notes of ${formatCount(others.length, "other")} from Ovik${run.failedCount > 0 ? `, ${run.failedCount} failed` : ""}`;
+  return { text, color: run.failedCount > 0 ? toastColors.orange : toastColors.green, seconds: 5 };
 }
 
 interface DistributionProps {
@@ -196,15 +197,15 @@ interface DistributionProps {
 }
 
 const Distribution = observer(({ rows, compareAgain, onDone }: DistributionProps) => {
-  const { importing } = the("TargetsProvider").list;
+  const { runningImport: importing } = the("TargetsProvider").list;
   const [isSending, setIsSending] = useState(false);
-  const [isLoading, run] = useToldWork();
+  const [isLoading, run] = useRequestWithToast();
   if (importing) {
     return (
       <section className="t-sync" role="status">
-        <p>{importing.isHeldUp ? "Waiting for the game..." : "Importing targets from Ovik"}</p>
-        <FillBar part={importing.done / importing.total} color="#4CAF50" size="l">
-          {importing.done}/{importing.total}
+        <p>{importing.isPaused ? "Waiting for the game..." : "Importing targets from Ovik"}</p>
+        <FillBar fraction={importing.doneCount / importing.totalCount} color="#4CAF50" size="l">
+          {importing.doneCount}/{importing.totalCount}
         </FillBar>
         <Button fullWidth variant="outlined" onClick={importing.stop}>
           Cancel import
@@ -240,7 +241,7 @@ const Distribution = observer(({ rows, compareAgain, onDone }: DistributionProps
         <IconButton
           path={mdiInformationOutline}
           label="Who is where?"
-          onTap={() => unawaited(the("Navigation").ask("OvikTargetsDistribution", { rows }), "Ovik targets")}
+          onTap={() => unawaited(the("Navigation").openDialog("OvikTargetsDistribution", { rows }), "Ovik targets")}
         />
       </div>
       {counts.map(([icon, count, where]) => (

@@ -5,7 +5,7 @@ import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
 import { registerPage } from "../../config/pages.ts";
 import { provide, register, the } from "../../config/registry.ts";
 import { TargetModel } from "../../models/chaining/target_model.ts";
-import { FFScouterFlight } from "../../models/ffscouter/replies.ts";
+import { FFScouterFlight } from "../../models/ffscouter/responses.ts";
 import { ChainStatusController } from "../../providers/chain/chain_status_controller.ts";
 import { PlayerNotesController } from "../../providers/notes/player_notes_controller.ts";
 import { SettingsProvider } from "../../providers/settings_provider.ts";
@@ -14,7 +14,7 @@ import { UserController } from "../../providers/user_controller.ts";
 import { prefs } from "../../services/prefs.ts";
 import { standIn } from "../../testing.ts";
 import { clock, ticker } from "../../utils/clock.ts";
-import { readJsonObject, type Writable, writeJson } from "../../utils/exact_json.ts";
+import { type JsonWritable, readJsonObject, writeJson } from "../../utils/exact_json.ts";
 import { onLog } from "../../utils/log.ts";
 import { TargetCard } from "./target_card.tsx";
 
@@ -44,7 +44,7 @@ afterEach(async () => {
   stopLog();
 });
 
-async function show(place: number, ...targets: Record<string, Writable>[]) {
+async function show(place: number, ...targets: Record<string, JsonWritable>[]) {
   const texts = targets.map((target, n) =>
     writeJson({ player_id: n + 1, name: `P${n + 1}`, level: 50 - n, ...target }),
   );
@@ -58,7 +58,7 @@ const tapName = (name: string) => fireEvent.click(screen.getByText(name));
 test("an attack leads through the list from that player on, with the player's notes, also to whom the search hides", async () => {
   await the("PlayerNotesController").setPlayerNote("4", "Slow", "red");
   await show(2, {}, {}, {}, {});
-  the("TargetsProvider").choices.setFilterText("P3");
+  the("TargetsProvider").listSettings.setFilterText("P3");
   tapName("P3");
   await vi.waitFor(() => expect(openBrowserPreference).toHaveBeenCalled());
   const [tap, url, options] = openBrowserPreference.mock.lastCall!;
@@ -95,7 +95,7 @@ test("a colleague from the game's own list, which names no factions, is one all 
 
 const step = async (seconds: number) => {
   clock.step(seconds * 1000);
-  ticker.beat();
+  ticker.tick();
   await vi.waitFor(() => undefined);
 };
 

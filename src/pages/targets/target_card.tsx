@@ -2,7 +2,7 @@ import { mdiDelete, mdiInformationOutline } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
 import type { TargetModel } from "../../models/chaining/target_model.ts";
-import { attackInTurn } from "../../providers/chain/attack_series.ts";
+import { startAttackSeries } from "../../providers/chain/attack_series.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
@@ -10,18 +10,18 @@ import { CardMenu, SwipeCard } from "../../widgets/common/swipe_card.tsx";
 import { FFScouterActivityBadge } from "../../widgets/ffscouter/ffscouter_activity_badge.tsx";
 import { FFScouterFlightInfo } from "../../widgets/ffscouter/ffscouter_flight_info.tsx";
 import { LifeBar } from "../../widgets/player_card/life_bar.tsx";
+import { LocationMark } from "../../widgets/player_card/location_mark.tsx";
 import {
-  AttackName,
+  AttackNameButton,
   BountyMark,
+  DataAge,
   FactionMark,
   LastActionMark,
-  NoteLine,
-  ReadingAge,
+  LastAttackRespect,
+  NoteButton,
   RefreshButton,
-  RespectLine,
 } from "../../widgets/player_card/marks.tsx";
-import { isPanicTarget, panicActions } from "../../widgets/player_card/panic_actions.ts";
-import { PlaceMark } from "../../widgets/player_card/place_mark.tsx";
+import { getPanicTargetActions, isPanicTarget } from "../../widgets/player_card/panic_target_actions.ts";
 import { CardRow, PlayerCard } from "../../widgets/player_card/player_card.tsx";
 
 interface Props {
@@ -36,19 +36,19 @@ export const TargetCard = observer(({ target, place, onRemove }: Props) => {
   const playerId = target.playerId!;
   const name = target.name ?? `[${playerId}]`;
   const { status, life, faction, hasFaction, basicicons } = target;
-  const mark = targets.refresh.markOf(playerId);
+  const mark = targets.refresh.statusOf(playerId);
 
   const remove = { path: mdiDelete, label: "Remove", color: "#C62828", run: () => onRemove(target) };
   const factionName = faction?.factionName ?? null;
-  const panic = panicActions({ id: playerId, name, level: target.level, factionName });
+  const panic = getPanicTargetActions({ id: playerId, name, level: target.level, factionName });
   const refresh = async () => {
     if (!(await targets.updateTarget(playerId))) showToast({ text: `Error updating ${name}!`, color: toastColors.red });
   };
   return (
-    <SwipeCard name={name} start={[remove]} end={panic}>
-      <PlayerCard name={name} mark={mark} isPanic={isPanicTarget(playerId)}>
+    <SwipeCard name={name} startActions={[remove]} endActions={panic}>
+      <PlayerCard name={name} refreshResult={mark} isPanicTarget={isPanicTarget(playerId)}>
         <CardRow place="first">
-          <AttackName
+          <AttackNameButton
             name={name}
             state={status?.state}
             onAttack={(tap) => unawaited(attackFrom(playerId, tap), "attack")}
@@ -65,24 +65,24 @@ export const TargetCard = observer(({ target, place, onRemove }: Props) => {
           </span>
         </CardRow>
         <CardRow>
-          <RespectLine
+          <LastAttackRespect
             respectGain={target.respectGain}
             fairFight={targets.getEffectiveFairFight(target)}
             userWonOrDefended={target.userWonOrDefended}
           />
-          <LifeBar current={life?.current} maximum={life?.maximum} release={target.hospitalSort} />
+          <LifeBar current={life?.current} maximum={life?.maximum} releaseAt={target.hospitalSort} />
         </CardRow>
         <CardRow>
           <FFScouterFlightInfo playerId={playerId} status={status} />
-          <PlaceMark status={status} />
+          <LocationMark status={status} />
           <LastActionMark lastAction={target.lastAction} />
           <FFScouterActivityBadge playerId={playerId} name={name} />
           <span className="pc-end pc-optional">
-            <ReadingAge at={target.lastUpdated} />
+            <DataAge at={target.lastUpdated} />
           </span>
         </CardRow>
         <CardRow place="last">
-          <NoteLine playerId={playerId} name={name} />
+          <NoteButton playerId={playerId} name={name} />
           <span className="pc-end">
             <BountyMark bounty={basicicons?.icon13} />
             <span className="k-t11 k-brown">{place}</span>
@@ -101,5 +101,5 @@ function attackFrom(playerId: number, tap: "chainShort" | "chainLong") {
   const series = targets
     .slice(Math.max(0, first))
     .map(({ playerId, name }) => ({ playerId: playerId!, name: name ?? "" }));
-  return attackInTurn(series, { tap });
+  return startAttackSeries(series, { tap });
 }

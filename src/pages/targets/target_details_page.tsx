@@ -2,7 +2,7 @@ import { mdiTargetAccount } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
-import { Empty } from "../../widgets/common/states.tsx";
+import { EmptyMessage } from "../../widgets/common/states.tsx";
 import { PlayerDetails } from "../../widgets/player_card/player_details.tsx";
 
 /** All that is stored of a target, as of its last refresh. */
@@ -13,7 +13,7 @@ const TargetDetailsPage = observer(({ playerId }: { playerId: number }) => {
       {target ? (
         <PlayerDetails player={target} />
       ) : (
-        <Empty icon={mdiTargetAccount} text="This player is no target any more." />
+        <EmptyMessage icon={mdiTargetAccount} text="This player is no target any more." />
       )}
     </PageFrame>
   );

@@ -72,14 +72,14 @@ const colors = [
 ] as const;
 
 export const ColorFilterDialog = observer(({ onClose }: { onClose(): void }) => {
-  const { colorFilterOut, setFilterColorsOut } = the("TargetsProvider").choices;
+  const { colorFilterOut, setFilterColorsOut } = the("TargetsProvider").listSettings;
   return (
     <KuvoDialog title="Filter out colors" onClose={onClose} actions={<Button onClick={onClose}>Close</Button>}>
       <p>Choose if you would like to filter OUT targets based on their note color.</p>
       {colors.map(([code, label, fill]) => (
         <SwitchRow
           key={code}
-          hides
+          hidesContent
           label={
             <span className="k-line">
               <i className="k-dot" style={{ background: fill }} />

@@ -11,7 +11,7 @@ import { PlayerNotesController } from "../../providers/notes/player_notes_contro
 import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { TargetsProvider } from "../../providers/targets/targets_provider.ts";
 import { UserController } from "../../providers/user_controller.ts";
-import { browserTab, hearToasts } from "../../utils/testing.ts";
+import { recordToasts, stubSessionStorage } from "../../utils/testing.ts";
 import { targets } from "./register.ts";
 import TargetsBackupPage from "./targets_backup_page.tsx";
 
@@ -70,7 +70,7 @@ test("no second import begins while the first one waits for a slow game, and who
 });
 
 test("where the browser can't share, an export becomes a file", async () => {
-  await the("TargetsProvider").putBack({ ...TargetModel.empty(), playerId: 7, name: "Seven" });
+  await the("TargetsProvider").restoreTarget({ ...TargetModel.empty(), playerId: 7, name: "Seven" });
   platform.hand.shareText = async () => "unavailable";
   render(<TargetsBackupPage />);
   fireEvent.click(screen.getByText("Export"));
@@ -79,8 +79,8 @@ test("where the browser can't share, an export becomes a file", async () => {
 });
 
 test("after a reload in the middle of an import the player hears how far it came, and the text is still there", async () => {
-  browserTab();
-  const toasts = hearToasts(({ text }) => text);
+  stubSessionStorage();
+  const toasts = recordToasts(({ text }) => text);
   vi.spyOn(ApiCallsV1, "getAttacks").mockResolvedValue({ attacks: null });
   const getTarget = vi.spyOn(ApiCallsV1, "getTarget").mockReturnValue(new Promise(() => undefined));
   getTarget.mockResolvedValueOnce({ ...TargetModel.empty(), playerId: 7, name: "Seven" });
@@ -97,7 +97,7 @@ test("after a reload in the middle of an import the player hears how far it came
     cleanup();
     dispatchEvent(new Event("pagehide"));
     register("TargetsProvider", new TargetsProvider());
-    await targets.started!();
+    await targets.onStarted!();
     render(<TargetsBackupPage />);
   };
   render(<TargetsBackupPage />);

@@ -22,13 +22,13 @@ const TargetsOptionsPage = observer(() => {
             <>
               <AppSwitch
                 field="showBlankTargetsNotes"
-                inner
+                isIndented
                 label="Show blank notes"
                 help="If enabled, you will be shown a colored square even if your target's note is empty, so that you are aware of the color even if no details have been entered."
               />
               <AppSwitch
                 field="showOnlineFactionWarning"
-                inner
+                isIndented
                 label="Last online & faction warning"
                 help="If enabled, in addition to the target's note (if any) you'll be shown if the target has been online in the last 7 days. If so, a faction check will also be performed. This is to avoid attacking active targets, if desired."
               />
@@ -42,7 +42,7 @@ const TargetsOptionsPage = observer(() => {
           {settings.targetSkippingAll && (
             <AppSwitch
               field="targetSkippingFirst"
-              inner
+              isIndented
               label="Also skip first target"
               help="If enabled, your first, manually selected target will be skipped as well if it's red/blue. This might be useful if your list is not updated and the target you select is not available. This does NOT affect Panic Mode."
             />
@@ -54,7 +54,7 @@ const TargetsOptionsPage = observer(() => {
           {settings.retaliationSectionEnabled && (
             <AppSwitch
               field="singleRetaliationOpensBrowser"
-              inner
+              isIndented
               label="Single target opens browser"
               help="A tap on a retaliation notification leads to this section, where you can have a look at the stats and status of the targets. If enabled, notifications with a single target take you straight to the attack page instead. Without Faction API permissions they always do."
             />
@@ -66,7 +66,7 @@ const TargetsOptionsPage = observer(() => {
             field="ovikTargetsEnabled"
             label="Show Ovik icon"
             help="If enabled, you'll have access to an icon in the top bar from where you can import and export to Ovik, and import from your list in Zendra. Please note that deletions are not propagated between Ovik and Zendra Kuvo, but notes are overwritten in either direction."
-            warns
+            isWarning
           />
         </FormSection>
         {platform().config.services.ffscouter !== undefined && (

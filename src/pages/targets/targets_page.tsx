@@ -12,7 +12,7 @@ import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { the } from "../../config/registry.ts";
 import type { TargetModel } from "../../models/chaining/target_model.ts";
-import { areInForce } from "../../providers/targets/target_filters.ts";
+import { hasActiveFilters } from "../../providers/targets/target_filters.ts";
 import { clock } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ChainWidget } from "../../widgets/chaining/chain_widget.tsx";
@@ -20,8 +20,8 @@ import { CardGrid } from "../../widgets/common/card_grid.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { MenuButton } from "../../widgets/common/menu_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
-import { Empty, Loading } from "../../widgets/common/states.tsx";
-import { useOnClock } from "../../widgets/common/use_now.ts";
+import { EmptyMessage, Loading } from "../../widgets/common/states.tsx";
+import { useClockValue } from "../../widgets/common/use_clock_value.ts";
 import { ListDeeds } from "../../widgets/kept_players/list_deeds.tsx";
 import { removePlayer } from "../../widgets/kept_players/remove_player.ts";
 import { useNameSearch } from "../../widgets/kept_players/use_name_search.tsx";
@@ -37,7 +37,7 @@ const openPage = (name: "TargetsOptionsPage" | "TargetsBackupPage") => () =>
 
 /** Whom the player keeps for attacking. */
 const TargetsPage = observer(() => {
-  const { choices, list } = the("TargetsProvider");
+  const { listSettings: choices, list } = the("TargetsProvider");
   const search = useNameSearch("Targets", choices);
   const [opened, open] = useState<Opened>("");
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
@@ -56,19 +56,19 @@ const TargetsPage = observer(() => {
         <>
           {search.button}
           {the("SettingsProvider").ovikTargetsEnabled && (
-            <IconButton path={mdiSwapHorizontal} label="Sync targets" word="Sync" onTap={() => open("sync")} />
+            <IconButton path={mdiSwapHorizontal} label="Sync targets" caption="Sync" onTap={() => open("sync")} />
           )}
           <IconButton
             path={mdiSortVariant}
             label="Sort and filter"
-            word="Sort"
-            className={lit(areInForce(choices.filters))}
+            caption="Sort"
+            className={lit(hasActiveFilters(choices.filters))}
             onTap={() => open("sort")}
           />
           <MenuButton
             path={mdiCog}
             label="Options"
-            word
+            caption
             actions={[
               { path: mdiCog, label: "Options", run: openPage("TargetsOptionsPage") },
               { path: mdiFilterVariant, label: "Filter Color", run: () => open("colors") },
@@ -106,15 +106,18 @@ interface RosterProps {
 
 const Roster = observer(({ scroller, onRemove }: RosterProps) => {
   const provider = the("TargetsProvider");
-  const { enabled, hospitalTimeRange } = provider.choices.filters;
+  const { enabled, hospitalTimeRange } = provider.listSettings.filters;
   // Who leaves the hospital may come into the filter's range.
-  useOnClock((now) => (enabled && hospitalTimeRange ? Math.floor(now / 60_000) : 0));
-  const shown = provider.shown(clock.seconds());
+  useClockValue((now) => (enabled && hospitalTimeRange ? Math.floor(now / 60_000) : 0));
+  const shown = provider.getFilteredTargets(clock.seconds());
   const all = provider.targets;
-  if (all.length === 0) return <Empty icon={mdiTargetAccount} text="You have no targets yet." />;
+  if (all.length === 0) return <EmptyMessage icon={mdiTargetAccount} text="You have no targets yet." />;
   if (shown.length === 0) {
     return (
-      <Empty icon={mdiFilterVariant} text={`None of your ${all.length} targets passes your search and filters.`} />
+      <EmptyMessage
+        icon={mdiFilterVariant}
+        text={`None of your ${all.length} targets passes your search and filters.`}
+      />
     );
   }
   return (

@@ -1,18 +1,18 @@
 import type { Feature } from "../../config/features.ts";
 import { the } from "../../config/registry.ts";
-import { Departures } from "../../providers/travel/departures.ts";
-import type { Departure } from "../../services/travel/boarding.ts";
+import { DepartureReminders } from "../../providers/travel/departure_reminders.ts";
+import type { DelayedDeparture } from "../../services/travel/delayed_departures.ts";
 
 declare module "../../config/registry.ts" {
   interface Known {
-    Departures: Departures;
+    DepartureReminders: DepartureReminders;
   }
 }
 
 declare module "../../config/pages.ts" {
   interface Pages {
     /** Reminds the player to leave in time for a restock. */
-    DelayedTravelDialog: Departure;
+    DelayedTravelDialog: DelayedDeparture;
     /** How early the alerts for a landing come, and how they read. */
     TravelOptionsAndroid: object;
   }
@@ -25,6 +25,6 @@ export const travel: Feature = {
     TravelOptionsAndroid: () => import("./travel_options_page.tsx"),
     "section:travel": () => import("./travel_page.tsx"),
   },
-  providers: { Departures: () => new Departures() },
-  started: () => void the("Departures").follow(),
+  providers: { DepartureReminders: () => new DepartureReminders() },
+  onStarted: () => void the("DepartureReminders").followSettings(),
 };

@@ -2,7 +2,7 @@ import { mdiFormatText } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
-import { aheadSetting } from "../../providers/own_status/profile_notification.ts";
+import { aheadSettingOf } from "../../providers/own_status/profile_notification.ts";
 import { analytics } from "../../services/analytics.ts";
 import type { NotificationType } from "../../services/exact_alarms.ts";
 import { SelectRow } from "../../widgets/common/form.tsx";
@@ -35,7 +35,7 @@ interface RowProps {
 
 const AheadRow = observer(({ label, kind, choices }: RowProps) => {
   const settings = the("SettingsProvider");
-  const setting = aheadSetting("travel", kind);
+  const setting = aheadSettingOf("travel", kind);
   const isOffered = choices.some(([code]) => code === settings[setting]);
   return (
     <SelectRow
@@ -56,7 +56,7 @@ export default function TravelOptionsAndroid() {
   return (
     <PageFrame
       title="Travel notification"
-      actions={<IconButton path={mdiFormatText} label="Title and body" word onTap={() => setIsWriting(true)} />}
+      actions={<IconButton path={mdiFormatText} label="Title and body" caption onTap={() => setIsWriting(true)} />}
     >
       <div className="k-form">
         <p style={{ padding: "4px 0 12px" }}>

@@ -46,7 +46,7 @@ afterEach(async () => {
 const pass = (seconds: number) =>
   act(async () => {
     clock.step(seconds * 1000);
-    ticker.beat();
+    ticker.tick();
   });
 
 test("the game is asked on the ground and near a landing, and only while the player looks", async () => {
@@ -131,7 +131,7 @@ test("while the game is away, what was set for a landing can be cancelled, also 
   fireEvent.click(screen.getByRole("button", { name: "Cancel alarm" }));
   await screen.findByRole("button", { name: "Set alarm" });
 
-  act(() => the("OwnStatusController").forget());
+  act(() => the("OwnStatusController").clear());
   expect(screen.queryByRole("button", { name: "Set alarm" })).toBeNull();
   fireEvent.click(screen.getByRole("button", { name: "Cancel timer" }));
   await vi.waitFor(async () => expect(await app.alarms.pending()).toEqual([]));

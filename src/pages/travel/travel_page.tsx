@@ -17,9 +17,9 @@ import type { Travel } from "../../models/profile/shared_blocks.ts";
 import { playerTime } from "../../providers/player_time.ts";
 import { analytics } from "../../services/analytics.ts";
 import { type NotificationType, notificationTypes } from "../../services/exact_alarms.ts";
-import { openTapped } from "../../services/open_link.ts";
-import { home } from "../../services/places.ts";
-import { approachMs, flownFrom, landingOf, travelStage } from "../../services/travel/flights.ts";
+import { openTappedLink } from "../../services/open_link.ts";
+import { homeCity } from "../../services/places.ts";
+import { approachMs, getDepartureCountry, getLandingTime, getTravelStage } from "../../services/travel/flights.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { showToast } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -28,9 +28,9 @@ import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { LinkButton } from "../../widgets/common/link_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
-import { Loading, Problem } from "../../widgets/common/states.tsx";
-import { useIsSeen } from "../../widgets/common/use_is_seen.ts";
-import { useOnClock } from "../../widgets/common/use_now.ts";
+import { ErrorMessage, Loading } from "../../widgets/common/states.tsx";
+import { useClockValue } from "../../widgets/common/use_clock_value.ts";
+import { useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
 import { Flag } from "../../widgets/travel/flag.tsx";
 import { FlightBar } from "../../widgets/travel/flight_bar.tsx";
 import { openForeignStocks } from "../../widgets/travel/foreign_stock_button.tsx";
@@ -56,10 +56,10 @@ interface Props {
 const Journey = observer(() => {
   const [state] = useState(() => new TravelPageState());
   const hasKey = the("UserController").apiKey !== "";
-  const isFollowed = useIsSeen("travel") && hasKey;
+  const isFollowed = useIsPageVisible("travel") && hasKey;
   useEffect(() => {
     if (!isFollowed) return;
-    unawaited(the("OwnStatusController").alerts.reminders.retrieve(), "planned alerts");
+    unawaited(the("OwnStatusController").alerts.reminders.load(), "planned alerts");
     unawaited(state.read, "travel");
     return ticker.every(refreshSeconds, state.follow);
   }, [isFollowed, state]);
@@ -72,11 +72,11 @@ const Journey = observer(() => {
       title="Travel"
       actions={
         <>
-          {hasKey && <IconButton path={mdiRefresh} label="Refresh" word onTap={refresh} />}
+          {hasKey && <IconButton path={mdiRefresh} label="Refresh" caption onTap={refresh} />}
           <IconButton
             path={mdiAlarm}
             label="Travel alerts"
-            word="Alerts"
+            caption="Alerts"
             onTap={() => unawaited(the("Navigation").open("TravelOptionsAndroid", {}), "travel options")}
           />
         </>
@@ -88,7 +88,7 @@ const Journey = observer(() => {
 });
 
 const NoKey = () => (
-  <Problem
+  <ErrorMessage
     icon={mdiKeyAlert}
     title="Zendra API Key not found!"
     text="Please go to the Settings section and configure your Zendra API Key properly."
@@ -97,7 +97,7 @@ const NoKey = () => (
 
 const Stage = observer(({ state }: Props) => {
   const { travel, error } = state;
-  const stage = useOnClock((now) => travel && travelStage(travel, now));
+  const stage = useClockValue((now) => travel && getTravelStage(travel, now));
   if (error) return <Fault state={state} />;
   if (!travel) return <Loading />;
   if (stage === "home") return <AtHome state={state} />;
@@ -134,10 +134,10 @@ const AtHome = ({ state }: Props) => (
 
 const Fault = observer(({ state }: Props) => (
   <>
-    <Problem title="ERROR CONTACTING ZENDRA" text={`Error: ${state.error?.zendraErrorDetails}`}>
+    <ErrorMessage title="ERROR CONTACTING ZENDRA" text={`Error: ${state.error?.zendraErrorDetails}`}>
       <p>You can still try to visit the website:</p>
       <AgencyButton />
-    </Problem>
+    </ErrorMessage>
     <LandingAlerts travel={state.travel} />
     <StocksButton state={state} />
   </>
@@ -146,14 +146,14 @@ const Fault = observer(({ state }: Props) => (
 const InFlight = observer(({ state, travel }: Props & { travel: Travel }) => {
   const { statusModel } = the("OwnStatusController");
   const destination = travel.destination ?? "";
-  const isHomeward = destination === home;
-  const country = isHomeward ? flownFrom(statusModel?.status?.description ?? "") : destination;
+  const isHomeward = destination === homeCity;
+  const country = isHomeward ? getDepartureCountry(statusModel?.status?.description ?? "") : destination;
   return (
     <>
       <Picture country={destination} />
       <b className="k-green">TRAVELING</b>
       <p className="tr-where">Arriving in {destination} at:</p>
-      <b className="tr-landing">{playerTime(landingOf(travel)).formatHour}</b>
+      <b className="tr-landing">{playerTime(getLandingTime(travel)).formatHour}</b>
       <TravelReturnWidget flight={travel} />
       <div className="tr-way">
         <span className="tr-home">
@@ -170,7 +170,7 @@ const InFlight = observer(({ state, travel }: Props & { travel: Travel }) => {
 
 const LandingAlerts = observer(({ travel }: { travel: Travel | null }) => {
   const { alerts } = the("OwnStatusController");
-  const hasTime = useOnClock((now) => travel !== null && landingOf(travel) - now > approachMs);
+  const hasTime = useClockValue((now) => travel !== null && getLandingTime(travel) - now > approachMs);
   // What was set earlier can be cancelled also before the game has told of the flight.
   const kinds = notificationTypes.filter((kind) => hasTime || (!travel && alerts.isPending("travel", kind)));
   if (kinds.length === 0) return null;
@@ -193,14 +193,14 @@ const LandingAlert = observer(({ kind }: { kind: NotificationType }) => {
       kind={kind}
       isSet={isSet}
       label={word}
-      worded={word}
+      caption={word}
       onTap={() => unawaited(alerts.toggle("travel", kind), "travel alert")}
     />
   );
 });
 
 const Picture = ({ country }: { country: string }) =>
-  country === home ? (
+  country === homeCity ? (
     <span className="tr-home tr-picture">
       <Icon path={mdiHome} />
     </span>
@@ -234,12 +234,12 @@ const AgencyButton = () => (
 function StocksButton({ state, isMain }: Props & { isMain?: boolean }) {
   if (!hasPage("ForeignStockPage")) return null;
   // Abroad there is no travel agency.
-  const canFly = () => !state.travel || travelStage(state.travel, clock.now()) === "home";
+  const canFly = () => !state.travel || getTravelStage(state.travel, clock.now()) === "home";
   return (
     <button
       type="button"
       className={`k-tap tr-button ${isMain ? "main" : ""}`}
-      onClick={() => unawaited(openForeignStocks(openTapped, canFly), "foreign stocks")}
+      onClick={() => unawaited(openForeignStocks(openTappedLink, canFly), "foreign stocks")}
     >
       <Icon path={mdiPackageVariantClosed} />
       Foreign Stock

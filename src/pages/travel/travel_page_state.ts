@@ -1,7 +1,7 @@
 import { makeAutoObservable, observableRef } from "mobx";
 import { the } from "../../config/registry.ts";
 import type { ApiError } from "../../providers/api/api_error.ts";
-import { approachMs, landingOf } from "../../services/travel/flights.ts";
+import { approachMs, getLandingTime } from "../../services/travel/flights.ts";
 import { clock } from "../../utils/clock.ts";
 
 /** So many failed readings in a row leave the page as it was. */
@@ -23,14 +23,14 @@ export class TravelPageState {
 
   /** While a flight has long to go there is no news of it. */
   async follow() {
-    if (!this.travel || this.error || clock.now() > landingOf(this.travel) - approachMs) await this.read();
+    if (!this.travel || this.error || clock.now() > getLandingTime(this.travel) - approachMs) await this.read();
   }
 
   async read() {
     const own = the("OwnStatusController");
-    const answer = await own.askNow();
+    const answer = await own.fetchStatus();
     if (answer) this._become(null, 0);
-    else if (own.failure) this._fail(own.failure);
+    else if (own.lastError) this._fail(own.lastError);
   }
 
   private _fail(error: ApiError) {

@@ -22,7 +22,7 @@ declare module "../../config/pages.ts" {
     /** The scripts could not be loaded, or are not stored because of that. */
     UserScriptsWarningDialog: { problem: "load" | "locked" };
   }
-  interface Answers {
+  interface DialogResults {
     /** Begin anew. */
     UserScriptsWarningDialog: "reset";
   }
@@ -34,12 +34,12 @@ export const userscripts: Feature = {
     UserScriptsPage: () => import("./user_scripts_page.tsx"),
     UserScriptsWarningDialog: () => import("../../widgets/userscripts/user_scripts_warning_dialog.tsx"),
   },
-  configured: RemoteSnippets.configure,
+  onConfigured: RemoteSnippets.configure,
   providers: {
     ScriptUpdateNotice: () => new ScriptUpdateNotice(),
     UserScriptsProvider: () => new UserScriptsProvider(handlerScripts),
   },
-  started: () => the("ScriptUpdateNotice").check(),
-  resumed: () => the("ScriptUpdateNotice").check(),
-  anotherPlayer: () => the("UserScriptsProvider").forgetApiKeys(),
+  onStarted: () => the("ScriptUpdateNotice").check(),
+  onResumed: () => the("ScriptUpdateNotice").check(),
+  onAnotherPlayer: () => the("UserScriptsProvider").forgetApiKeys(),
 };

@@ -3,7 +3,7 @@ import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { unawaited } from "../../utils/unawaited.ts";
-import { Asks } from "../../widgets/common/asks.tsx";
+import { ConfirmDialog } from "../../widgets/common/confirm_dialog.tsx";
 import { SwitchRow } from "../../widgets/common/form.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { DisclaimerDialog } from "./disclaimer_dialog.tsx";
@@ -30,12 +30,12 @@ export const ScriptsPageDialog = observer(({ state }: Props) => {
       return <ImportDialog selection={dialog.selection} state={state} />;
     case "disableAll":
       return (
-        <Asks
+        <ConfirmDialog
           title="Temporarily disable all scripts and remember state?"
-          yes="Proceed"
-          no="Cancel"
-          onYes={state.disableAll}
-          onNo={closeDialog}
+          confirmLabel="Proceed"
+          cancelLabel="Cancel"
+          onConfirm={state.disableAll}
+          onCancel={closeDialog}
         >
           <p>
             This feature allows you to temporarily disable all scripts, while remembering their current enabled/disabled
@@ -53,43 +53,62 @@ export const ScriptsPageDialog = observer(({ state }: Props) => {
             IMPORTANT: if you perform any action on the script list, such as manually enabling/disabling, editing,
             adding or removing any script while this mode is active, the "restore" functionality will be disabled.
           </p>
-        </Asks>
+        </ConfirmDialog>
       );
     case "remove":
       return (
-        <Asks destroys yes="Do it!" no="Oh no!" onYes={() => state.remove(dialog.script)} onNo={closeDialog}>
+        <ConfirmDialog
+          isDestructive
+          confirmLabel="Do it!"
+          cancelLabel="Oh no!"
+          onConfirm={() => state.remove(dialog.script)}
+          onCancel={closeDialog}
+        >
           <p style={{ overflowWrap: "anywhere" }}>Remove {dialog.script.name}?</p>
-        </Asks>
+        </ConfirmDialog>
       );
     case "wipe":
       return (
-        <Asks destroys yes="Do it!" no="Oh no!" onYes={state.wipe} onNo={closeDialog}>
+        <ConfirmDialog
+          isDestructive
+          confirmLabel="Do it!"
+          cancelLabel="Oh no!"
+          onConfirm={state.wipe}
+          onCancel={closeDialog}
+        >
           <p className="k-red">
             <b>CAUTION</b>
           </p>
           <p>This will remove all user scripts!</p>
           <p>Are you sure?</p>
-        </Asks>
+        </ConfirmDialog>
       );
     case "aboutExport":
       return (
-        <Asks title="Export Scripts" yes="Continue" no="Cancel" onYes={state.chooseExport} onNo={closeDialog} closes>
+        <ConfirmDialog
+          title="Export Scripts"
+          confirmLabel="Continue"
+          cancelLabel="Cancel"
+          onConfirm={state.chooseExport}
+          onCancel={closeDialog}
+          dismissible
+        >
           <p>You can export your scripts to a JSON file to share them or save them manually.</p>
           <p>
             Note: bear in mind that you can also export through the Share, Cloud backup and Local backup features in
             Settings.
           </p>
-        </Asks>
+        </ConfirmDialog>
       );
     case "aboutImport":
       return (
-        <Asks
+        <ConfirmDialog
           title="Import Scripts"
-          yes="Select File"
-          no="Cancel"
-          onYes={() => unawaited(state.pickImport(), "import scripts")}
-          onNo={closeDialog}
-          closes
+          confirmLabel="Select File"
+          cancelLabel="Cancel"
+          onConfirm={() => unawaited(state.pickImport(), "import scripts")}
+          onCancel={closeDialog}
+          dismissible
         >
           <p>
             You can import scripts from a JSON file (a specific format valid for Zendra Kuvo is required, so it's easier
@@ -99,7 +118,7 @@ export const ScriptsPageDialog = observer(({ state }: Props) => {
             Note: bear in mind that you can also restore from the Share, Cloud backup and Local backup features in
             Settings.
           </p>
-        </Asks>
+        </ConfirmDialog>
       );
     case "invalidFile":
       return (
@@ -117,7 +136,13 @@ export const ScriptsPageDialog = observer(({ state }: Props) => {
 
 function CautionDialog({ state }: Props) {
   return (
-    <Asks title="CAUTION" yes="Yes, I promise!" no="What?!" onYes={state.acceptCaution} onNo={state.refuseCaution}>
+    <ConfirmDialog
+      title="CAUTION"
+      confirmLabel="Yes, I promise!"
+      cancelLabel="What?!"
+      onConfirm={state.acceptCaution}
+      onCancel={state.refuseCaution}
+    >
       <p>
         Be careful when using user scripts and ensure that you understand the code and what it accomplishes; otherwise,
         ensure they come from a reliable source and have been checked by someone you trust.
@@ -135,7 +160,7 @@ function CautionDialog({ state }: Props) {
       </p>
       <p>Please, read the disclaimer by pressing the warning icon in the app bar for more information.</p>
       <p>Do you understand the risk?</p>
-    </Asks>
+    </ConfirmDialog>
   );
 }
 

@@ -23,7 +23,7 @@ import { KuvoBrowserIcon } from "../../widgets/common/kuvo_browser_icon.tsx";
 import { MenuButton } from "../../widgets/common/menu_button.tsx";
 import { useOpenPage } from "../../widgets/common/open_page.ts";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
-import { Empty } from "../../widgets/common/states.tsx";
+import { EmptyMessage } from "../../widgets/common/states.tsx";
 import { ScriptCard } from "./script_card.tsx";
 import { ScriptsPageDialog } from "./scripts_page_dialog.tsx";
 import { leaveScripts, UserScriptsPageState } from "./user_scripts_page_state.ts";
@@ -58,7 +58,7 @@ const Scripts = observer(({ leave, openedFromBrowser }: { leave(): void; openedF
           <MenuButton
             path={mdiSwapVertical}
             label="Export and import"
-            word
+            caption
             actions={[
               { path: mdiFileUploadOutline, label: "Export to JSON", run: () => state.open({ is: "aboutExport" }) },
               { path: mdiDownload, label: "Import from JSON", run: () => state.open({ is: "aboutImport" }) },
@@ -67,14 +67,14 @@ const Scripts = observer(({ leave, openedFromBrowser }: { leave(): void; openedF
           <IconButton
             path={mdiBackupRestore}
             label="Restore the example scripts"
-            word="Examples"
+            caption="Examples"
             onTap={() => state.open({ is: "examples" })}
           />
           <IconButton
             path={mdiAlertCircle}
             color="#FF9800"
             label="Disclaimer"
-            word
+            caption
             onTap={() => state.open({ is: "disclaimer" })}
           />
         </>
@@ -86,7 +86,7 @@ const Scripts = observer(({ leave, openedFromBrowser }: { leave(): void; openedF
         responsibly and understand the hazards. Tap the exclamation mark for more information.
       </p>
       {userScriptList.length === 0 ? (
-        <Empty icon={mdiScriptTextOutline} text="You have no user scripts yet" />
+        <EmptyMessage icon={mdiScriptTextOutline} text="You have no user scripts yet" />
       ) : (
         <div className="k-cards k-wide">
           {userScriptList.map((script) => (

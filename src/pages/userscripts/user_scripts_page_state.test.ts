@@ -3,7 +3,7 @@ import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
 import { provide, the } from "../../config/registry.ts";
 import { UserScriptModel } from "../../providers/userscripts/user_script_model.ts";
 import { UserScriptsProvider } from "../../providers/userscripts/user_scripts_provider.ts";
-import { hearToasts } from "../../utils/testing.ts";
+import { recordToasts } from "../../utils/testing.ts";
 import { UserScriptsPageState } from "./user_scripts_page_state.ts";
 
 let platform: TestPlatform;
@@ -16,7 +16,7 @@ beforeEach(async () => {
   provide("UserScriptsProvider", () => new UserScriptsProvider(() => [], { retryMs: 1, settleMs: 0 }));
   store = the("UserScriptsProvider");
   await store.loadPreferencesAndScripts();
-  toasts = hearToasts(({ text }) => text);
+  toasts = recordToasts(({ text }) => text);
   leave.mockClear();
 });
 afterEach(async () => {

@@ -4,7 +4,7 @@ import { pickScriptFile, shareScripts } from "../../providers/userscripts/script
 import { isScriptAddress, type UserScriptModel } from "../../providers/userscripts/user_script_model.ts";
 import { readScripts } from "../../providers/userscripts/user_scripts_provider.ts";
 import { errorText } from "../../utils/log.ts";
-import { counted } from "../../utils/numbers.ts";
+import { formatCount } from "../../utils/numbers.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ScriptSelection } from "./script_selection.ts";
@@ -19,7 +19,7 @@ const told = (text: string, seconds = 2) => void showToast({ text, seconds });
 const failed = (text: string, error: unknown) =>
   void showToast({ text: `${text}: ${errorText(error)}`, color: toastColors.red, seconds: 5 });
 
-const scripts = (count: number, what: string) => `${counted(count, "script")} ${what}`;
+const scripts = (count: number, what: string) => `${formatCount(count, "script")} ${what}`;
 const masked = (key: string) => key.slice(-4).padStart(key.length, "*");
 
 /** What the player does with the list of userscripts. */
@@ -103,10 +103,10 @@ export class UserScriptsPageState {
   // One script
 
   add() {
-    unawaited(the("Navigation").ask("UserScriptsAddDialog", {}), "add script");
+    unawaited(the("Navigation").openDialog("UserScriptsAddDialog", {}), "add script");
   }
   edit(script: UserScriptModel) {
-    unawaited(the("Navigation").ask("UserScriptsAddDialog", { script }), "edit script");
+    unawaited(the("Navigation").openDialog("UserScriptsAddDialog", { script }), "edit script");
   }
   remove(script: UserScriptModel) {
     the("UserScriptsProvider").removeUserScript(script);
@@ -142,7 +142,7 @@ export class UserScriptsPageState {
         break;
       case "updateAvailable":
         told(`An update is available (currently on v${version})`);
-        unawaited(the("Navigation").ask("UserScriptsAddDialog", { script, url: url ?? "" }), "update script");
+        unawaited(the("Navigation").openDialog("UserScriptsAddDialog", { script, url: url ?? "" }), "update script");
         break;
       case "error":
         told("An error occurred while checking for updates. Please try again later.");

@@ -3,14 +3,14 @@ import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
 import type { FactionModel } from "../../models/faction/faction_model.ts";
-import { mayAskFFScouter } from "../../providers/ffscouter/access.ts";
+import { mayAskFFScouter } from "../../providers/ffscouter/ffscouter_access.ts";
 import type { Scouted } from "../../providers/war/scouted.ts";
 import { UserHelper } from "../../services/user_helper.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
 import { formatBigNumbers } from "../../utils/numbers.ts";
 import { Badge, type Tone } from "../../widgets/common/badge.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
-import { Ghost } from "../../widgets/common/states.tsx";
+import { Skeleton } from "../../widgets/common/states.tsx";
 import { FactionActivity } from "../../widgets/ffscouter/faction_activity.tsx";
 import { FFScouterActivityBadge } from "../../widgets/ffscouter/ffscouter_activity_badge.tsx";
 
@@ -84,7 +84,7 @@ const MostActive = observer(({ faction }: { faction: FactionModel }) => {
       isHere = false;
     };
   }, [players, strongest]);
-  if (!isLoaded) return <Ghost rows={1} />;
+  if (!isLoaded) return <Skeleton rows={1} />;
   const activity = ({ member }: Scouted) => players.get(member.memberId)?.overallActivity ?? 0;
   const active = strongest
     .filter((one) => activity(one) > 0)

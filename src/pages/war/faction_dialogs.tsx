@@ -16,8 +16,8 @@ import { HtmlParser } from "../../utils/html_parser.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
-import { PlayerIdField, useTypedId } from "../../widgets/common/player_id_field.tsx";
-import { useToldWork } from "../../widgets/common/use_told_work.ts";
+import { PlayerIdField, usePlayerIdField } from "../../widgets/common/player_id_field.tsx";
+import { useRequestWithToast } from "../../widgets/common/use_request_with_toast.ts";
 import { addById } from "../../widgets/player_lists/add_by_id.ts";
 import { removeFaction } from "../../widgets/war/remove_faction.ts";
 
@@ -30,8 +30,8 @@ interface AddProps {
 
 /** Which factions are the enemy's. */
 export const AddFactionDialog = observer(({ byPlayer, setByPlayer, onClose }: AddProps) => {
-  const typed = useTypedId();
-  const [isBusy, run] = useToldWork();
+  const typed = usePlayerIdField();
+  const [isBusy, run] = useRequestWithToast();
   const submit = async () => {
     const id = typed.read();
     if (id !== null && (await run(() => addById(byPlayer ? "warByPlayer" : "war", id)))) typed.clear(id);
@@ -55,7 +55,7 @@ export const AddFactionDialog = observer(({ byPlayer, setByPlayer, onClose }: Ad
       <p className="k-help">Press the icon to the right to switch between faction ID or player ID input</p>
       <div className="k-line" style={{ alignItems: "flex-start", marginTop: 16 }}>
         <PlayerIdField
-          focused
+          autoFocus
           label={byPlayer ? "Insert user ID" : "Insert faction ID"}
           {...typed.field}
           onSubmit={() => !isBusy && unawaited(submit, "new enemy")}

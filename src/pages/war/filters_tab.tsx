@@ -5,7 +5,7 @@ import { the } from "../../config/registry.ts";
 import type { WarRange } from "../../models/chaining/war_settings.ts";
 import { estimateBands } from "../../providers/strength/strength.ts";
 import { type BattleStatRange, battleStatRanges, highest, unknownTo } from "../../providers/war/war_filters.ts";
-import { counted } from "../../utils/numbers.ts";
+import { formatCount } from "../../utils/numbers.ts";
 import { SwitchRow } from "../../widgets/common/form.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { Fold } from "../../widgets/list_sheet/fold.tsx";
@@ -81,7 +81,7 @@ const Row = observer(({ name, label, scale }: { name: WarRange; label: string; s
   return (
     <RangeRow
       label={label}
-      help={unknown > 0 ? `Leaves out ${counted(unknown, "target")} of whom it isn't known yet` : undefined}
+      help={unknown > 0 ? `Leaves out ${formatCount(unknown, "target")} of whom it isn't known yet` : undefined}
       scale={scale}
       range={warSettings[name]}
       onChange={(range) => changeSettings({ [name]: range })}

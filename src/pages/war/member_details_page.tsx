@@ -2,23 +2,23 @@ import Button from "@mui/material/Button";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
-import { Loading, Problem } from "../../widgets/common/states.tsx";
+import { ErrorMessage, Loading } from "../../widgets/common/states.tsx";
 import { PlayerDetails } from "../../widgets/player_card/player_details.tsx";
-import { useAsked } from "../../widgets/stats/use_asked.ts";
+import { useRequest } from "../../widgets/stats/use_request.ts";
 
 /** All that the game tells of an enemy, asked for anew each time. */
 const MemberDetailsPage = ({ playerId }: { playerId: number }) => {
-  const [player, again] = useAsked(() => ApiCallsV1.getTarget(String(playerId)));
+  const [player, again] = useRequest(() => ApiCallsV1.getTarget(String(playerId)));
   return (
     <PageFrame title="">
       {player === undefined ? (
         <Loading />
       ) : player instanceof ApiError || player.playerId !== playerId ? (
-        <Problem text="There was a problem getting this member's profile, please try again later!">
+        <ErrorMessage text="There was a problem getting this member's profile, please try again later!">
           <Button variant="outlined" onClick={again}>
             Try again
           </Button>
-        </Problem>
+        </ErrorMessage>
       ) : (
         <PlayerDetails player={player} />
       )}

@@ -27,13 +27,13 @@ export const war: Feature = {
     ShareStatsDialog: () => import("./share_stats_dialog.tsx"),
   },
   controllers: { WarController: () => new WarController() },
-  async started() {
+  async onStarted() {
     const { updates } = the("WarController");
     const attacked = attackedMembers.left();
     if (attacked.length > 0) unawaited(updates.afterAttacks(attacked), "attacked members");
     await updates.check();
   },
-  resumed: () => the("WarController").updates.check(),
-  playerChanged: () => the("WarController").updates.begin(),
-  anotherPlayer: () => the("WarController").forgetFights(),
+  onResumed: () => the("WarController").updates.check(),
+  onPlayerChanged: () => the("WarController").updates.begin(),
+  onAnotherPlayer: () => the("WarController").forgetFights(),
 };

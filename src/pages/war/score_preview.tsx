@@ -5,7 +5,7 @@ import { observer } from "mobx-react-lite";
 import { memo, type ReactNode, useDeferredValue, useState } from "react";
 import { the } from "../../config/registry.ts";
 import type { WarSettings } from "../../models/chaining/war_settings.ts";
-import { isHospitalSort } from "../../providers/player_order.ts";
+import { isHospitalSort } from "../../providers/sort_players.ts";
 import type { Scouted } from "../../providers/war/scouted.ts";
 import {
   type AttributeRanges,

@@ -29,7 +29,7 @@ afterEach(async () => {
 test("what the player ticks is told with the address, and no service hears of it that they haven't chosen", async () => {
   const none = { value: -1 };
   const spy = { total: { value: 1_500_000 }, strength: none, speed: none, defense: none, dexterity: none };
-  register("SpiesController", { find: () => ({ ...spy, updated: now - 45 * 86_400 }) } as never);
+  register("SpiesController", { find: () => ({ ...spy, updatedAt: now - 45 * 86_400 }) } as never);
   settings.shareOptions(["ffscouter", "estimates"]);
   render(<ShareAttackDialog playerId={7} name="Otter" estimate="2M - 25M" />);
   fireEvent.click(screen.getByLabelText("Spied: 1.5M (1 month ago)"));

@@ -5,18 +5,18 @@ import { useState } from "react";
 import type { Pages } from "../../config/pages.ts";
 import { find, the } from "../../config/registry.ts";
 import type { FFScouterPlayerStats } from "../../models/ffscouter/player_stats.ts";
-import { seenTotal } from "../../providers/strength/strength.ts";
+import { getSpiedTotal } from "../../providers/strength/strength.ts";
 import { copyText } from "../../services/copy_text.ts";
 import { attackUrl } from "../../services/open_link.ts";
 import { clock } from "../../utils/clock.ts";
-import { counted, formatBigNumbers } from "../../utils/numbers.ts";
+import { formatBigNumbers, formatCount } from "../../utils/numbers.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { SwitchRow } from "../../widgets/common/form.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { useOpenPage } from "../../widgets/common/open_page.ts";
-import { Ghost } from "../../widgets/common/states.tsx";
+import { Skeleton } from "../../widgets/common/states.tsx";
 import { FFScouterStatsState } from "../../widgets/ffscouter/ffscouter_stats_state.ts";
 
 /** What the player may tell beside the name, by what it is stored as. */
@@ -26,13 +26,13 @@ type Told = "estimates" | "spies" | "ffscouter";
 function since(seconds: number | null): string {
   if (!seconds) return "";
   const days = Math.max(0, Math.floor((clock.seconds() - seconds) / 86_400));
-  return ` (${days > 30 ? counted(Math.floor(days / 30), "month") : counted(days, "day")} ago)`;
+  return ` (${days > 30 ? formatCount(Math.floor(days / 30), "month") : formatCount(days, "day")} ago)`;
 }
 
 function spiedText(playerId: number, name: string): string {
   const spy = find("SpiesController")?.find(String(playerId), name);
-  const total = spy ? seenTotal(spy) : 0;
-  return total > 0 ? `Spied: ${formatBigNumbers(total)}${since(spy!.updated)}` : "";
+  const total = spy ? getSpiedTotal(spy) : 0;
+  return total > 0 ? `Spied: ${formatBigNumbers(total)}${since(spy!.updatedAt)}` : "";
 }
 
 function scoreText({ bsEstimate, fairFight, lastUpdated }: FFScouterPlayerStats): string {
@@ -104,7 +104,7 @@ const ShareAttackDialog = observer(({ playerId, name, estimate }: Pages["ShareAt
       {known.map(([one, text]) => (
         <SwitchRow key={one} label={text} value={told.includes(one)} onChange={(on) => tick(one, on)} />
       ))}
-      {outcome.is === "loading" && <Ghost rows={1} />}
+      {outcome.is === "loading" && <Skeleton rows={1} />}
       {outcome.is === "error" && (
         <p className="k-t12 k-red">FFScouter details could not be retrieved: {outcome.message}</p>
       )}

@@ -4,13 +4,13 @@ import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import { find, the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
-import { mayAskFFScouter } from "../../providers/ffscouter/access.ts";
+import { mayAskFFScouter } from "../../providers/ffscouter/ffscouter_access.ts";
 import { statsTable, statsText, type Told, toTell } from "../../providers/war/share_stats.ts";
 import { shareText } from "../../services/copy_text.ts";
 import { writeCsv } from "../../utils/csv.ts";
-import { inTime } from "../../utils/in_time.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
+import { withTimeout } from "../../utils/with_timeout.ts";
 import { AppSwitch } from "../../widgets/common/app_switch.tsx";
 import { FormSection } from "../../widgets/common/form.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
@@ -49,7 +49,7 @@ const ShareStatsDialog = observer(() => {
     // Browsers let a page share only soon after a tap: what is still to be asked can't wait for it.
     const ids = the("WarController").members.map(({ memberId }) => memberId);
     const scores = Promise.resolve(find("FFScouterCacheController")?.ensureFresh(ids));
-    const wait = inTime(scores, longestMs, new Error("late")).finally(() => setIsWaiting(false));
+    const wait = withTimeout(scores, longestMs, new Error("late")).finally(() => setIsWaiting(false));
     unawaited(wait, "battle scores to share");
   }, []);
   return (

@@ -2,7 +2,7 @@ import { mdiEyeOffOutline, mdiInformationOutline, mdiPin, mdiPinOff, mdiShareVar
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
 import type { Member } from "../../models/faction/faction_model.ts";
-import { attackInTurn } from "../../providers/chain/attack_series.ts";
+import { startAttackSeries } from "../../providers/chain/attack_series.ts";
 import { fairFightOf, strengthOf } from "../../providers/strength/strength.ts";
 import { releaseOf } from "../../providers/war/releases.ts";
 import { memberFigures } from "../../providers/war/scouted.ts";
@@ -15,18 +15,18 @@ import { FFScouterActivityBadge } from "../../widgets/ffscouter/ffscouter_activi
 import { FFScouterFlightInfo } from "../../widgets/ffscouter/ffscouter_flight_info.tsx";
 import { ReminderButton } from "../../widgets/notifications/reminder_button.tsx";
 import { LifeBar } from "../../widgets/player_card/life_bar.tsx";
+import { LocationMark } from "../../widgets/player_card/location_mark.tsx";
 import {
-  AttackName,
+  AttackNameButton,
   BountyMark,
-  FactionName,
+  DataAge,
+  FactionNameButton,
   LastActionMark,
-  NoteLine,
-  ReadingAge,
+  LastAttackRespect,
+  NoteButton,
   RefreshButton,
-  RespectLine,
 } from "../../widgets/player_card/marks.tsx";
-import { isPanicTarget, panicActions } from "../../widgets/player_card/panic_actions.ts";
-import { PlaceMark } from "../../widgets/player_card/place_mark.tsx";
+import { getPanicTargetActions, isPanicTarget } from "../../widgets/player_card/panic_target_actions.ts";
 import { CardRow, PlayerCard } from "../../widgets/player_card/player_card.tsx";
 import { ProfileCheckAddButton } from "../../widgets/player_lists/profile_check_add_button.tsx";
 import { StatsLine } from "../../widgets/stats/stats_line.tsx";
@@ -44,30 +44,30 @@ export const WarCard = observer(({ member, place, tellsFaction }: Props) => {
   const war = the("WarController");
   const { memberId: playerId, status, level, factionName, pinned, bounty, respectGain } = member;
   const name = member.name ?? `[${playerId}]`;
-  const mark = war.refresh.markOf(playerId);
+  const mark = war.refresh.statusOf(playerId);
   const known = { playerId, playerName: member.name };
   const leads = leadOf(member);
 
   const start = [hiding(playerId, name), pinning(playerId, pinned)];
-  const end = panicActions({ id: playerId, name, level, factionName });
+  const end = getPanicTargetActions({ id: playerId, name, level, factionName });
   const refresh = async () => {
     const isDone = await war.updates.one(playerId);
     const [text, color] = isDone
       ? [`Updated ${name}!`, toastColors.green]
       : [`Error updating ${name}!`, toastColors.orange];
-    showToast({ text, color, about: `refresh of ${playerId}` });
+    showToast({ text, color, subject: `refresh of ${playerId}` });
   };
   return (
-    <SwipeCard name={name} start={start} end={end}>
-      <PlayerCard name={name} mark={mark} isPinned={pinned} isPanic={isPanicTarget(playerId)}>
+    <SwipeCard name={name} startActions={start} endActions={end}>
+      <PlayerCard name={name} refreshResult={mark} isPinned={pinned} isPanicTarget={isPanicTarget(playerId)}>
         <CardRow place="first">
-          <AttackName
+          <AttackNameButton
             name={name}
             state={status.state}
             onAttack={(tap) => unawaited(attackFrom(playerId, name, tap), "attack")}
           />
           {(tellsFaction || leads) && (
-            <FactionName name={name} factionName={factionName} position={member.position} leads={leads} />
+            <FactionNameButton name={name} factionName={factionName} position={member.position} leaderRole={leads} />
           )}
           <span className="pc-end pc-tight">
             <IconButton
@@ -81,7 +81,7 @@ export const WarCard = observer(({ member, place, tellsFaction }: Props) => {
           </span>
         </CardRow>
         <CardRow>
-          <RespectLine
+          <LastAttackRespect
             respectGain={respectGain}
             fairFight={fairFightOf(playerId, member.fairFight)}
             userWonOrDefended={member.userWonOrDefended}
@@ -89,18 +89,18 @@ export const WarCard = observer(({ member, place, tellsFaction }: Props) => {
           <LifeBar
             current={member.lifeCurrent === -1 ? null : member.lifeCurrent}
             maximum={member.lifeMaximum}
-            release={releaseOf(member)}
+            releaseAt={releaseOf(member)}
             isJailed={status.state === "Jail"}
-            isAway={status.state === "Traveling" || status.state === "Abroad"}
-            isRough={!member.overrideEasyLife}
-            alert={<ReminderButton reminders={war.releases} subject={playerId} name={`release of ${name}`} />}
+            isAbroad={status.state === "Traveling" || status.state === "Abroad"}
+            hasOnlyStatus={!member.overrideEasyLife}
+            alertButton={<ReminderButton reminders={war.releases} subject={playerId} name={`release of ${name}`} />}
           />
         </CardRow>
         <CardRow>
           <StatsLine known={known} figures={memberFigures(member)} />
           <span className="pc-end">
             <FFScouterFlightInfo playerId={playerId} status={status} />
-            <PlaceMark status={status} />
+            <LocationMark status={status} />
           </span>
           <span className="pc-end pc-news">
             <span>
@@ -113,11 +113,11 @@ export const WarCard = observer(({ member, place, tellsFaction }: Props) => {
                 isStronger={strengthOf(known).value > UserHelper.totalStats}
               />
             </span>
-            <ReadingAge isBrief at={member.lastUpdated} />
+            <DataAge isBrief at={member.lastUpdated} />
           </span>
         </CardRow>
         <CardRow place="last">
-          <NoteLine playerId={playerId} name={name} />
+          <NoteButton playerId={playerId} name={name} />
           <span className="pc-end">
             <BountyMark bounty={bounty} />
             <IconButton
@@ -126,7 +126,11 @@ export const WarCard = observer(({ member, place, tellsFaction }: Props) => {
               label={`Share ${name}`}
               onTap={() =>
                 unawaited(
-                  the("Navigation").ask("ShareAttackDialog", { playerId, name, estimate: member.statsEstimated }),
+                  the("Navigation").openDialog("ShareAttackDialog", {
+                    playerId,
+                    name,
+                    estimate: member.statsEstimated,
+                  }),
                   "share attack",
                 )
               }
@@ -167,5 +171,5 @@ function attackFrom(playerId: number, name: string, tap: "chainShort" | "chainLo
     name: member.name ?? "",
   }));
   const first = shown.findIndex((one) => one.playerId === playerId);
-  return attackInTurn(first === -1 ? [{ playerId, name }] : shown.slice(first), { tap, warMembers: true });
+  return startAttackSeries(first === -1 ? [{ playerId, name }] : shown.slice(first), { tap, warMembers: true });
 }

@@ -14,15 +14,15 @@ import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
 import { areInForce } from "../../providers/war/war_filters.ts";
-import { counted } from "../../utils/numbers.ts";
+import { formatCount } from "../../utils/numbers.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ChainWidget } from "../../widgets/chaining/chain_widget.tsx";
 import { useIsInFront, useOnLeave } from "../../widgets/chaining/in_front.ts";
+import { startGuidedTour, type TourStep } from "../../widgets/common/guided_tour.ts";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { type MenuAction, MenuButton } from "../../widgets/common/menu_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
-import { type ShowCase, startShowCases } from "../../widgets/common/show_cases.ts";
-import { Loading, Stale } from "../../widgets/common/states.tsx";
+import { Loading, StaleNotice } from "../../widgets/common/states.tsx";
 import { reviveActions } from "../../widgets/revive/revive_buttons.tsx";
 import { manageSpies } from "../../widgets/spies/spies_source.tsx";
 import { EnemyActivity } from "./enemy_activity.tsx";
@@ -32,7 +32,7 @@ import { WarPageState } from "./war_page_state.ts";
 import { WarRoster } from "./war_roster.tsx";
 import { WarSettingsSheet } from "./war_settings_sheet.tsx";
 
-const tour: readonly ShowCase[] = [
+const tour: readonly TourStep[] = [
   {
     id: "war",
     target: "#war-add",
@@ -61,7 +61,7 @@ const WarPage = observer(() => {
   useEffect(() => {
     if (!isInFront) return;
     const leave = page.follow();
-    const timer = window.setTimeout(() => startShowCases(tour), tourDelayMs);
+    const timer = window.setTimeout(() => startGuidedTour(tour), tourDelayMs);
     return () => {
       leave();
       window.clearTimeout(timer);
@@ -74,14 +74,14 @@ const WarPage = observer(() => {
     <PageFrame
       title="War"
       scrollRef={setScroller}
-      fixed={
+      fixedContent={
         problem &&
-        war.factions.length > 0 && <Stale text={`Not all here is up to date: ${problem.zendraErrorDetails}`} />
+        war.factions.length > 0 && <StaleNotice text={`Not all here is up to date: ${problem.zendraErrorDetails}`} />
       }
       actions={
         <span className="k-many">
           <span id="war-add">
-            <IconButton path={mdiShieldPlus} label="Add faction" word="Add" onTap={() => open("add")} />
+            <IconButton path={mdiShieldPlus} label="Add faction" caption="Add" onTap={() => open("add")} />
           </span>
           <span id="war-update">
             <UpdateButton page={page} />
@@ -89,7 +89,7 @@ const WarPage = observer(() => {
           <IconButton
             path={mdiSortVariant}
             label="Sort and filter"
-            word="Sort"
+            caption="Sort"
             className={areInForce(war.settingsInForce, war.currentSort) ? "k-in-force" : ""}
             onTap={() => open(opened === "sheet" ? "" : "sheet")}
           />
@@ -97,7 +97,7 @@ const WarPage = observer(() => {
           <IconButton
             path={mdiSwordCross}
             label="Ranked wars"
-            word
+            caption
             onTap={() => unawaited(the("Navigation").open("RankedWarsPage", {}), "ranked wars")}
           />
         </span>
@@ -128,9 +128,9 @@ const UpdateButton = observer(({ page }: { page: WarPageState }) => {
   if (running) {
     return (
       <span className="k-counted">
-        <IconButton path={mdiStop} label="Stop updating" word="Stop" className="k-in-force" onTap={stop} />
+        <IconButton path={mdiStop} label="Stop updating" caption="Stop" className="k-in-force" onTap={stop} />
         <span className="k-counter">
-          {running.done}/{running.total}
+          {running.doneCount}/{running.totalCount}
         </span>
       </span>
     );
@@ -139,7 +139,7 @@ const UpdateButton = observer(({ page }: { page: WarPageState }) => {
     <IconButton
       path={mdiRefresh}
       label="Update"
-      word
+      caption
       className={isQuickRunning ? "pc-busy" : ""}
       onTap={() => !isQuickRunning && unawaited(page.updateQuickly, "war roster")}
       onLongPress={() => unawaited(page.updateFully, "war roster")}
@@ -157,12 +157,12 @@ const Options = observer(({ page, open }: { page: WarPageState; open(what: Opene
     {
       path: mdiShareVariant,
       label: "Share stats",
-      run: () => unawaited(the("Navigation").ask("ShareStatsDialog", {}), "share stats"),
+      run: () => unawaited(the("Navigation").openDialog("ShareStatsDialog", {}), "share stats"),
     },
     ...(hiddenMembers.length > 0 ? [{ path: mdiUndo, label: "Hidden targets", run: () => open("hidden") }] : []),
     ...reviveActions(null),
   ];
-  return <MenuButton path={mdiCog} label="Options" word actions={actions} />;
+  return <MenuButton path={mdiCog} label="Options" caption actions={actions} />;
 });
 
 /** Whom the roster leaves out beside its filters. */
@@ -174,12 +174,12 @@ const LeftOut = observer(() => {
     <>
       {away > 0 && (
         <p className="pc-note k-orange">
-          {counted(away, "faction")} {away === 1 ? "is" : "are"} filtered out
+          {formatCount(away, "faction")} {away === 1 ? "is" : "are"} filtered out
         </p>
       )}
       {hidden > 0 && (
         <p className="pc-note">
-          {counted(hidden, "target")} {hidden === 1 ? "is" : "are"} hidden
+          {formatCount(hidden, "target")} {hidden === 1 ? "is" : "are"} hidden
         </p>
       )}
     </>

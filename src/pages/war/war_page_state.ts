@@ -1,7 +1,7 @@
 import { makeAutoObservable } from "mobx";
 import { the } from "../../config/registry.ts";
 import type { WarSortType } from "../../models/chaining/war_settings.ts";
-import { samePlayer } from "../../providers/same_player.ts";
+import { createSamePlayerCheck } from "../../providers/same_player_check.ts";
 import { canHide } from "../../providers/war/war_filters.ts";
 import type { WarUpdates } from "../../providers/war/war_updates.ts";
 import { clock, ticker } from "../../utils/clock.ts";
@@ -70,15 +70,15 @@ export class WarPageState {
   }
 
   async updateQuickly() {
-    showToast({ text: "Fetching information, please wait...", about, isOfWork: true });
-    const isSame = samePlayer();
+    showToast({ text: "Fetching information, please wait...", subject: about, isAboutWorkInProgress: true });
+    const isSame = createSamePlayerCheck();
     const { updated, error } = await this._update(the("WarController").updates.quick);
     if (!isSame()) return;
     if (updated === 0) {
       const text = error
         ? "There was a problem getting information from the API, please try again later!"
         : "No targets to update!";
-      showToast({ text, about, color: toastColors.orange, seconds: 5 });
+      showToast({ text, subject: about, color: toastColors.orange, seconds: 5 });
       return;
     }
     const [result, color] = error
@@ -86,7 +86,7 @@ export class WarPageState {
       : [`Successfully updated ${updated} war targets!`, toastColors.green];
     const hint = hintForSort();
     const text = `${result}\n\nA quick update was performed (only stats, state and online status).`;
-    showToast({ text: hint ? `${text}\n\nNOTE: your ${hint}` : text, about, color, seconds: 5 });
+    showToast({ text: hint ? `${text}\n\nNOTE: your ${hint}` : text, subject: about, color, seconds: 5 });
   }
 
   /** Who presses again before it shows how far it is hears of it once. */
@@ -101,21 +101,21 @@ export class WarPageState {
     const war = the("WarController");
     const count = war.shown.length;
     if (count === 0) {
-      showToast({ text: "No targets to update!", about, color: toastColors.orange });
+      showToast({ text: "No targets to update!", subject: about, color: toastColors.orange });
       return;
     }
     if (count > manyMembers) {
       const text = `Updating ${count} war targets, this might take a while.\n\nExtra time needed to avoid issues with API request limits!`;
-      showToast({ text, about, color: toastColors.green, isOfWork: true });
+      showToast({ text, subject: about, color: toastColors.green, isAboutWorkInProgress: true });
     }
     this._updatedAt = clock.seconds();
-    const { updated, failed, total, done, isStopped } = await war.updates.full();
+    const { updatedCount, failedCount, totalCount, doneCount, isStopped } = await war.updates.full();
     const [text, color] = isStopped
-      ? [`Stopped after ${done} of ${total} war targets`, toastColors.grey]
-      : failed > 0
-        ? [`Updated ${updated} war targets, but ${failed} failed!`, toastColors.orange]
-        : [`Successfully updated ${updated} war targets!`, toastColors.green];
-    showToast({ text, about, color });
+      ? [`Stopped after ${doneCount} of ${totalCount} war targets`, toastColors.grey]
+      : failedCount > 0
+        ? [`Updated ${updatedCount} war targets, but ${failedCount} failed!`, toastColors.orange]
+        : [`Successfully updated ${updatedCount} war targets!`, toastColors.green];
+    showToast({ text, subject: about, color });
   }
 
   /** The roster answers at once; what the game says of it comes when it comes. */
@@ -138,7 +138,7 @@ export class WarPageState {
   /** Also beside a full update, which may take minutes, but not while that waits for the game to answer again. */
   private async _updateBeside() {
     const { running, follow } = the("WarController").updates;
-    if (!running?.isRefused) await this._update(follow);
+    if (!running?.isBlocked) await this._update(follow);
   }
 
   private _update(ask: WarUpdates["quick"]) {

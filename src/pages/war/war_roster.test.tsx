@@ -15,7 +15,7 @@ import { prefs } from "../../services/prefs.ts";
 import { standIn } from "../../testing.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { writeJson } from "../../utils/exact_json.ts";
-import { hearToasts } from "../../utils/testing.ts";
+import { recordToasts } from "../../utils/testing.ts";
 import { QuickFilters } from "./quick_filters.tsx";
 import { WarPageState } from "./war_page_state.ts";
 import { WarRoster } from "./war_roster.tsx";
@@ -50,7 +50,7 @@ beforeEach(async () => {
   await prefs.setWarFactions([writeJson({ ID: 5, name: "Fox &amp; Thistle", leader: 13, members })]);
   war = register("WarController", new WarController());
   await war.loaded;
-  toasts = hearToasts(({ text }) => text);
+  toasts = recordToasts(({ text }) => text);
   openBrowserPreference.mockReset();
 });
 afterEach(async () => {
@@ -129,7 +129,7 @@ test("a roster that the player watches follows the game each minute, and sooner 
   const leave = page.follow();
   const after = async (seconds: number) => {
     clock.step(seconds * 1000);
-    ticker.beat();
+    ticker.tick();
     await vi.waitFor(() => expect(war.updates.isQuickRunning).toBe(false));
     return asked.mock.calls.length;
   };
@@ -165,7 +165,7 @@ test("a full update that takes long doesn't keep the roster from following the g
   const leave = page.follow();
   await vi.waitFor(() => expect(war.updates.running).not.toBeNull());
   clock.step(60_000);
-  ticker.beat();
+  ticker.tick();
   await vi.waitFor(() => expect(asked).toHaveBeenCalledTimes(2));
   leave();
   expect(war.updates.running).toMatchObject({ isStopped: false });
@@ -212,7 +212,7 @@ test("whom the hospital lets go can be hit from that moment on, before the game 
   render(<WarRoster scroller={document.body} onAddFaction={() => undefined} onShowAll={war.showAll} />);
   const after = (seconds: number) => {
     clock.step(seconds * 1000);
-    act(() => ticker.beat());
+    act(() => ticker.tick());
     return names();
   };
   expect([after(94), after(1)]).toEqual([

@@ -5,13 +5,13 @@ import { useDeferredValue, useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
 import { RankedWarsState } from "../../providers/war/ranked_wars_state.ts";
 import { clock } from "../../utils/clock.ts";
-import { counted } from "../../utils/numbers.ts";
+import { formatCount } from "../../utils/numbers.ts";
 import { showToast } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { useIsInFront } from "../../widgets/chaining/in_front.ts";
 import { CardGrid } from "../../widgets/common/card_grid.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
-import { Empty } from "../../widgets/common/states.tsx";
+import { EmptyMessage } from "../../widgets/common/states.tsx";
 import { useRetries } from "../../widgets/common/use_retries.ts";
 import { addById } from "../../widgets/player_lists/add_by_id.ts";
 import { WarCard } from "./war_card.tsx";
@@ -26,7 +26,7 @@ const NoEnemyYet = observer(({ onAddFaction }: Pick<Props, "onAddFaction">) => {
   useRetries(isInFront && ranked.error !== null, ranked.load);
   const enemy = ranked.enemyOf(the("UserController").factionId, clock.seconds());
   return (
-    <Empty icon={mdiShieldPlus} text="You have no enemy faction yet.">
+    <EmptyMessage icon={mdiShieldPlus} text="You have no enemy faction yet.">
       <Button
         variant={enemy ? "outlined" : "contained"}
         startIcon={<Icon path={mdiShieldPlus} />}
@@ -35,7 +35,7 @@ const NoEnemyYet = observer(({ onAddFaction }: Pick<Props, "onAddFaction">) => {
         Add faction
       </Button>
       {enemy && <RankedEnemy {...enemy} />}
-    </Empty>
+    </EmptyMessage>
   );
 });
 
@@ -78,18 +78,21 @@ export const WarRoster = observer(({ scroller, onAddFaction, onShowAll }: Props)
   if (seen === 0) {
     const show = () => Promise.all(factions.map(({ ID: id }) => war.filterFaction(id!)));
     return (
-      <Empty icon={mdiEyeOffOutline} text="You have hidden all enemy factions.">
+      <EmptyMessage icon={mdiEyeOffOutline} text="You have hidden all enemy factions.">
         <Button onClick={() => unawaited(show, "hidden factions")}>Show them</Button>
-      </Empty>
+      </EmptyMessage>
     );
   }
   if (current.length === 0) {
     if (activeFilters.length === 0 && !warSettings.filtersEnabled)
-      return <Empty icon={mdiEyeOffOutline} text="Nobody here is left to attack." />;
+      return <EmptyMessage icon={mdiEyeOffOutline} text="Nobody here is left to attack." />;
     return (
-      <Empty icon={mdiFilterVariant} text={`None of ${counted(members.length, "member")} passes your filters.`}>
+      <EmptyMessage
+        icon={mdiFilterVariant}
+        text={`None of ${formatCount(members.length, "member")} passes your filters.`}
+      >
         <Button onClick={onShowAll}>Show all</Button>
-      </Empty>
+      </EmptyMessage>
     );
   }
   const hasSeveral = seen > 1;
@@ -100,8 +103,8 @@ export const WarRoster = observer(({ scroller, onAddFaction, onShowAll }: Props)
       scroller={scroller}
       items={shown}
       idOf={({ member }) => member.memberId}
-      apart={hasBoth ? { count: pinned, line: <p className="pc-divider">UNPINNED</p> } : undefined}
-      leastWidth={hasSeveral ? 25 : undefined}
+      topGroup={hasBoth ? { count: pinned, divider: <p className="pc-divider">UNPINNED</p> } : undefined}
+      minCardWidth={hasSeveral ? 25 : undefined}
     >
       {(one, index) => <WarCard member={one.member} place={`${index + 1}/${shown.length}`} tellsFaction={hasSeveral} />}
     </CardGrid>

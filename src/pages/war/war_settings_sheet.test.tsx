@@ -19,7 +19,7 @@ beforeEach(async () => {
   const members = `{"11":${member("Ann", 90, 10)},"12":${member("Bob", 10, 100)}}`;
   await prefs.setWarFactions([`{"ID":7,"name":"Foes","members":${members}}`]);
   const [seen, unseen] = [{ value: 3_000_000 }, { value: -1 }];
-  const spy = { total: seen, strength: seen, speed: unseen, defense: unseen, dexterity: unseen, updated: 1 };
+  const spy = { total: seen, strength: seen, speed: unseen, defense: unseen, dexterity: unseen, updatedAt: 1 };
   register("SpiesController", { find: (id: string) => (id === "11" ? spy : undefined) } as never);
   war = register("WarController", new WarController());
   render(<WarSettingsSheet open onClose={() => undefined} />);

@@ -1,24 +1,29 @@
 import { find } from "../../config/registry.ts";
 import { prefs } from "../../services/prefs.ts";
+import { onClientLeave } from "../../utils/client_leave.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import type { JsonValue } from "../../utils/exact_json.ts";
 import { log } from "../../utils/log.ts";
-import { overReload } from "../../utils/over_reload.ts";
+import { createTabValue } from "../../utils/tab_value.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ValueStream } from "../../utils/value_stream.ts";
-import { whenLeaving } from "../../utils/when_leaving.ts";
 import type { ApiError } from "./api_error.ts";
 import { type ApiCall_v1, launchApiCall_v1 } from "./launch_v1.ts";
 import { type ApiCall_v2, launchApiCall_v2 } from "./launch_v2.ts";
 
-/** The game refuses more than 100 calls a minute; the player's other tools use the same allowance. */
-const mostCalls = 95;
-/** Runs over many players leave the rest of that to what the player looks at meanwhile. */
-const mostCallsOfRuns = 75;
+/**
+ * Maximum number of calls per minute. The game refuses more than 100, and the player's other tools share that limit.
+ */
+const maxCallsPerMinute = 95;
+/**
+ * Maximum number of calls per minute at which updates of many players continue. The rest is for what the player looks
+ * at meanwhile.
+ */
+const maxBulkCallsPerMinute = 75;
 const windowSeconds = 60;
-const warningPauseMs = 30_000;
-const mostErrors = 30;
+const minWarningIntervalMs = 30_000;
+const maxLoggedErrors = 30;
 
 export interface ApiErrorEntry {
   timestamp: Date;
@@ -29,52 +34,56 @@ export interface ApiErrorEntry {
 
 export interface QueueStats {
   queueLength: number;
-  /** Mean wait so far, in seconds. */
+  /** Mean time in seconds that the queued calls have waited so far. */
   avgTime: number;
 }
 
 interface ApiCallRequest {
   queuedAt: number;
   launch(): Promise<unknown>;
-  done(result: unknown): void;
-  fail(error: unknown): void;
+  resolve(result: unknown): void;
+  reject(error: unknown): void;
 }
 
-/** The game goes on counting while the page loads anew. */
-const lastCalls = overReload<number[]>("kuvo_lastCalls");
+/** Times of the last minute's calls. Kept over a reload, as the game still counts them. */
+const lastCallTimes = createTabValue<number[]>("kuvo_lastCalls");
 
 const emptyQueue: QueueStats = { queueLength: 0, avgTime: 0 };
 const secondsSince = (moment: number, now: number) => Math.trunc((now - moment) / 1000);
 
 /**
- * Every call to the game goes through here. The registered instance counts them all; background work makes one of its
- * own, unregistered, whose calls start at once.
+ * Sends every call to the game's API. The registered instance counts all calls and can delay them. Background work uses
+ * its own unregistered instance, whose calls start at once.
  */
 export class ApiCallerController {
-  /** Calls of the last minute; while others wait, as of the last one that started at once. */
+  /** Number of calls in the last minute. Not updated while calls are queued. */
   readonly callCountStream = new ValueStream(0);
   readonly queueStatsStream = new ValueStream(emptyQueue);
-  /** The last failures, oldest first. */
+  /** The latest failed calls, oldest first. */
   readonly apiErrorLog = new ValueStream<readonly ApiErrorEntry[]>([]);
-  /** Set through the properties of the same names. */
-  readonly switches = new ValueStream({ delayCalls: false, showApiMaxCallWarning: false, showApiRateInDrawer: false });
+  /** Values of the three settings below. To change one, set the property with its name. */
+  readonly apiSettings = new ValueStream({
+    delayCalls: false,
+    showApiMaxCallWarning: false,
+    showApiRateInDrawer: false,
+  });
   private _callTimestamps: number[] = [];
   private readonly _callQueue: ApiCallRequest[] = [];
   private _lastRateWarning = 0;
   private _stopTicking: (() => void) | undefined;
 
   onInit() {
-    this._callTimestamps = lastCalls.get() ?? [];
+    this._callTimestamps = lastCallTimes.get() ?? [];
     this._forgetOldCalls(clock.now());
     this.callCountStream.set(this._callTimestamps.length);
-    // Not at each call: the browser takes longer for it than for the call itself.
-    whenLeaving(() => lastCalls.set(this._callTimestamps));
+    // Saved only when the page closes: saving at each call would take the browser longer than the call itself.
+    onClientLeave(() => lastCallTimes.set(this._callTimestamps));
     this._stopTicking = ticker.every(1, () => this._checkQueue());
     const load = async () => {
       const showApiRateInDrawer = await prefs.getShowApiRateInDrawer();
       const showApiMaxCallWarning = await prefs.getShowApiMaxCallWarning();
       const delayCalls = await prefs.getDelayApiCalls();
-      this.switches.set({ delayCalls, showApiMaxCallWarning, showApiRateInDrawer });
+      this.apiSettings.set({ delayCalls, showApiMaxCallWarning, showApiRateInDrawer });
     };
     unawaited(load(), "API settings");
   }
@@ -83,34 +92,34 @@ export class ApiCallerController {
     this._stopTicking?.();
   }
 
-  /** Whether calls beyond the allowance wait. */
+  /** Whether calls wait in the queue when the limit per minute is reached. */
   get delayCalls() {
-    return this.switches.value.delayCalls;
+    return this.apiSettings.value.delayCalls;
   }
   set delayCalls(delayCalls: boolean) {
-    this.switches.set({ ...this.switches.value, delayCalls });
+    this.apiSettings.set({ ...this.apiSettings.value, delayCalls });
     unawaited(prefs.setDelayApiCalls(delayCalls), "delayCalls");
   }
 
   get showApiMaxCallWarning() {
-    return this.switches.value.showApiMaxCallWarning;
+    return this.apiSettings.value.showApiMaxCallWarning;
   }
   set showApiMaxCallWarning(showApiMaxCallWarning: boolean) {
-    this.switches.set({ ...this.switches.value, showApiMaxCallWarning });
+    this.apiSettings.set({ ...this.apiSettings.value, showApiMaxCallWarning });
     unawaited(prefs.setShowApiMaxCallWarning(showApiMaxCallWarning), "showApiMaxCallWarning");
   }
 
   get showApiRateInDrawer() {
-    return this.switches.value.showApiRateInDrawer;
+    return this.apiSettings.value.showApiRateInDrawer;
   }
   set showApiRateInDrawer(showApiRateInDrawer: boolean) {
-    this.switches.set({ ...this.switches.value, showApiRateInDrawer });
+    this.apiSettings.set({ ...this.apiSettings.value, showApiRateInDrawer });
     unawaited(prefs.setShowApiRateInDrawer(showApiRateInDrawer), "showApiRateInDrawer");
   }
 
   /**
-   * Starts the call, or lets it wait when too many went before it. No call is ever dropped. An urgent one passes the
-   * others by: the player looks at what it asks for, or an alarm depends on it.
+   * Starts a call, or queues it if the limit per minute is reached. Calls are never dropped. Urgent calls go to the
+   * front of the queue: the player is looking at their result, or an alarm depends on them.
    */
   enqueueApiCall(call: ApiCall_v1): Promise<JsonValue | ApiError>;
   enqueueApiCall<T>(call: ApiCall_v2<T>): Promise<T | null | ApiError>;
@@ -119,29 +128,36 @@ export class ApiCallerController {
     const now = clock.now();
     this._forgetOldCalls(now);
     this._callTimestamps.push(now);
-    if (this.delayCalls && this._callTimestamps.length >= mostCalls) return this._queueApiCall(launch, call.isUrgent);
+    if (this.delayCalls && this._callTimestamps.length >= maxCallsPerMinute)
+      return this._queueApiCall(launch, call.isUrgent);
     this.callCountStream.set(this._callTimestamps.length);
     return launch();
   }
 
-  /** Whether a run over many players may go on without taking the game's answers from what the player looks at. */
-  get hasRoom(): boolean {
+  /**
+   * Whether an update of many players may send its next call. False if the remaining calls of this minute are reserved
+   * for what the player looks at.
+   */
+  get hasRoomForBulkCalls(): boolean {
     this._forgetOldCalls(clock.now());
-    return this._callTimestamps.length < mostCallsOfRuns;
+    return this._callTimestamps.length < maxBulkCallsPerMinute;
   }
-  /** How long such a run needs at least for so many more calls: each takes the place of one that is a minute old. */
-  secondsFor(calls: number): number {
+  /**
+   * Returns the minimum number of seconds that an update of many players needs for this many more calls. At the limit,
+   * a call can only start once an earlier one is a minute old.
+   */
+  getMinSecondsForBulkCalls(calls: number): number {
     const now = clock.now();
     this._forgetOldCalls(now);
-    const place = this._callTimestamps.length + calls - mostCallsOfRuns - 1;
+    const place = this._callTimestamps.length + calls - maxBulkCallsPerMinute - 1;
     if (place < 0) return 0;
-    const before = this._callTimestamps[place % mostCallsOfRuns] ?? now;
-    return (Math.floor(place / mostCallsOfRuns) + 1) * windowSeconds - secondsSince(before, now);
+    const before = this._callTimestamps[place % maxBulkCallsPerMinute] ?? now;
+    return (Math.floor(place / maxBulkCallsPerMinute) + 1) * windowSeconds - secondsSince(before, now);
   }
 
   recordApiError(title: string, details: string, apiVersion: "V1" | "V2") {
     const entry = { timestamp: clock.date(), title, details, apiVersion };
-    this.apiErrorLog.set([...this.apiErrorLog.value, entry].slice(-mostErrors));
+    this.apiErrorLog.set([...this.apiErrorLog.value, entry].slice(-maxLoggedErrors));
   }
 
   private async _launch(call: ApiCall_v1 | ApiCall_v2<unknown>) {
@@ -151,21 +167,21 @@ export class ApiCallerController {
         ? launchApiCall_v2(call, playerKey, (title, details) => this.recordApiError(title, details, "V2"))
         : launchApiCall_v1(call, playerKey, (title, details) => this.recordApiError(title, details, "V1")));
     } finally {
-      this._warnOfRate();
+      this._warnOfHighRate();
     }
   }
 
   private _queueApiCall(launch: () => Promise<unknown>, isUrgent = false): Promise<unknown> {
-    return new Promise((done, fail) => {
-      const request = { queuedAt: clock.now(), launch, done, fail };
+    return new Promise((resolve, reject) => {
+      const request = { queuedAt: clock.now(), launch, resolve, reject };
       if (isUrgent) this._callQueue.unshift(request);
       else this._callQueue.push(request);
-      const { queueLength, avgTime } = this._tellOfQueue();
+      const { queueLength, avgTime } = this._updateQueueStats();
       log(`${queueLength} queued calls! Average delay is ${avgTime} seconds`);
     });
   }
 
-  private _tellOfQueue(): QueueStats {
+  private _updateQueueStats(): QueueStats {
     const now = clock.now();
     const queueLength = this._callQueue.length;
     const waited = this._callQueue.reduce((sum, { queuedAt }) => sum + secondsSince(queuedAt, now), 0);
@@ -177,26 +193,27 @@ export class ApiCallerController {
   private _checkQueue() {
     const now = clock.now();
     this._forgetOldCalls(now);
-    if (this._callTimestamps.length < mostCalls) {
+    if (this._callTimestamps.length < maxCallsPerMinute) {
       const next = this._callQueue.shift();
       if (next) {
-        // Its arrival was counted too: the allowance errs on the safe side.
+        // The call was also counted when it was queued. Counting it twice keeps the app safely below the game's limit.
         this._callTimestamps.push(now);
-        next.launch().then(next.done, next.fail);
+        next.launch().then(next.resolve, next.reject);
       }
     }
-    if (this._tellOfQueue().queueLength === 0) this.callCountStream.set(this._callTimestamps.length);
+    if (this._updateQueueStats().queueLength === 0) this.callCountStream.set(this._callTimestamps.length);
   }
 
   private _forgetOldCalls(now: number) {
-    // The clock may have been set back: what lies far ahead is no call of the last minute either.
+    // After the clock was set back, old calls seem to lie in the future. They are dropped as well.
     this._callTimestamps = this._callTimestamps.filter((at) => Math.abs(secondsSince(at, now)) < windowSeconds);
   }
 
-  private _warnOfRate() {
+  private _warnOfHighRate() {
     const now = clock.now();
     const count = this._callTimestamps.length;
-    if (!this.showApiMaxCallWarning || count < mostCalls || now - this._lastRateWarning <= warningPauseMs) return;
+    if (!this.showApiMaxCallWarning || count < maxCallsPerMinute || now - this._lastRateWarning <= minWarningIntervalMs)
+      return;
     this._lastRateWarning = now;
     showToast({ text: `API rate (${count} calls)!`, color: toastColors.orange });
   }

@@ -27,13 +27,16 @@ import { errorText, log } from "../../utils/log.ts";
 import { runFlags } from "../../utils/run_flags.ts";
 import { ApiCallerController } from "./api_caller_controller.ts";
 import { ApiError } from "./api_error.ts";
-import { describe, telling } from "./failures.ts";
+import { describeError, requireKey } from "./failures.ts";
 import type { ApiCall_v1 } from "./launch_v1.ts";
 
-type Read<T> = (reply: JsonObject) => T;
+type ReplyParser<T> = (reply: JsonObject) => T;
 
-/** In the background there is no app around the query: it has a limiter of its own and starts the cloud to report. */
-async function ask<T>(call: ApiCall_v1, read: Read<T>, inBackground = false): Promise<T | ApiError> {
+/**
+ * Sends a request and parses its response. In the background there is no app: the request bypasses the app's queue, and
+ * an error report has to start the cloud services first.
+ */
+async function fetchRecord<T>(call: ApiCall_v1, read: ReplyParser<T>, inBackground = false): Promise<T | ApiError> {
   const controller = inBackground ? new ApiCallerController() : the("ApiCallerController");
   const reply = await controller.enqueueApiCall(call);
   if (reply instanceof ApiError) return reply;
@@ -42,7 +45,7 @@ async function ask<T>(call: ApiCall_v1, read: Read<T>, inBackground = false): Pr
     return read(reply);
   } catch (error) {
     if (inBackground) await startCloudServices();
-    const { text, trace } = describe(error);
+    const { text, trace } = describeError(error);
     logErrorToCrashlytics("A reply of the game can't be read", error);
     return new ApiError({ errorId: 101, kuvoErrorDetails: `${text}\n${trace}` });
   }
@@ -57,68 +60,72 @@ async function startCloudServices() {
   }
 }
 
-/** A profile without its player is a blank one; that must never pass for the player's. */
-const ownProfile =
-  <T extends { playerId: number | null }>(read: Read<T>): Read<T> =>
+/** Rejects a profile without a player id. Such an empty profile must never replace the player's stored one. */
+const requirePlayerId =
+  <T extends { playerId: number | null }>(read: ReplyParser<T>): ReplyParser<T> =>
   (reply) => {
     const profile = read(reply);
     if (profile.playerId === null) throw new Error("The profile has no player");
     return profile;
   };
 
-function eventsOf(reply: JsonObject): Event[] {
-  // Without any event the game sends a list.
+function parseEvents(reply: JsonObject): Event[] {
+  // Without events the game sends an empty list instead of an object.
   if (asList(reply.get("events"))?.length === 0) return [];
   const events = reply.object("events");
   return [...events.entries.keys()].map((id) => Event.fromJson(events.object(id)));
 }
 
-/** Every version 1 query. Each gives its record or an ApiError and never throws. Ids are texts of digits. */
+/**
+ * All requests to version 1 of the game's API. Each returns its record or an `ApiError`, and never throws. Ids are
+ * strings of digits.
+ */
 export const ApiCallsV1 = {
-  /** A forced key is used in place of the player's: to check a new one. */
+  /** `forcedApiKey` is used instead of the player's API key, to check a newly entered key. */
   getOwnProfileBasic: ({ forcedApiKey = "" } = {}) =>
-    ask({ apiSelection: "ownBasic", forcedApiKey }, ownProfile(OwnProfileBasic.fromJson)),
+    fetchRecord({ apiSelection: "ownBasic", forcedApiKey }, requirePlayerId(OwnProfileBasic.fromJson)),
   getOwnProfileExtended: (limit: number) =>
-    ask({ apiSelection: "ownExtended", limit }, ownProfile(OwnProfileExtended.fromJson)),
-  /** From that Unix time on, or the newest. */
-  getEvents: (from: number | null = null) => ask({ apiSelection: "events", from }, eventsOf),
+    fetchRecord({ apiSelection: "ownExtended", limit }, requirePlayerId(OwnProfileExtended.fromJson)),
+  /** Returns the events since `from` (Unix time in seconds), or the newest events if `from` is null. */
+  getEvents: (from: number | null = null) => fetchRecord({ apiSelection: "events", from }, parseEvents),
   getOwnPersonalStats: () =>
-    ask({ apiSelection: "ownPersonalStats" }, telling("personalstats", OwnPersonalStatsModel.fromJson)),
+    fetchRecord({ apiSelection: "ownPersonalStats" }, requireKey("personalstats", OwnPersonalStatsModel.fromJson)),
   getOtherProfileBasic: (playerId: string) =>
-    ask({ apiSelection: "basicProfile", prefix: playerId }, BasicProfileModel.fromJson),
+    fetchRecord({ apiSelection: "basicProfile", prefix: playerId }, BasicProfileModel.fromJson),
   getTarget: (playerId: string) =>
-    ask({ apiSelection: "target", prefix: playerId }, telling("player_id", TargetModel.fromJson)),
-  getFriends: (playerId: string) => ask({ apiSelection: "friends", prefix: playerId }, FriendModel.fromJson),
-  getAttacks: () => ask({ apiSelection: "attacks" }, telling("attacks", AttackModel.fromJson)),
-  getChainStatus: () => ask({ apiSelection: "chainStatus", isUrgent: true }, ChainModel.fromJson),
+    fetchRecord({ apiSelection: "target", prefix: playerId }, requireKey("player_id", TargetModel.fromJson)),
+  getFriends: (playerId: string) => fetchRecord({ apiSelection: "friends", prefix: playerId }, FriendModel.fromJson),
+  getAttacks: () => fetchRecord({ apiSelection: "attacks" }, requireKey("attacks", AttackModel.fromJson)),
+  getChainStatus: () => fetchRecord({ apiSelection: "chainStatus", isUrgent: true }, ChainModel.fromJson),
   getBarsAndPlayerStatus: () =>
-    ask({ apiSelection: "barsAndPlayerStatus" }, telling("status", BarsStatusCooldownsModel.fromJson)),
-  getTravel: () => ask({ apiSelection: "travel" }, TravelModel.fromJson),
-  getItems: () => ask({ apiSelection: "items" }, ItemsModel.fromJson),
-  getEducation: () => ask({ apiSelection: "education" }, ZendraEducationModel.fromJson),
-  getFaction: (factionId: string) => ask({ apiSelection: "faction", prefix: factionId }, FactionModel.fromJson),
+    fetchRecord({ apiSelection: "barsAndPlayerStatus" }, requireKey("status", BarsStatusCooldownsModel.fromJson)),
+  getTravel: () => fetchRecord({ apiSelection: "travel" }, TravelModel.fromJson),
+  getItems: () => fetchRecord({ apiSelection: "items" }, ItemsModel.fromJson),
+  getEducation: () => fetchRecord({ apiSelection: "education" }, ZendraEducationModel.fromJson),
+  getFaction: (factionId: string) => fetchRecord({ apiSelection: "faction", prefix: factionId }, FactionModel.fromJson),
   /**
-   * Null: no crimes. Read here and not in a worker: copying the reply there and the record back would hold the page up
-   * several times longer than the reading itself.
+   * Returns null if there are no crimes. The response is parsed here and not in a worker: copying the data to the
+   * worker and back would block the page for longer than parsing.
    */
   getFactionCrimes: () =>
-    ask(
+    fetchRecord(
       { apiSelection: "factionCrimes" },
-      telling("crimes", (reply) => {
+      requireKey("crimes", (reply) => {
         const record = FactionCrimesModel.fromJson(reply);
         return record.crimes && record;
       }),
     ),
-  getFactionAttacks: () => ask({ apiSelection: "factionAttacks" }, telling("attacks", FactionAttacksModel.fromJson)),
-  getCompanyEmployees: () => ask({ apiSelection: "companyEmployees" }, CompanyEmployees.fromJson),
-  getUserPerks: () => ask({ apiSelection: "perks" }, UserPerksModel.fromJson),
-  getUserStocks: () => ask({ apiSelection: "userStocks" }, telling("stocks", StockMarketUserModel.fromJson)),
-  getAllStocks: () => ask({ apiSelection: "zendraStocks" }, telling("stocks", StockMarketModel.fromJson)),
-  getRankedWars: () => ask({ apiSelection: "rankedWars" }, telling("rankedwars", RankedWarsModel.fromJson)),
+  getFactionAttacks: () =>
+    fetchRecord({ apiSelection: "factionAttacks" }, requireKey("attacks", FactionAttacksModel.fromJson)),
+  getCompanyEmployees: () => fetchRecord({ apiSelection: "companyEmployees" }, CompanyEmployees.fromJson),
+  getUserPerks: () => fetchRecord({ apiSelection: "perks" }, UserPerksModel.fromJson),
+  getUserStocks: () => fetchRecord({ apiSelection: "userStocks" }, requireKey("stocks", StockMarketUserModel.fromJson)),
+  getAllStocks: () => fetchRecord({ apiSelection: "zendraStocks" }, requireKey("stocks", StockMarketModel.fromJson)),
+  getRankedWars: () => fetchRecord({ apiSelection: "rankedWars" }, requireKey("rankedwars", RankedWarsModel.fromJson)),
 
-  /** For the home-screen widgets: works with no page open, never waits in the queue, and needs a key. */
+  /** For the home-screen widgets. Works without an open page, never waits in the queue, and needs an API key. */
   getAppWidgetInfo: (forcedApiKey: string) =>
-    ask({ apiSelection: "appWidget", limit: 0, forcedApiKey }, AppWidgetApiModel.fromJson, true),
+    fetchRecord({ apiSelection: "appWidget", limit: 0, forcedApiKey }, AppWidgetApiModel.fromJson, true),
   getAppWidgetRankedWars: (forcedApiKey: string) =>
-    ask({ apiSelection: "rankedWars", forcedApiKey }, telling("rankedwars", RankedWarsModel.fromJson), true),
+    fetchRecord({ apiSelection: "rankedWars", forcedApiKey }, requireKey("rankedwars", RankedWarsModel.fromJson), true),
 };

@@ -1,42 +1,42 @@
 import { the } from "../../config/registry.ts";
-import { UserVirus } from "../../models/api_v2/user_replies.ts";
+import { UserVirus } from "../../models/api_v2/user_responses.ts";
 import { OtherProfileAdapter, type OtherProfileKuvo } from "../../models/profile/other_profile_kuvo.ts";
 import { OwnProfileMisc } from "../../models/profile/own_profile_misc.ts";
 import { log } from "../../utils/log.ts";
-import { ApiError, unusableReply } from "./api_error.ts";
-import { describe, telling } from "./failures.ts";
+import { ApiError, unusableReplyError } from "./api_error.ts";
+import { describeError, requireKey } from "./failures.ts";
 import type { ZendraReply, ZendraV2 } from "./zendra_v2.ts";
 
-const ask = <T>(apiCall: (client: ZendraV2) => Promise<ZendraReply<T>>, isUrgent = false) =>
+const sendRequest = <T>(apiCall: (client: ZendraV2) => Promise<ZendraReply<T>>, isUrgent = false) =>
   the("ApiCallerController").enqueueApiCall({ apiCall, isUrgent });
 
-const refusedSilently = () => new ApiError({ zendraErrorDetails: unusableReply });
+const createUnexplainedError = () => new ApiError({ zendraErrorDetails: unusableReplyError });
 
-/** Null for a reply that can't be read. */
-function reading<T>(name: string, read: () => T): T | null {
+/** Returns the parsed value, or null if parsing fails. */
+function parseOrNull<T>(name: string, read: () => T): T | null {
   try {
     return read();
   } catch (error) {
-    const { text, trace } = describe(error);
+    const { text, trace } = describeError(error);
     log(`Error converting V2 ${name}: ${text}, ${trace}`);
     return null;
   }
 }
 
-function answerOr<T>(answer: T | null | ApiError, missing: string): T | null {
+function dataOrNull<T>(answer: T | null | ApiError, missing: string): T | null {
   if (answer !== null && !(answer instanceof ApiError)) return answer;
   log(missing);
   return null;
 }
 
-/** Every version 2 query. None throws; null means that there is nothing to read. */
+/** All requests to version 2 of the game's API. None of them throws. Null means that there is no data. */
 export const ApiCallsV2 = {
   async getUserProfileMisc_v2(): Promise<OwnProfileMisc | ApiError> {
     const selections = "money,education,workstats,battlestats,jobpoints,properties,skills,bazaar,itemmarket";
-    const reply = await ask((client) => client.userGet({ selections }));
-    if (reply === null || reply instanceof ApiError) return reply ?? refusedSilently();
+    const reply = await sendRequest((client) => client.userGet({ selections }));
+    if (reply === null || reply instanceof ApiError) return reply ?? createUnexplainedError();
     return (
-      reading("OwnProfileMisc", () => telling("education", OwnProfileMisc.fromJson)(reply)) ??
+      parseOrNull("OwnProfileMisc", () => requireKey("education", OwnProfileMisc.fromJson)(reply)) ??
       new ApiError({ errorId: 101 })
     );
   },
@@ -49,29 +49,30 @@ export const ApiCallsV2 = {
     isUrgent?: boolean;
   }): Promise<OtherProfileKuvo | ApiError> {
     const selections = "profile,personalstats,bazaar,faction,job,icons";
-    const reply = await ask((client) => client.userGet({ selections, id, cat: "all" }), isUrgent);
-    if (reply === null || reply instanceof ApiError) return reply ?? refusedSilently();
-    return reading("OtherProfileKuvo", () => OtherProfileAdapter.fromJson(reply)) ?? new ApiError({ errorId: 101 });
+    const reply = await sendRequest((client) => client.userGet({ selections, id, cat: "all" }), isUrgent);
+    if (reply === null || reply instanceof ApiError) return reply ?? createUnexplainedError();
+    return parseOrNull("OtherProfileKuvo", () => OtherProfileAdapter.fromJson(reply)) ?? new ApiError({ errorId: 101 });
   },
 
-  /** Null: the player codes none. */
+  /** Null: the player isn't programming a virus. */
   async getUserVirus_v2(): Promise<UserVirus | ApiError | null> {
-    const reply = await ask((client) => client.userVirusGet());
-    if (reply === null || reply instanceof ApiError) return reply ?? refusedSilently();
+    const reply = await sendRequest((client) => client.userVirusGet());
+    if (reply === null || reply instanceof ApiError) return reply ?? createUnexplainedError();
     if (reply.virus === null) return null;
-    return reading("UserVirus", () => UserVirus.read(reply.virus)) ?? new ApiError({ errorId: 101 });
+    return parseOrNull("UserVirus", () => UserVirus.read(reply.virus)) ?? new ApiError({ errorId: 101 });
   },
 
-  getUserMarketItemsApi_v2: () => ask((client) => client.userItemmarketGet()),
-  getMarketItemApi_v2: ({ id }: { id: number }) => ask((client) => client.marketIdItemmarketGet(id)),
-  /** 50 of the player's targets in the game, from that one on. */
+  getUserMarketItemsApi_v2: () => sendRequest((client) => client.userItemmarketGet()),
+  getMarketItemApi_v2: ({ id }: { id: number }) => sendRequest((client) => client.marketIdItemmarketGet(id)),
+  /** Returns 50 entries of the player's target list in the game, starting at `offset`. */
   getUserTargetsList_v2: (offset: number) =>
-    ask((client) => client.userListGet({ cat: "Targets", limit: 50, offset, sort: "ASC" })),
+    sendRequest((client) => client.userListGet({ cat: "Targets", limit: 50, offset, sort: "ASC" })),
 
-  /** These three give null on any failure. */
-  getUserOC2Crime_v2: async () => answerOr(await ask((client) => client.userOrganizedcrimeGet()), "No OC2 crime found"),
+  /** The next three requests return null after any failure. */
+  getUserOC2Crime_v2: async () =>
+    dataOrNull(await sendRequest((client) => client.userOrganizedcrimeGet()), "No OC2 crime found"),
   getUserCalendar_v2: async () =>
-    answerOr(await ask((client) => client.userCalendarGet()), "Error converting V2 UserCalendarResponse"),
+    dataOrNull(await sendRequest((client) => client.userCalendarGet()), "Error converting V2 UserCalendarResponse"),
   getZendraCalendar_v2: async () =>
-    answerOr(await ask((client) => client.zendraCalendarGet()), "Error converting V2 ZendraCalendarModel"),
+    dataOrNull(await sendRequest((client) => client.zendraCalendarGet()), "Error converting V2 ZendraCalendarModel"),
 };

@@ -7,7 +7,7 @@ import { prefs } from "../../services/prefs.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { onLog } from "../../utils/log.ts";
 import { runFlags } from "../../utils/run_flags.ts";
-import { hearToasts } from "../../utils/testing.ts";
+import { recordToasts } from "../../utils/testing.ts";
 import { ApiCallerController } from "./api_caller_controller.ts";
 import { ApiCallsV1 } from "./api_calls_v1.ts";
 import { ApiCallsV2 } from "./api_calls_v2.ts";
@@ -20,7 +20,7 @@ let platform: TestPlatform;
 let controller: ApiCallerController;
 let sent: HttpRequest[];
 let answer: (request: HttpRequest) => Partial<Omit<HttpReply, "body">> & { body: string };
-/** Whatever leaves the client besides requests and records: log lines, usage figures, crash reports, toasts. */
+/** Everything that the client reports elsewhere: log lines, analytics events, crash reports and toasts. */
 let told: string[];
 let stopLog: () => void;
 
@@ -46,11 +46,11 @@ beforeEach(async () => {
     value: { event: tell("event"), crashLine: tell("crash line"), crashReport: tell("crash report") },
   });
   stopLog = onLog(({ text }) => told.push(`log ${text}`));
-  told = hearToasts(({ text }) => `toast ${text}`);
+  told = recordToasts(({ text }) => `toast ${text}`);
   runFlags.cloudServicesReady = true;
   register("UserController", { apiKey: key } as never);
   controller = register("ApiCallerController", new ApiCallerController());
-  // The controller's own reads are over.
+  // Waits until the settings have been read.
   await prefs.getDelayApiCalls();
 });
 
@@ -67,11 +67,11 @@ afterEach(async () => {
 const pause = () => new Promise((done) => setImmediate(done));
 async function second() {
   clock.step(1000);
-  ticker.beat();
+  ticker.tick();
   await pause();
 }
 
-test("with delaying on, 94 of 100 calls start at once and the others follow one a second when the minute is over", async () => {
+test("starts 94 of 100 calls at once if calls may be delayed, and the others one per second after a minute", async () => {
   controller.delayCalls = true;
   const order: number[] = [];
   const calls = Array.from({ length: 100 }, (_, n) => ApiCallsV1.getTarget(String(n)).then(() => order.push(n)));
@@ -93,7 +93,7 @@ test("with delaying on, 94 of 100 calls start at once and the others follow one 
   expect(controller.queueStatsStream.value).toEqual({ queueLength: 0, avgTime: 0 });
 });
 
-test("whom the player looks at, and the chain, don't wait behind a long update", async () => {
+test("sends urgent calls before queued ones", async () => {
   controller.delayCalls = true;
   for (let n = 0; n < 99; n++) void ApiCallsV1.getTarget(String(n));
   void ApiCallsV2.getOtherUserProfile_v2({ id: "7", isUrgent: true });
@@ -108,7 +108,7 @@ test("whom the player looks at, and the chain, don't wait behind a long update",
   ]);
 });
 
-test("the drawer is told how long calls have waited on average, and when there are fewer", async () => {
+test("reports how long queued calls have waited on average, and how many calls there were in the last minute", async () => {
   controller.delayCalls = true;
   for (let n = 0; n < 95; n++) void ApiCallsV1.getTravel();
   clock.step(1000);
@@ -117,16 +117,16 @@ test("the drawer is told how long calls have waited on average, and when there a
   void ApiCallsV1.getTravel();
   expect(controller.queueStatsStream.value).toEqual({ queueLength: 3, avgTime: 7 / 3 });
   clock.step(56_000);
-  ticker.beat();
+  ticker.tick();
   expect(controller.queueStatsStream.value).toEqual({ queueLength: 2, avgTime: 57.5 });
   for (let s = 0; s < 2; s++) await second();
   expect(controller.queueStatsStream.value).toEqual({ queueLength: 0, avgTime: 0 });
   clock.step(60_000);
-  ticker.beat();
+  ticker.tick();
   expect(controller.callCountStream.value).toBe(0);
 });
 
-test("a waiting caller gets the failure when its call can't even start", async () => {
+test("passes the error on if a queued call can't be started", async () => {
   controller.delayCalls = true;
   for (let n = 0; n < 94; n++) void ApiCallsV1.getTravel();
   const waiting = expect(controller.enqueueApiCall({ apiSelection: "travel" })).rejects.toThrow("no user");
@@ -136,11 +136,11 @@ test("a waiting caller gets the failure when its call can't even start", async (
     },
   });
   clock.step(60_000);
-  ticker.beat();
+  ticker.tick();
   await waiting;
 });
 
-test("without delaying no call waits, and the warning of a high rate comes at most every 30 s", async () => {
+test("never delays calls if that is switched off, and warns of a high rate at most every 30 s", async () => {
   controller.showApiMaxCallWarning = true;
   for (let n = 0; n < 94; n++) await ApiCallsV1.getTravel();
   expect(told.filter((line) => line.startsWith("toast"))).toEqual([]);
@@ -155,14 +155,14 @@ test("without delaying no call waits, and the warning of a high rate comes at mo
   ]);
 });
 
-test("the switches are stored, and loaded at the next start", async () => {
+test("stores its settings and loads them at the next start", async () => {
   controller.delayCalls = true;
   controller.showApiRateInDrawer = true;
   await prefs.getDelayApiCalls();
   const next = new ApiCallerController();
   next.onInit();
   await expect
-    .poll(() => next.switches.value)
+    .poll(() => next.apiSettings.value)
     .toEqual({
       delayCalls: true,
       showApiMaxCallWarning: false,
@@ -171,7 +171,7 @@ test("the switches are stored, and loaded at the next start", async () => {
   next.onClose();
 });
 
-test("what was asked before the page loaded anew counts until its minute is over", async () => {
+test("still counts the last minute's calls after a reload", async () => {
   const stored = new Map<string, string>();
   const setItem = (name: string, text: string) => stored.set(name, text);
   vi.stubGlobal("sessionStorage", { getItem: (name: string) => stored.get(name) ?? null, setItem });
@@ -184,13 +184,13 @@ test("what was asked before the page loaded anew counts until its minute is over
   leave();
   const next = new ApiCallerController();
   next.onInit();
-  expect([next.hasRoom, next.callCountStream.value]).toEqual([false, 75]);
+  expect([next.hasRoomForBulkCalls, next.callCountStream.value]).toEqual([false, 75]);
   clock.step(60_000);
-  expect(next.hasRoom).toBe(true);
+  expect(next.hasRoomForBulkCalls).toBe(true);
   next.onClose();
 });
 
-test("each query asks for what it needs", async () => {
+test("sends the right address and headers for each request", async () => {
   runFlags.apiV2LegacyRequests = "money,skills";
   await ApiCallsV1.getFaction("123");
   await ApiCallsV1.getEvents(1768000000);
@@ -215,7 +215,7 @@ test("each query asks for what it needs", async () => {
   expect(sent[4]?.headers).toEqual({ Authorization: `ApiKey ${key}` });
 });
 
-test("without a key, or with an id that would change the request, nothing is sent", async () => {
+test("sends no request without an API key or with an invalid id", async () => {
   expect(await ApiCallsV1.getTarget("1?selections=money&x=")).toMatchObject({ errorId: 6 });
   Object.assign(find("UserController")!, { apiKey: "" });
   expect(await ApiCallsV1.getTravel()).toMatchObject({ errorId: 999, zendraErrorDetails: "API key not set yet" });
@@ -229,7 +229,7 @@ const fails = (kind: "timeout" | "network") => () => {
 };
 const long = "x".repeat(400);
 
-// What the game answers; then error code, part of the app's details, title in the error log, usage event.
+// The game's response, then the expected error code, error details, title in the error log, and analytics event.
 test.each<[string, typeof answer, number, string, string, string | null]>([
   ["a game error", () => ({ body: '{"error":{"code":2,"error":"Bad key"}}' }), 2, "", "Zendra Error Code: 2", null],
   ["a time-out", fails("timeout"), 100, "", "Zendra Timed Out", null],
@@ -254,20 +254,23 @@ test.each<[string, typeof answer, number, string, string, string | null]>([
   ],
   ["a page", () => ({ body: long }), 0, `[Reply: ${long.slice(0, 300)}]`, "not JSON at character 0", "api_reply_error"],
   ["nothing", () => ({ body: "" }), 0, "returning empty information", "not JSON at character 0", "api_reply_error"],
-])("version 1: %s becomes a coded error, recorded once", async (_, said, errorId, details, title, event) => {
-  answer = said;
-  const error = (await ApiCallsV1.getTravel()) as ApiError;
-  expect(error).toBeInstanceOf(ApiError);
-  expect(error.errorId).toBe(errorId);
-  expect(error.kuvoErrorDetails).toContain(details);
-  expect(controller.apiErrorLog.value).toMatchObject([{ title, apiVersion: "V1", timestamp: new Date(start) }]);
-  expect(told.filter((line) => line.startsWith("event")).map((line) => JSON.parse(line.slice(6))[0])).toEqual(
-    event ? [event] : [],
-  );
-  expect(told.filter((line) => line.startsWith("crash"))).toEqual([]);
-});
+])(
+  "returns a coded error of version 1 for %s, and records it once",
+  async (_, said, errorId, details, title, event) => {
+    answer = said;
+    const error = (await ApiCallsV1.getTravel()) as ApiError;
+    expect(error).toBeInstanceOf(ApiError);
+    expect(error.errorId).toBe(errorId);
+    expect(error.kuvoErrorDetails).toContain(details);
+    expect(controller.apiErrorLog.value).toMatchObject([{ title, apiVersion: "V1", timestamp: new Date(start) }]);
+    expect(told.filter((line) => line.startsWith("event")).map((line) => JSON.parse(line.slice(6))[0])).toEqual(
+      event ? [event] : [],
+    );
+    expect(told.filter((line) => line.startsWith("crash"))).toEqual([]);
+  },
+);
 
-test("only a broken line is called one", async () => {
+test("reports a missing connection only if the request itself failed", async () => {
   const said = async () => {
     const errors = [await ApiCallsV1.getTravel(), await ApiCallsV2.getUserVirus_v2()];
     return errors.map((error) => (error as ApiError).zendraErrorDetails);
@@ -292,7 +295,7 @@ test.each<[string, typeof answer, number | null, string, string | null]>([
   ["a list", () => ({ body: "[]" }), 0, "HTTP Connection Crash: status 200", "api_v2_call_error"],
   ["a broken record", () => ({ body: "{}" }), 0, "HTTP Connection Crash: status 200", "api_v2_call_error"],
   ["a refusal without a reason", () => ({ status: 500, body: "{}" }), null, "", null],
-])("version 2: %s is recorded once", async (_, said, errorId, title, event) => {
+])("records an error of version 2 for %s once", async (_, said, errorId, title, event) => {
   answer = said;
   const result = await ApiCallsV2.getUserMarketItemsApi_v2();
   expect(result && (result as ApiError).errorId).toBe(errorId);
@@ -302,8 +305,8 @@ test.each<[string, typeof answer, number | null, string, string | null]>([
   );
 });
 
-test("a key that a failure or a reply repeats is nowhere in what the app tells", async () => {
-  // The key lies across the places where long texts are cut.
+test("removes an API key from errors and logs if a failure or response repeats it", async () => {
+  // The API key is placed where long texts are cut.
   const echo = `${"x".repeat(292)}${key}`;
   const replies: (typeof answer)[] = [
     fails("network"),
@@ -323,14 +326,14 @@ test("a key that a failure or a reply repeats is nowhere in what the app tells",
   expect(all).not.toContain(key.slice(0, 6));
 });
 
-test("the error log keeps the newest 30", () => {
+test("keeps the newest 30 entries of the error log", () => {
   for (let n = 0; n < 31; n++) controller.recordApiError(`${n}`, "", "V1");
   expect(controller.apiErrorLog.value.map(({ title }) => title)).toEqual(
     Array.from({ length: 30 }, (_, n) => `${n + 1}`),
   );
 });
 
-test("a reply that can't be read becomes error 101 with a crash report", async () => {
+test("returns error 101 and sends a crash report for an unreadable response", async () => {
   answer = () => ({ body: '{"player_id":4,"status":"gone"}' });
   for (const query of [ApiCallsV1.getChainStatus, ApiCallsV1.getOwnProfileBasic, ApiCallsV1.getEvents]) {
     told = [];
@@ -342,7 +345,7 @@ test("a reply that can't be read becomes error 101 with a crash report", async (
   expect(await ApiCallsV1.getTravel()).toMatchObject({ errorId: 101 });
 });
 
-test("nothing to tell is no error", async () => {
+test("treats missing events, crimes and viruses as no data, not as an error", async () => {
   answer = () => ({ body: '{"events":[],"crimes":null,"virus":null}' });
   expect(await ApiCallsV1.getEvents()).toEqual([]);
   expect(await ApiCallsV1.getFactionCrimes()).toBeNull();
@@ -350,7 +353,7 @@ test("nothing to tell is no error", async () => {
   expect(told.filter((line) => !line.startsWith("log"))).toEqual([]);
 });
 
-test("events come in the game's order, though their ids are numbers", async () => {
+test("keeps the game's order of events, though their ids are numbers", async () => {
   answer = () => ({ body: '{"events":{"9":{"timestamp":2,"event":"b"},"1":{"timestamp":1,"event":"a"}}}' });
   expect(await ApiCallsV1.getEvents()).toEqual([
     { timestamp: 2, event: "b" },
@@ -358,7 +361,7 @@ test("events come in the game's order, though their ids are numbers", async () =
   ]);
 });
 
-test("the widgets' queries need neither the app nor a free place in its queue", async () => {
+test("sends requests of the home-screen widgets without the app, and past its full queue", async () => {
   controller.delayCalls = true;
   for (let n = 0; n < 96; n++) void ApiCallsV1.getTravel();
   sent = [];

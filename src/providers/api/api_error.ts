@@ -1,4 +1,4 @@
-const texts: Record<number, string> = {
+const errorTexts: Record<number, string> = {
   0: "no connection",
   1: "key is empty",
   2: "incorrect Key",
@@ -23,37 +23,40 @@ const texts: Record<number, string> = {
   999: "API key not set yet",
 };
 
-/** They are about the key or the game itself. */
-const forAll = [1, 2, 8, 9, 10, 13, 14, 16, 18, 999];
+/** Codes of errors that concern the API key or the game itself, so that every other request would fail, too. */
+const generalErrorIds = [1, 2, 8, 9, 10, 13, 14, 16, 18, 999];
 
-/** Something came, so the player needn't look for a fault of their line. */
-export const unusableReply = "the game gave no usable answer";
+/** Error text for an unusable response. Tells players that their own connection works. */
+export const unusableReplyError = "the game gave no usable answer";
 
-/** What every query of the game gives in place of its record when it fails. Returned, never thrown. */
+/** The result of a failed API request. Returned, never thrown. */
 export class ApiError {
-  /** The game's code (1 to 18), 100 for a time-out, 101 for a reply that can't be read, 999 without a key, else 0. */
+  /**
+   * The game's error code (1 to 18) or one of the app's: 100 for a timeout, 101 for an unreadable response, 999 for a
+   * missing API key, otherwise 0.
+   */
   readonly errorId: number;
-  /** For players: our text for the code, or the game's own for a code that we don't know. */
+  /** Error text for players: the app's text for this code, or the game's own text if the app has none. */
   readonly zendraErrorDetails: string;
-  /** What the app adds: the reply, its status, the failure. */
+  /** Technical details from the app, such as the response and its HTTP status. */
   readonly kuvoErrorDetails: string;
   readonly rawZendraErrorDetails: string;
 
-  /** The key has no right to what was asked: asking again changes nothing. */
-  get isRefusal(): boolean {
+  /** Whether the API key has no access to the requested data, so that a retry would fail again. */
+  get isAccessDenied(): boolean {
     return this.errorId === 7 || this.errorId === 16;
   }
 
-  /** The same question about somebody else would get the same answer now. */
-  get isForAll(): boolean {
-    return forAll.includes(this.errorId);
+  /** Whether the same request for any other player would fail now, too. */
+  get affectsAllRequests(): boolean {
+    return generalErrorIds.includes(this.errorId);
   }
 
   constructor({ errorId = 0, kuvoErrorDetails = "", zendraErrorDetails = "" } = {}) {
     this.errorId = errorId;
     this.kuvoErrorDetails = kuvoErrorDetails;
     this.rawZendraErrorDetails = zendraErrorDetails;
-    const text = errorId === 0 && zendraErrorDetails ? undefined : texts[errorId];
+    const text = errorId === 0 && zendraErrorDetails ? undefined : errorTexts[errorId];
     this.zendraErrorDetails = text ?? (zendraErrorDetails || "unkown");
   }
 }

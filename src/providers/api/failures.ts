@@ -1,34 +1,37 @@
 import { platform } from "../../platform/platform.ts";
 import type { JsonObject } from "../../utils/exact_json.ts";
-import { errorText, withoutSecrets } from "../../utils/log.ts";
+import { errorText, redactSecrets } from "../../utils/log.ts";
 
-/** Longest reply for one call of the game. */
-export const replyLimitMs = 15_000;
+/** Maximum time for one request to the game, including its response. */
+export const requestTimeoutMs = 15_000;
 
-/** One line for the error log that the player can open. */
-export type Recorder = (title: string, details: string) => void;
+/** Adds an entry to the API error log, which the player can open. */
+export type ErrorRecorder = (title: string, details: string) => void;
 
-/** A failure as it may be shown and sent. Secrets go before anything is cut, or half a key could stay. */
-export function describe(error: unknown) {
+/**
+ * Returns an error's message and stack trace without secrets. Secrets have to be removed before a text is cut, as half
+ * an API key wouldn't be recognised.
+ */
+export function describeError(error: unknown) {
   return {
-    text: withoutSecrets(errorText(error)),
-    trace: withoutSecrets((error instanceof Error && error.stack) || ""),
+    text: redactSecrets(errorText(error)),
+    trace: redactSecrets((error instanceof Error && error.stack) || ""),
   };
 }
 
 /**
- * Reads only a reply that has this key. While the game is being updated it answers without any of what was asked, and
- * that must not pass for "there is none".
+ * Returns a parser that throws if the response lacks this key. During an update of the game, responses lack the
+ * requested data, which must not be mistaken for "there is none".
  */
-export const telling =
+export const requireKey =
   <T>(key: string, read: (reply: JsonObject) => T) =>
   (reply: JsonObject): T => {
     if (reply.get(key) === undefined) throw new Error(`The reply says nothing of "${key}"`);
     return read(reply);
   };
 
-/** Usage figures take no longer texts. */
-export const short = (text: string) => text.slice(0, 99);
-export const readable = (text: string) => text.slice(0, 300);
+/** Cuts a text to the maximum length of an analytics value. */
+export const cutForAnalytics = (text: string) => text.slice(0, 99);
+export const cutForErrorLog = (text: string) => text.slice(0, 300);
 
-export const runningVersion = () => `${platform().config.version}a`;
+export const getAppVersion = () => `${platform().config.version}a`;

@@ -1,22 +1,25 @@
 import { isFailure } from "../../platform/platform_error.ts";
 import { analytics } from "../../services/analytics.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
-import { keepOutOfLogs, log, withoutSecrets } from "../../utils/log.ts";
-import { ApiError, unusableReply } from "./api_error.ts";
-import { describe, type Recorder, readable, runningVersion, short } from "./failures.ts";
+import { keepOutOfLogs, log, redactSecrets } from "../../utils/log.ts";
+import { ApiError, unusableReplyError } from "./api_error.ts";
+import { cutForAnalytics, cutForErrorLog, describeError, type ErrorRecorder, getAppVersion } from "./failures.ts";
 import { type ZendraReply, ZendraV2 } from "./zendra_v2.ts";
 
 export interface ApiCall_v2<T> {
-  /** Sends one request. */
+  /** Sends the request through this API client. */
   apiCall: (client: ZendraV2) => Promise<ZendraReply<T>>;
   isUrgent?: boolean;
 }
 
-/** Asks the game once. Gives the reply's record, nothing for a refused request without a reason, or a coded error. */
+/**
+ * Sends a version 2 request once. Returns the parsed record, an `ApiError`, or null if the game refused the request
+ * without giving a reason.
+ */
 export async function launchApiCall_v2<T>(
   { apiCall }: ApiCall_v2<T>,
   key: string,
-  record: Recorder,
+  record: ErrorRecorder,
 ): Promise<T | null | ApiError> {
   if (key === "") return new ApiError({ errorId: 999 });
   keepOutOfLogs(key.trim());
@@ -27,32 +30,32 @@ export async function launchApiCall_v2<T>(
     const json = readJsonObject(reply.text);
     if (json.has("error")) {
       const error = json.object("error");
-      return gameError(error.int("code", 0), withoutSecrets(error.text("error")), status, record);
+      return createGameError(error.int("code", 0), redactSecrets(error.text("error")), status, record);
     }
     return status >= 200 && status < 300 ? reply.read(json) : null;
   } catch (error) {
-    return failure(error, status, record);
+    return createRequestError(error, status, record);
   }
 }
 
-function gameError(errorId: number, said: string, status: number, record: Recorder): ApiError {
+function createGameError(errorId: number, said: string, status: number, record: ErrorRecorder): ApiError {
   log(`ZENDRA API v2 ERROR: [${said}]`);
   analytics.event("api_status_error", { status_code: status, response_body: said });
-  record(`Zendra Api Error: ${errorId}`, readable(said));
-  const kuvoErrorDetails = `ZENDRA API ERROR\n[${readable(said)}]`;
+  record(`Zendra Api Error: ${errorId}`, cutForErrorLog(said));
+  const kuvoErrorDetails = `ZENDRA API ERROR\n[${cutForErrorLog(said)}]`;
   return new ApiError({ errorId, zendraErrorDetails: said, kuvoErrorDetails });
 }
 
-function failure(error: unknown, status: number | undefined, record: Recorder): ApiError {
-  const { text, trace } = describe(error);
+function createRequestError(error: unknown, status: number | undefined, record: ErrorRecorder): ApiError {
+  const { text, trace } = describeError(error);
   if (isFailure(error, "timeout")) {
     log(`ZENDRA API v2 TIMED OUT: ${text}, trace: ${trace}`);
     record(`Zendra Timed Out: ${text}`, trace);
     return new ApiError({ errorId: 100 });
   }
   log(`API v2 Kuvo CALL ERROR: [${text}], trace: ${trace}`);
-  analytics.event("api_v2_call_error", { error: `${runningVersion()}: ${short(text)}` });
-  record(`HTTP Connection Crash: ${status === undefined ? "no reply" : `status ${status}`}`, readable(text));
-  const zendraErrorDetails = status === undefined ? "" : unusableReply;
-  return new ApiError({ zendraErrorDetails, kuvoErrorDetails: `API CALL ERROR\n[${readable(text)}]` });
+  analytics.event("api_v2_call_error", { error: `${getAppVersion()}: ${cutForAnalytics(text)}` });
+  record(`HTTP Connection Crash: ${status === undefined ? "no reply" : `status ${status}`}`, cutForErrorLog(text));
+  const zendraErrorDetails = status === undefined ? "" : unusableReplyError;
+  return new ApiError({ zendraErrorDetails, kuvoErrorDetails: `API CALL ERROR\n[${cutForErrorLog(text)}]` });
 }

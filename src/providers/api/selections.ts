@@ -1,5 +1,8 @@
-/** Path and selections of every version 1 query. "#" stands for the id; without one the player's own record is meant. */
-export const selections = {
+/**
+ * Path and selections of every version 1 request. "#" stands for an id. Without an id the game returns the user's own
+ * data.
+ */
+export const selectionsV1 = {
   appWidget: "user/?selections=profile,icons,bars,cooldowns,newevents,newmessages,travel,money",
   attacks: "user/#?selections=attacks",
   barsAndPlayerStatus: "user/?selections=bars,profile,travel,cooldowns,money,icons",
@@ -25,4 +28,4 @@ export const selections = {
   zendraStocks: "zendra/?selections=stocks",
 } as const;
 
-export type ApiSelection_v1 = keyof typeof selections;
+export type ApiSelection_v1 = keyof typeof selectionsV1;

@@ -1,25 +1,28 @@
-import { MarketItemMarketResponse, UserItemMarketResponse } from "../../models/api_v2/market_replies.ts";
+import { MarketItemMarketResponse, UserItemMarketResponse } from "../../models/api_v2/market_responses.ts";
 import {
   UserCalendarResponse,
   UserListResponse,
   UserOrganizedCrimeResponse,
   UserVirusResponse,
   ZendraCalendarResponse,
-} from "../../models/api_v2/user_replies.ts";
+} from "../../models/api_v2/user_responses.ts";
 import { replyText } from "../../platform/http.ts";
 import { platform } from "../../platform/platform.ts";
 import type { JsonObject } from "../../utils/exact_json.ts";
 import { runFlags } from "../../utils/run_flags.ts";
-import { replyLimitMs, telling } from "./failures.ts";
+import { requestTimeoutMs, requireKey } from "./failures.ts";
 
 export interface ZendraReply<T> {
   status: number;
   text: string;
-  /** Reads the record that this endpoint answers with. */
+  /** Converts the response's JSON into the record of this endpoint. */
   read(json: JsonObject): T;
 }
 
-/** Version 2 of the game's API: one method for each endpoint. The key goes into the header alone. */
+/**
+ * Client for version 2 of the game's API, with one method per endpoint. The API key is sent in a header, never in an
+ * address.
+ */
 export class ZendraV2 {
   private readonly _key: string;
 
@@ -27,21 +30,21 @@ export class ZendraV2 {
     this._key = key;
   }
 
-  /** Its reply depends on the selections and stays as it came. */
+  /** Returns unparsed JSON, as the fields of the response depend on the selections. */
   userGet(query: { selections: string; id?: string; cat?: string }) {
     return this._get("/user", query, (json) => json);
   }
   userVirusGet() {
-    return this._get("/user/virus", {}, telling("virus", UserVirusResponse.fromJson));
+    return this._get("/user/virus", {}, requireKey("virus", UserVirusResponse.fromJson));
   }
   userItemmarketGet() {
-    return this._get("/user/itemmarket", {}, telling("itemmarket", UserItemMarketResponse.fromJson));
+    return this._get("/user/itemmarket", {}, requireKey("itemmarket", UserItemMarketResponse.fromJson));
   }
   userListGet(query: { cat: string; limit: number; offset: number; sort: "ASC" | "DESC" }) {
     return this._get("/user/list", query, UserListResponse.fromJson);
   }
   userOrganizedcrimeGet() {
-    return this._get("/user/organizedcrime", {}, telling("organizedCrime", UserOrganizedCrimeResponse.fromJson));
+    return this._get("/user/organizedcrime", {}, requireKey("organizedCrime", UserOrganizedCrimeResponse.fromJson));
   }
   userCalendarGet() {
     return this._get("/user/calendar", {}, UserCalendarResponse.fromJson);
@@ -64,7 +67,7 @@ export class ZendraV2 {
     const reply = await platform().http.request({
       url: `${platform().config.gameApi}/v2${path}?${fields.join("&")}`,
       headers: { Authorization: `ApiKey ${this._key}` },
-      totalMs: replyLimitMs,
+      totalMs: requestTimeoutMs,
     });
     return { status: reply.status, text: replyText(reply), read };
   }

@@ -4,37 +4,44 @@ import type { Award } from "../../models/awards/award.ts";
 import { platform } from "../../platform/platform.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import { errorText, log } from "../../utils/log.ts";
-import { untilSeen } from "../../utils/pause.ts";
+import { pauseUntilNoticed } from "../../utils/pause.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
-/** More the site doesn't take. */
-export const mostPinned = 3;
+/** Maximum number of pinned awards that the awards website accepts. */
+export const maxPinned = 3;
 
-/** The awards that the player has pinned at the site. */
+/** The awards that the player has pinned on the awards website. */
 export class AwardsProvider {
   pinnedList: readonly Award[] = [];
-  private readonly _asked = observable.set<string>();
+  private readonly _changingPins = observable.set<string>();
 
   constructor() {
-    makeAutoObservable<this, "_asked">(this, { pinnedList: observableRef, _asked: false }, { autoBind: true });
+    makeAutoObservable<this, "_changingPins">(
+      this,
+      { pinnedList: observableRef, _changingPins: false },
+      { autoBind: true },
+    );
   }
 
   isPinned({ name }: Award) {
     return this.pinnedList.some((award) => award.name === name);
   }
 
-  /** The site is changing its pin, or has just done so: who asks again meanwhile would undo that. */
-  isAsked({ name }: Award) {
-    return this._asked.has(name);
+  /**
+   * Whether the website is changing this award's pin or has just done so. Another tap in that time would undo the
+   * change.
+   */
+  isChangingPin({ name }: Award) {
+    return this._changingPins.has(name);
   }
 
   setPinned(awards: readonly Award[]) {
     this.pinnedList = awards;
   }
 
-  /** False: the site didn't take it. */
+  /** Pins an award on the website. Returns false if that failed. */
   async addPinned(award: Award): Promise<boolean> {
-    const pinned = await this._toggle(award);
+    const pinned = await this._togglePin(award);
     if (!pinned?.includes(award.id)) return false;
     runInAction(() => {
       if (!this.isPinned(award)) this.pinnedList = [...this.pinnedList, award];
@@ -43,7 +50,7 @@ export class AwardsProvider {
   }
 
   async removePinned(award: Award): Promise<boolean> {
-    const pinned = await this._toggle(award);
+    const pinned = await this._togglePin(award);
     if (!pinned || pinned.includes(award.id)) return false;
     runInAction(() => {
       this.pinnedList = this.pinnedList.filter(({ name }) => name !== award.name);
@@ -51,10 +58,13 @@ export class AwardsProvider {
     return true;
   }
 
-  /** What is pinned afterwards. Null: nobody knows, or by now another player is there. */
-  private async _toggle({ id, name }: Award): Promise<readonly string[] | null> {
+  /**
+   * Pins or unpins an award on the website. Returns the ids of all pinned awards, or null if the request failed or
+   * another player has signed in meanwhile.
+   */
+  private async _togglePin({ id, name }: Award): Promise<readonly string[] | null> {
     const { playerId, alternativeOvikKey } = the("UserController");
-    this._asked.add(name);
+    this._changingPins.add(name);
     try {
       const answer = readJsonObject(await platform().awards.togglePin(alternativeOvikKey, id));
       return playerId === the("UserController").playerId ? answer.list("pinnedAwards").map(String) : null;
@@ -62,9 +72,9 @@ export class AwardsProvider {
       log(`Award's pin: ${errorText(error)}`);
       return null;
     } finally {
-      // Who taps again just as the answer comes would undo it.
+      // Accepts taps again only once the player has seen the change. An earlier tap would undo it.
       unawaited(
-        untilSeen().then(() => runInAction(() => this._asked.delete(name))),
+        pauseUntilNoticed().then(() => runInAction(() => this._changingPins.delete(name))),
         "award's pin",
       );
     }

@@ -1,23 +1,23 @@
 import { runInAction } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { the } from "../../config/registry.ts";
-import { noFights } from "../../models/chaining/fights.ts";
+import { unknownFightResults } from "../../models/chaining/fight_results.ts";
 import { TargetModel } from "../../models/chaining/target_model.ts";
 import { type TestApp, testApp } from "../../testing.ts";
 import { JsonObject, writeJson } from "../../utils/exact_json.ts";
-import { hearToasts } from "../../utils/testing.ts";
+import { recordToasts } from "../../utils/testing.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
 import { UserScriptModel } from "../userscripts/user_script_model.ts";
+import { BackupSharing, getPasswordProblems } from "./backup_sharing.ts";
 import { ChosenGroups, OnlineBackup } from "./online_backup.ts";
-import { restoreGroups } from "./online_groups.ts";
-import { OwnShare, problemsOf } from "./own_share.ts";
+import { restoreGroups } from "./online_backup_groups.ts";
 
 let app: TestApp;
 let told: string[] = [];
 beforeEach(async () => {
   app = await testApp({ plays: true });
-  told = hearToasts(({ text }) => text);
+  told = recordToasts(({ text }) => text);
   const userApiKey = app.game.key;
   const profile = await ApiCallsV1.getOwnProfileBasic({ forcedApiKey: userApiKey });
   if (profile instanceof ApiError) throw new Error(profile.zendraErrorDetails);
@@ -28,7 +28,7 @@ beforeEach(async () => {
   });
   scripts.loadCompleter.resolve();
   scripts.addUserScriptByModel(script("Mine", "SecretKey"));
-  await the("TargetsProvider").putBack({ ...TargetModel.empty(), playerId: 7, name: "Bob" });
+  await the("TargetsProvider").restoreTarget({ ...TargetModel.empty(), playerId: 7, name: "Bob" });
   await the("PlayerNotesController").setPlayerNote("7", "Slow", "red");
 });
 afterEach(() => app.end());
@@ -43,11 +43,11 @@ async function fetched() {
   return backup;
 }
 
-test("the player's lists go online without keys, and come back to a device that has lost or changed them", async () => {
+test("uploads the player's lists without API keys, and restores lists that were lost or changed", async () => {
   const backup = await fetched();
   await backup.upload(["targets", "userscripts", "shortcuts"]);
   expect(told).toEqual(["Your settings were saved"]);
-  const { copy } = await fetched();
+  const { settingsCopy: copy } = await fetched();
   expect(writeJson(copy)).not.toContain("SecretKey");
   expect([...copy.entries.keys()]).toContain("kuvo_shortcutTile");
 
@@ -63,7 +63,7 @@ test("the player's lists go online without keys, and come back to a device that 
   expect(note()).toBe("Slow");
 });
 
-test("another player's scripts come in switched off and without keys, also in the place of one's own", async () => {
+test("imports another player's userscripts disabled and without API keys, even if they replace the player's own", async () => {
   const backup = await fetched();
   const list = writeJson([script("Mine", "Theirs"), script("Bad", "Theirs")]);
   const copy = new JsonObject([["kuvo_userScriptsList", list]]);
@@ -84,18 +84,18 @@ test("another player's scripts come in switched off and without keys, also in th
   expect(told).toEqual(["Settings imported successfully!", "Settings imported successfully!"]);
 });
 
-test("another player's targets don't come with how that player's fights went, one's own do", async () => {
+test("imports another player's targets without fight results, but restores the player's own with them", async () => {
   const backup = await fetched();
   const fights = { respectGain: 5.5, fairFight: 3, userWonOrDefended: false };
   const target = writeJson(TargetModel.toJson({ ...TargetModel.empty(), playerId: 8, ...fights }));
   const copy = new JsonObject([["kuvo_targetsList", [target]]]);
   await backup.importShared(copy, new ChosenGroups(["targets"]));
-  expect(the("TargetsProvider").targets).toMatchObject([{ playerId: 8, ...noFights }]);
+  expect(the("TargetsProvider").targets).toMatchObject([{ playerId: 8, ...unknownFightResults }]);
   await restoreGroups(copy, ["targets"], ["targets"], false);
   expect(the("TargetsProvider").targets).toMatchObject([{ playerId: 8, ...fights }]);
 });
 
-test("what can't be read doesn't take the good copy's place, and a failed restore is no success", async () => {
+test("never uploads unreadable lists, and reports a failed restore", async () => {
   const backup = await fetched();
   const call = vi.spyOn(app.cloud, "call");
   runInAction(() => {
@@ -108,18 +108,21 @@ test("what can't be read doesn't take the good copy's place, and a failed restor
   await backup.importShared(new JsonObject([["kuvo_userScriptsList", "{}"]]), new ChosenGroups());
   expect(told).toEqual(["Error: Your user scripts can't be read", "Error: broken", expect.stringMatching(/^Error: /)]);
   call.mockRejectedValue(new Error("down"));
-  expect((await fetched()).problem).toBe("Could not connect to server");
+  expect((await fetched()).loadError).toBe("Could not connect to server");
   call.mockResolvedValue('{"success":true,"message":"Here it is","prefs":[]}');
-  expect(await fetched()).toMatchObject({ isFetched: true, problem: "Could not connect to server" });
+  expect(await fetched()).toMatchObject({ isFetched: true, loadError: "Could not connect to server" });
 });
 
-test("the cloud gives nobody what is stored under another one's id", async () => {
+test("reports an API key that belongs to another player", async () => {
   await (await fetched()).upload(["targets"]);
   the("UserController").playerId = 2;
-  expect(await fetched()).toMatchObject({ problem: "Your API key belongs to another player", copy: new JsonObject() });
+  expect(await fetched()).toMatchObject({
+    loadError: "Your API key belongs to another player",
+    settingsCopy: new JsonObject(),
+  });
 });
 
-test("whoever closes the dialog while the cloud is slow gets nothing restored", async () => {
+test("restores nothing if the player closes the dialog while the cloud is slow", async () => {
   const backup = await fetched();
   const end = backup.open();
   await backup.upload(["targets"]);
@@ -130,23 +133,23 @@ test("whoever closes the dialog while the cloud is slow gets nothing restored", 
   expect([the("TargetsProvider").targets, told]).toEqual([[], ["Your settings were saved"]]);
 });
 
-test("a dialog that is opened while the last one still saves shows what was saved", async () => {
+test("shows the new backup in a dialog that is opened during the upload", async () => {
   const backup = await fetched();
   const [, next] = await Promise.all([backup.upload(["targets"]), fetched()]);
-  expect(next.copy.has("kuvo_targetsList")).toBe(true);
+  expect(next.settingsCopy.has("kuvo_targetsList")).toBe(true);
 });
 
-test("a share counts as saved from the tap on, unless the cloud says no; its password must be hard to guess", async () => {
-  expect(problemsOf("abcde")).toHaveLength(4);
-  expect(problemsOf("Secret.1")).toEqual([]);
-  const share = new OwnShare();
-  share.take(new JsonObject([["ownSharePrefs", ["targets", "unknown"]]]));
+test("treats sharing choices as saved unless the cloud refuses them, and rejects weak passwords", async () => {
+  expect(getPasswordProblems("abcde")).toHaveLength(4);
+  expect(getPasswordProblems("Secret.1")).toEqual([]);
+  const share = new BackupSharing();
+  share.loadFromCloud(new JsonObject([["ownSharePrefs", ["targets", "unknown"]]]));
   expect([share.groups, share.isSaved]).toEqual([["targets"], true]);
   share.choose("shortcuts", true);
   expect(share.isSaved).toBe(false);
   const answer = Promise.withResolvers<boolean>();
   const saving = share.save(() => answer.promise);
-  // Whoever leaves now needn't hear that they didn't save.
+  // Closing the dialog now must not cause a warning about unsaved changes.
   expect(share.isSaved).toBe(true);
   share.choose("shortcuts", false);
   expect(share.isSaved).toBe(false);

@@ -6,38 +6,41 @@ import { errorText } from "../../utils/log.ts";
 import { logToUser } from "../../utils/log_to_user.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { firebaseFunctions } from "../cloud/firebase_functions.ts";
-import { type BackupPrefs, backupGroups, gatherGroups, restoreGroups } from "./online_groups.ts";
+import { type BackupPrefs, backupGroups, collectGroups, restoreGroups } from "./online_backup_groups.ts";
 
-const tell = (text: string, color: number, seconds: number) =>
-  void showToast({ text, color, seconds, about: "backup" });
+const showBackupToast = (text: string, color: number, seconds: number) =>
+  void showToast({ text, color, seconds, subject: "backup" });
 
-/** The cloud's own words. */
-function tellReply(reply: JsonObject, seconds: number): boolean {
+/** Shows the cloud's message in a toast, and returns whether the cloud reports success. */
+function showCloudReply(reply: JsonObject, seconds: number): boolean {
   const success = reply.bool("success");
-  tell(reply.text("message", ""), success ? toastColors.green : toastColors.red, seconds);
+  showBackupToast(reply.text("message", ""), success ? toastColors.green : toastColors.red, seconds);
   return success;
 }
 
-const noAnswer = "Could not connect to server";
+const connectionError = "Could not connect to server";
 
-async function lookUp(key: string, id: number) {
+async function fetchCopy(key: string, id: number) {
   const reply = await firebaseFunctions.getUserPrefs(key, id);
-  if (reply.get("success") !== true) return { problem: asText(reply.get("message")) || noAnswer };
+  if (reply.get("success") !== true) return { loadError: asText(reply.get("message")) || connectionError };
   const nothing = new JsonObject();
-  return { copy: reply.object("prefs", nothing), configuration: reply.object("configuration", nothing) };
+  return { settingsCopy: reply.object("prefs", nothing), configuration: reply.object("configuration", nothing) };
 }
 
-/** What a dialog that was closed may still change there: until then the cloud has the copy as it was before. */
-let changes: Promise<unknown> = Promise.resolve();
-function changing(work: Promise<void>) {
-  changes = Promise.all([changes, work]);
+/**
+ * Resolves once all uploads and deletions are done. A dialog that is opened earlier has to wait, as it would show the
+ * old copy.
+ */
+let runningChanges: Promise<unknown> = Promise.resolve();
+function trackChange(work: Promise<void>) {
+  runningChanges = Promise.all([runningChanges, work]);
   return work;
 }
 
-/** Groups that the player ticks, in the order in which they do. */
+/** The groups of settings that the player ticks, in the order of ticking. */
 export class ChosenGroups {
   groups: readonly BackupPrefs[];
-  /** Those whose present list gives way to the restored one. */
+  /** Groups whose current list is replaced by the restored one. The lists of all other groups are merged. */
   overwritten: readonly BackupPrefs[] = backupGroups;
 
   constructor(groups: readonly BackupPrefs[] = backupGroups) {
@@ -53,13 +56,13 @@ export class ChosenGroups {
   }
 }
 
-/** The player's copy in the cloud, as long as a dialog about it is open. */
+/** The player's backup in the cloud. Used while a dialog about the backup is open. */
 export class OnlineBackup {
   isFetched = false;
-  /** Why nothing can be done with the copy. */
-  problem = "";
-  copy = new JsonObject();
-  /** What the player shares of it. */
+  /** Error text if the backup can't be used; otherwise empty. */
+  loadError = "";
+  settingsCopy = new JsonObject();
+  /** Which parts of the backup the player shares, as the cloud has stored it. */
   configuration = new JsonObject();
   isBusy = false;
   private readonly _key: string;
@@ -72,12 +75,12 @@ export class OnlineBackup {
     this._id = playerId;
     makeAutoObservable<this, "_key" | "_id" | "_isOpen">(
       this,
-      { copy: observableRef, configuration: observableRef, _key: false, _id: false, _isOpen: false },
+      { settingsCopy: observableRef, configuration: observableRef, _key: false, _id: false, _isOpen: false },
       { autoBind: true },
     );
   }
 
-  /** The dialog is there. Returns what ends it. */
+  /** Marks the dialog as open. Returns a function that marks it as closed. */
   open() {
     this._isOpen = true;
     return () => {
@@ -86,80 +89,83 @@ export class OnlineBackup {
   }
 
   async fetch() {
-    await changes;
-    const found = await lookUp(this._key, this._id).catch(() => ({ problem: noAnswer }));
+    await runningChanges;
+    const found = await fetchCopy(this._key, this._id).catch(() => ({ loadError: connectionError }));
     runInAction(() => Object.assign(this, found, { isFetched: true }));
   }
 
   upload(groups: readonly BackupPrefs[]) {
-    const upload = this._work("Send Online Backup", async () => {
-      const prefs = await gatherGroups(groups);
-      tellReply(await firebaseFunctions.saveUserPrefs(this._key, prefs, this._id), 10);
+    const upload = this._runExclusively("Send Online Backup", async () => {
+      const prefs = await collectGroups(groups);
+      showCloudReply(await firebaseFunctions.saveUserPrefs(this._key, prefs, this._id), 10);
     });
-    return changing(upload);
+    return trackChange(upload);
   }
 
   restore({ groups, overwritten }: ChosenGroups) {
-    return this._work("Restoring Online Backup", async () => {
+    return this._runExclusively("Restoring Online Backup", async () => {
       const reply = await firebaseFunctions.getUserPrefs(this._key, this._id);
-      // Whoever closed the dialog meanwhile doesn't want it any more.
+      // The player closed the dialog during the request and no longer expects a restore.
       if (!this._isOpen) return;
       if (reply.bool("success"))
         await restoreGroups(reply.object("prefs", new JsonObject()), groups, overwritten, false);
-      tellReply(reply, 10);
+      showCloudReply(reply, 10);
     });
   }
 
   delete() {
-    const deletion = this._work("Deleting Online Backup", async () => {
-      tellReply(await firebaseFunctions.deleteUserPrefs(this._key, this._id), 4);
+    const deletion = this._runExclusively("Deleting Online Backup", async () => {
+      showCloudReply(await firebaseFunctions.deleteUserPrefs(this._key, this._id), 4);
     });
-    return changing(deletion);
+    return trackChange(deletion);
   }
 
-  /** True: the cloud has it. */
+  /** Saves whether and what the player shares. Returns true if the cloud has stored it. */
   async share(isShared: boolean, password: string, groups: readonly BackupPrefs[]): Promise<boolean> {
     let isSaved = false;
-    const sharing = this._work("Sharing Online Backup", async () => {
+    const sharing = this._runExclusively("Sharing Online Backup", async () => {
       const share = firebaseFunctions.saveOwnBackupShare(this._key, isShared, password, [...groups], this._id);
-      isSaved = tellReply(await share, 4);
+      isSaved = showCloudReply(await share, 4);
     });
-    await changing(sharing);
+    await trackChange(sharing);
     return isSaved;
   }
 
-  /** What another player shares with those who know the password. Null: nothing; the player has been told. */
+  /**
+   * Fetches the settings that another player shares under this password. Returns null after telling the player that
+   * there are none.
+   */
   async fetchShared(id: number, password: string): Promise<JsonObject | null> {
     let found: JsonObject | null = null;
-    await this._work("Fetching Shared Backup", async () => {
+    await this._runExclusively("Fetching Shared Backup", async () => {
       const reply = await firebaseFunctions.getImportShare(id, password);
       if (!reply.bool("success")) {
-        tellReply(reply, 4);
+        showCloudReply(reply, 4);
         return;
       }
       const copy = reply.object("prefs", new JsonObject());
       if (copy.size > 0) found = copy;
-      if (found) tell(`Found backup being shared by user ${id}`, toastColors.green, 4);
-      else tell("No backup found with the provided details!", toastColors.red, 4);
+      if (found) showBackupToast(`Found backup being shared by user ${id}`, toastColors.green, 4);
+      else showBackupToast("No backup found with the provided details!", toastColors.red, 4);
     });
     return found;
   }
 
   importShared(copy: JsonObject, { groups, overwritten }: ChosenGroups) {
-    return this._work("Importing Other User Settings", async () => {
+    return this._runExclusively("Importing Other User Settings", async () => {
       await restoreGroups(copy, groups, overwritten, true);
-      tell("Settings imported successfully!", toastColors.green, 3);
+      showBackupToast("Settings imported successfully!", toastColors.green, 3);
     });
   }
 
-  /** One thing at a time; whatever fails is told. */
-  private async _work(what: string, work: () => Promise<void>) {
+  /** Runs one operation at a time, and shows its errors to the player. */
+  private async _runExclusively(what: string, work: () => Promise<void>) {
     if (this.isBusy) return;
     this._setBusy(true);
     try {
       await work();
     } catch (error) {
-      tell(`Error: ${errorText(error)}`, toastColors.red, 10);
+      showBackupToast(`Error: ${errorText(error)}`, toastColors.red, 10);
       logErrorToCrashlytics(`Kuvo Crash at ${what}`, `Kuvo Error: ${errorText(error)}`, (error as Error).stack);
       logToUser(`Kuvo Crash at ${what}: ${errorText(error)}`);
     } finally {

@@ -1,78 +1,81 @@
 import { makeAutoObservable } from "mobx";
 
-/** From the longest time-out to the shortest; each is named like the alert level that it raises. */
+/** The alert bands, from the most to the least time left. Each has the name of the alert level that it raises. */
 export const bandNames = ["green2", "orange1", "orange2", "red1", "red2"] as const;
 export type BandName = (typeof bandNames)[number];
 
-/** A part of the chain's time-out, in seconds: above `min`, up to `max`. */
+/** A range of the seconds that the chain has left: more than `min`, at most `max`. */
 export interface Band {
   enabled: boolean;
   min: number;
   max: number;
 }
 
-export const longestTimeOut = 270;
-const narrowest = 20;
+export const maxSecondsLeft = 270;
+const minBandSeconds = 20;
 
-const standard = (): Band[] => [150, 120, 90, 60, 30].map((max) => ({ enabled: true, min: max - 30, max }));
+const createDefaultBands = (): Band[] => [150, 120, 90, 60, 30].map((max) => ({ enabled: true, min: max - 30, max }));
 
 const isOn = ({ enabled }: Band) => enabled;
-/** Stays wide enough without the part that a new neighbour needs. */
-const canGive = ({ enabled, min, max }: Band) => enabled && max - min >= 2 * narrowest;
+/** Whether the band is wide enough to give its minimum width to a neighbour. */
+const canShrink = ({ enabled, min, max }: Band) => enabled && max - min >= 2 * minBandSeconds;
 
 /**
- * The chain watcher's five alert bands. While the player drags an edge or switches a band, those that are on stay stacked
- * from 0 upwards, without gaps and never too narrow to notice.
+ * The chain watcher's five alert bands. While the player drags or switches them, the enabled bands start at 0, have no
+ * gaps and keep a minimum width.
  */
 export class AlertBands {
-  private _all = standard();
+  private _bands = createDefaultBands();
 
   constructor() {
     makeAutoObservable(this);
   }
 
-  of(name: BandName): Band {
-    return this._all[bandNames.indexOf(name)]!;
+  get(name: BandName): Band {
+    return this._bands[bandNames.indexOf(name)]!;
   }
 
-  /** The band that so many seconds lie in. */
-  at(seconds: number): BandName | undefined {
+  /** Returns the enabled band that contains this number of seconds. */
+  findBandAt(seconds: number): BandName | undefined {
     return bandNames.findLast((name) => {
-      const { enabled, min, max } = this.of(name);
+      const { enabled, min, max } = this.get(name);
       return enabled && min < seconds && seconds <= max;
     });
   }
 
   set(name: BandName, band: Band) {
-    Object.assign(this.of(name), band);
+    Object.assign(this.get(name), band);
   }
 
   reset() {
-    this._all = standard();
+    this._bands = createDefaultBands();
   }
 
-  /** Switches a band on. A neighbour that is wide enough makes room for it, else those above move up. */
+  /** Enables a band. A neighbour that is wide enough makes room for it; otherwise the bands above move up. */
   activate(name: BandName) {
-    const { band, below, above } = this._around(name);
-    const giver = below.findIndex(canGive);
+    const { band, below, above } = this._getNeighbours(name);
+    const giver = below.findIndex(canShrink);
     if (giver >= 0) {
-      below[giver]!.max -= narrowest;
-      for (const between of below.slice(0, giver).filter(isOn)) move(between, -narrowest);
+      below[giver]!.max -= minBandSeconds;
+      for (const between of below.slice(0, giver).filter(isOn)) shiftBand(between, -minBandSeconds);
       const min = below.find(isOn)!.max;
-      Object.assign(band, { enabled: true, min, max: min + narrowest });
+      Object.assign(band, { enabled: true, min, max: min + minBandSeconds });
       return;
     }
-    const farGiver = above.findIndex(canGive);
-    if (farGiver >= 0) above[farGiver]!.min += narrowest;
-    for (const between of above.slice(0, farGiver < 0 ? undefined : farGiver).filter(isOn)) move(between, narrowest);
+    const farGiver = above.findIndex(canShrink);
+    if (farGiver >= 0) above[farGiver]!.min += minBandSeconds;
+    for (const between of above.slice(0, farGiver < 0 ? undefined : farGiver).filter(isOn))
+      shiftBand(between, minBandSeconds);
     const min = below.find(isOn)?.max ?? 0;
-    const alone = min === 0 ? standard()[bandNames.indexOf(name)]!.max : Math.min(min + 60, longestTimeOut);
+    const alone = min === 0 ? createDefaultBands()[bandNames.indexOf(name)]!.max : Math.min(min + 60, maxSecondsLeft);
     Object.assign(band, { enabled: true, min, max: above.find(isOn)?.min ?? alone });
   }
 
-  /** Switches a band off. The next one below takes over its part, or the next one above when there is none below. */
+  /**
+   * Disables a band. The next enabled band below takes over its range, or the next one above if there is none below.
+   */
   deactivate(name: BandName) {
-    const { band, below, above } = this._around(name);
+    const { band, below, above } = this._getNeighbours(name);
     band.enabled = false;
     const upper = above.find(isOn);
     const lower = below.find(isOn);
@@ -81,33 +84,36 @@ export class AlertBands {
     else upper.min = 0;
   }
 
-  /** The player drags an edge; the neighbours follow as far as they can. */
+  /**
+   * Changes a band's range while the player drags one of its edges. The neighbours follow as far as their minimum width
+   * allows.
+   */
   setRange(name: BandName, min: number, max: number, pulls = true) {
-    const { band, below, above } = this._around(name);
-    if (min !== band.min && min > band.max - narrowest) band.min = band.max - narrowest;
-    else if (max !== band.max && max < band.min + narrowest) band.max = band.min + narrowest;
+    const { band, below, above } = this._getNeighbours(name);
+    if (min !== band.min && min > band.max - minBandSeconds) band.min = band.max - minBandSeconds;
+    else if (max !== band.max && max < band.min + minBandSeconds) band.max = band.min + minBandSeconds;
     else Object.assign(band, { min, max });
 
     const upper = above.find(isOn);
     const lower = below.find(isOn);
     if (pulls && upper) this.setRange(this._nameOf(upper), band.max, upper.max, false);
     if (pulls && lower) this.setRange(this._nameOf(lower), lower.min, band.min, false);
-    band.min = lower ? Math.max(band.min, lower.min + narrowest) : 0;
-    band.max = Math.min(band.max, upper ? upper.max - narrowest : longestTimeOut);
+    band.min = lower ? Math.max(band.min, lower.min + minBandSeconds) : 0;
+    band.max = Math.min(band.max, upper ? upper.max - minBandSeconds : maxSecondsLeft);
   }
 
-  /** The nearest first. */
-  private _around(name: BandName) {
+  /** Returns the band with all bands below and above it, each list starting with the nearest. */
+  private _getNeighbours(name: BandName) {
     const place = bandNames.indexOf(name);
-    return { band: this.of(name), below: this._all.slice(place + 1), above: this._all.slice(0, place).reverse() };
+    return { band: this.get(name), below: this._bands.slice(place + 1), above: this._bands.slice(0, place).reverse() };
   }
 
   private _nameOf(band: Band): BandName {
-    return bandNames[this._all.indexOf(band)]!;
+    return bandNames[this._bands.indexOf(band)]!;
   }
 }
 
-function move(band: Band, seconds: number) {
+function shiftBand(band: Band, seconds: number) {
   band.min += seconds;
   band.max += seconds;
 }

@@ -5,19 +5,25 @@ import { attackUrl } from "../../services/open_link.ts";
 interface Opponent {
   playerId: number;
   name: string;
-  /** Both in place of what the player noted. */
+  /** `note` and `noteColor` are shown instead of the player's own note about this opponent. */
   note?: string;
   noteColor?: string;
 }
 
-/** What isn't said here is as for the target list. */
+/** Settings for the browser that shows the attacks. Missing ones are the same as for the player's target list. */
 interface Options extends Partial<Omit<ChainingPayload, `attack${string}`>> {
-  /** A long press opens the browser the other way. */
+  /**
+   * The tap that started the attacks: short or long. Each kind has its own setting for opening the browser in full
+   * screen.
+   */
   tap?: "chainShort" | "chainLong";
 }
 
-/** Opens the browser on the first of them; it leads from each to the next, in this order, whatever becomes of the list. */
-export async function attackInTurn(opponents: readonly Opponent[], { tap = "chainShort", ...rest }: Options = {}) {
+/**
+ * Opens the browser on the attack page of the first opponent. The browser then leads through all opponents in this
+ * order, even if the original list changes.
+ */
+export async function startAttackSeries(opponents: readonly Opponent[], { tap = "chainShort", ...rest }: Options = {}) {
   const {
     showTargetsNotes: showNotes,
     showBlankTargetsNotes: showBlankNotes,
@@ -38,13 +44,16 @@ export async function attackInTurn(opponents: readonly Opponent[], { tap = "chai
   await the("WebViewProvider").openBrowserPreference(tap, url, { isChainingBrowser: true, chainingPayload });
 }
 
-/** An attack that many have agreed on: the note is about all of them, and stands at the first. */
-export function attackTogether({ ids, names, note }: { ids: string[]; names: string[]; note: string }) {
+/**
+ * Opens an attack that several players have agreed on. The note is about the whole attack and is shown for the first
+ * opponent.
+ */
+export function startJointAttack({ ids, names, note }: { ids: string[]; names: string[]; note: string }) {
   const opponents = ids.map((id, place) => ({
     playerId: Number(id),
     name: names[place] ?? "",
     note: place === 0 ? note : "",
     noteColor: "green",
   }));
-  return attackInTurn(opponents, { showNotes: true, showBlankNotes: false, showOnlineFactionWarning: false });
+  return startAttackSeries(opponents, { showNotes: true, showBlankNotes: false, showOnlineFactionWarning: false });
 }

@@ -1,27 +1,28 @@
 import { the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
-import { channelOf, getNotificationChannelsModifiers } from "../../services/notification_channels.ts";
+import { getChannel, getNotificationChannelsModifiers } from "../../services/notification_channels.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { isLeftToDevice } from "../notifications/alert_signals.ts";
+import { shouldDeviceSignal } from "../notifications/alert_signals.ts";
 import type { LevelLook } from "./watch_levels.ts";
 
-type Ways = Record<"sound" | "vibration" | "notifications", boolean>;
+type AlarmSignals = Record<"sound" | "vibration" | "notifications", boolean>;
 
-/** Three times half a second. */
-const pattern = [0, 500, 1000, 500, 1000, 500];
+/** Three vibrations of 500 ms: pauses and vibrations in turn, in milliseconds. */
+const vibrationPattern = [0, 500, 1000, 500, 1000, 500];
 
-/** In every way that the player wants: an alarm may have to wake them. */
-export function raiseAlarm({ sound, title }: NonNullable<LevelLook["alarm"]>, body: string, ways: Ways) {
+/** Raises an alarm in every way that the player has enabled, as the alarm may have to wake them. */
+export function raiseAlarm({ sound, title }: NonNullable<LevelLook["alarm"]>, body: string, ways: AlarmSignals) {
   if (ways.sound) the("AudioController").play(sound);
-  if (ways.vibration && platform().hand.canVibrate()) platform().hand.vibrate(pattern);
+  if (ways.vibration && platform().hand.canVibrate()) platform().hand.vibrate(vibrationPattern);
   if (ways.notifications) unawaited(showChainNotification(title, body, ways), "chain notification");
 }
 
-/** A newer one takes the place of the last. */
-export async function showChainNotification(title: string, body: string, { sound, vibration }: Ways) {
-  const usual = channelOf("Manual chain", await getNotificationChannelsModifiers());
-  // The page makes its own noise, which the notification's would cut short. What it can't do is left to the notification.
-  const isHeard = !isLeftToDevice(the("DeviceNotices"), platform().hand) || !(sound || vibration);
+/** Shows the chain notification, which replaces the previous one. */
+export async function showChainNotification(title: string, body: string, { sound, vibration }: AlarmSignals) {
+  const usual = getChannel("Manual chain", await getNotificationChannelsModifiers());
+  // The page itself plays the alarm's sound, which a notification's sound would cut short. The notification only makes
+  // a sound if the page can't.
+  const isHeard = !shouldDeviceSignal(the("DeviceNotices"), platform().hand) || !(sound || vibration);
   const silent = { id: `${usual.id} silent`, name: `${usual.name} silent`, sound: false, vibration: [] };
   const channel = isHeard ? { ...usual, ...silent } : usual;
   await platform().notifications.show({

@@ -8,36 +8,39 @@ function readPhase({ current, timeout, cooldown }: ChainDetails): { phase: Phase
   return current && timeout ? { phase: "chain", seconds: timeout } : { phase: "none", seconds: 0 };
 }
 
-/** When the chain breaks or its cooldown ends. It is a moment of the clock, so no tick that a browser leaves out matters. */
+/**
+ * Counts down to the end of the chain or of its cooldown. Stores the end as a time, so that ticks skipped by the
+ * browser don't matter.
+ */
 export class ChainCountdown {
   private _phase: Phase = "none";
-  private _start: number | null = null;
+  private _chainStart: number | null = null;
   private _hits = 0;
-  private _end = 0;
+  private _endsAt = 0;
 
-  /** To the nearest: ticks come a little before or after the full second. */
+  /** The seconds left, rounded, as ticks come slightly before or after the full second. */
   get secondsLeft(): number {
-    return Math.max(0, Math.round((this._end - clock.now()) / 1000));
+    return Math.max(0, Math.round((this._endsAt - clock.now()) / 1000));
   }
 
   /**
-   * The game may hand out an answer that it made a while ago, also when the time is up by then: only a hit adds time, any
-   * other answer can just take some, and one from before the last hit none.
+   * Updates the countdown from a response of the game, which may be outdated. Only a new hit can extend the time; any
+   * other response can only shorten it. Responses from before the last hit are ignored.
    */
-  follow(chain: ChainDetails) {
+  update(chain: ChainDetails) {
     const { phase, seconds } = readPhase(chain);
     const hits = chain.current ?? 0;
-    const isSame = phase === this._phase && chain.start === this._start;
+    const isSame = phase === this._phase && chain.start === this._chainStart;
     if (isSame && hits < this._hits) return;
     const end = clock.now() + seconds * 1000;
-    this._end = isSame && hits === this._hits ? Math.min(end, this._end) : end;
+    this._endsAt = isSame && hits === this._hits ? Math.min(end, this._endsAt) : end;
     this._phase = phase;
-    this._start = chain.start;
+    this._chainStart = chain.start;
     this._hits = hits;
   }
 
-  /** The clock was set, or another player signs in: the next answer counts as it is. */
-  forget() {
+  /** Accepts the next response as it is. Needed after the clock was set or for another faction's chain. */
+  reset() {
     this._phase = "none";
   }
 }

@@ -11,7 +11,7 @@ import { prefs } from "../../services/prefs.ts";
 import { standIn } from "../../testing.ts";
 import { ticker } from "../../utils/clock.ts";
 import { onLog } from "../../utils/log.ts";
-import { browserTab, hearToasts } from "../../utils/testing.ts";
+import { recordToasts, stubSessionStorage } from "../../utils/testing.ts";
 import { ValueStream } from "../../utils/value_stream.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
@@ -20,13 +20,13 @@ import { Navigation } from "../navigation.ts";
 import { OwnStatusController } from "../own_status/own_status_controller.ts";
 import { UserController } from "../user_controller.ts";
 import { ChainStatusController } from "./chain_status_controller.ts";
-import { keepWatch } from "./kept_watch.ts";
+import { resumeChainWatcher } from "./resume_chain_watcher.ts";
 
 const start = Date.UTC(2026, 4, 4, 12);
 let platform: TestPlatform;
 let stopLog: () => void;
 let chain: ChainStatusController;
-/** What the game knows of the chain; moments in seconds from the start. */
+/** The chain's state in the game, with times in seconds since the start of the test. */
 let game: { hits: number; breaks: number; cooledDown: number; began: number; isDown: boolean };
 let asked: number[];
 let broughtForward: number;
@@ -42,11 +42,11 @@ function answer(): ChainModel | ApiError {
   return { chain: { ...ChainDetails.empty(), current, max: 50, timeout, cooldown, start: began } };
 }
 
-/** Time goes by second by second, as the page's heartbeat tells it. */
+/** Lets this many seconds pass, with one tick per second. */
 async function pass(count: number, each: () => unknown = () => undefined) {
   for (let n = 0; n < count; n++) {
     vi.setSystemTime(Date.now() + 1000);
-    ticker.beat();
+    ticker.tick();
     await settled();
     each();
   }
@@ -88,7 +88,7 @@ afterEach(async () => {
 const sounds = () => platform.did.played.map((path) => path.split("/").at(-1));
 const notices = async () => (await platform.notifications.shown()).map(({ title, body }) => `${title} ${body}`);
 
-test("under watch each part of the time-out has its alarm in its own second", async () => {
+test("raises the alarm of each alert band at the right second", async () => {
   const alarms: string[] = [];
   await chain.activateWatcher();
   let heard = sounds().length;
@@ -108,7 +108,7 @@ test("under watch each part of the time-out has its alarm in its own second", as
   expect(asked).toEqual(Array.from({ length: 25 }, (_, n) => n * 10));
 });
 
-test("the watcher isn't said to be on before its alarms are there, also when the line is cut for a moment", async () => {
+test("waits until the alarm sounds are stored before the watcher counts as on, even if the connection fails once", async () => {
   vi.spyOn(platform.hand, "keepSounds").mockRejectedValueOnce(new TypeError("Failed to fetch"));
   const isOn = vi.fn();
   const activation = chain.activateWatcher().then(isOn);
@@ -118,8 +118,8 @@ test("the watcher isn't said to be on before its alarms are there, also when the
   await activation;
 });
 
-test("only a hit adds time, and an answer that is late or older than the last hit changes nothing", async () => {
-  chain.showChain();
+test("extends the time only after a hit, and ignores late and outdated responses", async () => {
+  chain.followChain();
   await settled();
   game.breaks = 270;
   await pass(10);
@@ -141,7 +141,7 @@ test("only a hit adds time, and an answer that is late or older than the last hi
   expect(chain.secondsLeft).toBe(260);
 });
 
-test("a chain whose time is up isn't brought back, with its alarms, by an answer from before", async () => {
+test("ignores an outdated response after the chain has ended", async () => {
   game.breaks = 20;
   await chain.activateWatcher();
   await pass(19);
@@ -153,17 +153,17 @@ test("a chain whose time is up isn't brought back, with its alarms, by an answer
   expect([chain.secondsLeft, chain.watchDefcon, sounds().length]).toEqual([0, "green1", heard]);
 });
 
-test("a chain that the game doesn't tell at first is asked for again as soon as one that runs", async () => {
+test("retries a failed first request as often as for a running chain", async () => {
   game.isDown = true;
-  chain.showChain();
+  chain.followChain();
   await pass(9);
   game.isDown = false;
   await pass(1);
   expect(chain.secondsLeft).toBe(240);
 });
 
-test("a new chain after a cooldown counts from its own first hits", async () => {
-  chain.showChain();
+test("counts a new chain after a cooldown from its own first hits", async () => {
+  chain.followChain();
   Object.assign(game, { breaks: 0, cooledDown: 3725 });
   await pass(10);
   expect([chain.clockText, chain.pulseColor]).toEqual(["01:01:55", "transparent"]);
@@ -172,11 +172,11 @@ test("a new chain after a cooldown counts from its own first hits", async () => 
   expect([chain.clockText, chain.secondsLeft]).toEqual(["05:00", 300]);
 });
 
-test("a clock that is set under watch raises no alarm; one that went on while the machine slept does", async () => {
+test("raises no alarm when the clock is set, but does so after a sleep of the machine", async () => {
   await chain.activateWatcher();
   await pass(1);
   const heard = sounds().length;
-  // The game's time goes on as before.
+  // The game's time isn't affected by the change of the clock.
   game.breaks += 150;
   vi.setSystemTime(Date.now() + 150_000);
   await pass(3);
@@ -187,8 +187,8 @@ test("a clock that is set under watch raises no alarm; one that went on while th
   expect([chain.watchDefcon, chain.secondsLeft]).toEqual(["orange1", 94]);
 });
 
-test("a page that stood still, as in the dark, asks how much is left before it alarms", async () => {
-  // The machine's steady count goes on meanwhile.
+test("asks the game for the time left before it raises an alarm after the page has slept", async () => {
+  // The steady clock continues during the sleep.
   vi.spyOn(performance, "now").mockImplementation(() => Date.now());
   await chain.activateWatcher();
   await pass(1);
@@ -198,7 +198,7 @@ test("a page that stood still, as in the dark, asks how much is left before it a
   await pass(1);
   expect([sounds().length, chain.watchDefcon, chain.secondsLeft]).toEqual([heard, "green1", 298]);
 
-  // Its ticks may stay rare, and the game may not answer.
+  // The page's ticks may stay rare, and the game may not respond.
   vi.setSystemTime(Date.now() + 200_000);
   await pass(1);
   expect([chain.watchDefcon, sounds().at(-1)]).toEqual(["orange1", "alert1.wav"]);
@@ -210,15 +210,15 @@ test("a page that stood still, as in the dark, asks how much is left before it a
   expect(chain.watchDefcon).toBe("red1");
 });
 
-test("who switches the watcher on right after coming back isn't alarmed by what the chain was when they left", async () => {
-  const leave = chain.showChain();
+test("raises no alarm from outdated data when the player returns and switches the watcher on", async () => {
+  const leave = chain.followChain();
   await pass(10);
   leave();
   vi.setSystemTime(Date.now() + 215_000);
   Object.assign(game, { hits: 48, breaks: 500 });
   const late = Promise.withResolvers<ChainModel | ApiError>();
   vi.mocked(ApiCallsV1.getChainStatus).mockReturnValueOnce(late.promise);
-  chain.showChain();
+  chain.followChain();
   await chain.activateWatcher();
   await pass(2);
   expect(sounds()).toEqual(["tick.wav"]);
@@ -227,19 +227,19 @@ test("who switches the watcher on right after coming back isn't alarmed by what 
   expect([chain.watchDefcon, chain.secondsLeft, sounds()]).toEqual(["green1", 273, ["tick.wav"]]);
 });
 
-test("whoever comes back after long isn't told that the chain's time is up before the game has said so", async () => {
-  const leave = chain.showChain();
+test("shows no time left after a long absence until the game has responded", async () => {
+  const leave = chain.followChain();
   await pass(10);
   leave();
   vi.setSystemTime(Date.now() + 300_000);
   Object.assign(game, { hits: 51, breaks: 500 });
-  chain.showChain();
+  chain.followChain();
   const before = chain.clockText;
   await settled();
   expect([before, chain.clockText]).toEqual(["", "03:10"]);
 });
 
-test("the game not answering is an alarm of its own; the clock keeps the last good time", async () => {
+test("raises an alarm when the game doesn't respond, and keeps the last known time", async () => {
   await chain.activateWatcher();
   await pass(1);
   game.isDown = true;
@@ -254,7 +254,7 @@ test("the game not answering is an alarm of its own; the clock keeps the last go
   expect([chain.watchDefcon, chain.clockText]).toEqual(["green1", "03:28"]);
 });
 
-test("a page that is reloaded during an outage doesn't tell of a last check that it never had", async () => {
+test("doesn't mention a last check if the game never responded since the reload", async () => {
   vi.spyOn(performance, "now").mockImplementation(() => Date.now());
   game.isDown = true;
   await chain.activateWatcher();
@@ -263,9 +263,9 @@ test("a page that is reloaded during an outage doesn't tell of a last check that
   await vi.waitFor(async () => expect(await notices()).toEqual([notice]));
 });
 
-test("panic mode strikes once each time, over whatever is on screen, and keeps the other alarms quiet", async () => {
+test("attacks once per danger in panic mode, above everything on screen, and silences other alarms", async () => {
   registerPage("WebViewPanic", () => Promise.reject(new Error("not drawn here")));
-  // The app still starts: its first section would close the panic browser.
+  // The app is still starting. Its start section would close the panic browser.
   const start = Promise.withResolvers<void>();
   standIn("DrawerPageState", { bringAppForward: () => broughtForward++, settingsLoaded: start.promise });
   for (const id of [5, 6, 5]) chain.addPanicTarget({ ...PanicTargetModel.empty(), id, name: `Player${id}` });
@@ -288,7 +288,7 @@ test("panic mode strikes once each time, over whatever is on screen, and keeps t
   ]);
 });
 
-test("an attack under way stays as it is when the game doesn't answer for a while", async () => {
+test("keeps a running attack open when the game doesn't respond for a while", async () => {
   registerPage("WebViewPanic", () => Promise.reject(new Error("not drawn here")));
   chain.addPanicTarget({ ...PanicTargetModel.empty(), id: 5 });
   chain.activatePanicMode();
@@ -307,7 +307,7 @@ test("an attack under way stays as it is when the game doesn't answer for a whil
   expect(the("Navigation").pages).toEqual([attack]);
 });
 
-test("another player or faction has another chain, and nobody watches for who has gone", async () => {
+test("resets the chain for another player or faction, and stops watching when the player signs out", async () => {
   await chain.activateWatcher();
   await pass(1);
   addFeatures([chaining]);
@@ -319,22 +319,22 @@ test("another player or faction has another chain, and nobody watches for who ha
   expect([chain.chainModel, chain.watcherActive, chain.statusTimersActive]).toEqual([null, false, false]);
 });
 
-test("a page that loads anew goes on watching, says that it can't be heard, and hands the watch to another device", async () => {
-  browserTab();
+test("resumes the chain watcher after a reload, warns about blocked sounds, and moves to another device", async () => {
+  stubSessionStorage();
   sessionStorage.setItem("kuvo_watch", `${start} panic`);
   let close: () => void = () => undefined;
   vi.stubGlobal("addEventListener", (_: "pagehide", run: () => void) => (close = run));
-  const hints: string[] = hearToasts(
+  const hints: string[] = recordToasts(
     ({ text }) => text,
     () => void hints.pop(),
   );
   let line = new ValueStream<LinkState>("open");
   standIn("PageLink", { state: line });
   platform.hand.soundAllowed = () => false;
-  // The player is loaded meanwhile.
+  // The player is still being loaded.
   the("UserController").factionId = 0;
   chain = make();
-  await keepWatch();
+  await resumeChainWatcher();
   expect(chain).toMatchObject({ watcherActive: true, panicModeActive: true });
   Object.assign(the("UserController"), { apiKey: "key", factionId: 8 });
   await pass(1);
@@ -347,9 +347,9 @@ test("a page that loads anew goes on watching, says that it can't be heard, and 
   chain.deactivatePanicMode();
   await vi.waitFor(async () => expect(await platform.keyValue.get("kuvo_watch")).toContain("chain"));
 
-  /** The page of another device, after so many seconds. */
+  /** Opens the app on another device after this many seconds. Returns whether the chain watcher is on there. */
   const openElsewhere = async (seconds: number) => {
-    // The host hears nothing more of this one.
+    // The host receives nothing more from this page.
     vi.spyOn(platform.keyValue, "set").mockRejectedValue(new Error("gone"));
     line.set("elsewhere");
     expect(chain.watcherActive).toBe(false);
@@ -359,55 +359,55 @@ test("a page that loads anew goes on watching, says that it can't be heard, and 
     line = new ValueStream<LinkState>("open");
     standIn("PageLink", { state: line });
     chain = make();
-    await keepWatch();
+    await resumeChainWatcher();
     return chain.watcherActive;
   };
   expect([await openElsewhere(10), await openElsewhere(60)]).toEqual([true, false]);
 
-  // Whoever closes the app under watch and opens it again begins without.
+  // Closing the app switches the chain watcher off, so that the next page starts without it.
   await chain.activateWatcher();
   await vi.waitFor(async () => expect(await platform.keyValue.get("kuvo_watch")).toContain("chain"));
   close();
   await vi.waitFor(async () => expect(await platform.keyValue.get("kuvo_watch")).toContain(""));
   expect(await openElsewhere(1)).toBe(false);
 
-  // Switched off while the line is cut, it stays off in the page that comes then.
+  // A chain watcher that is switched off while the connection is cut stays off in the next page.
   await chain.activateWatcher();
   await vi.waitFor(async () => expect(await platform.keyValue.get("kuvo_watch")).toContain("chain"));
   vi.spyOn(platform.keyValue, "set").mockRejectedValue(new Error("gone"));
   chain.deactivateWatcher();
   chain = make();
-  await keepWatch();
+  await resumeChainWatcher();
   expect(chain.watcherActive).toBe(false);
 });
 
-test("the watch comes back from a device that had the app for a moment, but not once it was ended there", async () => {
-  browserTab();
+test("takes the chain watcher back from another device, unless it was switched off there", async () => {
+  stubSessionStorage();
   const line = new ValueStream<LinkState>("open");
   standIn("PageLink", { state: line });
-  await keepWatch();
+  await resumeChainWatcher();
   await chain.activateWatcher();
   await vi.waitFor(async () => expect(await platform.keyValue.get("kuvo_watch")).toContain("chain"));
-  // The host hears nothing more of this page, nor of the other one before that is gone again.
+  // The host receives nothing more from this page, nor from the other device before the player is back here.
   const set = vi.spyOn(platform.keyValue, "set").mockRejectedValue(new Error("gone"));
   line.set("elsewhere");
   expect(chain.watcherActive).toBe(false);
   set.mockRestore();
   line.set("open");
   chain = make();
-  await keepWatch();
+  await resumeChainWatcher();
   expect(chain.watcherActive).toBe(true);
 
-  // This page slept when another device took the watch along, and comes back much later.
+  // This page slept while another device took over the chain watcher, and wakes up much later.
   vi.setSystemTime(Date.now() + 3_600_000);
   await platform.keyValue.set("kuvo_watch", ["", String(Date.now() - 600_000)]);
-  ticker.beat();
+  ticker.tick();
   chain = make();
-  await keepWatch();
+  await resumeChainWatcher();
   expect(chain.watcherActive).toBe(false);
 });
 
-test("what the player has set outlives the app, and one unreadable entry costs nothing else", async () => {
+test("stores the player's choices, and skips only unreadable entries", async () => {
   chain.choices.change({ vibration: false, apiFailurePanic: false });
   chain.enablePanicMode(true);
   chain.choices.changeBands((bands) => bands.setRange("red2", 0, 50));
@@ -417,14 +417,14 @@ test("what the player has set outlives the app, and one unreadable entry costs n
   await prefs.setChainWatcherPanicTargets(["{", ...(await prefs.getChainWatcherPanicTargets())]);
 
   const { choices } = make();
-  // Sooner than the stored ones are there.
+  // Changes the list before the stored targets are loaded.
   choices.addPanicTarget({ ...PanicTargetModel.empty(), id: 4 });
   await vi.waitFor(() => expect(choices.panicTargets.map(({ id }) => id)).toEqual([2, 3, 1, 4]));
   expect(choices).toMatchObject({ sound: true, vibration: false, apiFailurePanic: false, panicModeEnabled: true });
-  expect(choices.bands.of("red1")).toEqual({ enabled: true, min: 40, max: 60 });
+  expect(choices.bands.get("red1")).toEqual({ enabled: true, min: 40, max: 60 });
 
   await prefs.setChainWatcherSettings("no settings");
   const { choices: standard } = make();
   await vi.waitFor(() => expect(standard.panicTargets).toHaveLength(4));
-  expect(standard.bands.of("red1")).toEqual({ enabled: true, min: 30, max: 60 });
+  expect(standard.bands.get("red1")).toEqual({ enabled: true, min: 30, max: 60 });
 });

@@ -7,78 +7,100 @@ import type { WatchDefcon } from "../../models/chaining/watch_defcon.ts";
 import { platform } from "../../platform/platform.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { errorText, log } from "../../utils/log.ts";
-import { two } from "../../utils/numbers.ts";
+import { twoDigits } from "../../utils/numbers.ts";
 import { pause } from "../../utils/pause.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
-import { showWhileSilenced } from "../notifications/alert_signals.ts";
+import { showToastWhileSilent } from "../notifications/alert_signals.ts";
 import { raiseAlarm } from "./chain_alarms.ts";
 import { ChainCountdown } from "./chain_countdown.ts";
-import { attackTargets } from "./panic_attack.ts";
-import { armedColor, levelLooks, tick, watcherSounds } from "./watch_levels.ts";
+import { openPanicAttack } from "./panic_attack.ts";
+import { levelLooks, panicArmedColor, tickSound, watcherSounds } from "./watch_levels.ts";
 import { WatcherChoices } from "./watcher_choices.ts";
 
-/** Between two questions to the game: while a chain runs, else with and without the counter of the player's status. */
-const runningSeconds = 10;
-const countingSeconds = 20;
-const restingSeconds = 30;
-/** The third failure in a row counts. */
-const failuresBorne = 2;
-/** So much more or less than a second between two ticks: the clock was set, or the machine or this page slept. */
-const jumpMs = 3_000;
-/** So long the game may take to say how much is left after that, or when the chain is followed anew. */
-const doubtMs = 5_000;
+/**
+ * Seconds between two requests for the chain: while it is running, while the player's status is displayed, and
+ * otherwise.
+ */
+const pollSecondsWithChain = 10;
+const pollSecondsWithStatus = 20;
+const pollSecondsOtherwise = 30;
+/** Number of failed requests in a row that are ignored. The next failure counts as an outage. */
+const maxIgnoredFailures = 2;
+/**
+ * Maximum difference from one second between two ticks. A larger one means that the clock was set, or that the device
+ * or page slept.
+ */
+const maxTickDeviationMs = 3_000;
+/**
+ * Maximum time to wait until the game confirms the time left, after such a gap or when the app starts to follow the
+ * chain.
+ */
+const maxConfirmationWaitMs = 5_000;
 /** With fewer hits there is no chain to lose yet. */
-const firstHits = 10;
+const minHitsOfChain = 10;
 
 /**
- * Follows the faction's chain while a chain bar shows it. When the player switches the watcher on, it goes on wherever
- * in the app they are, and raises an alarm for each part of the chain's time-out.
+ * Follows the faction's chain while a chain bar is on screen or the chain watcher is on. The watcher runs everywhere in
+ * the app, and raises an alarm for each alert band of the time left.
  */
 export class ChainStatusController {
   readonly choices = new WatcherChoices();
   chainModel: ChainModel | null = null;
   secondsLeft = 0;
-  /** "04:59", or "01:05:09" of a cooldown; empty while unknown. It stands still while the game doesn't answer. */
+  /**
+   * Time left, such as "04:59", or "01:05:09" for a cooldown. Empty while unknown. Stays unchanged while the game
+   * doesn't respond.
+   */
   clockText = "";
-  /** Its own poll of the chain is running, so that `chainModel` is fresh. */
+  /** Whether the chain is requested regularly, so that `chainModel` is up to date. */
   statusTimersActive = false;
   watcherActive = false;
   panicModeActive = false;
   watchDefcon: WatchDefcon = "off";
-  /** Of a level's two colours the second one's turn. */
-  private _isOffBeat = false;
+  /** Whether the second of the alert level's two alternating colours is shown. */
+  private _showsSecondColor = false;
   private readonly _countdown = new ChainCountdown();
-  /** Panic mode has attacked, and the game hasn't told since that the chain is out of danger. */
-  private _hasStruck = false;
-  /** In a row. */
-  private _failures = 0;
-  private _asked = 0;
-  private _answered = 0;
-  /** 0: ask at once. */
-  private _lastPoll = 0;
-  private _bars = 0;
-  /** When the clock was last looked at. */
-  private _ticked = Number.NaN;
-  /** By the machine's steady count; 0: the game has answered since. */
-  private _doubtedUntil = 0;
+  /** Whether panic mode has attacked since the chain was last out of danger. */
+  private _hasAttacked = false;
+  /** Number of failed requests in a row. */
+  private _failureCount = 0;
+  private _lastRequestNumber = 0;
+  private _lastResponseNumber = 0;
+  /** Time of the last request; 0: the next tick sends a request. */
+  private _lastPolledAt = 0;
+  private _chainBarCount = 0;
+  /** Time of the last tick, in epoch milliseconds. */
+  private _lastTickAt = Number.NaN;
+  /**
+   * Until then the time left is unconfirmed and raises no alarm. Compared with `performance.now()`; 0: the game has
+   * confirmed the time.
+   */
+  private _unconfirmedUntil = 0;
   private _stopTicking: (() => void) | undefined;
 
   constructor() {
-    type Unseen = "_countdown" | "_asked" | "_answered" | "_lastPoll" | "_bars" | "_ticked" | "_doubtedUntil";
+    type Unseen =
+      | "_countdown"
+      | "_lastRequestNumber"
+      | "_lastResponseNumber"
+      | "_lastPolledAt"
+      | "_chainBarCount"
+      | "_lastTickAt"
+      | "_unconfirmedUntil";
     makeAutoObservable<this, Unseen | "_stopTicking">(
       this,
       {
         choices: false,
         chainModel: observableRef,
         _countdown: false,
-        _asked: false,
-        _answered: false,
-        _lastPoll: false,
-        _bars: false,
-        _ticked: false,
-        _doubtedUntil: false,
+        _lastRequestNumber: false,
+        _lastResponseNumber: false,
+        _lastPolledAt: false,
+        _chainBarCount: false,
+        _lastTickAt: false,
+        _unconfirmedUntil: false,
         _stopTicking: false,
       },
       { autoBind: true },
@@ -86,9 +108,9 @@ export class ChainStatusController {
   }
 
   onInit() {
-    clock.onMoved(this._askAnew);
-    // A watch that goes on after a reload begins before the player is known.
-    reaction(() => the("UserController").factionId, this._askAnew);
+    clock.onChanged(this._requestAnew);
+    // After a reload the chain watcher starts before the player is known.
+    reaction(() => the("UserController").factionId, this._requestAnew);
   }
 
   get panicTargets(): readonly PanicTargetModel[] {
@@ -101,51 +123,57 @@ export class ChainStatusController {
     this.choices.removePanicTarget(id);
   }
 
-  /** No usable answer: before the first, and once the game has failed for a while. */
+  /** Whether there is no usable response from the game: before the first one, or after several failures in a row. */
   get apiFailed(): boolean {
-    return this.chainModel === null || this._failures > failuresBorne;
+    return this.chainModel === null || this._failureCount > maxIgnoredFailures;
   }
 
-  /** The first answer is still on its way. */
-  get isAsking(): boolean {
-    return this.chainModel === null && this._failures === 0;
+  /** Whether the first response is still on its way. */
+  get isLoading(): boolean {
+    return this.chainModel === null && this._failureCount === 0;
   }
 
-  /** Around the app and beside the chain bar. */
+  /** Current colour of the border around the app and of the light beside the chain bar. */
   get pulseColor(): string {
-    if (this.watchDefcon === "green1" && this.panicModeActive && this._isRunning) return armedColor;
+    if (this.watchDefcon === "green1" && this.panicModeActive && this._isRunning) return panicArmedColor;
     const [color, other = color] = levelLooks[this.watchDefcon].colors;
-    return this._isOffBeat ? other : color;
+    return this._showsSecondColor ? other : color;
   }
 
-  /** The chain bar offers panic mode. */
-  get canPanic(): boolean {
+  /** Whether the chain bar offers panic mode. */
+  get offersPanicMode(): boolean {
     return this.choices.panicModeEnabled && hasPage("WebViewPanic");
   }
 
-  /** Keeps the chain fresh for a chain bar, until the returned function is called. */
-  showChain(): () => void {
-    this._bars++;
-    this._start();
+  /** Keeps the chain up to date for a chain bar, until the returned function is called. */
+  followChain(): () => void {
+    this._chainBarCount++;
+    this._startPolling();
     return () => {
-      this._bars--;
-      this._restIfAlone();
+      this._chainBarCount--;
+      this._stopPollingIfUnused();
     };
   }
 
-  /** Tells whether the screen will stay on, once the alarms can be heard without the host. */
+  /**
+   * Switches the chain watcher on. Resolves once the alarm sounds are stored in the browser, with whether the screen
+   * will stay on.
+   */
   async activateWatcher(): Promise<boolean> {
     const { hand } = platform();
     this.watcherActive = true;
-    the("AudioController").play(tick);
-    this._start();
+    the("AudioController").play(tickSound);
+    this._startPolling();
     const staysOn = hand.holdScreen(true);
-    await this._keepSounds();
+    await this._storeAlarmSounds();
     return staysOn;
   }
 
-  /** The line may be cut just now, and again when they are needed. */
-  private async _keepSounds() {
+  /**
+   * Stores the alarm sounds in the browser, as the host may be offline when an alarm is due. Retries until that
+   * succeeds.
+   */
+  private async _storeAlarmSounds() {
     while (this.watcherActive) {
       try {
         await platform().hand.keepSounds(watcherSounds);
@@ -157,23 +185,23 @@ export class ChainStatusController {
     }
   }
 
-  /** The page was loaded anew under watch. */
-  async goOnWatching(inPanicMode: boolean) {
+  /** Switches the chain watcher on again after a reload. */
+  async resumeWatcher(inPanicMode: boolean) {
     await this.choices.loaded;
     if (inPanicMode) this.activatePanicMode();
     unawaited(this.activateWatcher(), "chain watcher");
     const text = "The chain watcher is still on, but your browser keeps its alarms silent until you tap the page";
-    const action = { text: "Tap for sound", run: () => the("AudioController").play(tick) };
-    showWhileSilenced({ text, seconds: null, action }, () => this.watcherActive && this.choices.sound);
+    const action = { text: "Tap for sound", run: () => the("AudioController").play(tickSound) };
+    showToastWhileSilent({ text, seconds: null, action }, () => this.watcherActive && this.choices.sound);
   }
 
-  /** Panic mode never runs without the watcher. */
+  /** Switches the chain watcher off, and panic mode with it. */
   deactivateWatcher() {
     this.watcherActive = false;
     this.panicModeActive = false;
     this.watchDefcon = "off";
     unawaited(platform().hand.holdScreen(false), "screen");
-    this._restIfAlone();
+    this._stopPollingIfUnused();
   }
 
   activatePanicMode() {
@@ -183,112 +211,114 @@ export class ChainStatusController {
     this.panicModeActive = false;
   }
 
-  /** Whether the player can switch panic mode on at all. */
+  /** Sets whether the chain bar offers panic mode. */
   enablePanicMode(panicModeEnabled: boolean) {
     if (!panicModeEnabled) this.panicModeActive = false;
     this.choices.change({ panicModeEnabled });
   }
 
   private get _isRunning(): boolean {
-    return (this.chainModel?.chain.current ?? 0) >= firstHits && this.secondsLeft >= 2;
+    return (this.chainModel?.chain.current ?? 0) >= minHitsOfChain && this.secondsLeft >= 2;
   }
 
-  private _start() {
+  private _startPolling() {
     if (this.statusTimersActive) return;
     this.statusTimersActive = true;
     this._stopTicking = ticker.every(1, this._tick);
-    this._askAnew();
-    this._ticked = Number.NaN;
-    this._count();
-    // Nobody followed the chain lately. Others may have hit since: what is known says neither that it is over nor alarms.
+    this._requestAnew();
+    this._lastTickAt = Number.NaN;
+    this._updateTimeLeft();
+    // The last known time left is outdated, as other players may have hit since. An empty text is shown instead of
+    // "00:00" until the game responds.
     if (this.secondsLeft === 0 && this.chainModel?.chain.timeout) this.clockText = "";
-    this._doubtedUntil = performance.now() + doubtMs;
+    this._unconfirmedUntil = performance.now() + maxConfirmationWaitMs;
     this._tick();
   }
 
-  private _restIfAlone() {
-    if (this._bars > 0 || this.watcherActive) return;
+  private _stopPollingIfUnused() {
+    if (this._chainBarCount > 0 || this.watcherActive) return;
     this._stopTicking?.();
     this.statusTimersActive = false;
   }
 
   private _tick() {
-    this._noticeJump();
-    if (performance.now() >= this._doubtedUntil) {
-      this._count();
-      if (this.watcherActive) this._watch();
+    this._checkForClockJump();
+    if (performance.now() >= this._unconfirmedUntil) {
+      this._updateTimeLeft();
+      if (this.watcherActive) this._updateAlertLevel();
     }
-    // A tick may come a little early.
-    if (clock.since(this._lastPoll) >= this._pollSeconds * 1000 - 500) this._poll();
+    // A tick may come slightly early.
+    if (clock.since(this._lastPolledAt) >= this._pollSeconds * 1000 - 500) this._poll();
   }
 
-  /** No alarm may come of a clock that was set; after a sleep it comes with the game's answer. */
-  private _noticeJump() {
+  /** Asks the game for the time left after the clock has jumped. A clock that was set must not raise an alarm. */
+  private _checkForClockJump() {
     const now = clock.now();
-    const isJump = Math.abs(now - this._ticked - 1000) > jumpMs;
-    this._ticked = now;
+    const isJump = Math.abs(now - this._lastTickAt - 1000) > maxTickDeviationMs;
+    this._lastTickAt = now;
     if (!isJump) return;
-    // Where every tick comes late, a game that doesn't answer must not put the alarm off for ever.
-    if (this._doubtedUntil === 0) this._doubtedUntil = performance.now() + doubtMs;
-    this._askAnew();
+    // Keeps a running deadline. Otherwise alarms would be postponed forever if all ticks come late and the game doesn't
+    // respond.
+    if (this._unconfirmedUntil === 0) this._unconfirmedUntil = performance.now() + maxConfirmationWaitMs;
+    this._requestAnew();
   }
 
   private get _pollSeconds(): number {
     const { current, cooldown } = this.chainModel?.chain ?? {};
-    // After a first failure one may be running.
-    const isInDoubt = this.chainModel === null && this._failures > 0;
-    if (isInDoubt || ((current ?? 0) >= firstHits && !cooldown)) return runningSeconds;
-    return the("OwnStatusController").statusColorWidgetEnabled ? countingSeconds : restingSeconds;
+    // After a first failed request, a chain may be running.
+    const isInDoubt = this.chainModel === null && this._failureCount > 0;
+    if (isInDoubt || ((current ?? 0) >= minHitsOfChain && !cooldown)) return pollSecondsWithChain;
+    return the("OwnStatusController").statusColorWidgetEnabled ? pollSecondsWithStatus : pollSecondsOtherwise;
   }
 
-  private _count() {
+  private _updateTimeLeft() {
     this.secondsLeft = this._countdown.secondsLeft;
-    if (!this.apiFailed) this.clockText = clockOf(this.secondsLeft, Boolean(this.chainModel?.chain.cooldown));
+    if (!this.apiFailed) this.clockText = formatTimeLeft(this.secondsLeft, Boolean(this.chainModel?.chain.cooldown));
   }
 
   private _poll() {
-    this._lastPoll = clock.now();
+    this._lastPolledAt = clock.now();
     unawaited(this.getChainStatus(), "chain");
     unawaited(the("OwnStatusController").getOrSetStatus(), "own status");
   }
 
   async getChainStatus() {
     if (the("UserController").factionId === 0) return;
-    const number = ++this._asked;
+    const number = ++this._lastRequestNumber;
     const answer = await ApiCallsV1.getChainStatus();
-    // A late answer never replaces a newer one.
-    if (number < this._answered) return;
-    this._answered = number;
-    this._take(answer);
+    // A late response never replaces a newer one.
+    if (number < this._lastResponseNumber) return;
+    this._lastResponseNumber = number;
+    this._handleResponse(answer);
   }
 
-  private _take(answer: ChainModel | ApiError) {
+  private _handleResponse(answer: ChainModel | ApiError) {
     if (answer instanceof ApiError) {
-      this._failures++;
+      this._failureCount++;
       return;
     }
-    this._failures = 0;
+    this._failureCount = 0;
     this.chainModel = answer;
-    this._countdown.follow(answer.chain);
-    this._count();
-    if (this._doubtedUntil === 0) return;
-    this._doubtedUntil = 0;
-    if (this.watcherActive) this._watch();
+    this._countdown.update(answer.chain);
+    this._updateTimeLeft();
+    if (this._unconfirmedUntil === 0) return;
+    this._unconfirmedUntil = 0;
+    if (this.watcherActive) this._updateAlertLevel();
   }
 
-  /** Decides on the level, once a second. */
-  private _watch() {
-    const level = this._levelNow();
-    this._isOffBeat = level === this.watchDefcon && !this._isOffBeat;
+  /** Updates the alert level once a second. A new level raises its alarm. */
+  private _updateAlertLevel() {
+    const level = this._getAlertLevel();
+    this._showsSecondColor = level === this.watchDefcon && !this._showsSecondColor;
     if (level === this.watchDefcon) return;
     this.watchDefcon = level;
     const { alarm } = levelLooks[level];
     const hasFailed = level === "apiFail";
     if (alarm) raiseAlarm(alarm, this._alarmText(hasFailed), this.choices);
     if (level === "panic" || (hasFailed && this.panicModeActive && this.choices.apiFailurePanic)) {
-      unawaited(attackTargets(this.panicTargets, this._hasStruck), "panic attack");
-      this._hasStruck = true;
-    } else if (!this.apiFailed) this._hasStruck = false;
+      unawaited(openPanicAttack(this.panicTargets, this._hasAttacked), "panic attack");
+      this._hasAttacked = true;
+    } else if (!this.apiFailed) this._hasAttacked = false;
   }
 
   private _alarmText(hasFailed: boolean): string {
@@ -296,32 +326,35 @@ export class ChainStatusController {
     return this.clockText ? `Last positive check was at ${this.clockText} remaining!` : "The time left is unknown!";
   }
 
-  private _levelNow(): WatchDefcon {
+  private _getAlertLevel(): WatchDefcon {
     const { apiFailureAlert, panicValue, bands } = this.choices;
-    if (this.apiFailed) return apiFailureAlert && this._failures > failuresBorne ? "apiFail" : "off";
+    if (this.apiFailed) return apiFailureAlert && this._failureCount > maxIgnoredFailures ? "apiFail" : "off";
     if (this.chainModel?.chain.cooldown) return "cooldown";
     if (!this._isRunning) return "green1";
     if (this.panicModeActive) return this.secondsLeft > panicValue ? "green1" : "panic";
-    return bands.at(this.secondsLeft) ?? "green1";
+    return bands.findBandAt(this.secondsLeft) ?? "green1";
   }
 
-  /** It was another faction's. What is still to be answered was asked about that one. */
-  forgetChain() {
+  /** Discards the chain of the previous faction. Responses to earlier requests are ignored. */
+  resetChain() {
     this.chainModel = null;
     this.clockText = "";
-    this._failures = 0;
-    this._answered = this._asked + 1;
-    this._askAnew();
+    this._failureCount = 0;
+    this._lastResponseNumber = this._lastRequestNumber + 1;
+    this._requestAnew();
   }
 
-  /** The clock was set, nobody looked or there is another chain: whatever the game tells next counts. */
-  private _askAnew() {
-    this._countdown.forget();
-    this._lastPoll = 0;
+  /**
+   * Requests the chain at the next tick and accepts the response as it is. Used after a change of the clock or the
+   * faction, or when nobody has followed the chain for a while.
+   */
+  private _requestAnew() {
+    this._countdown.reset();
+    this._lastPolledAt = 0;
   }
 }
 
-function clockOf(seconds: number, withHours: boolean): string {
-  const rest = `${two((seconds / 60) % 60)}:${two(seconds % 60)}`;
-  return withHours ? `${two(seconds / 3600)}:${rest}` : rest;
+function formatTimeLeft(seconds: number, withHours: boolean): string {
+  const rest = `${twoDigits((seconds / 60) % 60)}:${twoDigits(seconds % 60)}`;
+  return withHours ? `${twoDigits(seconds / 3600)}:${rest}` : rest;
 }

@@ -3,8 +3,11 @@ import { the } from "../../config/registry.ts";
 import type { PanicTargetModel } from "../../models/chaining/panic_target_model.ts";
 import { prefs } from "../../services/prefs.ts";
 
-/** Opens the panic browser on these players, over whatever is on screen. One that is open for the same danger stays. */
-export async function attackTargets(targets: readonly PanicTargetModel[], isSameDanger: boolean) {
+/**
+ * Opens the panic browser on these players, above everything on screen. If it is already open for the same danger, it
+ * stays unchanged.
+ */
+export async function openPanicAttack(targets: readonly PanicTargetModel[], isSameDanger: boolean) {
   if (targets.length === 0 || !hasPage("WebViewPanic")) return;
   const attack = {
     attackIdList: targets.map(({ id }) => String(id)),
@@ -16,14 +19,14 @@ export async function attackTargets(targets: readonly PanicTargetModel[], isSame
     showOnlineFactionWarning: await prefs.getShowOnlineFactionWarning(),
   };
   const shell = the("DrawerPageState");
-  // The first section closes what lies over it.
+  // Waits for the start section, which closes all open pages when it appears.
   await shell.settingsLoaded;
   const { pages, close, open } = the("Navigation");
   const before = pages.find(({ name }) => name === "WebViewPanic");
   shell.bringAppForward();
-  // The player may be in the midst of a fight there.
+  // The player may be in the middle of a fight there.
   if (before && isSameDanger) return;
-  // It stays open after an attack, while the chain may run short again.
+  // The panic browser from an earlier danger may still be open. A new one replaces it.
   close(before?.id ?? -1);
   await open("WebViewPanic", attack, true);
 }

@@ -6,35 +6,35 @@ import {
 } from "../../models/chaining/chain_watcher_settings.ts";
 import { PanicTargetModel } from "../../models/chaining/panic_target_model.ts";
 import { prefs } from "../../services/prefs.ts";
-import { keepUnreadable, readableOf } from "../../services/stored_list.ts";
+import { readEntries, saveUnreadable } from "../../services/stored_list.ts";
 import { readJsonObject, writeJson } from "../../utils/exact_json.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { onceLoaded } from "../once_loaded.ts";
 import { AlertBands, bandNames } from "./alert_bands.ts";
 
-const standardPanicValue = 40;
-export const mostPanicTargets = 10;
+const defaultPanicValue = 40;
+export const maxPanicTargets = 10;
 
-type Switch =
+type ChangeableSetting =
   "sound" | "vibration" | "notifications" | "apiFailureAlert" | "apiFailurePanic" | "panicModeEnabled" | "panicValue";
 
-/** What the player has set about the chain watcher. Every change is stored. */
+/** The player's settings for the chain watcher. Every change is stored. */
 export class WatcherChoices {
-  /** How its alarms make themselves known. */
+  /** How alarms make themselves noticed: by sound, vibration and notifications. */
   sound = true;
   vibration = true;
   notifications = true;
-  /** The game not answering is an alarm too, and in panic mode a reason to attack. */
+  /** Whether a game that doesn't respond raises an alarm, and whether it starts an attack in panic mode. */
   apiFailureAlert = true;
   apiFailurePanic = true;
-  /** The chain bar has a switch for panic mode. */
+  /** Whether the chain bar offers panic mode. */
   panicModeEnabled = false;
-  /** With so many seconds left panic mode strikes. */
-  panicValue = standardPanicValue;
-  /** Whom it attacks, in this order. */
+  /** Panic mode attacks when the chain has this many seconds left. */
+  panicValue = defaultPanicValue;
+  /** The players whom panic mode attacks, in this order. */
   panicTargets: readonly PanicTargetModel[] = [];
   readonly bands = new AlertBands();
-  /** Changes wait for it. */
+  /** Resolves once the stored settings are loaded. Earlier changes are applied only then. */
   readonly loaded: Promise<void>;
   private readonly _onceLoaded: (change: () => void) => void;
 
@@ -48,7 +48,7 @@ export class WatcherChoices {
     this._onceLoaded = onceLoaded(this.loaded, "chain watcher settings");
   }
 
-  change(values: Partial<Pick<this, Switch>>) {
+  change(values: Partial<Pick<this, ChangeableSetting>>) {
     this._change(() => Object.assign(this, values));
   }
 
@@ -58,10 +58,10 @@ export class WatcherChoices {
 
   resetLevels() {
     this.changeBands((bands) => bands.reset());
-    this.change({ panicValue: standardPanicValue });
+    this.change({ panicValue: defaultPanicValue });
   }
 
-  /** Whoever is in the list stays where they are. */
+  /** Adds a panic target at the end of the list. A player who is already in the list keeps their position. */
   addPanicTarget(target: PanicTargetModel) {
     this._changeTargets((targets) => (targets.some(({ id }) => id === target.id) ? targets : [...targets, target]));
   }
@@ -70,7 +70,7 @@ export class WatcherChoices {
     this._changeTargets((targets) => targets.filter((one) => one.id !== id));
   }
 
-  /** `to` counts in the list without the moved one. */
+  /** Moves a panic target. `to` is its position in the list without the target itself. */
   reorderPanicTarget(from: number, to: number) {
     this._changeTargets((targets) => targets.toSpliced(from, 1).toSpliced(to, 0, targets[from]!));
   }
@@ -92,8 +92,8 @@ export class WatcherChoices {
     const sound = await prefs.getChainWatcherSound();
     const vibration = await prefs.getChainWatcherVibration();
     const notifications = await prefs.getChainWatcherNotificationsEnabled();
-    const settings = await readSettings(await prefs.getChainWatcherSettings());
-    const targets = await readableOf(
+    const settings = await parseStoredSettings(await prefs.getChainWatcherSettings());
+    const targets = await readEntries(
       "chain_panic_targets_unreadable",
       await prefs.getChainWatcherPanicTargets(),
       (text) => PanicTargetModel.fromJson(readJsonObject(text)),
@@ -118,7 +118,7 @@ export class WatcherChoices {
     unawaited(async () => {
       const { panicModeEnabled: panicEnabled, panicValue, apiFailureAlert, apiFailurePanic } = this;
       const bands = bandNames.flatMap((name) => {
-        const { enabled, min, max } = this.bands.of(name);
+        const { enabled, min, max } = this.bands.get(name);
         return [
           [`${name}Enabled`, enabled],
           [`${name}Min`, min],
@@ -140,12 +140,12 @@ export class WatcherChoices {
   }
 }
 
-async function readSettings(text: string): Promise<ChainWatcherSettings | null> {
+async function parseStoredSettings(text: string): Promise<ChainWatcherSettings | null> {
   if (text === "") return null;
   try {
     return chainWatcherModelFromJson(text);
   } catch {
-    await keepUnreadable("chain_watcher_settings_unreadable", text);
+    await saveUnreadable("chain_watcher_settings_unreadable", text);
     return null;
   }
 }

@@ -1,6 +1,6 @@
 import type { Feature } from "../../config/features.ts";
 import { find, the } from "../../config/registry.ts";
-import { isOn } from "../../utils/is_on.ts";
+import { parseBoolean } from "../../utils/parse_boolean.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { SendbirdController } from "./sendbird_controller.ts";
 
@@ -10,23 +10,23 @@ declare module "../../config/registry.ts" {
   }
 }
 
-/** The game's chat, as far as the app takes part in it. */
+/** The game's chat in the app: notifications for messages, and the sign-in to the chat service. */
 export const chat: Feature = {
   controllers: { SendbirdController: () => new SendbirdController() },
-  async started() {
+  async onStarted() {
     const controller = the("SendbirdController");
     if (the("UserController").playerId !== 0) await controller.register();
-    // A browser may get its address only once it may show notifications.
+    // Some browsers provide a push token only after the player has allowed notifications.
     find("DeviceNotices")?.state.listen(() => unawaited(controller.resumed, "chat"));
   },
-  resumed: () => the("SendbirdController").resumed(),
-  configured(values) {
-    const canPush = isOn(values.sendbird_android_notifications_enabled, true);
+  onResumed: () => the("SendbirdController").resumed(),
+  onConfigured(values) {
+    const canPush = parseBoolean(values.sendbird_android_notifications_enabled, true);
     the("SendbirdController").sendBirdPushAndroidRemoteConfigEnabled = canPush;
   },
-  playerChanged: (id) => the("SendbirdController").playerChanged(id),
-  keyRemoved: () => the("SendbirdController").keyRemoved(),
-  anotherPlayer: () => the("SendbirdController").anotherPlayer(),
-  anotherFaction: () => the("SendbirdController").updatePushPreferencesAfterFactionChange(),
-  anotherCompany: () => the("SendbirdController").updatePushPreferencesAfterCompanyChange(),
+  onPlayerChanged: (id) => the("SendbirdController").playerChanged(id),
+  onKeyRemoved: () => the("SendbirdController").keyRemoved(),
+  onAnotherPlayer: () => the("SendbirdController").anotherPlayer(),
+  onAnotherFaction: () => the("SendbirdController").updatePushPreferencesAfterFactionChange(),
+  onAnotherCompany: () => the("SendbirdController").updatePushPreferencesAfterCompanyChange(),
 };

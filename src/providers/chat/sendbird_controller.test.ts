@@ -5,18 +5,18 @@ import { startBackground } from "../../../host/background.ts";
 import { createSecure } from "../../../host/services/secure_file.ts";
 import { the } from "../../config/registry.ts";
 import type { ShownNotification } from "../../platform/notifications.ts";
-import { tellNewAddress } from "../../services/background_push.ts";
+import { sendNewPushToken } from "../../services/background_push.ts";
 import { chatPurpose, replyAction } from "../../services/chat_notifications.ts";
 import { prefs } from "../../services/prefs.ts";
 import { standIn, type TestApp, testApp } from "../../testing.ts";
+import { endLeaveWaits } from "../../utils/client_leave.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { onLog } from "../../utils/log.ts";
-import { hearToasts } from "../../utils/testing.ts";
+import { recordToasts } from "../../utils/testing.ts";
 import type { ToastRequest } from "../../utils/toasts.ts";
-import { letGo } from "../../utils/when_leaving.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
-import { PushIntake } from "../notifications/push_intake.ts";
+import { PushReceiver } from "../notifications/push_receiver.ts";
 import type { SendbirdController } from "./sendbird_controller.ts";
 
 let app: TestApp;
@@ -49,7 +49,7 @@ const sessionsBegun = async () =>
     ({ name, path }: { name: string; path: string }) => name === "chat" && path.endsWith("/token"),
   ).length;
 
-/** What the game's own chat shows that player. */
+/** Returns the web page on which this player sees the game's chat. */
 async function seenBy(name: string): Promise<string> {
   const { players } = await control("players");
   const { id } = players.find((player: { name: string }) => player.name === name);
@@ -60,7 +60,7 @@ async function seenBy(name: string): Promise<string> {
   return (await fetch(`${site}/chat.php`, { headers: { cookie } })).text();
 }
 
-/** Without the greeting that somebody sends after a few seconds. */
+/** Whether this is a chat notification other than the greeting that the local game sends after a few seconds. */
 const isMessage = ({ purpose, body }: ShownNotification) => purpose === chatPurpose && !body.endsWith("are you there?");
 const shown = async () => (await app.notifications.shown()).filter(isMessage);
 const texts = async () => (await shown()).map(({ title, body }) => `${title}: ${body}`);
@@ -70,13 +70,13 @@ beforeEach(async () => {
   lines = [];
   stopLog = onLog(({ text }) => lines.push(text));
   app = await testApp({ plays: true });
-  toasts = hearToasts((toast) => toast);
+  toasts = recordToasts((toast) => toast);
   await signIn(app.game.key);
   chat = the("SendbirdController");
   await chat.register();
-  const intake = new PushIntake();
+  const intake = new PushReceiver();
   closePage = app.answer("push", async (push) => {
-    await intake.take(push);
+    await intake.handlePush(push);
     return true;
   });
 });
@@ -87,14 +87,14 @@ afterEach(async () => {
   stopLog();
 });
 
-test("a message that comes while the page is loaded anew is told once", async () => {
+test("shows a message only once if it arrives during a reload", async () => {
   await chat.sendBirdNotificationsToggle(true);
   startBackground(app.context, app, () => undefined);
   closePage();
-  const intake = new PushIntake();
+  const intake = new PushReceiver();
   closePage = app.answer("push", async (push) => {
-    await intake.take(push);
-    // The page was gone before it could say so.
+    await intake.handlePush(push);
+    // The page closed before it could confirm the push.
     return false;
   });
   await says("OdetteMarsh", "once");
@@ -103,7 +103,7 @@ test("a message that comes while the page is loaded anew is told once", async ()
   expect(await texts()).toEqual(["OdetteMarsh (faction): once"]);
 });
 
-test("what others write arrives, can be answered, and says nothing of the player's own words or while they see the chat", async () => {
+test("shows messages of other players with a way to reply, but no own messages and none while the player sees the chat", async () => {
   await says("OdetteMarsh", "before");
   await chat.sendBirdNotificationsToggle(true);
   expect(chat.sendBirdNotificationsEnabled).toBe(true);
@@ -114,10 +114,10 @@ test("what others write arrives, can be answered, and says nothing of the player
 
   const tray = the("NotificationTray");
   await tray.start();
-  const message = tray.shown.find(isMessage);
+  const message = tray.notifications.find(isMessage);
   const sent = vi.spyOn(app.chat, "send");
-  const answers = [1, 2].map(() => tray.act(message!, replyAction, "Yes & soon"));
-  // It has left by then, whatever becomes of the page.
+  const answers = [1, 2].map(() => tray.runAction(message!, replyAction, "Yes & soon"));
+  // The reply has been sent by now, even if the page closes.
   expect(sent).toHaveBeenCalledOnce();
   await Promise.all(answers);
   expect([await seenBy("OdetteMarsh"), await shown()]).toEqual([expect.stringContaining("Yes &amp; soon"), []]);
@@ -128,7 +128,7 @@ test("what others write arrives, can be answered, and says nothing of the player
   expect(await shown()).toEqual([]);
 });
 
-test("with no page open the host tells of messages, each marked with its chat, apart from those that are excluded", async () => {
+test("shows messages without an open page, with the name of their chat and without excluded chats", async () => {
   closePage();
   startBackground(app.context, app, () => undefined);
   await chat.sendBirdNotificationsToggle(true);
@@ -141,7 +141,7 @@ test("with no page open the host tells of messages, each marked with its chat, a
   );
 });
 
-test("whoever closes the app right after excluding the event's chat has it excluded", async () => {
+test("excludes the event's chat even if the player closes the app right afterwards", async () => {
   await chat.sendBirdNotificationsToggle(true);
   await chat.updateFactionAndCompanyPreferences();
   const [channel] = (await app.chat.channels()).filter((one) => one.startsWith("elimination-"));
@@ -150,18 +150,18 @@ test("whoever closes the app right after excluding the event's chat has it exclu
   await vi.waitFor(async () => expect(await app.chat.getChannelPush(channel!)).toBe("off"));
 });
 
-test("what is changed while the app still signs in to the chat isn't lost with a page that ends then", async () => {
+test("keeps choices that are made during the sign-in to the chat, even if the page closes then", async () => {
   await chat.sendBirdNotificationsToggle(true);
   vi.spyOn(app.chat, "connect").mockReturnValue(new Promise(() => undefined));
   void chat.register();
   chat.excludeFactionMessages = true;
   void chat.sendBirdNotificationsToggle(false);
-  letGo();
+  endLeaveWaits();
   await vi.waitFor(async () => expect(await app.chat.getChannelPush("faction-41207")).toBe("off"));
   expect(await prefs.getSendbirdNotificationsEnabled()).toBe(false);
 });
 
-test("what the chat service doesn't take isn't shown as done", async () => {
+test("resets choices that the chat service refuses", async () => {
   await fail("/users", "502");
   await chat.sendBirdNotificationsToggle(true);
   expect([chat.sendBirdNotificationsEnabled, await prefs.getSendbirdNotificationsEnabled()]).toEqual([false, false]);
@@ -183,17 +183,17 @@ test("what the chat service doesn't take isn't shown as done", async () => {
     expect.stringContaining("No faction found!"),
   ]);
 
-  // The text isn't lost with a failure.
+  // After a failure the player can send the text again.
   await control("fault", { on: "chat/v3/group", answer: "refuse" });
   expect(await chat.sendMessage("faction-41207", "Target: Otter")).toBe(false);
   toasts.at(-1)!.action!.run();
   await vi.waitFor(async () => expect(await seenBy("OdetteMarsh")).toContain("Target: Otter"));
 });
 
-test("messages arrive after an outage of the chat at the sign-in, unless the player has left or switched them off", async () => {
+test("delivers messages after an outage of the chat service, unless the player has left or switched them off", async () => {
   const passTenMinutes = () => {
     clock.step(600_000);
-    ticker.beat();
+    ticker.tick();
   };
   const signInDuringOutage = async (failures: number) => {
     await the("UserController").removeKey();
@@ -223,7 +223,7 @@ test("messages arrive after an outage of the chat at the sign-in, unless the pla
   expect([registered.mock.calls, connected.mock.calls]).toEqual([[], []]);
 });
 
-test("what a player wrote is neither shown to the next one nor offered to them to send again", async () => {
+test("never shows an unsent message to the next player", async () => {
   await chat.register();
   await control("fault", { on: "chat/v3/group", answer: "refuse", seconds: 0.5 });
   const sent = chat.sendMessage("faction-41207", "Target: Otter");
@@ -232,7 +232,7 @@ test("what a player wrote is neither shown to the next one nor offered to them t
   expect([await sent, toasts]).toEqual([false, []]);
 });
 
-test("exclusions and quiet hours are the service's, for all of the player's devices", async () => {
+test("shares exclusions and quiet hours with the player's other devices", async () => {
   await chat.sendBirdNotificationsToggle(true);
   chat.excludeFactionMessages = true;
   await vi.waitFor(async () => expect(await app.chat.getChannelPush("faction-41207")).toBe("off"));
@@ -240,7 +240,7 @@ test("exclusions and quiet hours are the service's, for all of the player's devi
   await chat.updateFactionAndCompanyPreferences();
   expect(chat.excludeFactionMessages).toBe(false);
 
-  // The choice goes with the player to another faction.
+  // The choice also applies to the player's new faction.
   chat.excludeFactionMessages = true;
   await control("player", { player: "MaraQuill", faction: 9533 });
   await signIn(app.game.key);
@@ -257,7 +257,7 @@ test("exclusions and quiet hours are the service's, for all of the player's devi
   zone.timeZone = "Europe/London";
   expect(await chat.getDoNotDisturbSettings()).toBe(true);
   expect([chat.doNotDisturbStart, chat.doNotDisturbEnd]).toEqual(["13:30", "22:05"]);
-  // As another app of the player's may have written it.
+  // Quiet hours as another app of the player might store them.
   const quiet = { on: true, startHour: 22, startMin: 30, endHour: 7, endMin: 5, timezone: "GMT+03:00" };
   vi.spyOn(app.chat, "getDoNotDisturb").mockResolvedValueOnce(quiet);
   expect(await chat.getDoNotDisturbSettings()).toBe(true);
@@ -268,7 +268,7 @@ test("exclusions and quiet hours are the service's, for all of the player's devi
   await vi.waitFor(async () => expect(await texts()).toEqual(["TobiasFenn (faction): at 08:00 there"]));
 });
 
-test("taps while the chat service is slow: the last one counts, and the next player's chats stay as they are", async () => {
+test("keeps the last of several quick taps, and leaves the next player's chats unchanged", async () => {
   await chat.sendBirdNotificationsToggle(true);
   await chat.updateFactionAndCompanyPreferences();
   const answer = Promise.withResolvers<void>();
@@ -291,24 +291,24 @@ test("taps while the chat service is slow: the last one counts, and the next pla
   expect(told).toHaveBeenCalledOnce();
 });
 
-test("chats that are excluded one after the other stay so while the service still tells how they were before", async () => {
+test("keeps several exclusions while the chat service still returns the old ones", async () => {
   await chat.sendBirdNotificationsToggle(true);
   await chat.updateFactionAndCompanyPreferences();
   const answer = Promise.withResolvers<void>();
   const told = vi.spyOn(app.chat, "setChannelPush").mockReturnValueOnce(answer.promise);
   chat.excludeFactionMessages = true;
   chat.excludeCompanyMessages = true;
-  // The player comes back to the page.
+  // The player returns to the page.
   await chat.updateFactionAndCompanyPreferences();
   expect([chat.excludeFactionMessages, chat.excludeCompanyMessages]).toEqual([true, true]);
 
   answer.resolve();
   await chat.register();
   await chat.updateFactionAndCompanyPreferences();
-  // The faction's never arrived, and by now the service's word counts.
+  // The faction's exclusion never arrived, so the chat service's own value counts.
   expect([chat.excludeFactionMessages, chat.excludeCompanyMessages]).toEqual([false, true]);
 
-  // A choice that goes with the player into another faction.
+  // The choice is being applied to the player's new faction.
   chat.excludeFactionMessages = true;
   await vi.waitFor(async () => expect(await app.chat.getChannelPush("faction-41207")).toBe("off"));
   const next = Promise.withResolvers<void>();
@@ -321,7 +321,7 @@ test("chats that are excluded one after the other stay so while the service stil
   next.resolve();
 });
 
-test("what one player excludes doesn't go with the next one into the faction that they join", async () => {
+test("doesn't apply one player's exclusions to the next player's new faction", async () => {
   await chat.sendBirdNotificationsToggle(true);
   chat.excludeFactionMessages = true;
   await vi.waitFor(async () => expect(await app.chat.getChannelPush("faction-41207")).toBe("off"));
@@ -336,7 +336,7 @@ test("what one player excludes doesn't go with the next one into the faction tha
   await settle();
   expect(await app.chat.getChannelPush("faction-41207")).not.toBe("off");
 
-  // What they choose themselves does.
+  // The new player's own choice applies to their next faction.
   chat.excludeFactionMessages = true;
   await vi.waitFor(async () => expect(await app.chat.getChannelPush("faction-41207")).toBe("off"));
   await control("player", { player: "PietNovice", faction: 9533 });
@@ -344,7 +344,7 @@ test("what one player excludes doesn't go with the next one into the faction tha
   await vi.waitFor(async () => expect(await app.chat.getChannelPush("faction-9533")).toBe("off"));
 });
 
-test("a session lasts seven days, serves its player only, and stays with the chat's token in the host's secret store", async () => {
+test("keeps a session for seven days and for one player, and stores it only in the host's secret store", async () => {
   clock.step(6.9 * 86_400_000);
   await chat.register();
   expect(await sessionsBegun()).toBe(1);
@@ -356,7 +356,7 @@ test("a session lasts seven days, serves its player only, and stays with the cha
   const { session } = await kept();
 
   await signIn("KuvoLocalPlayer5");
-  await the("UserController").left;
+  await the("UserController").previousPlayerSignedOut;
   await chat.register();
   const now = await kept();
   expect([now.player, now.session === session]).toEqual([the("UserController").playerId, false]);
@@ -377,15 +377,15 @@ test("a session lasts seven days, serves its player only, and stays with the cha
   expect([await kept(), await shown()]).toEqual([null, []]);
 });
 
-test("with no page open messages follow the player's browser to its next address", async () => {
+test("delivers messages to the browser's new push token, even without an open page", async () => {
   await chat.sendBirdNotificationsToggle(true);
   await app.push.deleteToken();
-  await tellNewAddress((await app.push.token())!);
+  await sendNewPushToken((await app.push.token())!);
   await says("OdetteMarsh", "still there?");
   await vi.waitFor(async () => expect(await texts()).toEqual(["OdetteMarsh (faction): still there?"]));
 });
 
-test("messages go on where the player has got a new cloud user, and with it another address", async () => {
+test("delivers messages after the player has got a new cloud user and push token", async () => {
   await chat.sendBirdNotificationsToggle(true);
   const former = await app.push.token();
   await app.cloud.signOut();

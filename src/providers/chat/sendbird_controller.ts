@@ -1,5 +1,5 @@
 import { makeAutoObservable, observableRef, runInAction } from "mobx";
-import { find, findMade, the } from "../../config/registry.ts";
+import { find, findCreated, the } from "../../config/registry.ts";
 import type { Chat } from "../../platform/cloud.ts";
 import { platform } from "../../platform/platform.ts";
 import {
@@ -10,100 +10,113 @@ import {
   showSendbirdNotification,
 } from "../../services/chat_notifications.ts";
 import { prefs } from "../../services/prefs.ts";
+import { untilClientLeaves } from "../../utils/client_leave.ts";
 import { clock } from "../../utils/clock.ts";
 import { errorText, keepOutOfLogs, log } from "../../utils/log.ts";
 import { logToUser } from "../../utils/log_to_user.ts";
-import { two } from "../../utils/numbers.ts";
+import { twoDigits } from "../../utils/numbers.ts";
 import { Retries } from "../../utils/retries.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { untilLeaving } from "../../utils/when_leaving.ts";
-import { noticesAnswered } from "../notifications/alert_places.ts";
-import { samePlayer } from "../same_player.ts";
+import { waitForPermissionResponse } from "../notifications/alert_toasts.ts";
+import { createSamePlayerCheck } from "../same_player_check.ts";
 
-type Kind = "Faction" | "Company" | "Elimination";
-const kinds: readonly Kind[] = ["Faction", "Company", "Elimination"];
+type ChatKind = "Faction" | "Company" | "Elimination";
+const chatKinds: readonly ChatKind[] = ["Faction", "Company", "Elimination"];
 
-const about = "chat notifications";
+const toastSubject = "chat notifications";
 const dayMinutes = 1440;
 
-/** What clocks show there, in minutes since midnight. */
-function minutesIn(timeZone: string, moment: Date): number {
+/** Returns the time of day in a time zone, in minutes since midnight. */
+function getMinutesOfDay(timeZone: string, moment: Date): number {
   const time = moment.toLocaleTimeString("en-GB", { timeZone, hour: "2-digit", minute: "2-digit" });
   const [hour = 0, minute = 0] = time.split(":").map(Number);
   return hour * 60 + minute;
 }
 
-/** By how many minutes clocks here are ahead of those there; 0 for a zone whose name only another app understands. */
-function minutesAhead(here: string, there: string, moment: Date): number {
+/**
+ * Returns by how many minutes clocks in the time zone `here` are ahead of those in `there`; 0 if the browser doesn't
+ * know a time zone's name.
+ */
+function getZoneOffsetMinutes(here: string, there: string, moment: Date): number {
   try {
-    return minutesIn(here, moment) - minutesIn(there, moment);
+    return getMinutesOfDay(here, moment) - getMinutesOfDay(there, moment);
   } catch {
     return 0;
   }
 }
 
-/** The game's chat outside its pages: messages as notifications, answers to them, and texts that the app sends. */
+/**
+ * The game's chat outside the game's own pages. Shows new messages as notifications, sends the player's replies, and
+ * sends texts from the app by `sendMessage`. The host talks to the chat service, always as the current player, and
+ * keeps all tokens. New messages arrive as pushes; `showSendbirdNotification` decides which of them the player sees.
+ */
 export class SendbirdController {
   connected = false;
-  /** The player wants their messages as notifications, and the chat service sends them here. */
+  /** Whether the player wants notifications for chat messages and the chat service sends them to this device. */
   sendBirdNotificationsEnabled = false;
-  /** The player has just switched them, and the service hasn't answered yet. */
+  /** Whether the player has just switched notifications on or off and the chat service hasn't responded yet. */
   isSwitching = false;
   /** Whether the last registration with the chat service failed. It is repeated until it succeeds. */
   isRetrying = false;
   doNotDisturbEnabled = false;
-  /** Times of day, "22:30", in the player's zone. */
+  /** Times of day such as "22:30", in the player's time zone. */
   doNotDisturbStart = "00:00";
   doNotDisturbEnd = "00:00";
-  private _excluded: Record<Kind, boolean> = { Faction: false, Company: false, Elimination: false };
-  /** As the chat service has them: what it doesn't take goes back to that. */
-  private _served = this._excluded;
-  private _canPush = true;
-  /** What the player changes counts more than what was asked before. */
-  private readonly _changes: Record<Kind, number> = { Faction: 0, Company: 0, Elimination: 0 };
-  /** How many choices wait for the service: what it says until then is older. */
-  private readonly _underWay: Record<Kind, number> = { Faction: 0, Company: 0, Elimination: 0 };
-  private _initialised: Promise<void> | undefined;
-  /** Of these chats nobody knows yet what the player wants: they have taken another one's place. */
-  private readonly _unknown = new Set<Kind>();
-  /** The chat of the event under way. Known before the player excludes it, it lets that leave without a question before. */
-  private _event: string | undefined;
-  /** Where messages are sent to this device, as the chat service knows it. */
-  private _token: string | null = null;
-  private _last: Promise<unknown> = Promise.resolve();
+  private _excluded: Record<ChatKind, boolean> = { Faction: false, Company: false, Elimination: false };
+  /** The exclusions that the chat service has stored. A choice that the service refuses is reset to these. */
+  private _excludedByService = this._excluded;
+  private _isPushAllowed = true;
+  /** Number of choices per chat. A response to a request from before the latest choice is ignored. */
+  private readonly _choiceCounts: Record<ChatKind, number> = { Faction: 0, Company: 0, Elimination: 0 };
+  /**
+   * Number of choices per chat that are still being sent. Until they have arrived, the service's own values are
+   * outdated.
+   */
+  private readonly _pendingChoices: Record<ChatKind, number> = { Faction: 0, Company: 0, Elimination: 0 };
+  private _initialisation: Promise<void> | undefined;
+  /** Chats whose exclusion isn't known yet because another player has signed in. */
+  private readonly _unknownExclusions = new Set<ChatKind>();
+  /**
+   * Channel of the running elimination event. Known in advance, so that excluding this chat needs only one request,
+   * which is sent even if the page closes.
+   */
+  private _eliminationChannel: string | undefined;
+  /** The push token under which the chat service knows this device. */
+  private _registeredToken: string | null = null;
+  private _lastTask: Promise<unknown> = Promise.resolve();
   private readonly _retries = new Retries(() => this.register());
-  /** Ends the toast that says they can't be switched on. */
-  private _takeBack: () => void = () => undefined;
+  /** Closes the toast that reports a failed activation. */
+  private _closeErrorToast: () => void = () => undefined;
 
   constructor() {
     makeAutoObservable<
       this,
       | "_excluded"
-      | "_served"
-      | "_changes"
-      | "_underWay"
-      | "_initialised"
-      | "_unknown"
-      | "_event"
-      | "_token"
-      | "_last"
+      | "_excludedByService"
+      | "_choiceCounts"
+      | "_pendingChoices"
+      | "_initialisation"
+      | "_unknownExclusions"
+      | "_eliminationChannel"
+      | "_registeredToken"
+      | "_lastTask"
       | "_retries"
-      | "_takeBack"
+      | "_closeErrorToast"
     >(
       this,
       {
         _excluded: observableRef,
-        _served: false,
-        _changes: false,
-        _underWay: false,
-        _initialised: false,
-        _unknown: false,
-        _event: false,
-        _token: false,
-        _last: false,
+        _excludedByService: false,
+        _choiceCounts: false,
+        _pendingChoices: false,
+        _initialisation: false,
+        _unknownExclusions: false,
+        _eliminationChannel: false,
+        _registeredToken: false,
+        _lastTask: false,
         _retries: false,
-        _takeBack: false,
+        _closeErrorToast: false,
       },
       { autoBind: true },
     );
@@ -113,79 +126,85 @@ export class SendbirdController {
     unawaited(this.init(), "chat");
   }
 
-  /** Loads the player's choices, once. */
+  /** Loads the player's stored choices once. */
   init(): Promise<void> {
-    this._initialised ??= (async () => {
+    this._initialisation ??= (async () => {
       const isOn = await prefs.getSendbirdNotificationsEnabled();
       const [Faction, Company, Elimination] = await Promise.all(
-        kinds.map((kind) => prefs[`getSendbirdExclude${kind}Messages`]()),
+        chatKinds.map((kind) => prefs[`getSendbirdExclude${kind}Messages`]()),
       );
       runInAction(() => {
         this.sendBirdNotificationsEnabled = isOn;
         this._excluded = { Faction: Faction!, Company: Company!, Elimination: Elimination! };
-        this._served = this._excluded;
+        this._excludedByService = this._excluded;
       });
     })();
-    return this._initialised;
+    return this._initialisation;
   }
 
-  /** False: the configuration names no chat service. */
+  /** Whether the configuration names a chat service. */
   get isConfigured(): boolean {
     return platform().config.chat.enabled;
   }
 
-  /** The player has the game's pages before their eyes, and the chat with them. */
+  /** Whether the player is looking at the game's pages, which show the chat themselves. */
   get browserInForeground(): boolean {
-    return findMade("WebViewProvider")?.isOnScreen === true && !find("DeviceNotices")?.pageIsHidden;
+    return findCreated("WebViewProvider")?.isOnScreen === true && !find("DeviceNotices")?.pageIsHidden;
   }
 
-  /** The server's switch for all players. */
+  /** Whether remote configuration allows chat notifications for all players. */
   get sendBirdPushAndroidRemoteConfigEnabled(): boolean {
-    return this._canPush;
+    return this._isPushAllowed;
   }
   set sendBirdPushAndroidRemoteConfigEnabled(can: boolean) {
-    if (can === this._canPush) return;
-    this._canPush = can;
+    if (can === this._isPushAllowed) return;
+    this._isPushAllowed = can;
     if (this.connected) unawaited(this.register(), "chat");
   }
 
-  /** What the service is told last has to be what the player wants: one after the other, while there is time for that. */
-  private _inTurn<T>(work: () => Promise<T>): Promise<T> {
-    const turn = untilLeaving(this._last).then(work, work);
-    this._last = turn;
+  /**
+   * Runs tasks one after the other, so that the chat service ends up with the player's latest choice. When the page
+   * closes, waiting tasks start at once.
+   */
+  private _runInOrder<T>(work: () => Promise<T>): Promise<T> {
+    const turn = untilClientLeaves(this._lastTask).then(work, work);
+    this._lastTask = turn;
     return turn;
   }
 
-  /** Signs the player in, and has their messages sent here or no longer. */
+  /**
+   * Signs the player in to the chat service. Then registers this device for chat messages, or removes it if the player
+   * doesn't want them.
+   */
   register(): Promise<boolean> {
-    return this.isConfigured ? this._inTurn(this._register) : Promise.resolve(false);
+    return this.isConfigured ? this._runInOrder(this._register) : Promise.resolve(false);
   }
   private async _register(): Promise<boolean> {
     try {
       await this.init();
-      // A former player's address for pushes ends with them.
-      await the("UserController").left;
+      // Signing out the previous player deletes that player's push token, which must not be used again.
+      await the("UserController").previousPlayerSignedOut;
       const { playerId } = the("UserController");
       if (playerId === 0) throw new Error("Invalid player ID, can't connect to Sendbird!");
       await platform().chat.connect(playerId);
       runInAction(() => {
         this.connected = true;
       });
-      if (!this._canPush || !this.sendBirdNotificationsEnabled) {
+      if (!this._isPushAllowed || !this.sendBirdNotificationsEnabled) {
         await this.sendbirdUnregisterFCMTokenAndChannel();
-        return this._canPush;
+        return this._isPushAllowed;
       }
       await this.sendbirdRegisterFCMTokenAndChannel();
       unawaited(this.updateFactionAndCompanyPreferences(), "chat preferences");
       return true;
     } catch (error) {
       logToUser(`Can't connect to Sendbird: ${errorText(error)}`);
-      if (the("UserController").playerId !== 0) this._retry();
+      if (the("UserController").playerId !== 0) this._scheduleRetry();
       return false;
     }
   }
 
-  private _retry() {
+  private _scheduleRetry() {
     this.isRetrying = true;
     this._retries.schedule();
   }
@@ -194,28 +213,30 @@ export class SendbirdController {
     this._retries.stop();
   }
 
-  /** The player is back: what failed is tried again, and messages follow when this device has got another address. */
+  /**
+   * Registers again when the player returns to the app, if the last registration failed or the push token has changed.
+   */
   async resumed() {
     if (!this.isConfigured || the("UserController").playerId === 0) return;
-    const isMoved = this.sendBirdNotificationsEnabled && (await platform().push.token()) !== this._token;
+    const isMoved = this.sendBirdNotificationsEnabled && (await platform().push.token()) !== this._registeredToken;
     if (!this.connected || isMoved) await this.register();
   }
 
-  /** Another player, or none: what is known of the chat was the former one's. */
+  /** Discards the previous player's chat state and registers the new player, if there is one. */
   playerChanged(id: number) {
     this._stopRetries();
     this.connected = false;
     this.doNotDisturbEnabled = false;
-    this._event = undefined;
-    for (const kind of kinds) this._changes[kind]++;
+    this._eliminationChannel = undefined;
+    for (const kind of chatKinds) this._choiceCounts[kind]++;
     if (id !== 0) unawaited(this.register(), "chat");
   }
   async anotherPlayer() {
-    for (const kind of kinds) this._unknown.add(kind);
+    for (const kind of chatKinds) this._unknownExclusions.add(kind);
     await this.init();
     runInAction(() => {
-      for (const kind of this._unknown) this._excluded = { ...this._excluded, [kind]: false };
-      this._served = this._excluded;
+      for (const kind of this._unknownExclusions) this._excluded = { ...this._excluded, [kind]: false };
+      this._excludedByService = this._excluded;
     });
   }
   async keyRemoved() {
@@ -223,16 +244,19 @@ export class SendbirdController {
     const { chat, notifications } = platform();
     await notifications.cancel(chatPurpose);
     try {
-      // Whoever has taken their place signs them out by signing in.
+      // If another player has signed in, that has already signed the previous one out.
       if (this.isConfigured && isNobody) await chat.disconnect();
     } finally {
-      // A message may have come until then.
+      // Another message may have arrived in the meantime.
       await notifications.cancel(chatPurpose);
     }
   }
 
-  /** Always as who plays at this moment. Both calls leave at once: the page may end, and the host does them in this order. */
-  private _ask<T>(ask: (chat: Chat) => Promise<T>): Promise<T> {
+  /**
+   * Calls the chat service as the current player. Both calls are sent at once, as the page may close; the host runs
+   * them in this order.
+   */
+  private _callAsCurrentPlayer<T>(ask: (chat: Chat) => Promise<T>): Promise<T> {
     const { playerId } = the("UserController");
     if (playerId === 0) return Promise.reject(new Error("Invalid player ID, can't connect to Sendbird!"));
     const { chat } = platform();
@@ -240,51 +264,51 @@ export class SendbirdController {
     return ask(chat);
   }
 
-  /** Rejects unless the chat service sends the player's messages here from now on. */
+  /** Registers this device's push token, so that the chat service sends messages here. Rejects if that fails. */
   async sendbirdRegisterFCMTokenAndChannel() {
     const token = await platform().push.token();
     if (!token) throw new Error("could not get FCM token");
     keepOutOfLogs(token);
-    await this._ask((chat) => chat.registerPush(token));
-    this._token = token;
+    await this._callAsCurrentPlayer((chat) => chat.registerPush(token));
+    this._registeredToken = token;
     this._stopRetries();
     unawaited(createSendBirdNotificationsChannel(), "chat channel");
   }
 
   async sendbirdUnregisterFCMTokenAndChannel() {
-    this._token = null;
+    this._registeredToken = null;
     unawaited(removeSendBirdNotificationsChannel(), "chat channel");
     await platform().chat.unregisterPush();
     this._stopRetries();
   }
 
-  /** On only once the service has taken it. */
+  /** Switches chat notifications on or off. They only count as on once the chat service has confirmed it. */
   sendBirdNotificationsToggle(enabled: boolean): Promise<void> {
-    this._takeBack();
+    this._closeErrorToast();
     this.isSwitching = true;
-    return this._inTurn(() => this._toggle(enabled));
+    return this._runInOrder(() => this._switchNotifications(enabled));
   }
-  private async _toggle(enabled: boolean) {
+  private async _switchNotifications(enabled: boolean) {
     try {
-      // At once: if the page ends now, the next start goes on with what the player wants.
+      // Stored at once: if the page closes now, the next start continues with the player's choice.
       await prefs.setSendbirdNotificationsEnabled(enabled);
       if (enabled) {
-        // A browser may get its address only once the player has allowed notifications.
-        if ((await platform().push.token()) === null) await noticesAnswered();
+        // Some browsers provide a push token only after the player has allowed notifications.
+        if ((await platform().push.token()) === null) await waitForPermissionResponse();
         await this.sendbirdRegisterFCMTokenAndChannel();
       }
       runInAction(() => {
         this.sendBirdNotificationsEnabled = enabled;
       });
       if (enabled) unawaited(this.updateFactionAndCompanyPreferences(), "chat preferences");
-      // Without an answer, what still comes isn't shown, and the next start tells the service again.
+      // If this fails, messages that still arrive aren't shown, and the next start removes this device again.
       else await this.sendbirdUnregisterFCMTokenAndChannel();
     } catch (error) {
       logToUser(`Failed to switch Sendbird notifications: ${errorText(error)}`);
       if (!enabled) return;
       await prefs.setSendbirdNotificationsEnabled(false);
       const text = "There was an error activating chat notifications!";
-      this._takeBack = showToast({ text, color: toastColors.red, about });
+      this._closeErrorToast = showToast({ text, color: toastColors.red, subject: toastSubject });
     } finally {
       runInAction(() => {
         this.isSwitching = false;
@@ -296,100 +320,100 @@ export class SendbirdController {
     return this._excluded.Faction;
   }
   set excludeFactionMessages(exclude: boolean) {
-    this._exclude("Faction", exclude);
+    this._chooseExclusion("Faction", exclude);
   }
   get excludeCompanyMessages(): boolean {
     return this._excluded.Company;
   }
   set excludeCompanyMessages(exclude: boolean) {
-    this._exclude("Company", exclude);
+    this._chooseExclusion("Company", exclude);
   }
   get excludeEliminationMessages(): boolean {
     return this._excluded.Elimination;
   }
   set excludeEliminationMessages(exclude: boolean) {
-    this._exclude("Elimination", exclude);
+    this._chooseExclusion("Elimination", exclude);
   }
 
-  private _exclude(kind: Kind, exclude: boolean) {
-    if (kind !== "Elimination" && this._idOf(kind) === 0) {
+  private _chooseExclusion(kind: ChatKind, exclude: boolean) {
+    if (kind !== "Elimination" && this._getGroupId(kind) === 0) {
       const text = `No ${kind.toLowerCase()} found!\n\nIf you just joined one, please reload your API key or relaunch the app and retry`;
-      showToast({ text, color: toastColors.red, seconds: 10, about });
-      this._keepExcluded(kind, false);
+      showToast({ text, color: toastColors.red, seconds: 10, subject: toastSubject });
+      this._storeExclusion(kind, false);
       return;
     }
-    const change = ++this._changes[kind];
-    this._unknown.delete(kind);
-    this._keepExcluded(kind, exclude);
+    const change = ++this._choiceCounts[kind];
+    this._unknownExclusions.delete(kind);
+    this._storeExclusion(kind, exclude);
     const tell = async () => {
-      // A newer choice has its own turn, and another player their own choice.
-      if (change !== this._changes[kind]) return;
+      // A newer choice is sent by its own task, and another player has other choices.
+      if (change !== this._choiceCounts[kind]) return;
       try {
-        await this._setPush(kind, exclude);
-        this._served = { ...this._served, [kind]: exclude };
+        await this._sendExclusion(kind, exclude);
+        this._excludedByService = { ...this._excludedByService, [kind]: exclude };
       } catch (error) {
         log(`Sendbird push preference: ${errorText(error)}`);
-        if (change !== this._changes[kind]) return;
-        this._keepExcluded(kind, this._served[kind]);
+        if (change !== this._choiceCounts[kind]) return;
+        this._storeExclusion(kind, this._excludedByService[kind]);
         const text = "The chat service didn't take this. Please try again later.";
-        showToast({ text, color: toastColors.red, about });
+        showToast({ text, color: toastColors.red, subject: toastSubject });
       }
     };
-    // Two quick taps arrive in their order.
-    unawaited(this._follow(kind, this._inTurn(tell)), "chat preference");
+    // The tasks run in the order of the player's taps.
+    unawaited(this._countAsPending(kind, this._runInOrder(tell)), "chat preference");
   }
 
-  /** While the choice is on its way, whether the player made it just now or takes it along. */
-  private async _follow(kind: Kind, told: Promise<void>) {
-    this._underWay[kind]++;
+  /** Counts a choice as pending until it has been sent. */
+  private async _countAsPending(kind: ChatKind, told: Promise<void>) {
+    this._pendingChoices[kind]++;
     try {
       await told;
     } finally {
-      this._underWay[kind]--;
+      this._pendingChoices[kind]--;
     }
   }
 
-  private _keepExcluded(kind: Kind, exclude: boolean) {
+  private _storeExclusion(kind: ChatKind, exclude: boolean) {
     runInAction(() => {
       this._excluded = { ...this._excluded, [kind]: exclude };
     });
     unawaited(prefs[`setSendbirdExclude${kind}Messages`](exclude), "chat preference");
   }
 
-  private _idOf(kind: "Faction" | "Company") {
+  private _getGroupId(kind: "Faction" | "Company") {
     const { factionId, companyId } = the("UserController");
     return kind === "Faction" ? factionId : companyId;
   }
 
-  private async _channelOf(kind: Kind): Promise<string | undefined> {
+  private async _findChannel(kind: ChatKind): Promise<string | undefined> {
     if (kind === "Elimination") {
-      const all = await this._ask((chat) => chat.channels());
-      this._event = all.find((channelUrl) => channelUrl.startsWith("elimination-"));
-      return this._event;
+      const all = await this._callAsCurrentPlayer((chat) => chat.channels());
+      this._eliminationChannel = all.find((channelUrl) => channelUrl.startsWith("elimination-"));
+      return this._eliminationChannel;
     }
-    const id = this._idOf(kind);
+    const id = this._getGroupId(kind);
     return id === 0 ? undefined : `${kind.toLowerCase()}-${id}`;
   }
 
-  private async _setPush(kind: Kind, exclude: boolean) {
-    const channel = (kind === "Elimination" && this._event) || (await this._channelOf(kind));
-    if (channel) await this._ask((chat) => chat.setChannelPush(channel, exclude ? "off" : "all"));
+  private async _sendExclusion(kind: ChatKind, exclude: boolean) {
+    const channel = (kind === "Elimination" && this._eliminationChannel) || (await this._findChannel(kind));
+    if (channel) await this._callAsCurrentPlayer((chat) => chat.setChannelPush(channel, exclude ? "off" : "all"));
   }
 
-  /** Other devices of the player change them, too. */
+  /** Loads the exclusions from the chat service, as the player may have changed them on another device. */
   async updateFactionAndCompanyPreferences() {
     if (!this.isConfigured || !this.sendBirdNotificationsEnabled) return;
-    for (const kind of kinds) {
-      if (this._underWay[kind] > 0) continue;
-      const change = this._changes[kind];
+    for (const kind of chatKinds) {
+      if (this._pendingChoices[kind] > 0) continue;
+      const change = this._choiceCounts[kind];
       try {
-        const channel = await this._channelOf(kind);
+        const channel = await this._findChannel(kind);
         if (!channel) continue;
-        const isOff = (await this._ask((chat) => chat.getChannelPush(channel))) === "off";
-        if (change !== this._changes[kind]) continue;
-        this._served = { ...this._served, [kind]: isOff };
-        if (isOff !== this._excluded[kind]) this._keepExcluded(kind, isOff);
-        this._unknown.delete(kind);
+        const isOff = (await this._callAsCurrentPlayer((chat) => chat.getChannelPush(channel))) === "off";
+        if (change !== this._choiceCounts[kind]) continue;
+        this._excludedByService = { ...this._excludedByService, [kind]: isOff };
+        if (isOff !== this._excluded[kind]) this._storeExclusion(kind, isOff);
+        this._unknownExclusions.delete(kind);
       } catch (error) {
         log(`Sendbird push preference: ${errorText(error)}`);
       }
@@ -397,37 +421,38 @@ export class SendbirdController {
   }
 
   updatePushPreferencesAfterFactionChange() {
-    return this._tellNewChat("Faction");
+    return this._applyExclusionToNewChat("Faction");
   }
   updatePushPreferencesAfterCompanyChange() {
-    return this._tellNewChat("Company");
+    return this._applyExclusionToNewChat("Company");
   }
-  /** The player's choice goes with them, once it is known. */
-  private async _tellNewChat(kind: "Faction" | "Company") {
+  /** Applies the player's exclusion to the chat of a new faction or company, if the exclusion is known. */
+  private async _applyExclusionToNewChat(kind: "Faction" | "Company") {
     await this.init();
-    if (!this.isConfigured || !this.sendBirdNotificationsEnabled || this._unknown.has(kind)) return;
-    this._changes[kind]++;
-    await this._follow(kind, this._setPush(kind, this._excluded[kind]));
+    if (!this.isConfigured || !this.sendBirdNotificationsEnabled || this._unknownExclusions.has(kind)) return;
+    this._choiceCounts[kind]++;
+    await this._countAsPending(kind, this._sendExclusion(kind, this._excluded[kind]));
   }
 
   getLocalTimeZone(): string {
     return Intl.DateTimeFormat().resolvedOptions().timeZone;
   }
 
-  /** False: the service can't say. */
+  /** Loads the quiet hours from the chat service. Returns false if that failed. */
   async getDoNotDisturbSettings(): Promise<boolean> {
     try {
-      const quiet = await this._ask((chat) => chat.getDoNotDisturb());
+      const quiet = await this._callAsCurrentPlayer((chat) => chat.getDoNotDisturb());
       const { on, timezone } = quiet;
       const [here, now] = [this.getLocalTimeZone(), clock.date()];
-      // Whoever has travelled since they set it hears nothing by the clocks of that place, not by those of this one.
+      // Quiet hours that were set in another time zone still follow the clocks there, so they are converted to local
+      // time.
       const isElsewhere = on && timezone !== "" && timezone !== here;
-      const shift = isElsewhere ? minutesAhead(here, timezone, now) : 0;
+      const shift = isElsewhere ? getZoneOffsetMinutes(here, timezone, now) : 0;
       const timeOf = (hour: number, minute: number) => {
         const minutes = (hour * 60 + minute + shift + dayMinutes) % dayMinutes;
-        return `${two(Math.floor(minutes / 60))}:${two(minutes % 60)}`;
+        return `${twoDigits(Math.floor(minutes / 60))}:${twoDigits(minutes % 60)}`;
       };
-      this._keepQuiet(on, timeOf(quiet.startHour, quiet.startMin), timeOf(quiet.endHour, quiet.endMin));
+      this._setQuietHours(on, timeOf(quiet.startHour, quiet.startMin), timeOf(quiet.endHour, quiet.endMin));
       return true;
     } catch (error) {
       logToUser(`Sendbird: error getting Do Not Disturb: ${errorText(error)}`);
@@ -435,14 +460,16 @@ export class SendbirdController {
     }
   }
 
-  /** False: the service didn't take it, and nothing has changed. */
+  /** Saves the quiet hours. Returns false if the chat service refused them and nothing has changed. */
   async setDoNotDisturbSettings(on: boolean, start: string, end: string): Promise<boolean> {
     const [startHour = 0, startMin = 0] = start.split(":").map(Number);
     const [endHour = 0, endMin = 0] = end.split(":").map(Number);
     const timezone = this.getLocalTimeZone();
     try {
-      await this._ask((chat) => chat.setDoNotDisturb({ on, startHour, startMin, endHour, endMin, timezone }));
-      this._keepQuiet(on, start, end);
+      await this._callAsCurrentPlayer((chat) =>
+        chat.setDoNotDisturb({ on, startHour, startMin, endHour, endMin, timezone }),
+      );
+      this._setQuietHours(on, start, end);
       return true;
     } catch (error) {
       logToUser(`Sendbird: error updating Do Not Disturb: ${errorText(error)}`);
@@ -450,7 +477,7 @@ export class SendbirdController {
     }
   }
 
-  private _keepQuiet(on: boolean, start: string, end: string) {
+  private _setQuietHours(on: boolean, start: string, end: string) {
     runInAction(() => {
       this.doNotDisturbEnabled = on;
       this.doNotDisturbStart = start;
@@ -458,15 +485,15 @@ export class SendbirdController {
     });
   }
 
-  /** False: the player was told that it failed, and can send it again. */
+  /** Sends a message. If that fails, returns false and shows a toast with a button to send the message again. */
   async sendMessage(channelUrl: string, text: string): Promise<boolean> {
-    const isSame = samePlayer();
+    const isSame = createSamePlayerCheck();
     try {
-      await this._ask((chat) => chat.send(channelUrl, text));
+      await this._callAsCurrentPlayer((chat) => chat.send(channelUrl, text));
       return true;
     } catch (error) {
       log(`Sendbird: error sending a message: ${errorText(error)}`);
-      // The next player would read it, and send it as theirs.
+      // Another player who has signed in meanwhile could read the message and send it under their own name.
       if (!isSame()) return false;
       showToast({
         title: "The chat hasn't confirmed your message",
@@ -490,7 +517,7 @@ export class SendbirdController {
     }
   }
 
-  /** While a page is open. Without one the host shows messages by itself. */
+  /** Shows an incoming message while a page is open. Without a page, the host does that. */
   async onMessageReceived(message: ChatMessage) {
     if (!this.browserInForeground) await showSendbirdNotification(message);
   }

@@ -19,7 +19,9 @@ afterEach(async () => {
   await device.end();
 });
 
-/** The result, with the moments in ms at which sign-ins were tried. */
+/**
+ * Runs a sign-in. Returns its result, the time of each attempt in ms since the start, and the number of crash reports.
+ */
 async function run(options?: { isAppUpdate?: boolean; maxRetries?: number }) {
   const began = Date.now();
   const tried: number[] = [];
@@ -35,28 +37,28 @@ async function run(options?: { isAppUpdate?: boolean; maxRetries?: number }) {
 const failing = (text: string) => () => Promise.reject(new Error(text));
 
 test.each([
-  ["a plain failure is tried again with growing waits", "broken", undefined, [0, 500, 1500], 1],
-  ["after an update each attempt waits longer", "broken", { isAppUpdate: true, maxRetries: 3 }, [0, 2500, 6500], 1],
-  ["a single attempt ends without a wait", "broken", { maxRetries: 1 }, [0], 1],
-  ["no network ends it at once", "network-request-failed", undefined, [0], 0],
-  ["a limit on the last attempt is reported", "too-many-requests", { maxRetries: 1 }, [0], 1],
-  ["no attempts, no user", "broken", { maxRetries: 0 }, [], 0],
+  ["repeats a failed sign-in with growing pauses", "broken", undefined, [0, 500, 1500], 1],
+  ["waits longer between attempts after an update of the app", "broken", { isAppUpdate: true, maxRetries: 3 }, [0, 2500, 6500], 1],
+  ["doesn't wait after a single attempt", "broken", { maxRetries: 1 }, [0], 1],
+  ["gives up at once without a network", "network-request-failed", undefined, [0], 0],
+  ["reports an error on the last attempt", "too-many-requests", { maxRetries: 1 }, [0], 1],
+  ["returns no user without an attempt", "broken", { maxRetries: 0 }, [], 0],
 ])("%s", async (_, text, options, tried, reports) => {
   signIn.mockImplementation(failing(text));
   expect(await run(options)).toEqual({ user: null, tried, reports });
 });
 
-test("a sign-in that hangs counts as failed after 15 s", async () => {
+test("treats a sign-in without a response as failed after 15 s", async () => {
   signIn.mockImplementation(() => new Promise(() => undefined));
   expect((await run()).tried).toEqual([0, 15_500, 31_500]);
 });
 
-test("a cloud that is off is asked once", async () => {
+test("tries only once if the cloud is switched off", async () => {
   signIn.mockImplementation(() => Promise.reject(new PlatformError("notConfigured", "off")));
   expect((await run()).tried).toEqual([0]);
 });
 
-test("the current user, or null also when it can't be read", async () => {
+test("returns the current user, or null if the user can't be read", async () => {
   device.cloud.currentUser = async () => ({ uid: "u1" });
   expect(await firebaseAuth.getUID()).toEqual({ uid: "u1" });
   device.cloud.currentUser = failing("locked");

@@ -4,7 +4,7 @@ import { startCloud, type TestCloud } from "../../../sandbox/cloud/testing.ts";
 import { OwnProfileBasic } from "../../models/profile/own_profile_basic.ts";
 import type { CloudFields } from "../../platform/cloud.ts";
 import { standIn } from "../../testing.ts";
-import { toPlain, writeJson } from "../../utils/exact_json.ts";
+import { toPlainValue, writeJson } from "../../utils/exact_json.ts";
 import { type AttackAssist, firebaseFunctions } from "./firebase_functions.ts";
 import { FirestoreHelper } from "./firestore_helper.ts";
 
@@ -20,30 +20,30 @@ afterEach(async () => {
 });
 const key = "KuvoLocalPlayer1";
 
-test("a backup goes online, is shared with whoever knows the password, and is deleted", async () => {
+test("uploads a backup, shares it by password and deletes it", async () => {
   const prefs = { kuvo_shortcutTile: "both", kuvo_targetsList: ["a"], kuvo_userScriptsList: null };
-  expect(toPlain(await firebaseFunctions.saveUserPrefs(key, prefs, 1))).toMatchObject({ success: true });
+  expect(toPlainValue(await firebaseFunctions.saveUserPrefs(key, prefs, 1))).toMatchObject({ success: true });
   const mine = await firebaseFunctions.getUserPrefs(key, 0);
   expect(writeJson(mine.get("prefs")!)).toBe(JSON.stringify(prefs));
 
   await firebaseFunctions.saveOwnBackupShare(key, true, "Secret.1", ["targets"], 1);
   const configuration = { ownShareEnabled: true, ownSharePassword: "Secret.1", ownSharePrefs: ["targets"] };
-  expect(toPlain(await firebaseFunctions.getUserPrefs(key, 1))).toMatchObject({ configuration });
-  expect(toPlain(await firebaseFunctions.getImportShare(1, "Secret.1"))).toMatchObject({
+  expect(toPlainValue(await firebaseFunctions.getUserPrefs(key, 1))).toMatchObject({ configuration });
+  expect(toPlainValue(await firebaseFunctions.getImportShare(1, "Secret.1"))).toMatchObject({
     success: true,
     prefs: { kuvo_targetsList: ["a"] },
   });
   expect((await firebaseFunctions.getImportShare(1, "guess")).bool("success")).toBe(false);
-  // An id alone opens nothing: the key says who asks.
+  // The id alone gives no access: the API key identifies the player.
   expect((await firebaseFunctions.getUserPrefs("stranger", 1)).bool("success")).toBe(false);
 
   await firebaseFunctions.deleteUserPrefs(key, 1);
-  expect(toPlain(await firebaseFunctions.getUserPrefs(key, 1))).toMatchObject({ prefs: {} });
+  expect(toPlainValue(await firebaseFunctions.getUserPrefs(key, 1))).toMatchObject({ prefs: {} });
 });
 
-test("a call for help reaches those of the same faction who want to hear of it, whatever their documents claim", async () => {
+test("sends a call for help to faction members who want such alerts, whatever faction their documents contain", async () => {
   const shown: string[] = [];
-  /** Player n on a device of their own. From here on the app's own code speaks for it. */
+  /** Signs in player number `n` on a new device. From then on, the app's code runs for that device. */
   async function join(n: number, wants: CloudFields = {}) {
     const own = await testPlatform({ game: cloud.game, ...(n === 1 && { folder: device.folder }) });
     own.on("notification.shown", ({ channel, payload }) => shown.push(`${n} ${channel.id}: ${payload}`));
@@ -73,7 +73,7 @@ test("a call for help reaches those of the same faction who want to hear of it, 
     "2 Alerts assists medium s: assistId:9###assistDetails:Player1 needs help with Bob, level 5###bulkDetails:",
   ]);
 
-  // Whoever likes it discreet reads neither names nor what it is about.
+  // Players with discreet notifications see no names and no details.
   const [friend] = others;
   await friend!.cloud.writeDocument("players", (await friend!.cloud.currentUser())!.uid, { discrete: true }, "update");
   expect(await firebaseFunctions.sendAttackAssistMessage({ ...help, attackAge: "200" })).toBe(1);
@@ -84,7 +84,7 @@ test("a call for help reaches those of the same faction who want to hear of it, 
   for (const one of [own, ...others]) await one.end();
 });
 
-test("a key that is removed while its player's document is being written doesn't come back into the cloud", async () => {
+test("doesn't write the document if the player deletes the API key meanwhile", async () => {
   await device.cloud.signInAnonymously();
   const user = { apiKey: key };
   standIn("UserController", user);
@@ -97,7 +97,7 @@ test("a key that is removed while its player's document is being written doesn't
   expect(write).not.toHaveBeenCalled();
 });
 
-test("answers of the wrong kind are failures, except for the lookup, which then found nobody", async () => {
+test("rejects responses of the wrong type, except for the lookup, which returns null", async () => {
   for (const answer of [null, [], {}, 1.5, "no JSON"]) {
     device.cloud.call = async () => answer;
     await expect(firebaseFunctions.getUserPrefs(key, 1)).rejects.toThrow();

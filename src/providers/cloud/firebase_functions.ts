@@ -1,9 +1,12 @@
 import { platform } from "../../platform/platform.ts";
-import { type JsonObject, readJsonObject, type Writable, writeJson } from "../../utils/exact_json.ts";
-import { isMap } from "../../utils/is_map.ts";
+import { type JsonObject, type JsonWritable, readJsonObject, writeJson } from "../../utils/exact_json.ts";
+import { isPlainObject } from "../../utils/is_plain_object.ts";
 import { errorText, log } from "../../utils/log.ts";
 
-/** What a player sends along when asking the faction for help: texts, empty or "unk" for what was not chosen. */
+/**
+ * Data about an opponent against whom the player asks their faction for help. All values are strings: "" or "unk" for
+ * data that the player left out.
+ */
 export type AttackAssist = Record<
   | "attackId"
   | "attackName"
@@ -20,23 +23,23 @@ export type AttackAssist = Record<
   string
 >;
 
-/** The backup functions take and give one JSON text. */
-async function backupCall(name: string, sent: Writable): Promise<JsonObject> {
+/** Calls one of the cloud's backup functions, which receive and return JSON as text. */
+async function callBackupFunction(name: string, sent: JsonWritable): Promise<JsonObject> {
   const reply = await platform().cloud.call(`prefsBackup-${name}`, writeJson(sent));
   if (typeof reply !== "string") throw new Error("The cloud's answer is no text");
   return readJsonObject(reply);
 }
 
-/** The cloud's callable functions. Unless it says otherwise, a method passes every failure on. */
+/** The cloud's callable functions. The methods throw if a call fails, unless their comment says otherwise. */
 class _FirebaseFunctions {
-  saveUserPrefs(key: string, prefs: Writable, id: number) {
-    return backupCall("saveUserPrefs", { key, id, prefs });
+  saveUserPrefs(key: string, prefs: JsonWritable, id: number) {
+    return callBackupFunction("saveUserPrefs", { key, id, prefs });
   }
   getUserPrefs(key: string, id: number) {
-    return backupCall("getUserPrefs", { key, id });
+    return callBackupFunction("getUserPrefs", { key, id });
   }
   deleteUserPrefs(key: string, id: number) {
-    return backupCall("deleteUserPrefs", { key, id });
+    return callBackupFunction("deleteUserPrefs", { key, id });
   }
   saveOwnBackupShare(
     key: string,
@@ -45,39 +48,45 @@ class _FirebaseFunctions {
     ownSharePrefs: string[],
     id: number,
   ) {
-    return backupCall("setOwnSharePrefs", { key, id, ownShareEnabled, ownSharePassword, ownSharePrefs });
+    return callBackupFunction("setOwnSharePrefs", { key, id, ownShareEnabled, ownSharePassword, ownSharePrefs });
   }
   getImportShare(shareId: number, sharePassword: string) {
-    return backupCall("getImportShare", { shareId, sharePassword });
+    return callBackupFunction("getImportShare", { shareId, sharePassword });
   }
 
-  /** The user whom the cloud knows by that game key, with its document; null: nobody, or any failure. */
+  /**
+   * Looks for an earlier cloud user with this API key. Returns that user's id and document, or null if there is none or
+   * the call failed.
+   */
   async lookupUserByApiKey(apiKey: string, currentUid: string): Promise<Record<string, unknown> | null> {
     try {
       const sent = { apiKey, currentUid, platform: "android" };
       const reply = await platform().cloud.call("lookupPlayerByApiKey", sent);
-      return isMap(reply) ? reply : null;
+      return isPlainObject(reply) ? reply : null;
     } catch (error) {
       log(`Error in lookupUserByApiKey: ${errorText(error)}\n${(error instanceof Error && error.stack) || ""}`);
       return null;
     }
   }
 
-  /** True: a test notification is on its way. */
+  /** Requests a test notification. Returns whether the cloud sends one. */
   async sendAlertsTroubleshootingTest(): Promise<boolean> {
     const accepted = await platform().cloud.call("troubleshooting-sendTroubleshootingAutoNotification", null);
     if (typeof accepted !== "boolean") throw new Error("The cloud's answer is neither yes nor no");
     return accepted;
   }
 
-  /** How many members were told; -2: the player's faction wasn't found. */
+  /**
+   * Asks the player's faction for help with an attack. Returns the number of members who were notified, or -2 if the
+   * player's faction wasn't found.
+   */
   async sendAttackAssistMessage(attack: AttackAssist): Promise<number> {
     const told = await platform().cloud.call("factionAssist-sendAssistMessage", attack);
     if (typeof told !== "number" || !Number.isInteger(told)) throw new Error("The cloud's answer is no whole number");
     return told;
   }
 
-  /** The cloud takes no tokens of live updates yet. */
+  /** Does nothing, as the cloud doesn't accept tokens for live updates yet. */
   async registerLiveActivityActivityToken(_kind: "travel" | "racing", _token: string): Promise<void> {}
 }
 

@@ -1,17 +1,20 @@
 import { platform } from "../../platform/platform.ts";
-import { isMap } from "../../utils/is_map.ts";
+import { isPlainObject } from "../../utils/is_plain_object.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { readAsUser } from "./read_as_user.ts";
 
 const readRealtime = (path: string) => readAsUser(() => platform().cloud.readRealtime(path));
 
-/** What all players read from the realtime database. */
+/** Reads data that all players share from the cloud's realtime database. */
 export const FirebaseRtdbHelper = {
-  /** The latest restocks abroad, by country. Null: there are none, or no answer came within 4 s. */
+  /**
+   * Returns the latest restocks of foreign stocks by country. Null if there are none or the cloud didn't respond within
+   * 4 s.
+   */
   async getZendraKuvoStocksData(): Promise<Record<string, unknown> | null> {
     try {
       const told = await platform().cloud.readRealtime("stocks/restocks");
-      if (!isMap(told)) return null;
+      if (!isPlainObject(told)) return null;
       return Object.fromEntries(Object.entries(told).filter(([, value]) => value !== null));
     } catch (error) {
       log(`Error fetching Zendra Kuvo stocks data: ${errorText(error)}`);
@@ -19,14 +22,17 @@ export const FirebaseRtdbHelper = {
     }
   },
 
-  /** The ids of those who can be attacked for loot, in the server's order. Rejects when there is no list. */
+  /** Returns the ids of the NPCs who can be attacked for loot, in the server's order. Rejects if there is no list. */
   async getLootNpcs(): Promise<string[]> {
     const told = await readRealtime("loot/npcs");
     if (typeof told !== "string") throw new Error("there is no list of NPCs");
     return told.replace(/\s/g, "").split(",").filter(Boolean);
   },
 
-  /** The same with the Unix seconds of each one's release from hospital, and whether players attack them by a schedule. */
+  /**
+   * Returns the NPCs' ids, the Unix time in seconds at which each leaves hospital, and whether players attack them by a
+   * schedule.
+   */
   async getLoot() {
     const [npcs, hospital, isActive] = await Promise.all([
       FirebaseRtdbHelper.getLootNpcs(),

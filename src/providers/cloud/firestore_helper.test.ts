@@ -8,7 +8,7 @@ import type { CloudFields } from "../../platform/cloud.ts";
 import { prefs } from "../../services/prefs.ts";
 import { standIn, type TestApp, testApp } from "../../testing.ts";
 import { clock } from "../../utils/clock.ts";
-import { hearToasts } from "../../utils/testing.ts";
+import { recordToasts } from "../../utils/testing.ts";
 import { FirebaseRtdbHelper } from "./firebase_rtdb_helper.ts";
 import { FirestoreHelper } from "./firestore_helper.ts";
 
@@ -29,7 +29,7 @@ const profile = (playerId: number): OwnProfileBasic => ({
 beforeEach(async () => {
   cloud = await startCloud();
   device = await testApp({ game: cloud.game });
-  said = hearToasts(({ text }) => text);
+  said = recordToasts(({ text }) => text);
   the("UserController").setUserDetails(profile(7));
   ({ uid } = await device.cloud.signInAnonymously());
   alerts = the("FirestoreHelper");
@@ -46,7 +46,7 @@ const refuse = (_: IncomingMessage, response: ServerResponse) => {
   return true;
 };
 
-test("a first document says who the player is and holds what the server needs; later ones keep what is there", async () => {
+test("creates the document with profile and server fields, and keeps existing fields in later uploads", async () => {
   await alerts.uploadUsersProfileDetail({ ...profile(7), level: 3 });
   const first = { energyLastCheckFull: true, drugsInfluence: false, refillsTime: 22, factionAssistMessage: true };
   const token = await prefs.getFCMToken();
@@ -60,7 +60,7 @@ test("a first document says who the player is and holds what the server needs; l
   expect(await stored()).toMatchObject({ energyLastCheckFull: false, refillsTime: 18, level: 4, token: "error" });
 });
 
-test("of ten quick taps the last one is what the page shows and the document holds", async () => {
+test("shows and stores the last of ten quick taps", async () => {
   await hold({ energyNotification: false });
   await alerts.refresh();
   const shown: boolean[] = [];
@@ -74,11 +74,11 @@ test("of ten quick taps the last one is what the page shows and the document hol
   expect(await stored()).toMatchObject({ energyNotification: true });
 });
 
-test("a switch that the cloud refuses goes back and says so, others stay", async () => {
+test("undoes a switch that the cloud refuses, tells the player, and keeps other switches", async () => {
   await hold({ energyNotification: false });
   await alerts.refresh();
   expect(await alerts.subscribeToLifeNotification(true)).toBe(true);
-  cloud.before = refuse;
+  cloud.interceptRequest = refuse;
   const done = alerts.subscribeToEnergyNotification(true);
   expect(alerts.user).toMatchObject({ energyNotification: true, lifeNotification: true });
   expect(await done).toBe(false);
@@ -86,18 +86,18 @@ test("a switch that the cloud refuses goes back and says so, others stay", async
   expect(said).toEqual(["This can't be changed now, please try again later!"]);
 });
 
-test("what this device knew shows until the cloud answers; a list is changed in the cloud's own", async () => {
+test("shows this device's copy until the cloud responds, and changes lists in the cloud's version", async () => {
   await hold({ eventsFilter: ["racing"], foreignRestockNotification: true, restockActiveAlerts: { "jap-Tea": 5 } });
   await alerts.refresh();
   await vi.waitFor(async () => expect(await prefs.getActiveRestocks()).toBe('{"jap-Tea":5}'));
-  // Another device adds one, and this page loads anew.
+  // Another device adds an entry, and this page is reloaded.
   await hold({ eventsFilter: ["racing", "trades"], restockActiveAlerts: { "uni-Rose": 6 } });
-  alerts.forget();
-  cloud.before = refuse;
+  alerts.reset();
+  cloud.interceptRequest = refuse;
   await alerts.refresh();
-  expect(alerts).toMatchObject({ fault: "away", isRead: false, user: { eventsFilter: ["racing"] } });
+  expect(alerts).toMatchObject({ loadError: "away", isFromCloud: false, user: { eventsFilter: ["racing"] } });
   expect(await alerts.addToEventsFilter("crimes")).toBe(false);
-  cloud.before = undefined;
+  cloud.interceptRequest = undefined;
   const done = alerts.addToEventsFilter("crimes");
   expect(alerts.user!.eventsFilter).toEqual(["racing", "crimes"]);
   await done;
@@ -114,20 +114,20 @@ test("what this device knew shows until the cloud answers; a list is changed in 
   expect(await stored()).toMatchObject({ restockActiveAlerts: alerts.user!.restockActiveAlerts });
 });
 
-test("a switch that arrives while this device's copy shows brings what the cloud holds", async () => {
+test("loads the cloud's document after a change has succeeded while only this device's copy was known", async () => {
   await hold({ energyNotification: true });
   await alerts.refresh();
   await hold({ energyNotification: false });
-  cloud.before = refuse;
+  cloud.interceptRequest = refuse;
   await alerts.refresh();
-  expect(alerts).toMatchObject({ fault: "away", user: { energyNotification: true } });
-  cloud.before = undefined;
+  expect(alerts).toMatchObject({ loadError: "away", user: { energyNotification: true } });
+  cloud.interceptRequest = undefined;
   await alerts.subscribeToLifeNotification(true);
-  await vi.waitFor(() => expect(alerts.fault).toBeNull());
+  await vi.waitFor(() => expect(alerts.loadError).toBeNull());
   expect(alerts.user).toMatchObject({ energyNotification: false, lifeNotification: true });
 });
 
-test("a page that stays open all day doesn't undo what another device has added to a list since", async () => {
+test("keeps list entries that another device has added while this page was open", async () => {
   clock.stopAt(1000);
   await hold({ stockMarketShares: ["AAA-G-10"] });
   await alerts.refresh();
@@ -137,7 +137,7 @@ test("a page that stays open all day doesn't undo what another device has added 
   expect(await stored()).toMatchObject({ stockMarketShares: ["AAA-G-10", "BBB-G-20", "CCC-G-30"] });
 });
 
-test("a choice that waits for the cloud's list isn't written over a later one", async () => {
+test("doesn't overwrite a later choice with one that had to wait for the cloud's list", async () => {
   await hold({ refillsTime: 22, restockActiveAlerts: { "jap-Tea": 5, "uni-Rose": 6 } });
   const read = device.cloud.readDocument;
   const answer = Promise.withResolvers<void>();
@@ -152,7 +152,7 @@ test("a choice that waits for the cloud's list isn't written over a later one", 
     alerts.subscribeToForeignRestockNotification(true),
     alerts.updateActiveRestockAlerts({ "jap-Tea": null }),
   ];
-  // Whatever could leave without the answer has left.
+  // All requests that don't depend on the response have been sent by now.
   await device.cloud.currentUser();
   answer.resolve();
   expect(await Promise.all(taps)).not.toContain(false);
@@ -162,7 +162,7 @@ test("a choice that waits for the cloud's list isn't written over a later one", 
   expect(alerts.user).toMatchObject({ refillsTime: 18 });
 });
 
-test("a choice that waits for the cloud's list isn't lost with the page", async () => {
+test("sends changes that wait for the cloud's list when the page closes", async () => {
   const leaving: (() => void)[] = [];
   vi.stubGlobal("addEventListener", (_: string, run: () => void) => leaving.push(run));
   onTestFinished(() => void vi.unstubAllGlobals());
@@ -181,7 +181,7 @@ test("a choice that waits for the cloud's list isn't lost with the page", async 
   expect(await stored()).toMatchObject({ abroadStayIntervals: [5, 60, 1440], refillsTime: 18 });
 });
 
-test("where there is no document yet, the first switches make it, in their order", async () => {
+test("creates the document with the first switches, in their order", async () => {
   await alerts.refresh();
   expect(alerts.user).toMatchObject({ energyNotification: false, factionAssistMessage: true });
   const taps = [true, false, true, false].map(alerts.subscribeToEnergyNotification);
@@ -190,12 +190,12 @@ test("where there is no document yet, the first switches make it, in their order
   expect(await stored()).toMatchObject({ ...now, apiKey: key, active: true });
 });
 
-test("what is switched on arrives, though the cloud failed when it first heard of the player", async () => {
-  // All that a new user begins with.
+test("uploads the player's data again before an alert if the first upload has failed", async () => {
+  // The content of a new cloud user's document.
   await hold({ apiKey: key, platform: "android" });
   const write = device.cloud.writeDocument;
   device.cloud.writeDocument = () => Promise.reject(new Error("503"));
-  await the("DrawerPageState").tellCloud();
+  await the("DrawerPageState").reportUseToCloud();
   expect(await alerts.subscribeToEnergyNotification(true)).toBe(false);
   device.cloud.writeDocument = write;
   const taps = [true, false, true].map(alerts.subscribeToEnergyNotification);
@@ -211,7 +211,7 @@ test("what is switched on arrives, though the cloud failed when it first heard o
   });
 });
 
-test("switches wait, in their order, until the cloud knows who has just entered their key", async () => {
+test("sends changes in their order once the cloud user exists", async () => {
   await device.cloud.signOut();
   const known = Promise.withResolvers<void>();
   standIn("AuthRecovery", { userReady: () => known.promise });
@@ -224,7 +224,7 @@ test("switches wait, in their order, until the cloud knows who has just entered 
   expect(said).toEqual([]);
 });
 
-test("with the key go document, identity and this device's copies, though a write still waits", async () => {
+test("deletes the document, the cloud user and all local copies with the API key, even while a change is waiting", async () => {
   await hold({ energyNotification: true });
   await alerts.refresh();
   await vi.waitFor(async () => expect(await prefs.getLocalUserModelSnapshot()).not.toBe(""));
@@ -238,7 +238,7 @@ test("with the key go document, identity and this device's copies, though a writ
   expect(said).toEqual([]);
 });
 
-test("a copy serves nobody but its player", async () => {
+test("loads this device's copy only for the player to whom it belongs", async () => {
   await hold({ energyNotification: true });
   await alerts.refresh();
   await vi.waitFor(async () => expect((await alerts.loadLocalSnapshot())?.energyNotification).toBe(true));
@@ -247,7 +247,7 @@ test("a copy serves nobody but its player", async () => {
   expect(await alerts.loadLocalSnapshot()).toBeNull();
 });
 
-test("recovered alerts are all that the player chose, and none of another identity", async () => {
+test("recovers all alerts that the player chose, but no profile data", async () => {
   const chosen = {
     vibration: "short",
     abroadStayNotification: true,
@@ -260,8 +260,8 @@ test("recovered alerts are all that the player chose, and none of another identi
   };
   const before = { ...chosen, name: "Old", apiKey: "old", restockActiveAlerts: { "jap-Tea": 5 } };
   clock.stopAt(1000);
-  await alerts.ownId();
-  // The same from another document as from the record that a device kept.
+  await alerts.getUserId();
+  // Uses a document from the cloud first, then a copy from this device.
   for (const payload of [before, FirebaseUserModel.toMap(FirebaseUserModel.fromMap(before))]) {
     await device.cloud.deleteDocument("players", uid);
     expect(await alerts.applyAlertsFromPayload(payload)).toBe(true);
@@ -273,7 +273,7 @@ test("recovered alerts are all that the player chose, and none of another identi
   expect(await alerts.applyAlertsFromPayload({ name: "Old", restockActiveAlerts: [] })).toBe(false);
 });
 
-test("a read document without fields differs from a new one; a wrong kind of value fails", () => {
+test("gives missing fields other values than a new document has, and rejects wrong types", () => {
   const server = ["energyLastCheckFull", "nerveLastCheckFull", "lifeLastCheckFull", "racingSent"] as const;
   const [made, read] = [FirebaseUserModel.empty(), FirebaseUserModel.fromMap({ energyNotification: null })];
   expect(server.map((name) => [made[name], read[name]])).toEqual(server.map(() => [true, false]));
@@ -281,11 +281,11 @@ test("a read document without fields differs from a new one; a wrong kind of val
   expect(() => FirebaseUserModel.fromMap({ abroadStayIntervals: ["5"] })).toThrow("abroadStayIntervals");
 });
 
-test("restocks abroad are read without what is empty; no answer is none", async () => {
+test("drops empty restocks, and returns null without a usable response", async () => {
   await cloud.state.writeFile("realtime", { stocks: { restocks: { jap: { Tea: null, Rose: 5 }, mex: null } } });
   expect(await FirebaseRtdbHelper.getZendraKuvoStocksData()).toEqual({ jap: { Tea: null, Rose: 5 } });
   await cloud.state.writeFile("realtime", { stocks: { restocks: ["jap"] } });
   expect(await FirebaseRtdbHelper.getZendraKuvoStocksData()).toBeNull();
-  cloud.before = refuse;
+  cloud.interceptRequest = refuse;
   expect(await FirebaseRtdbHelper.getZendraKuvoStocksData()).toBeNull();
 });

@@ -7,21 +7,24 @@ import { platform } from "../../platform/platform.ts";
 import { isFailure } from "../../platform/platform_error.ts";
 import { prefs } from "../../services/prefs.ts";
 import { PrefsDatabase } from "../../services/prefs_database.ts";
+import { onClientLeave } from "../../utils/client_leave.ts";
 import { clock } from "../../utils/clock.ts";
-import { readJsonObject, toPlain, writeJson } from "../../utils/exact_json.ts";
-import { isMap } from "../../utils/is_map.ts";
+import { readJsonObject, toPlainValue, writeJson } from "../../utils/exact_json.ts";
+import { isPlainObject } from "../../utils/is_plain_object.ts";
 import { errorText, keepOutOfLogs, log } from "../../utils/log.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { whenLeaving } from "../../utils/when_leaving.ts";
 
-const players = "players";
+const playersCollection = "players";
 
-/** Since then another device of the player may have changed the document. */
-const freshMs = 10_000;
+/**
+ * Maximum age of the document before a list in it is changed. Later, another device of the player may have changed the
+ * list.
+ */
+const maxDocumentAgeMs = 10_000;
 
-/** What this device keeps of the document. */
-const copies = [
+/** Store keys under which this device keeps data of the document. */
+const localCopyKeys = [
   "_local_user_model_snapshot",
   "kuvo_activeRestocks",
   "kuvo_restocksEnabled",
@@ -29,8 +32,8 @@ const copies = [
   "kuvo_alertsToRecover",
 ] as const;
 
-/** The document has these from its first moment on; later they are the server's or the player's. */
-const firstFields = [
+/** Fields that are only written if the document lacks them. Afterwards the server or the player changes them. */
+const initialFields = [
   "energyLastCheckFull",
   "nerveLastCheckFull",
   "drugsInfluence",
@@ -41,8 +44,8 @@ const firstFields = [
   "factionAssistMessage",
 ] as const;
 
-/** What a player who lost their identity gets back. */
-const recovered = [
+/** Fields that are recovered for a player who has lost their cloud user. */
+const recoverableFields = [
   "discrete",
   "vibration",
   "travelNotification",
@@ -78,14 +81,14 @@ const recovered = [
   "lootRangersAheadSeconds",
 ] as const;
 
-interface Change {
-  /** The fields that it writes, by what the document holds until then. */
+interface DocumentChange {
+  /** Returns the fields to write, based on the document's current content. */
   fields(user: FirebaseUserModel): CloudFields;
-  /** `entries`: of a map only those that are named. */
+  /** "entries" changes only the given entries of a map; "update" replaces the whole map. */
   how: "update" | "entries";
 }
 
-function changed(user: FirebaseUserModel, { fields, how }: Change): FirebaseUserModel {
+function applyChange(user: FirebaseUserModel, { fields, how }: DocumentChange): FirebaseUserModel {
   const fresh = fields(user);
   if (how === "update") return { ...user, ...fresh };
   const watched = { ...user.restockActiveAlerts, ...(fresh.restockActiveAlerts as CloudFields) };
@@ -93,12 +96,12 @@ function changed(user: FirebaseUserModel, { fields, how }: Change): FirebaseUser
   return { ...user, ...fresh, restockActiveAlerts: Object.fromEntries(left) as Record<string, number> };
 }
 
-const timesNow = (names: Iterable<string>) => Object.fromEntries([...names].map((name) => [name, clock.now()]));
+const mapToCurrentTime = (names: Iterable<string>) => Object.fromEntries([...names].map((name) => [name, clock.now()]));
 
-/** The alert server has heard who plays here and how this device is reached. */
-const isKnownThere = () => the("SettingsProvider").lastAppUse > 0;
+/** Whether the alert server knows the player and this device's push token. */
+const isKnownToAlertServer = () => the("SettingsProvider").lastAppUse > 0;
 
-async function pushToken(): Promise<string> {
+async function getTokenForUpload(): Promise<string> {
   const token = await platform()
     .push.token()
     .catch((error) => log(`TOKEN ERROR! ${errorText(error)}`));
@@ -106,75 +109,96 @@ async function pushToken(): Promise<string> {
     keepOutOfLogs(token);
     log("Push token obtained");
   }
-  // What the document holds from now on: an address that comes later is a new one.
+  // Stores the token that the document will contain. A different token later on has to be uploaded again.
   unawaited(prefs.setFCMToken(token ?? ""), "push token");
   return token || "error";
 }
 
 /**
- * The player's alert document in the cloud, by which the alert server knows them, this device and what they want to hear
- * of. Whoever shows or changes alerts shares `user`. A change shows there at once and leaves at once; one that the cloud
- * refuses goes back, and the player is told.
+ * Holds the player's document in the cloud. The alert server reads there who the player is, how this device is reached,
+ * and which alerts the player wants. The whole app reads and changes alerts through this class. Views read `user`. A
+ * change shows in `user` at once and is sent at once; if the cloud refuses, the change is undone and the player is
+ * told. While the alert server doesn't know the player and this device yet, changes wait until both are uploaded.
+ * Values that are written as a whole, such as lists, are changed in the cloud's latest version.
  */
 export class FirestoreHelper {
-  /** The cloud has told what the document holds; until then `user` is what this device knew last. */
-  isRead = false;
-  /** Why the last reading failed. */
-  fault: "off" | "away" | null = null;
+  /** Whether `user` comes from the cloud. Before that, `user` is the last copy on this device. */
+  isFromCloud = false;
+  /**
+   * Why the last attempt to read the document failed: the cloud is switched off ("off") or can't be reached ("away").
+   * Null: it didn't fail.
+   */
+  loadError: "off" | "away" | null = null;
   private _readAt = 0;
-  private _known: FirebaseUserModel | null = null;
-  /** On their way, in the order of the taps: the host keeps it. */
-  private _changes: readonly Change[] = [];
+  private _document: FirebaseUserModel | null = null;
+  /** Changes on their way to the cloud, in the order of the player's taps. The host keeps this order. */
+  private _pendingChanges: readonly DocumentChange[] = [];
   private _uid = "";
-  /** The alert server is hearing who plays here: changes wait together, and leave in their order. */
-  private _telling: Promise<unknown> | undefined;
-  /** For changes that need what the cloud holds, or a user: later ones wait with them, or they would be overtaken. */
-  private _reading: Promise<unknown> | undefined;
-  /** Another one for each player: what is still under way for a former one changes nothing here. */
+  /**
+   * Set while the player's data is being uploaded for the alert server. Changes wait for this and are then sent in
+   * their order.
+   */
+  private _playerUpload: Promise<unknown> | undefined;
+  /**
+   * Set while the document is read for a change that depends on its content. Later changes wait as well, to keep their
+   * order.
+   */
+  private _requiredRead: Promise<unknown> | undefined;
+  /**
+   * Replaced when another player signs in. Work that was started for a previous player compares it and then changes
+   * nothing.
+   */
   private _session = {};
 
   constructor() {
-    makeAutoObservable<this, "_readAt" | "_known" | "_changes" | "_uid" | "_telling" | "_reading" | "_session">(
+    makeAutoObservable<
+      this,
+      "_readAt" | "_document" | "_pendingChanges" | "_uid" | "_playerUpload" | "_requiredRead" | "_session"
+    >(
       this,
       {
         _readAt: false,
-        _known: observableRef,
-        _changes: observableRef,
+        _document: observableRef,
+        _pendingChanges: observableRef,
         _uid: false,
-        _telling: false,
-        _reading: false,
+        _playerUpload: false,
+        _requiredRead: false,
         _session: false,
       },
       { autoBind: true },
     );
     platform().on("cloud.user", (user) => this.setUID(user?.uid ?? ""));
-    // Known by then, it lets every change leave without a question before it. One who still lacks their alerts comes later.
-    unawaited(async () => (await prefs.getAlertsToRecover()) || this.ownId(), "cloud user");
-    whenLeaving(this._hurry);
+    // Finds out the cloud user's id early, so that changes can be sent without asking for it first. Skipped while lost
+    // alerts are still being recovered.
+    unawaited(async () => (await prefs.getAlertsToRecover()) || this.getUserId(), "cloud user");
+    onClientLeave(this._sendBeforeLeaving);
   }
 
-  /** Null: nothing is known yet. */
+  /** The document with all changes that are on their way. Null: nothing is known yet. */
   get user(): FirebaseUserModel | null {
-    return this._known && this._changes.reduce(changed, this._known);
+    return this._document && this._pendingChanges.reduce(applyChange, this._document);
   }
 
-  /** The player chose something that hasn't arrived yet. */
+  /** Whether a change by the player hasn't reached the cloud yet. */
   get isChanging(): boolean {
-    return this._changes.length > 0;
+    return this._pendingChanges.length > 0;
   }
 
-  /** What leaves before lost alerts are back would be overwritten by them. */
-  private get _hasAlerts(): boolean {
-    const { isCreating, lacksAlerts } = the("AuthRecovery");
+  /**
+   * Whether the cloud user exists and has all alerts. Changes sent earlier would be overwritten by the recovered
+   * alerts.
+   */
+  private get _isReadyForChanges(): boolean {
+    const { isCreatingUser: isCreating, lacksAlerts } = the("AuthRecovery");
     return this._uid !== "" && !isCreating && !lacksAlerts;
   }
 
-  /** Whose document it is. */
+  /** Sets the id of the cloud user, which is also the name of the document. */
   setUID(uid: string) {
     this._uid = uid;
   }
 
-  async ownId(): Promise<string> {
+  async getUserId(): Promise<string> {
     if (this._uid) return this._uid;
     const user = await platform().cloud.currentUser();
     if (!user) throw new Error("Nobody is signed in to the cloud");
@@ -182,26 +206,26 @@ export class FirestoreHelper {
     return user.uid;
   }
 
-  /** Another player, or none. */
-  forget() {
+  /** Discards everything about the previous player. */
+  reset() {
     this._session = {};
-    this._reading = undefined;
-    this._telling = undefined;
-    this._known = null;
-    this._changes = [];
-    this.isRead = false;
-    this.fault = null;
+    this._requiredRead = undefined;
+    this._playerUpload = undefined;
+    this._document = null;
+    this._pendingChanges = [];
+    this.isFromCloud = false;
+    this.loadError = null;
   }
 
   /**
-   * For whoever shows alerts: first as this device knew them last, then, once there is a user, as the cloud has them. It
-   * never fails.
+   * Loads the alerts for a view: first from this device's copy, then from the cloud once there is a cloud user. Never
+   * throws; `loadError` says why it failed.
    */
   async refresh() {
     const session = this._session;
     const read = the("AuthRecovery")
       .userReady()
-      .then(() => this._read());
+      .then(() => this._readDocument());
     const told = read.then(
       () => null,
       (error) => {
@@ -209,42 +233,42 @@ export class FirestoreHelper {
         return isFailure(error, "notConfigured") ? "off" : "away";
       },
     );
-    const copy = this._known ?? (await this.loadLocalSnapshot());
-    const set = (values: Partial<Pick<this, "fault">> & { _known?: FirebaseUserModel | null }) => {
+    const copy = this._document ?? (await this.loadLocalSnapshot());
+    const set = (values: Partial<Pick<this, "loadError">> & { _document?: FirebaseUserModel | null }) => {
       if (session === this._session) runInAction(() => Object.assign(this, values));
     };
-    if (!this._known) set({ _known: copy });
-    set({ fault: await told });
+    if (!this._document) set({ _document: copy });
+    set({ loadError: await told });
   }
 
   async getUserProfile({ force = false } = {}): Promise<FirebaseUserModel> {
-    if (!this.isRead || force) await this._read();
+    if (!this.isFromCloud || force) await this._readDocument();
     return this.user ?? FirebaseUserModel.empty();
   }
 
-  /** Null: there is no document yet. */
-  private async _read(): Promise<CloudFields | null> {
+  /** Reads the document from the cloud. Returns null if there is none yet. */
+  private async _readDocument(): Promise<CloudFields | null> {
     const session = this._session;
-    const found = await platform().cloud.readDocument(players, this._uid || (await this.ownId()));
+    const found = await platform().cloud.readDocument(playersCollection, this._uid || (await this.getUserId()));
     const user = found ? FirebaseUserModel.fromMap(found) : FirebaseUserModel.empty();
     if (session !== this._session) return found;
     runInAction(() => {
-      this._known = user;
+      this._document = user;
       this._readAt = clock.now();
-      this.isRead = true;
-      this.fault = null;
+      this.isFromCloud = true;
+      this.loadError = null;
     });
-    if (found) this._save();
+    if (found) this._saveLocalCopy();
     return found;
   }
 
-  /** Who the player is. What else stands in the document stays. */
+  /** Writes the player's profile, the app's version and the push token into the document. The alerts stay unchanged. */
   async uploadUsersProfileDetail(profile: OwnProfileBasic): Promise<FirebaseUserModel> {
     const { name, level, life, playerId, faction, userApiKey: apiKey } = profile;
     const session = this._session;
-    const token = await pushToken();
-    const found = await this._read();
-    // A recovery makes it with the key alone, or with the alerts that it found.
+    const token = await getTokenForUpload();
+    const found = await this._readDocument();
+    // A document without `uid` was created by a recovery, and contains only the API key or the recovered alerts.
     const isDescribed = found?.uid != null;
     const first = FirebaseUserModel.toMap(isDescribed ? FirebaseUserModel.fromMap(found) : FirebaseUserModel.empty());
     const own = { name, level, life: life?.current ?? null, playerId };
@@ -252,32 +276,40 @@ export class FirestoreHelper {
       uid: this._uid,
       ...own,
       apiKey,
-      // Those that are there may have changed since they were read.
-      ...Object.fromEntries(firstFields.filter((key) => found?.[key] == null).map((key) => [key, first[key] ?? null])),
+      // Existing fields aren't written, as they may have changed since they were read.
+      ...Object.fromEntries(
+        initialFields.filter((key) => found?.[key] == null).map((key) => [key, first[key] ?? null]),
+      ),
       platform: "android",
       version: platform().config.version,
       faction: faction?.factionId ?? 0,
       token,
       tokenErrors: 0,
     };
-    // Removed meanwhile, the key and its document would come back and stay.
+    // If the player has deleted their API key meanwhile, a write would create the deleted document again.
     if (the("UserController").apiKey === apiKey) {
-      await platform().cloud.writeDocument(players, this._uid, fields, "merge");
+      await platform().cloud.writeDocument(playersCollection, this._uid, fields, "merge");
       runInAction(() => {
-        if (session !== this._session || !this._known) return;
-        this._known = { ...this._known, name, level, playerId, life: { ...this._known.life, current: own.life } };
-        this._save();
+        if (session !== this._session || !this._document) return;
+        this._document = {
+          ...this._document,
+          name,
+          level,
+          playerId,
+          life: { ...this._document.life, current: own.life },
+        };
+        this._saveLocalCopy();
       });
     }
     return this.user ?? FirebaseUserModel.empty();
   }
 
-  /** False: the alert server doesn't know that the player is still there. */
+  /** Tells the alert server that the player has used the app. Returns false if that failed. */
   async uploadLastActiveTimeAndTokensToFirebase(ms: number): Promise<boolean> {
     const { apiKey } = the("UserController");
     try {
       const fields = { lastActive: ms, active: true, ...(apiKey && { apiKey }) };
-      await platform().cloud.writeDocument(players, this._uid || (await this.ownId()), fields, "update");
+      await platform().cloud.writeDocument(playersCollection, this._uid || (await this.getUserId()), fields, "update");
       return true;
     } catch (error) {
       log(`Error in uploadLastActiveTime: ${errorText(error)}`);
@@ -285,11 +317,11 @@ export class FirestoreHelper {
     }
   }
 
-  /** The document as this device knew it last. Null: there is none, or it is another player's. */
+  /** Returns this device's copy of the document. Null if there is none or it belongs to another player. */
   async loadLocalSnapshot(): Promise<FirebaseUserModel | null> {
     try {
       const text = await prefs.getLocalUserModelSnapshot();
-      const copy = text === "" ? null : FirebaseUserModel.fromMap(toPlain(readJsonObject(text)) as CloudFields);
+      const copy = text === "" ? null : FirebaseUserModel.fromMap(toPlainValue(readJsonObject(text)) as CloudFields);
       return copy?.playerId === the("UserController").playerId ? copy : null;
     } catch (error) {
       log(`Snapshot load failed: ${errorText(error)}`);
@@ -297,7 +329,7 @@ export class FirestoreHelper {
     }
   }
 
-  private _save(user = this._known) {
+  private _saveLocalCopy(user = this._document) {
     const { playerId } = the("UserController");
     if (!user || !playerId) return;
     const { restockActiveAlerts, foreignRestockNotification } = user;
@@ -309,138 +341,153 @@ export class FirestoreHelper {
     unawaited(kept, "Snapshot save failed");
   }
 
-  /** Takes the alerts over from another document, or from `FirebaseUserModel.toMap`. False: there are none in it. */
+  /** Copies the alerts from another document into the player's. Returns false if there are none in it. */
   async applyAlertsFromPayload(payload: CloudFields): Promise<boolean> {
     if (!this._uid || the("UserController").apiKey === "") return false;
     const fields: CloudFields = Object.fromEntries(
-      recovered.filter((key) => key in payload).map((key) => [key, payload[key] ?? null]),
+      recoverableFields.filter((key) => key in payload).map((key) => [key, payload[key] ?? null]),
     );
     const { restockActiveAlerts: watched } = payload;
-    const names = isMap(watched) ? Object.keys(watched) : [];
-    if (names.length > 0) fields.restockActiveAlerts = timesNow(names);
+    const names = isPlainObject(watched) ? Object.keys(watched) : [];
+    if (names.length > 0) fields.restockActiveAlerts = mapToCurrentTime(names);
     if (Object.keys(fields).length === 0) return false;
-    await platform().cloud.writeDocument(players, this._uid, fields, "merge");
-    unawaited(this._read(), "recovered alerts");
+    await platform().cloud.writeDocument(playersCollection, this._uid, fields, "merge");
+    unawaited(this._readDocument(), "recovered alerts");
     return true;
   }
 
-  /** The document, and what this device keeps of it. */
+  /** Deletes the document in the cloud and this device's copy of it. */
   async deleteUserProfile() {
-    this.forget();
-    for (const key of copies) unawaited(PrefsDatabase.remove(key), key);
-    await platform().cloud.deleteDocument(players, this._uid || (await this.ownId()));
+    this.reset();
+    for (const key of localCopyKeys) unawaited(PrefsDatabase.remove(key), key);
+    await platform().cloud.deleteDocument(playersCollection, this._uid || (await this.getUserId()));
   }
 
-  /** False: it went back, and the player was told. */
-  private _change(fields: CloudFields, how: Change["how"] = "update") {
-    if (!this._hasAlerts) this._readFirst();
-    return this._carryOut({ fields: () => fields, how });
+  /**
+   * Changes fields of the document. Returns false if the cloud refused, in which case the change is undone and the
+   * player is told.
+   */
+  private _change(fields: CloudFields, how: DocumentChange["how"] = "update") {
+    if (!this._isReadyForChanges) this._readBeforeChanges();
+    return this._sendChange({ fields: () => fields, how });
   }
 
-  /** For what is written whole: made from this device's copy, it would undo what the player chose on another one. */
-  private _changeWhole(fields: Change["fields"], how: Change["how"] = "update") {
-    const isFresh = this.isRead && this._hasAlerts && clock.since(this._readAt) < freshMs;
-    if (!isFresh) this._readFirst();
-    return this._carryOut({ fields, how });
+  /**
+   * Changes values that are written as a whole, such as lists. Uses the cloud's latest version: this device's copy may
+   * lack what the player chose on another device.
+   */
+  private _changeLatest(fields: DocumentChange["fields"], how: DocumentChange["how"] = "update") {
+    const isFresh = this.isFromCloud && this._isReadyForChanges && clock.since(this._readAt) < maxDocumentAgeMs;
+    if (!isFresh) this._readBeforeChanges();
+    return this._sendChange({ fields, how });
   }
 
-  private _readFirst() {
-    if (this._reading) return;
+  private _readBeforeChanges() {
+    if (this._requiredRead) return;
     const read = async () => {
-      // Right after the key was entered, the cloud doesn't know the player yet.
+      // Right after the API key was entered, the cloud user doesn't exist yet.
       await the("AuthRecovery").userReady();
-      await this._read();
+      await this._readDocument();
     };
     const reading = read().finally(() => {
-      if (this._reading === reading) this._reading = undefined;
+      if (this._requiredRead === reading) this._requiredRead = undefined;
     });
-    this._reading = reading;
+    this._requiredRead = reading;
   }
 
-  private async _carryOut(change: Change): Promise<boolean> {
+  private async _sendChange(change: DocumentChange): Promise<boolean> {
     const session = this._session;
-    this._changes = [...this._changes, change];
+    this._pendingChanges = [...this._pendingChanges, change];
     let isDone = false;
     try {
-      if (this._reading) await this._reading;
+      if (this._requiredRead) await this._requiredRead;
       if (session !== this._session) return false;
-      const earlier = this._changes.slice(0, this._changes.indexOf(change));
-      const fields = change.fields(earlier.reduce(changed, this._known ?? FirebaseUserModel.empty()));
+      const earlier = this._pendingChanges.slice(0, this._pendingChanges.indexOf(change));
+      const fields = change.fields(earlier.reduce(applyChange, this._document ?? FirebaseUserModel.empty()));
       change.fields = () => fields;
-      await this._write(fields, change.how);
+      await this._writeOnceKnown(fields, change.how);
       isDone = true;
     } catch (error) {
       log(`Alerts: ${errorText(error)}`);
-      if (session === this._session) sayRefused(error);
+      if (session === this._session) showRefusal(error);
     }
     runInAction(() => {
       if (session !== this._session) return;
-      this._changes = this._changes.filter((one) => one !== change);
+      this._pendingChanges = this._pendingChanges.filter((one) => one !== change);
       if (!isDone) return;
-      this._known = changed(this._known ?? FirebaseUserModel.empty(), change);
-      this._save();
-      // The cloud answers again: what it holds takes the place of this device's copy.
-      if (this.fault) unawaited(this.refresh(), "alerts");
+      this._document = applyChange(this._document ?? FirebaseUserModel.empty(), change);
+      this._saveLocalCopy();
+      // The cloud responds again, so its document replaces this device's copy.
+      if (this.loadError) unawaited(this.refresh(), "alerts");
     });
     return isDone;
   }
 
-  /** What still waits for the cloud's lists goes by those that are known. A page that stays corrects it with the answer. */
-  private _hurry() {
-    let user = this._known;
-    if (!(this._reading || this._telling) || !user) return;
-    for (const change of this._changes) {
+  /**
+   * Sends waiting changes when the page closes, based on the last known document. If the page stays open after all,
+   * they are sent again based on the cloud's document.
+   */
+  private _sendBeforeLeaving() {
+    let user = this._document;
+    if (!(this._requiredRead || this._playerUpload) || !user) return;
+    for (const change of this._pendingChanges) {
       const fields = change.fields(user);
-      if (this._hasAlerts) unawaited(platform().cloud.writeDocument(players, this._uid, fields, change.how), "alerts");
-      // This device's copy, with the choice in it, may come back before the page writes it again.
+      if (this._isReadyForChanges)
+        unawaited(platform().cloud.writeDocument(playersCollection, this._uid, fields, change.how), "alerts");
+      // Keeps these fields for a later write. They are saved in this device's copy, which a recovery may upload first;
+      // computed again, a list could get the same entry twice.
       else change.fields = () => fields;
-      user = changed(user, change);
+      user = applyChange(user, change);
     }
-    if (!this._hasAlerts) this._save(user);
+    if (!this._isReadyForChanges) this._saveLocalCopy(user);
   }
 
-  private async _write(fields: CloudFields, how: Change["how"]) {
+  private async _writeOnceKnown(fields: CloudFields, how: DocumentChange["how"]) {
     const session = this._session;
-    // A part of the document isn't enough: what is switched on there would never arrive.
-    if (this._telling || !isKnownThere()) await this._tell();
+    // The alert server also needs the player's profile and push token. Without them, an alert that is switched on would
+    // never arrive.
+    if (this._playerUpload || !isKnownToAlertServer()) await this._uploadPlayer();
     if (session !== this._session) throw new Error("Another player has signed in");
     try {
-      await this._send(fields, how);
+      await this._writeDocument(fields, how);
     } catch (error) {
       if (!isFailure(error, "missing") || session !== this._session) throw error;
       the("SettingsProvider").updateLastUsed(0);
-      await this._tell();
+      await this._uploadPlayer();
       if (session !== this._session) throw error;
-      await this._send(fields, how);
+      await this._writeDocument(fields, how);
     }
   }
 
-  private async _send(fields: CloudFields, how: Change["how"]) {
-    await platform().cloud.writeDocument(players, this._uid || (await this.ownId()), fields, how);
+  private async _writeDocument(fields: CloudFields, how: DocumentChange["how"]) {
+    await platform().cloud.writeDocument(playersCollection, this._uid || (await this.getUserId()), fields, how);
   }
 
-  private _tell(): Promise<unknown> {
-    if (this._telling) return this._telling;
-    const telling = this._tellNow().finally(() => {
-      if (this._telling === telling) this._telling = undefined;
+  private _uploadPlayer(): Promise<unknown> {
+    if (this._playerUpload) return this._playerUpload;
+    const telling = this._uploadPlayerNow().finally(() => {
+      if (this._playerUpload === telling) this._playerUpload = undefined;
     });
-    this._telling = telling;
+    this._playerUpload = telling;
     return telling;
   }
-  private async _tellNow() {
+  private async _uploadPlayerNow() {
     await the("AuthRecovery").userReady();
-    await find("DrawerPageState")?.tellCloud();
-    if (!isKnownThere()) throw new Error("The alert server doesn't know yet who plays");
+    await find("DrawerPageState")?.reportUseToCloud();
+    if (!isKnownToAlertServer()) throw new Error("The alert server doesn't know yet who plays");
   }
 
-  // What the player switches. Fields that no member of the record is named after are the server's notes.
+  // The player's choices of alerts. Some methods also reset fields in which the server remembers what it has already
+  // sent.
 
   toggleDiscreet = (on: boolean) => this._change({ discrete: on });
-  /** Follows a choice that the device keeps, so a failure is no news for the player. */
+  /**
+   * Uploads the vibration setting, which is also stored on this device. A failure is therefore not shown to the player.
+   */
   async setVibrationPattern(name: string) {
-    await this._send({ vibration: name }, "update");
+    await this._writeDocument({ vibration: name }, "update");
     runInAction(() => {
-      if (this._known) this._known = { ...this._known, vibration: name };
+      if (this._document) this._document = { ...this._document, vibration: name };
     });
   }
   subscribeToTravelNotification = (on: boolean) => this._change({ travelNotification: on });
@@ -448,9 +495,9 @@ export class FirestoreHelper {
     this._change({ foreignRestockNotificationOnlyCurrentCountry: on });
   subscribeToAbroadStayNotification = (on: boolean) =>
     this._change({ abroadStayNotification: on, ...(!on && { abroadLandingTs: 0, abroadIntervalsSent: [] }) });
-  /** `choose` gives the minutes from those until now. */
+  /** `choose` receives the current intervals in minutes and returns the new ones. */
   setAbroadStayIntervals = (choose: (minutes: readonly number[]) => number[]) =>
-    this._changeWhole(({ abroadStayIntervals }) => ({
+    this._changeLatest(({ abroadStayIntervals }) => ({
       abroadStayIntervals: choose(abroadStayIntervals).sort((one, other) => one - other),
       abroadIntervalsSent: [],
     }));
@@ -466,11 +513,11 @@ export class FirestoreHelper {
   subscribeToMessagesNotification = (on: boolean) => this._change({ messagesNotification: on });
   subscribeToEventsNotification = (on: boolean) => this._change({ eventsNotification: on });
   subscribeToRefillsNotification = (on: boolean) =>
-    this._changeWhole(({ refillsTime }) => ({ refillsNotification: on, refillsTime }));
+    this._changeLatest(({ refillsTime }) => ({ refillsNotification: on, refillsTime }));
   setRefillTime = (hour: number) => this._change({ refillsTime: hour });
   subscribeToStockMarketNotification = (on: boolean) => this._change({ stockMarketNotification: on });
   toggleFactionAssistMessage = (on: boolean) => this._change({ factionAssistMessage: on });
-  /** `host`: the player's key may read the faction's attacks. */
+  /** `host`: whether the player's API key may read the faction's attacks. */
   toggleRetaliationNotification = (on: boolean, { host = true } = {}) =>
     this._change({ retalsNotification: on, retalsNotificationHost: on && host });
   toggleRetaliationDonor = (on: boolean) => this._change({ retalsNotificationDonor: on });
@@ -481,38 +528,48 @@ export class FirestoreHelper {
   setLootRangersAheadSeconds = (seconds: number) => this._change({ lootRangersAheadSeconds: seconds });
 
   addToEventsFilter = (kind: string) =>
-    this._changeWhole(({ eventsFilter }) => ({ eventsFilter: [...eventsFilter, kind] }));
+    this._changeLatest(({ eventsFilter }) => ({ eventsFilter: [...eventsFilter, kind] }));
   removeFromEventsFilter = (kind: string) =>
-    this._changeWhole(({ eventsFilter }) => ({ eventsFilter: eventsFilter.filter((one) => one !== kind) }));
+    this._changeLatest(({ eventsFilter }) => ({ eventsFilter: eventsFilter.filter((one) => one !== kind) }));
   addToRefillsRequested = (kind: string) =>
-    this._changeWhole(({ refillsRequested }) => ({ refillsRequested: [...new Set([...refillsRequested, kind])] }));
+    this._changeLatest(({ refillsRequested }) => ({ refillsRequested: [...new Set([...refillsRequested, kind])] }));
   removeFromRefillsRequested = (kind: string) =>
-    this._changeWhole(({ refillsRequested }) => ({ refillsRequested: refillsRequested.filter((one) => one !== kind) }));
+    this._changeLatest(({ refillsRequested }) => ({
+      refillsRequested: refillsRequested.filter((one) => one !== kind),
+    }));
   toggleNpcAlert = (on: boolean, id: string, level: number) =>
-    this._changeWhole(({ lootAlerts }) => {
+    this._changeLatest(({ lootAlerts }) => {
       const others = lootAlerts.filter((one) => one !== `${id}:${level}`);
       return { lootAlerts: on ? [...others, `${id}:${level}`] : others };
     });
 
-  /** A stock has one entry, the newest last; null removes it. */
+  /** Sets the alert for a stock. Each stock has at most one entry, and the newest is last; null removes it. */
   addStockMarketShare = (acronym: string, entry: string | null) =>
-    this._changeWhole(({ stockMarketShares }) => {
+    this._changeLatest(({ stockMarketShares }) => {
       const others = stockMarketShares.filter((one) => !one.startsWith(`${acronym}-`));
       return { stockMarketShares: entry === null ? others : [...others, entry] };
     });
 
-  /** From now on: a restock of before is no news. */
+  /**
+   * Switches restock alerts on or off. All watched stocks are watched from now on, as an earlier restock is no news.
+   */
   subscribeToForeignRestockNotification = (on: boolean) =>
-    this._changeWhole(({ restockActiveAlerts }) => {
+    this._changeLatest(({ restockActiveAlerts }) => {
       const watched = Object.keys(restockActiveAlerts);
-      return { foreignRestockNotification: on, ...(watched.length > 0 && { restockActiveAlerts: timesNow(watched) }) };
+      return {
+        foreignRestockNotification: on,
+        ...(watched.length > 0 && { restockActiveAlerts: mapToCurrentTime(watched) }),
+      };
     }, "entries");
-  /** Watches foreign stocks, "jap-Tea", since that time in ms; null ends it. What isn't named stays as it is. */
+  /**
+   * Starts or stops to watch foreign stocks, with keys such as "jap-Tea". A value is the start time in epoch
+   * milliseconds; null stops the watch. All other stocks stay unchanged.
+   */
   updateActiveRestockAlerts = (entries: Record<string, number | null>) =>
     this._change({ restockActiveAlerts: entries }, "entries");
 }
 
-/** The alerts that are one switch, with the operation that turns it. */
+/** Alerts with a single switch, and the method that turns each on or off. */
 export const alertSwitches = {
   energyNotification: "subscribeToEnergyNotification",
   nerveNotification: "subscribeToNerveNotification",
@@ -533,9 +590,9 @@ export const alertSwitches = {
   refillsNotification: "subscribeToRefillsNotification",
 } as const satisfies Partial<Record<keyof FirebaseUserModel, keyof FirestoreHelper>>;
 
-function sayRefused(error: unknown) {
+function showRefusal(error: unknown) {
   const text = isFailure(error, "notConfigured")
     ? "This can't be changed: the cloud is switched off."
     : "This can't be changed now, please try again later!";
-  showToast({ text, color: toastColors.orange, about: "alerts" });
+  showToast({ text, color: toastColors.orange, subject: "alerts" });
 }

@@ -1,17 +1,20 @@
 import { the } from "../../config/registry.ts";
 import { isFailure } from "../../platform/platform_error.ts";
-import { inTime } from "../../utils/in_time.ts";
+import { withTimeout } from "../../utils/with_timeout.ts";
 
-/** Whoever is only waiting for their alerts can read by then. */
-const longestWaitMs = 15_000;
+/** Maximum time to wait for the cloud user. A user who only lacks their old alerts may read data by then. */
+const maxUserWaitMs = 15_000;
 
-/** For what the cloud tells only those whom it knows: right after the key was entered, that takes a while. */
+/**
+ * Reads data that only cloud users may read. If the cloud refuses, waits for the cloud user and tries again: right
+ * after the API key was entered, that user doesn't exist yet.
+ */
 export async function readAsUser<T>(read: () => Promise<T>): Promise<T> {
   try {
     return await read();
   } catch (error) {
     if (!isFailure(error, "refused")) throw error;
-    await inTime(the("AuthRecovery").userReady(), longestWaitMs, error as Error).catch(() => undefined);
+    await withTimeout(the("AuthRecovery").userReady(), maxUserWaitMs, error as Error).catch(() => undefined);
     return await read();
   }
 }

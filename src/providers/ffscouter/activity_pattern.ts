@@ -1,11 +1,14 @@
-import type { FFScouterActivityBucket, FFScouterActivityResponse } from "../../models/ffscouter/replies.ts";
+import type { FFScouterActivityBucket, FFScouterActivityResponse } from "../../models/ffscouter/responses.ts";
 import { clock } from "../../utils/clock.ts";
 
 const daySeconds = 86_400;
 const mean = (values: readonly number[]) =>
   values.length === 0 ? 0 : values.reduce((sum, value) => sum + value, 0) / values.length;
 
-/** A typical day in game time: for each slot how likely somebody is active then, from 0 to 1. */
+/**
+ * How active a player or faction is over a typical day in game time. The day is divided into equal slots, each with a
+ * value from 0 to 1.
+ */
 export class FFScouterActivityPattern {
   readonly bucketSeconds: number;
   readonly values: readonly number[];
@@ -15,13 +18,13 @@ export class FFScouterActivityPattern {
     this.values = values;
   }
 
-  /** Lays the days of a reply over each other. */
+  /** Averages the days of a response into one typical day. */
   static fold(
     { bucketSeconds, buckets }: FFScouterActivityResponse,
     activityOf: (bucket: FFScouterActivityBucket) => number,
   ): FFScouterActivityPattern {
     const length = bucketSeconds ?? 300;
-    // A reply whose spans don't fit into a day says nothing about one.
+    // Slots that are longer than a day can't be averaged into one day.
     if (length < 1 || length > daySeconds) return new FFScouterActivityPattern(daySeconds, []);
     const slots = Array.from({ length: Math.floor(daySeconds / length) }, (): number[] => []);
     for (const bucket of buckets) {
@@ -38,13 +41,13 @@ export class FFScouterActivityPattern {
     return mean(this.values);
   }
 
-  /** At this time of day. */
+  /** Returns the activity at the current time of day. */
   valueAt(): number {
     const slot = Math.floor((clock.seconds() % daySeconds) / this.bucketSeconds);
     return this.values[slot % this.values.length] ?? 0;
   }
 
-  /** 24 values. */
+  /** Returns the activity for each of the 24 hours. */
   hourly(): number[] {
     const slots = Math.min(720, Math.max(1, Math.floor(3600 / this.bucketSeconds)));
     return Array.from({ length: 24 }, (_, hour) => mean(this.values.slice(hour * slots, (hour + 1) * slots)));

@@ -40,7 +40,7 @@ beforeEach(async () => {
 });
 afterEach(() => platform.end());
 
-test("a long list asks for each player once and for few at a time", async () => {
+test("requests each player of a long list once, and only a few at a time", async () => {
   const ids = Array.from({ length: 50 }, (_, n) => n + 1);
   const patterns = await Promise.all([...ids, ...ids].map((id) => controller.players.fetch(id)));
   expect(patterns.every((pattern) => pattern?.hasData)).toBe(true);
@@ -52,7 +52,7 @@ test("a long list asks for each player once and for few at a time", async () => 
   ]);
 });
 
-test("an answer counts for six hours, a failure for nothing", async () => {
+test("caches a response for six hours, and never caches a failure", async () => {
   status = 500;
   expect(await controller.factions.fetch(7)).toBeNull();
   status = 200;
@@ -66,7 +66,7 @@ test("an answer counts for six hours, a failure for nothing", async () => {
   expect(asked).toHaveLength(3);
 });
 
-test("a key that the service doesn't know isn't shown to it for each card, but soon again", async () => {
+test("stops requests with an unknown API key for a short time", async () => {
   status = 401;
   await Promise.all(Array.from({ length: 50 }, (_, n) => controller.players.fetch(n + 1)));
   expect(asked.length).toBeLessThan(10);
@@ -76,7 +76,7 @@ test("a key that the service doesn't know isn't shown to it for each card, but s
   expect(await controller.players.fetch(1)).not.toBeNull();
 });
 
-test("who switches the service off ends also what was still waiting", async () => {
+test("drops waiting requests when the player switches the service off", async () => {
   const all = Array.from({ length: 20 }, (_, n) => controller.players.fetch(n + 1));
   await all[0];
   settings.ffScouterEnabledStatus = 0;
@@ -89,16 +89,16 @@ const bucket = (ts: number, activityScore: number) => ({ ts, activityScore, acti
 
 test.each([
   [
-    "days lie over each other",
+    "averages several days",
     3600,
     [bucket(daySeconds, 1), bucket(2 * daySeconds, 0), bucket(-3600, 1)],
     24,
     [0.5, 0, 1],
   ],
-  ["without a length it is five minutes", null, [bucket(300, 1)], 288, [1 / 12, 0, 0]],
-  ["a quarter of an hour is one of four", 900, [bucket(0, 1), bucket(900, 1)], 96, [0.5, 0, 0]],
-  ["spans without a length say nothing", 0, [bucket(0, 1)], 0, [0, 0, 0]],
-  ["nor do those longer than a day", 90_000, [bucket(0, 1)], 0, [0, 0, 0]],
+  ["uses slots of five minutes if the response has no length", null, [bucket(300, 1)], 288, [1 / 12, 0, 0]],
+  ["averages four quarters of an hour into one hour", 900, [bucket(0, 1), bucket(900, 1)], 96, [0.5, 0, 0]],
+  ["ignores slots with a length of 0", 0, [bucket(0, 1)], 0, [0, 0, 0]],
+  ["ignores slots that are longer than a day", 90_000, [bucket(0, 1)], 0, [0, 0, 0]],
 ])("%s", (_, bucketSeconds, buckets, slots, [first, second, last]) => {
   const pattern = FFScouterActivityPattern.fold({ bucketSeconds, buckets }, ({ activityScore }) => activityScore);
   const hours = pattern.hourly();

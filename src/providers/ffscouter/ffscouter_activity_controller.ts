@@ -1,23 +1,23 @@
-import type { FFScouterActivityBucket, FFScouterActivityResponse } from "../../models/ffscouter/replies.ts";
+import type { FFScouterActivityBucket, FFScouterActivityResponse } from "../../models/ffscouter/responses.ts";
 import { clock } from "../../utils/clock.ts";
 import { FFScouterActivityPattern } from "./activity_pattern.ts";
-import { Answers } from "./answers.ts";
 import { FFScouterComm, type FFScouterResult } from "./ffscouter_comm.ts";
+import { FFScouterRequestCache } from "./ffscouter_request_cache.ts";
 
 const weekSeconds = 604_800;
-const keepSeconds = 21_600;
+const maxCacheAgeSeconds = 21_600;
 
 type Ask = (key: string, id: number, start: number, end: number) => Promise<FFScouterResult<FFScouterActivityResponse>>;
 
-const patterns = (ask: Ask, activityOf: (bucket: FFScouterActivityBucket) => number) =>
-  new Answers(keepSeconds, async (key, id) => {
+const createPatternCache = (ask: Ask, activityOf: (bucket: FFScouterActivityBucket) => number) =>
+  new FFScouterRequestCache(maxCacheAgeSeconds, async (key, id) => {
     const now = clock.seconds();
     const result = await ask(key, id, now - weekSeconds, now);
     return result.success ? { ...result, data: FFScouterActivityPattern.fold(result.data, activityOf) } : result;
   });
 
-/** When players and factions are usually active, from their last seven days. */
+/** Fetches when players and factions are usually active, based on their last seven days. */
 export class FFScouterActivityController {
-  readonly players = patterns(FFScouterComm.getActivityPlayer, ({ activityScore }) => activityScore);
-  readonly factions = patterns(FFScouterComm.getActivityFaction, ({ activeRatio }) => activeRatio ?? 0);
+  readonly players = createPatternCache(FFScouterComm.getActivityPlayer, ({ activityScore }) => activityScore);
+  readonly factions = createPatternCache(FFScouterComm.getActivityFaction, ({ activeRatio }) => activeRatio ?? 0);
 }

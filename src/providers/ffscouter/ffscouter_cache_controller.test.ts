@@ -48,7 +48,7 @@ test.each([
   ["the player has switched it off", () => Object.assign(settings, { ffScouterEnabledStatus: 0 })],
   ["the server has switched it off", () => Object.assign(settings, { ffScouterEnabledStatusRemoteConfig: false })],
   ["nobody is signed in", () => user.removeUser()],
-])("nothing is asked, and no known score used, while %s", async (_, close) => {
+])("sends no request and shows no estimate while %s", async (_, close) => {
   user.alternativeFFScouterKeyEnabled = true;
   user.alternativeFFScouterKey = "OwnKey1234567890";
   const cache = start();
@@ -61,7 +61,7 @@ test.each([
   expect([cache.hasFresh(7), await cache.ensureFresh([8]), requests.length]).toEqual([false, 0, 1]);
 });
 
-test("many cards share few requests that keep their pace and name nobody twice", async () => {
+test("combines the needs of many cards into few requests, with pauses and without duplicates", async () => {
   const cache = start();
   const cards = upTo(60).map((id) => cache.ensureFresh([id, id + 1]));
   const roster = cache.ensureFresh([...upTo(400), 5, 0, -3]);
@@ -70,13 +70,13 @@ test("many cards share few requests that keep their pace and name nobody twice",
   expect([await roster, await late, ...(await Promise.all(cards))]).toEqual([400, 1, ...Array(60).fill(2)]);
   expect(requests.map(({ ids }) => ids.length)).toEqual([205, 196]);
   expect(new Set(requests.flatMap(({ ids }) => ids)).size).toBe(401);
-  // At once again, for somebody new: the pause counts all the same.
+  // A request for a new player right afterwards has to wait for the pause, too.
   await cache.ensureFresh([901]);
   const gaps = requests.slice(1).map(({ at }, n) => at - requests[n]!.at);
   expect(Math.min(...gaps)).toBeGreaterThan(pauseMs - 3);
 });
 
-test("who has no estimate isn't asked about again for a day; an old one counts until there is a newer", async () => {
+test("requests unknown players again only after a day, and keeps an old estimate until there is a newer one", async () => {
   const cache = start();
   answer = () => ({ body: [{ player_id: 1, bs_estimate: 50 }, { player_id: 2 }] });
   expect(await cache.ensureFresh([1, 2, 3])).toBe(3);
@@ -91,24 +91,24 @@ test("who has no estimate isn't asked about again for a day; an old one counts u
   expect([1, 2, 3].map((id) => cache.get(id)?.estimate)).toEqual([50, undefined, undefined]);
 });
 
-test("a key that the service doesn't know ends all that is still to be asked", async () => {
+test("stops all requests if the service doesn't know the API key", async () => {
   const cache = start();
   answer = () => ({ status: 401, body: { code: 6, error: "unknown key" } });
   expect(await cache.ensureFresh(upTo(500))).toBe(0);
   expect(requests).toHaveLength(1);
 });
 
-test("scores outlive a restart, but neither a damaged one nor another player", async () => {
+test("keeps estimates over a restart, but drops damaged ones and those of another player", async () => {
   await start().ensureFresh([1, 2]);
   await expect.poll(prefs.getFFScouterStatsCache).toContain('"fair_fight":2.0');
   const stored = await prefs.getFFScouterStatsCache();
   await prefs.setFFScouterStatsCache(stored.replace('"bs_estimate":1000', '"bs_estimate":"many"'));
   const cache = start();
-  // It asks only once it knows what it has.
+  // The cache loads its stored estimates before it sends requests.
   expect(await cache.ensureFresh([1, 2])).toBe(1);
   expect(requests.at(-1)?.ids).toEqual([1]);
 
-  addFeatures([ffscouter, { anotherPlayer: () => settings.forgetPlayer() }]);
+  addFeatures([ffscouter, { onAnotherPlayer: () => settings.resetPlayerSettings() }]);
   const profile = (playerId: number, userApiKey: string) => ({ ...user.basic!, playerId, userApiKey }) as never;
   user.setUserDetails(profile(7, "SecretKey1234567"));
   expect([settings.ffScouterEnabledStatus, cache.get(2)?.estimate]).toEqual([1, 2000]);
@@ -123,7 +123,7 @@ test("scores outlive a restart, but neither a damaged one nor another player", a
   await expect.poll(prefs.getFFScouterStatsCache).toBe("[]");
 });
 
-test("only the newest 3,000 are kept", async () => {
+test("keeps only the newest 3,000 estimates", async () => {
   const old = upTo(3_010).map((id) => ({ player_id: id, bs_estimate: 5, cached_at: id }));
   await prefs.setFFScouterStatsCache(JSON.stringify(old));
   const cache = start();
@@ -138,9 +138,9 @@ test.each([
   [{ bsEstimate: 15_000 }, "15.0k"],
   [{ bsEstimate: 999 }, "999"],
   [{}, "N/A"],
-])("an estimate reads: %o → %s", (values, text) => expect(entry(values).displayText).toBe(text));
+])("writes the estimate %o as %s", (values, text) => expect(entry(values).displayText).toBe(text));
 
-test("its colour says who is stronger", () => {
+test("shows by colour who is stronger", () => {
   const colors = [0, 1000, 1080, 1100, 1320, 1400].map((total) => entry({ bsEstimate: 1200 }).ffsColor(total));
   expect(colors).toEqual(["orange", "red", "orange", "orange", "orange", "green"]);
   expect(entry({}).ffsColor(1000)).toBe("orange");

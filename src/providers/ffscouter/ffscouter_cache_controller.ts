@@ -3,25 +3,25 @@ import { the } from "../../config/registry.ts";
 import { type FFScouterPlayerStats, StoredEstimate } from "../../models/ffscouter/player_stats.ts";
 import { prefs } from "../../services/prefs.ts";
 import { readStoredList } from "../../services/stored_list.ts";
-import { type StrengthTone, toneOf } from "../../services/strength_tone.ts";
+import { getTotalTone, type StrengthTone } from "../../services/strength_tone.ts";
 import { clock } from "../../utils/clock.ts";
 import { writeJson } from "../../utils/exact_json.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { mayAskFFScouter } from "./access.ts";
-import { errorCodes, FFScouterComm, mostIds } from "./ffscouter_comm.ts";
+import { mayAskFFScouter } from "./ffscouter_access.ts";
+import { errorCodes, FFScouterComm, maxIdsPerRequest } from "./ffscouter_comm.ts";
 
 const daySeconds = 86_400;
-const mostEntries = 3_000;
+const maxEntries = 3_000;
 
-const oneDecimal = (value: number, unit: string) => `${value.toFixed(1)}${unit}`;
+const formatOneDecimal = (value: number, unit: string) => `${value.toFixed(1)}${unit}`;
 function formatBigNumber(value: number): string {
-  if (value >= 1e9) return oneDecimal(value / 1e9, "B");
-  if (value >= 1e6) return oneDecimal(value / 1e6, "M");
-  return value < 1000 ? String(value) : oneDecimal(value / 1e3, "k");
+  if (value >= 1e9) return formatOneDecimal(value / 1e9, "B");
+  if (value >= 1e6) return formatOneDecimal(value / 1e6, "M");
+  return value < 1000 ? String(value) : formatOneDecimal(value / 1e3, "k");
 }
 
-/** What the service said about a player, and when. */
+/** The service's last response about a player, and when it was fetched. */
 export class FFScouterCacheEntry {
   readonly stored: StoredEstimate;
   private _json: string | undefined;
@@ -30,7 +30,7 @@ export class FFScouterCacheEntry {
     this.stored = stored;
   }
 
-  /** Made once: all entries are written again whenever one is new. */
+  /** The entry as JSON. Cached, as all entries are written whenever one of them changes. */
   get json(): string {
     this._json ??= writeJson(StoredEstimate.toJson(this.stored));
     return this._json;
@@ -48,132 +48,146 @@ export class FFScouterCacheEntry {
   get isFresh() {
     return clock.since(this.stored.cachedAt * 1000) < daySeconds * 1000;
   }
-  /** "12.5M" */
+  /** The estimate as text, such as "12.5M". */
   get displayText(): string {
     const { bsEstimate, bsEstimateHuman } = this.stored;
     return bsEstimateHuman || (bsEstimate === null ? "N/A" : formatBigNumber(bsEstimate));
   }
 
-  /** Red: clearly stronger than who has `totalStats`; green: clearly weaker; orange: about the same, or unknown. */
+  /**
+   * Returns red if this player is clearly stronger than one with `totalStats`, green if clearly weaker, and orange if
+   * about equal or unknown.
+   */
   ffsColor(totalStats: number): StrengthTone {
-    return this.stored.bsEstimate === null ? "orange" : toneOf(this.stored.bsEstimate, totalStats);
+    return this.stored.bsEstimate === null ? "orange" : getTotalTone(this.stored.bsEstimate, totalStats);
   }
 }
 
 /**
- * The latest estimate of every player whom a card has shown, also from earlier runs. Views that read `get` are redrawn
- * when a newer one arrives, and when the player switches the service off.
+ * Caches the estimated strength of every player whom a card has shown, also over restarts. Views that read `get` are
+ * redrawn when a newer estimate arrives and when the player switches the service off.
  */
 export class FFScouterCacheController {
   private readonly _entries = observable.map<number, FFScouterCacheEntry>([], { deep: false });
   private readonly _mayAsk = computed(mayAskFFScouter);
-  /** Players whom the service is still to be asked about, or is being asked about: each once, however many cards ask. */
-  private readonly _questions = new Map<number, PromiseWithResolvers<boolean>>();
-  private _isAsking = false;
-  private _restoring: Promise<void> | undefined;
+  /** Pending and running requests by player id. Each player is requested once, however many cards need them. */
+  private readonly _requestedPlayers = new Map<number, PromiseWithResolvers<boolean>>();
+  private _isRequesting = false;
+  private _loading: Promise<void> | undefined;
   private readonly _pace: { gatherMs: number; pauseMs: number };
 
-  /** The service wants `pauseMs` between two requests; cards that appear within `gatherMs` share the first one. */
+  /**
+   * `pauseMs` is the pause between two requests that the service demands. Cards that appear within `gatherMs` share the
+   * first request.
+   */
   constructor(pace = { gatherMs: 50, pauseMs: 3000 }) {
     this._pace = pace;
   }
 
-  /** Thousands of scores take a phone a moment: they are read when the first card wants one, not at the start. */
-  get restored(): Promise<void> {
-    this._restoring ??= this._restore().catch((error) => log(`The battle scores can't be read: ${errorText(error)}`));
-    return this._restoring;
+  /**
+   * Loads the stored estimates when the first card needs one, not at start-up: thousands of them take a phone a moment.
+   */
+  get loaded(): Promise<void> {
+    this._loading ??= this._load().catch((error) => log(`The battle scores can't be read: ${errorText(error)}`));
+    return this._loading;
   }
 
-  /** The estimate, however old. Nothing while the service is switched off. */
+  /** Returns the last estimate, however old. Undefined: there is none, or the service is switched off. */
   get(playerId: number): FFScouterCacheEntry | undefined {
     if (!this._mayAsk.get()) return undefined;
-    void this.restored;
+    void this.loaded;
     const entry = this._entries.get(playerId);
     return entry?.hasEstimate ? entry : undefined;
   }
 
-  /** Asked within a day, also when the service knew nothing. */
+  /** Whether the service was asked about this player within a day, even if it knew nothing. */
   hasFresh(playerId: number): boolean {
     return this._mayAsk.get() && this._entries.get(playerId)?.isFresh === true;
   }
 
-  /** Asks about those whom nobody has asked about within a day. Resolves with how many of them have an answer now. */
+  /**
+   * Requests the players who haven't been requested within a day. Resolves with the number of players for whom that
+   * succeeded.
+   */
   async ensureFresh(playerIds: readonly number[]): Promise<number> {
     if (!mayAskFFScouter()) return 0;
-    await this.restored;
+    await this.loaded;
     const lacking = new Set(playerIds.filter((id) => Number.isSafeInteger(id) && id > 0 && !this.hasFresh(id)));
     const answers = [...lacking].map((id) => {
-      const question = this._questions.get(id) ?? Promise.withResolvers<boolean>();
-      this._questions.set(id, question);
+      const question = this._requestedPlayers.get(id) ?? Promise.withResolvers<boolean>();
+      this._requestedPlayers.set(id, question);
       return question.promise;
     });
-    if (answers.length > 0 && !this._isAsking) unawaited(this._askAll(), "battle scores");
+    if (answers.length > 0 && !this._isRequesting) unawaited(this._requestAll(), "battle scores");
     return (await Promise.all(answers)).filter((answered) => answered).length;
   }
 
   async clearCache() {
-    await this.restored;
+    await this.loaded;
     runInAction(() => this._entries.clear());
     await this._save();
   }
 
-  private async _askAll() {
-    this._isAsking = true;
+  private async _requestAll() {
+    this._isRequesting = true;
     try {
       await pause(this._pace.gatherMs);
-      while (this._questions.size > 0) {
-        const ids = [...this._questions.keys()].slice(0, mostIds);
-        const answered = mayAskFFScouter() && (await this._ask(ids));
-        this._settle(answered ? ids : [...this._questions.keys()]);
-        if (this._questions.size === 0) unawaited(this._save(), "battle scores");
+      while (this._requestedPlayers.size > 0) {
+        const ids = [...this._requestedPlayers.keys()].slice(0, maxIdsPerRequest);
+        const answered = mayAskFFScouter() && (await this._request(ids));
+        this._resolveRequests(answered ? ids : [...this._requestedPlayers.keys()]);
+        if (this._requestedPlayers.size === 0) unawaited(this._save(), "battle scores");
         await pause(this._pace.pauseMs);
       }
     } finally {
-      this._isAsking = false;
-      this._settle([...this._questions.keys()]);
+      this._isRequesting = false;
+      this._resolveRequests([...this._requestedPlayers.keys()]);
     }
   }
 
-  /** False: the service will answer no further question either. */
-  private async _ask(ids: number[]): Promise<boolean> {
+  /**
+   * Requests these players. Returns false if further requests are pointless, as the service doesn't know the API key.
+   */
+  private async _request(ids: number[]): Promise<boolean> {
     const user = the("UserController");
     const key = user.alternativeFFScouterKey;
     const answer = await FFScouterComm.getStats(key, ids);
     if (!answer.success) return answer.errorCode !== errorCodes.keyNotRegistered;
-    // How fair a fight is depends on who asks: an answer for a former player is none.
-    if (key === user.alternativeFFScouterKey) this._take(ids, answer.data);
+    // Part of the estimate depends on the API key. If another player has signed in meanwhile, the response is
+    // discarded.
+    if (key === user.alternativeFFScouterKey) this._storeResponse(ids, answer.data);
     return true;
   }
 
-  private _take(ids: number[], rows: FFScouterPlayerStats[]) {
+  private _storeResponse(ids: number[], rows: FFScouterPlayerStats[]) {
     const cachedAt = clock.seconds();
     runInAction(() => {
       for (const { playerId, lastUpdated, ...row } of rows) {
         if (playerId === null) continue;
-        this._hold({ ...row, playerId, lastUpdatedByFfscouter: lastUpdated, cachedAt });
+        this._setEntry({ ...row, playerId, lastUpdatedByFfscouter: lastUpdated, cachedAt });
       }
-      // Whom it doesn't know it needn't be asked about again today.
+      // Marks players whom the service doesn't know, so that they aren't requested again today.
       const answered = new Set(rows.map(({ playerId }) => playerId));
       for (const playerId of ids) {
         if (answered.has(playerId)) continue;
-        this._hold({ ...(this._entries.get(playerId)?.stored ?? StoredEstimate.empty()), playerId, cachedAt });
+        this._setEntry({ ...(this._entries.get(playerId)?.stored ?? StoredEstimate.empty()), playerId, cachedAt });
       }
     });
   }
 
-  private _hold(stored: StoredEstimate) {
+  private _setEntry(stored: StoredEstimate) {
     this._entries.set(stored.playerId, new FFScouterCacheEntry(stored));
   }
 
-  private _settle(ids: number[]) {
+  private _resolveRequests(ids: number[]) {
     for (const id of ids) {
-      this._questions.get(id)?.resolve(this.hasFresh(id));
-      this._questions.delete(id);
+      this._requestedPlayers.get(id)?.resolve(this.hasFresh(id));
+      this._requestedPlayers.delete(id);
     }
   }
 
   private async _save() {
-    const surplus = this._entries.size - mostEntries;
+    const surplus = this._entries.size - maxEntries;
     if (surplus > 0) {
       const byAge = [...this._entries.values()].sort((one, other) => one.stored.cachedAt - other.stored.cachedAt);
       runInAction(() => {
@@ -184,7 +198,7 @@ export class FFScouterCacheController {
     await prefs.setFFScouterStatsCache(`[${worthy.map(({ json }) => json).join()}]`);
   }
 
-  private async _restore() {
+  private async _load() {
     const stored = await readStoredList(
       "battle_scores_unreadable",
       await prefs.getFFScouterStatsCache(),

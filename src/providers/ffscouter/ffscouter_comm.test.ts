@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
 import { type SandboxInfo, startSandbox } from "../../../sandbox/main.ts";
-import { estimatedArrival } from "../../models/ffscouter/replies.ts";
+import { estimatedArrival } from "../../models/ffscouter/responses.ts";
 import { PlatformError } from "../../platform/platform_error.ts";
 import { clock } from "../../utils/clock.ts";
 import { onLog } from "../../utils/log.ts";
@@ -38,7 +38,7 @@ const control = async (path: string, sent?: object) => {
   return (await fetch(`http://127.0.0.1:${game.port}/control/${path}`, sent && post)).json();
 };
 
-test("a key is checked and registered, then the service answers every question", async () => {
+test("checks and registers an API key, and then gets a response to every request", async () => {
   const { key } = game;
   const { players } = await control("players");
   const [me, other] = players.map(({ id }: { id: number }) => id);
@@ -66,7 +66,7 @@ test("a key is checked and registered, then the service answers every question",
   expect(JSON.stringify(visits)).not.toContain(key);
 });
 
-test("no failure throws, and none tells the key", async () => {
+test("never throws and never reveals the API key", async () => {
   const key = "Odd&Key#12345678";
   const secret = new RegExp(`${key}|${encodeURIComponent(key)}`);
   runFlags.cloudServicesReady = true;
@@ -121,7 +121,7 @@ test("no failure throws, and none tells the key", async () => {
   expect(url).toBe("");
 });
 
-test("a refusal that comes with status 200 is none the less one", async () => {
+test("treats an error with status 200 as a failure", async () => {
   const body = new TextEncoder().encode('{"code":7,"error":"Too many attempts"}');
   Object.defineProperty(platform, "http", { value: { request: async () => ({ status: 200, headers: {}, body }) } });
   const key = "SecretKey1234567";
@@ -136,7 +136,7 @@ test("a refusal that comes with status 200 is none the less one", async () => {
   }
 });
 
-test("an estimate is read as far as it goes", async () => {
+test("reads the valid parts of an estimate", async () => {
   const text = `[{"player_id":5,"fair_fight":2,"distribution":{"stats_percentage":{"speed":25.5,"luck":"much"}}},
     {"distribution":{"stats_percentage":{}}}]`;
   const request = async () => ({ status: 200, headers: {}, body: new TextEncoder().encode(text) });

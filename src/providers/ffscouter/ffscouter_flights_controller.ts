@@ -1,7 +1,7 @@
-import { Answers } from "./answers.ts";
 import { FFScouterComm } from "./ffscouter_comm.ts";
+import { FFScouterRequestCache } from "./ffscouter_request_cache.ts";
 
-/** When players who are in the air will land. */
+/** Fetches when players who are flying will land. */
 export class FFScouterFlightsController {
-  readonly players = new Answers(120, FFScouterComm.getPlayerFlights);
+  readonly players = new FFScouterRequestCache(120, FFScouterComm.getPlayerFlights);
 }

@@ -1,21 +1,21 @@
 import { makeAutoObservable, observableRef, runInAction } from "mobx";
-import { provideWithPages } from "../../config/registry.ts";
+import { provideForPages } from "../../config/registry.ts";
 import type { ItemType } from "../../models/items/item_type.ts";
 import { type CountryName, countries } from "../../models/travel/country_name.ts";
-import { ForeignStock, type SeenStock } from "../../models/travel/foreign_stock_in.ts";
+import { ForeignStock, type ReportedStock } from "../../models/travel/foreign_stock_in.ts";
 import { type StockSortType, stockSorts } from "../../models/travel/foreign_stock_sort.ts";
 import { platform } from "../../platform/platform.ts";
 import { prefs } from "../../services/prefs.ts";
-import { readableOf } from "../../services/stored_list.ts";
+import { readEntries } from "../../services/stored_list.ts";
 import { TravelTimes } from "../../services/travel/travel_times.ts";
 import { readJsonObject, writeJson } from "../../utils/exact_json.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { onceLoaded } from "../once_loaded.ts";
 
-/** In the order in which they are stored. */
-const kinds = ["Flowers", "Plushies", "Drugs", "Others", "OC Items"] as const;
-export type StockKind = (typeof kinds)[number];
-/** What is left over comes last. */
+/** Kinds of items in the order in which their filters are stored. */
+const storedKinds = ["Flowers", "Plushies", "Drugs", "Others", "OC Items"] as const;
+export type StockKind = (typeof storedKinds)[number];
+/** Kinds of items in the order in which the app shows them. */
 export const stockKinds: readonly StockKind[] = ["Flowers", "Plushies", "Drugs", "OC Items", "Others"];
 
 const kindsOfTypes: Partial<Record<ItemType, StockKind>> = {
@@ -25,33 +25,36 @@ const kindsOfTypes: Partial<Record<ItemType, StockKind>> = {
   MATERIAL: "OC Items",
   TOOL: "OC Items",
 };
-export const kindOf = (type: ItemType): StockKind => kindsOfTypes[type] ?? "Others";
+export const getStockKind = (type: ItemType): StockKind => kindsOfTypes[type] ?? "Others";
 
-const abroad = countries.map(([country]) => country).filter((country) => country !== "ZENDRA");
-const minutesTo = (countryCode: CountryName) => TravelTimes.travelTimeMinutesOneWay("standard", { countryCode });
-/** The same order with every ticket. */
-const nearestFirst = abroad.toSorted((one, other) => minutesTo(one) - minutesTo(other));
+const foreignCountries = countries.map(([country]) => country).filter((country) => country !== "ZENDRA");
+const getFlightMinutes = (countryCode: CountryName) => TravelTimes.travelTimeMinutesOneWay("standard", { countryCode });
+/** Countries by flight time. The order is the same for every kind of ticket. */
+const countriesByFlightTime = foreignCountries.toSorted(
+  (one, other) => getFlightMinutes(one) - getFlightMinutes(other),
+);
 
 const shortNames: Record<string, string> = { CHINA: "CHN", JAPAN: "JPN", SOUTH_AFRICA: "AFR", UNITED_KINGDOM: "UK" };
-/** "JPN": as players know them, not as stock data has them. */
-export const shortNameOf = (country: CountryName): string => shortNames[country] ?? country.slice(0, 3);
+/** Returns the short name that players use for a country, such as "JPN". Stock data has other codes. */
+export const getShortName = (country: CountryName): string => shortNames[country] ?? country.slice(0, 3);
 
 const isSame = (one: Pick<ForeignStock, "id" | "countryCode">, other: typeof one) =>
   one.id === other.id && one.countryCode === other.countryCode;
-const shownOf = (names: readonly string[], all: number) =>
+const formatSelection = (names: readonly string[], all: number) =>
   names.length === 0 ? "NONE" : names.length === all ? "ALL" : names.join(", ");
-const bits = (all: readonly string[], off: readonly string[]) => all.map((one) => (off.includes(one) ? "0" : "1"));
+const toStoredSwitches = (all: readonly string[], off: readonly string[]) =>
+  all.map((one) => (off.includes(one) ? "0" : "1"));
 
-/** What of the foreign market the player wants to see, and in which order. Every change is stored. */
+/** The player's filters and sort order for the foreign stocks. Every change is stored. */
 export class StockChoices {
   sort: StockSortType = "profit";
   isAlphabetical = true;
-  countriesOff: readonly CountryName[] = [];
-  kindsOff: readonly StockKind[] = [];
-  /** In one country, in the order of hiding. */
-  hidden: readonly ForeignStock[] = [];
-  /** Items by id, wherever they are sold. */
-  blacklisted: readonly number[] = [];
+  hiddenCountries: readonly CountryName[] = [];
+  hiddenKinds: readonly StockKind[] = [];
+  /** Stocks that are hidden in one country only, in the order of hiding. */
+  hiddenStocks: readonly ForeignStock[] = [];
+  /** Ids of items that are hidden in all countries. */
+  hiddenItemIds: readonly number[] = [];
   readonly loaded: Promise<void>;
   private readonly _onceLoaded: (change: () => void) => void;
 
@@ -59,10 +62,10 @@ export class StockChoices {
     makeAutoObservable<this, "_onceLoaded">(
       this,
       {
-        countriesOff: observableRef,
-        kindsOff: observableRef,
-        hidden: observableRef,
-        blacklisted: observableRef,
+        hiddenCountries: observableRef,
+        hiddenKinds: observableRef,
+        hiddenStocks: observableRef,
+        hiddenItemIds: observableRef,
         loaded: false,
         _onceLoaded: false,
       },
@@ -73,28 +76,31 @@ export class StockChoices {
   }
 
   get countries(): readonly CountryName[] {
-    return this.isAlphabetical ? abroad : nearestFirst;
+    return this.isAlphabetical ? foreignCountries : countriesByFlightTime;
   }
   get countriesText(): string {
-    const on = this.countries.filter((country) => !this.countriesOff.includes(country));
-    return shownOf(on.map(shortNameOf), abroad.length);
+    const on = this.countries.filter((country) => !this.hiddenCountries.includes(country));
+    return formatSelection(on.map(getShortName), foreignCountries.length);
   }
   get kindsText(): string {
-    return shownOf(
-      stockKinds.filter((kind) => !this.kindsOff.includes(kind)),
+    return formatSelection(
+      stockKinds.filter((kind) => !this.hiddenKinds.includes(kind)),
       stockKinds.length,
     );
   }
 
-  /** With a destination only that country's, also where the player else leaves it out. */
-  shows(stock: SeenStock & { itemType: ItemType }, destination?: CountryName): boolean {
+  /**
+   * Whether the stock passes the player's filters. With a destination, only that country's stocks do, even if the
+   * player has filtered that country out.
+   */
+  isShown(stock: ReportedStock & { itemType: ItemType }, destination?: CountryName): boolean {
     const { country, itemType } = stock;
-    const isInCountry = destination ? country === destination : !this.countriesOff.includes(country);
-    return isInCountry && !this.kindsOff.includes(kindOf(itemType)) && !this.isHidden(stock);
+    const isInCountry = destination ? country === destination : !this.hiddenCountries.includes(country);
+    return isInCountry && !this.hiddenKinds.includes(getStockKind(itemType)) && !this.isHidden(stock);
   }
-  /** By the player's own hand, whatever the filters say. */
-  isHidden(stock: Pick<SeenStock, "id" | "countryCode">): boolean {
-    return this.blacklisted.includes(stock.id) || this.hidden.some((one) => isSame(one, stock));
+  /** Whether the player has hidden this single stock or item. Filters don't matter here. */
+  isHidden(stock: Pick<ReportedStock, "id" | "countryCode">): boolean {
+    return this.hiddenItemIds.includes(stock.id) || this.hiddenStocks.some((one) => isSame(one, stock));
   }
 
   sortBy(sort: StockSortType) {
@@ -104,21 +110,21 @@ export class StockChoices {
     });
   }
 
-  /** No country: all of them. */
+  /** Shows or hides the stocks of a country. Null: of all countries. */
   showCountry(country: CountryName | null, isShown: boolean) {
     this._onceLoaded(() => {
-      const all = isShown ? [] : abroad;
-      const others = this.countriesOff.filter((one) => one !== country);
+      const all = isShown ? [] : foreignCountries;
+      const others = this.hiddenCountries.filter((one) => one !== country);
       this._setCountries(country === null ? all : isShown ? others : [...others, country], this.isAlphabetical);
     });
   }
-  turnOrder() {
-    this._onceLoaded(() => this._setCountries(this.countriesOff, !this.isAlphabetical));
+  toggleCountryOrder() {
+    this._onceLoaded(() => this._setCountries(this.hiddenCountries, !this.isAlphabetical));
   }
 
   showKind(kind: StockKind, isShown: boolean) {
     this._onceLoaded(() => {
-      const others = this.kindsOff.filter((one) => one !== kind);
+      const others = this.hiddenKinds.filter((one) => one !== kind);
       this._setKinds(isShown ? others : [...others, kind]);
     });
   }
@@ -126,28 +132,30 @@ export class StockChoices {
     this._onceLoaded(() => this._setKinds([]));
   }
 
-  hide({ id, name, quantity, cost, countryCode }: SeenStock) {
+  hide({ id, name, quantity, cost, countryCode }: ReportedStock) {
     const stock = { id, name, quantity, cost, countryCode };
     this._onceLoaded(() => {
-      if (!this.hidden.some((one) => isSame(one, stock))) this._setHidden([...this.hidden, stock]);
+      if (!this.hiddenStocks.some((one) => isSame(one, stock))) this._setHidden([...this.hiddenStocks, stock]);
     });
   }
   unhide(stock: ForeignStock) {
-    this._onceLoaded(() => this._setHidden(this.hidden.filter((one) => !isSame(one, stock))));
+    this._onceLoaded(() => this._setHidden(this.hiddenStocks.filter((one) => !isSame(one, stock))));
   }
   blacklist(id: number, isListed: boolean) {
     this._onceLoaded(() => {
-      const others = this.blacklisted.filter((one) => one !== id);
-      this.blacklisted = isListed ? [...others, id] : others;
-      unawaited(prefs.setBlacklistedForeignStockItems(this.blacklisted.map(String)), "foreign blacklist");
+      const others = this.hiddenItemIds.filter((one) => one !== id);
+      this.hiddenItemIds = isListed ? [...others, id] : others;
+      unawaited(prefs.setBlacklistedForeignStockItems(this.hiddenItemIds.map(String)), "foreign blacklist");
     });
   }
 
-  /** The switches are stored in the order of the flags, so both go together. */
+  /**
+   * Stores the filter together with the order of the countries, as the filter has one value per country in that order.
+   */
   private _setCountries(countriesOff: readonly CountryName[], isAlphabetical: boolean) {
-    this.countriesOff = countriesOff;
+    this.hiddenCountries = countriesOff;
     this.isAlphabetical = isAlphabetical;
-    const switches = [...bits(this.countries, countriesOff), countriesOff.length === 0 ? "1" : "0"];
+    const switches = [...toStoredSwitches(this.countries, countriesOff), countriesOff.length === 0 ? "1" : "0"];
     const stored = platform().settings.putAll([
       ["kuvo_countriesAlphabeticalFilter", isAlphabetical],
       ["kuvo_stockCountryFilter", switches],
@@ -155,11 +163,11 @@ export class StockChoices {
     unawaited(stored, "countries of the foreign market");
   }
   private _setKinds(kindsOff: readonly StockKind[]) {
-    this.kindsOff = kindsOff;
-    unawaited(prefs.setStockTypeFilter(bits(kinds, kindsOff)), "kinds of the foreign market");
+    this.hiddenKinds = kindsOff;
+    unawaited(prefs.setStockTypeFilter(toStoredSwitches(storedKinds, kindsOff)), "kinds of the foreign market");
   }
   private _setHidden(hidden: readonly ForeignStock[]) {
-    this.hidden = hidden;
+    this.hiddenStocks = hidden;
     const texts = hidden.map((stock) => writeJson(ForeignStock.toJson(stock)));
     unawaited(prefs.setHiddenForeignStocks(texts), "hidden foreign stocks");
   }
@@ -174,15 +182,15 @@ export class StockChoices {
       isAlphabetical,
       // Its first name was that of a quantity that isn't known any more.
       sort: sort === "inventoryQuantity" ? "country" : (stockSorts.find(([name]) => name === sort)?.[0] ?? "name"),
-      countriesOff: (isAlphabetical ? abroad : nearestFirst).filter(isOff(countrySwitches)),
-      kindsOff: kinds.filter(isOff(kindSwitches)),
-      hidden: await readableOf("hidden_foreign_stocks", await prefs.getHiddenForeignStocks(), (text) =>
+      hiddenCountries: (isAlphabetical ? foreignCountries : countriesByFlightTime).filter(isOff(countrySwitches)),
+      hiddenKinds: storedKinds.filter(isOff(kindSwitches)),
+      hiddenStocks: await readEntries("hidden_foreign_stocks", await prefs.getHiddenForeignStocks(), (text) =>
         ForeignStock.fromJson(readJsonObject(text)),
       ),
-      blacklisted: (await prefs.getBlacklistedForeignStockItems()).filter((id) => /^\d+$/.test(id)).map(Number),
+      hiddenItemIds: (await prefs.getBlacklistedForeignStockItems()).filter((id) => /^\d+$/.test(id)).map(Number),
     };
     runInAction(() => Object.assign(this, values));
   }
 }
 
-provideWithPages("ForeignStockChoices", () => new StockChoices());
+provideForPages("ForeignStockChoices", () => new StockChoices());

@@ -1,13 +1,13 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { type TestApp, testApp } from "../../testing.ts";
-import { hearToasts } from "../../utils/testing.ts";
+import { recordToasts } from "../../utils/testing.ts";
 import { fetchStocks } from "./stock_sources.ts";
 
 let app: TestApp;
 let toasts: string[];
 beforeEach(async () => {
   app = await testApp();
-  toasts = hearToasts(
+  toasts = recordToasts(
     ({ title = "", text }) => title.trim() || text,
     (said) => toasts.splice(toasts.indexOf(said), 1),
   );
@@ -19,7 +19,7 @@ const stock = { id: 5, name: "Tea", quantity: 3, cost: 70 };
 const found = (country: string, more: object = {}) =>
   JSON.stringify({ stocks: { [country]: { update: 900, stocks: [{ ...stock, ...more }] } }, timestamp: 1000 });
 
-/** What each site answers; a number is a status. */
+/** Sets the response of each website. A number is an HTTP status. */
 function answer(sites: { ovik: string | number; prometheus: string | number }) {
   app.http.request = async ({ url }) => {
     const told = url.includes("/ovik/") ? sites.ovik : sites.prometheus;
@@ -37,19 +37,19 @@ test.each([
   ["ovik", found("jap", { id: "5" }), found("jap"), "prometheus", [expect.stringContaining("OVIK")]],
   ["ovik", '{"error":"no"}', found("jap"), "prometheus", [expect.stringContaining("OVIK")]],
   ["ovik", found("atl"), found("jap"), "prometheus", [expect.stringContaining("OVIK")]],
-])("%s first, they answer %s and %s: the stocks are those of %s", async (first, ovik, prometheus, source, said) => {
+])("with %s preferred and the responses %s and %s, uses the stocks of %s", async (first, ovik, prometheus, source, said) => {
   answer({ ovik, prometheus });
   expect(await fetchStocks(first)).toEqual({ source, timestamp: 1000, stocks: [tea] });
   expect(toasts).toEqual(said);
 });
 
-test("a country that nobody knows is left out, and takes no other along", async () => {
+test("leaves out unknown countries only", async () => {
   const stocks = { atl: { update: 1, stocks: [stock] }, jap: { update: 900, stocks: [stock] }, mex: {} };
   answer({ ovik: JSON.stringify({ stocks, timestamp: 1000 }), prometheus: 500 });
   expect((await fetchStocks("ovik"))?.stocks).toEqual([tea]);
 });
 
-test("when no site tells, the app's own copy does and keeps its age; without that one too the player hears it", async () => {
+test("uses the cloud's copy with its own times if no website responds, and tells the player if there is no copy", async () => {
   answer({ ovik: 500, prometheus: 500 });
   expect(await fetchStocks("ovik")).toBeNull();
   const entry = { ...stock, country: "Japan", lastUpdated: 900 };
@@ -69,7 +69,7 @@ test("when no site tells, the app's own copy does and keeps its age; without tha
   expect(toasts).not.toContain("SHOWING CACHED DATA");
 });
 
-test("who leaves while a site is silent hears nothing of it, and nobody else is asked", async () => {
+test("asks no further source and shows no message after the player has left", async () => {
   answer({ ovik: 500, prometheus: 500 });
   const left = new AbortController();
   const { request } = app.http;

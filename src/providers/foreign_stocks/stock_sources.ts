@@ -1,13 +1,13 @@
 import { CountryHelper, countries } from "../../models/travel/country_name.ts";
-import { foreignStockInModelFromJson, type SeenStock } from "../../models/travel/foreign_stock_in.ts";
+import { foreignStockInModelFromJson, type ReportedStock } from "../../models/travel/foreign_stock_in.ts";
 import { logErrorToCrashlytics } from "../../platform/crash_reports.ts";
-import { askSite, isConfigured } from "../../services/outside_site.ts";
+import { isServiceConfigured, requestService } from "../../services/outside_service.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { logToUser } from "../../utils/log_to_user.ts";
 import { showToast, type ToastRequest, toastColors } from "../../utils/toasts.ts";
 import { FirebaseRtdbHelper } from "../cloud/firebase_rtdb_helper.ts";
 
-/** Sites to which players tell what they see in the shops abroad. */
+/** Websites where players share what the foreign shops have in stock. */
 type StockProvider = "ovik" | "prometheus";
 export const providerNames: Record<StockProvider, string> = { ovik: "OVIK", prometheus: "Prometheus" };
 const paths: Record<StockProvider, string> = {
@@ -17,44 +17,47 @@ const paths: Record<StockProvider, string> = {
 
 export interface StockData {
   source: StockProvider | "cloud";
-  /** Seconds since the epoch. */
+  /** Time of the data in epoch seconds. */
   timestamp: number;
-  stocks: readonly SeenStock[];
+  stocks: readonly ReportedStock[];
 }
 
-const sitesThere = () => (["ovik", "prometheus"] as const).filter(isConfigured);
-/** False: the configuration names none of the sites, so that a later try finds none either. */
-export const hasStockSites = () => sitesThere().length > 0;
+const getConfiguredSites = () => (["ovik", "prometheus"] as const).filter(isServiceConfigured);
+/** Whether the configuration names any of these websites. If not, a retry is pointless. */
+export const hasStockSites = () => getConfiguredSites().length > 0;
 
-const limitMs = 8000;
-const about = "stock sources";
-/** Takes back what was said of sources that didn't answer. */
-let endNotice: () => void = () => undefined;
-const tell = (notice: ToastRequest) => {
-  endNotice = showToast({ ...notice, color: toastColors.orange, about });
+const maxResponseMs = 8000;
+const toastSubject = "stock sources";
+/** Closes the last message about unavailable sources. */
+let closeLastToast: () => void = () => undefined;
+const showSourceToast = (notice: ToastRequest) => {
+  closeLastToast = showToast({ ...notice, color: toastColors.orange, subject: toastSubject });
 };
 
 /**
- * The sites in the player's order, then the app's own copy. Null: none of them tells; the player knows by then. Once they
- * have `left`, nobody else is asked, and they hear nothing of it. `isRetry`: they know already that nobody told.
+ * Fetches the foreign stocks from the websites in the player's order, or otherwise from the app's cloud. Returns null
+ * after telling the player that no source responded. Once `left` is aborted, no further source is asked and no message
+ * shown. `isRetry`: the player has already seen that message.
  */
 export async function fetchStocks(preferred: string, left?: AbortSignal, isRetry = false): Promise<StockData | null> {
-  const there = preferred === "ovik" ? sitesThere() : sitesThere().reverse();
+  const there = preferred === "ovik" ? getConfiguredSites() : getConfiguredSites().reverse();
   for (const provider of there) {
-    const data = await askProvider(provider);
+    const data = await fetchFromSite(provider);
     if (left?.aborted) return null;
     if (!data) continue;
     const [first] = there;
-    endNotice();
+    closeLastToast();
     if (provider !== first) {
-      tell({ text: `${first!.toUpperCase()} API temporarily unavailable, using ${provider.toUpperCase()} API` });
+      showSourceToast({
+        text: `${first!.toUpperCase()} API temporarily unavailable, using ${provider.toUpperCase()} API`,
+      });
     }
     return data;
   }
-  const copy = await askCloud();
+  const copy = await fetchFromCloud();
   if (left?.aborted) return null;
   if (copy) {
-    tell({
+    showSourceToast({
       title: "SHOWING CACHED DATA\n",
       text: `Main providers could not be reached. Showing cached data from Zendra Kuvo Database.
 
@@ -65,7 +68,7 @@ Please refresh to get live data when APIs are available again.`,
       seconds: 15,
     });
   } else if (!isRetry && hasStockSites()) {
-    tell({
+    showSourceToast({
       title: "ALL SOURCES UNAVAILABLE\n",
       text: `All data sources (OVIK, Prometheus, and Zendra Kuvo Database) are currently unavailable.
 
@@ -76,9 +79,9 @@ Please try again later.`,
   return copy;
 }
 
-async function askProvider(source: StockProvider): Promise<StockData | null> {
+async function fetchFromSite(source: StockProvider): Promise<StockData | null> {
   try {
-    const { status, text } = await askSite(source, paths[source], { totalMs: limitMs });
+    const { status, text } = await requestService(source, paths[source], { totalMs: maxResponseMs });
     if (status !== 200) throw new Error(`Replied with status code ${status}`);
     const { stocks, timestamp } = foreignStockInModelFromJson(text);
     const seen = [...(stocks ?? [])].flatMap(([code, details]) =>
@@ -90,9 +93,9 @@ async function askProvider(source: StockProvider): Promise<StockData | null> {
         return [{ id, name, quantity: quantity ?? 0, cost: cost ?? 1, countryCode, country, lastUpdated }];
       }),
     );
-    // A refusal may come as an answer.
+    // An error may look like a normal response that contains no stock.
     if (seen.length === 0) throw new Error("There is no stock in the reply");
-    return { source, timestamp: timestamp ?? newest(seen), stocks: seen };
+    return { source, timestamp: timestamp ?? getLatestUpdate(seen), stocks: seen };
   } catch (error) {
     logErrorToCrashlytics("Issue fetching Foreign Stocks", error);
     logToUser(`Provider: ${source}, Error: ${errorText(error)}`);
@@ -100,8 +103,8 @@ async function askProvider(source: StockProvider): Promise<StockData | null> {
   }
 }
 
-/** It may be hours old, so each stock keeps its own age. */
-async function askCloud(): Promise<StockData | null> {
+/** Fetches the copy in the app's cloud. It may be hours old, so each stock keeps its own time. */
+async function fetchFromCloud(): Promise<StockData | null> {
   const told = (await FirebaseRtdbHelper.getZendraKuvoStocksData()) ?? {};
   const stocks = Object.values(told).flatMap((entry) => {
     const { country: place, name, quantity, id, cost, lastUpdated } = Object(entry) as Record<string, unknown>;
@@ -112,8 +115,8 @@ async function askCloud(): Promise<StockData | null> {
     return [{ id, name, quantity: isWhole(quantity) ? quantity : 0, cost, countryCode, country, lastUpdated }];
   });
   log(`${stocks.length} foreign stocks from the cloud`);
-  return stocks.length > 0 ? { source: "cloud", timestamp: newest(stocks), stocks } : null;
+  return stocks.length > 0 ? { source: "cloud", timestamp: getLatestUpdate(stocks), stocks } : null;
 }
 
 const isWhole = (value: unknown): value is number => Number.isSafeInteger(value);
-const newest = (stocks: readonly SeenStock[]) => Math.max(...stocks.map(({ lastUpdated }) => lastUpdated));
+const getLatestUpdate = (stocks: readonly ReportedStock[]) => Math.max(...stocks.map(({ lastUpdated }) => lastUpdated));

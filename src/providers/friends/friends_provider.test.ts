@@ -6,13 +6,13 @@ import { FriendModel } from "../../models/friends/friend_model.ts";
 import { prefs } from "../../services/prefs.ts";
 import { type TestApp, testApp } from "../../testing.ts";
 import { clock, ticker } from "../../utils/clock.ts";
-import { readJsonObject, type Writable, writeJson } from "../../utils/exact_json.ts";
+import { type JsonWritable, readJsonObject, writeJson } from "../../utils/exact_json.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
 import { exportPlayers, readBackup } from "../kept_players/players_backup.ts";
 import type { AddFriendsFromFactionResult } from "./faction_import.ts";
 
-const made = (id: number, more: Record<string, Writable> = {}) =>
+const made = (id: number, more: Record<string, JsonWritable> = {}) =>
   FriendModel.fromJson(readJsonObject(writeJson({ player_id: id, name: `P${id}`, level: id, faction: {}, ...more })));
 const stored = (id: number, more = {}) => writeJson(FriendModel.toJson(made(id, more)));
 const refusal = new ApiError({ errorId: 5 });
@@ -44,7 +44,7 @@ const factionOf = (members: number) => {
   return FactionModel.fromJson(readJsonObject(writeJson({ ID: 20, name: "Crew", members: all })));
 };
 
-/** Lets time pass until it is over, and gives the second in which each player was asked about. */
+/** Lets time pass until `work` is done. Returns the second of each request for a player. */
 async function askedAt(work: Promise<unknown>, each: () => void = () => undefined) {
   const start = clock.seconds();
   const seconds: number[] = [];
@@ -61,12 +61,12 @@ async function askedAt(work: Promise<unknown>, each: () => void = () => undefine
     for (let turn = 0; turn < 20; turn++) await new Promise((done) => setImmediate(done));
     each();
     clock.step(1000);
-    ticker.beat();
+    ticker.tick();
   }
   return seconds;
 }
 
-test("a refused import tries each member again, later each time, and goes on with whoever can be had", async () => {
+test("retries refused requests with growing pauses, and then continues with the other members", async () => {
   const friends = await start(stored(2));
   clock.stopAt(1_700_000_000_000);
   getFaction.mockResolvedValueOnce(refusal).mockResolvedValue(factionOf(4));
@@ -82,13 +82,13 @@ test("a refused import tries each member again, later each time, and goes on wit
     factionName: "Crew",
   });
   expect(getFriends.mock.calls.map(([id]) => id)).toEqual(["1", "1", "1", "1", "1", "1", "3", "4"]);
-  // The faction itself was refused once, too.
+  // The request for the faction was refused once as well.
   expect(seconds).toEqual([5, 10, 20, 35, 55, 80, 81, 81]);
   expect(told).toContain("API Limit: Waiting... (Retry 5)");
   expect(await keptIds()).toEqual([2, 4]);
 });
 
-test("who cancels gets nobody any more, not even the one who was on the way, and keeps who had come", async () => {
+test("adds nobody after the player has cancelled an import, and keeps those already added", async () => {
   const friends = await start();
   getTarget.mockResolvedValue(targetModelFromJson('{"player_id":7,"faction":{"faction_id":20}}'));
   getFaction.mockResolvedValue(factionOf(5));
@@ -103,7 +103,7 @@ test("who cancels gets nobody any more, not even the one who was on the way, and
   expect([await keptIds(), friends.factionImport]).toEqual([[1, 2], null]);
 });
 
-test("a key that is paused while a large faction comes in ends that at once", async () => {
+test("stops the import of a large faction at once if the API key is paused", async () => {
   const friends = await start();
   getFaction.mockResolvedValue(factionOf(100));
   getFriends.mockResolvedValue(new ApiError({ errorId: 18 }));
@@ -111,7 +111,7 @@ test("a key that is paused while a large faction comes in ends that at once", as
   expect(getFriends).toHaveBeenCalledOnce();
 });
 
-test("members of a large faction come one a second", async () => {
+test("sends one request per second for a large faction", async () => {
   const friends = await start();
   clock.stopAt(1_700_000_000_000);
   const lastAskedAt = async (members: number) => {
@@ -148,7 +148,7 @@ test.each<[string, () => void, boolean, Partial<AddFriendsFromFactionResult>]>([
     { message: "No members found for this faction!", factionName: "Crew" },
   ],
   [
-    "members whom the game doesn't tell of",
+    "members whom the game doesn't return",
     () => {
       getFaction.mockResolvedValue(factionOf(2));
       getFriends.mockResolvedValue(new ApiError());
@@ -156,13 +156,13 @@ test.each<[string, () => void, boolean, Partial<AddFriendsFromFactionResult>]>([
     false,
     { message: "No members could be added.", errorCount: 2 },
   ],
-])("an import says why nobody came: %s", async (_, prepare, isPlayerId, result) => {
+])("reports why an import has added nobody: %s", async (_, prepare, isPlayerId, result) => {
   prepare();
   const friends = await start();
   expect(await friends.addFriendsFromFaction(isPlayerId, "20")).toMatchObject({ success: false, ...result });
 });
 
-test("only sorting moves friends: who comes stands last, also after a reload, and who has no faction is last both ways", async () => {
+test("changes the order only by sorting, and keeps friends without a faction last in both directions", async () => {
   const faction = (faction_name: string) => ({ hasFaction: true, faction: { faction_id: 5, faction_name } });
   const friends = await start(stored(1, faction("Beta")), stored(3, { name: "ann" }), stored(2, faction("alpha")));
   const ids = () => friends.list.players.map(({ playerId }) => playerId);
@@ -183,7 +183,7 @@ test("only sorting moves friends: who comes stands last, also after a reload, an
   expect([await keptIds(), await prefs.getFriendsSort()]).toEqual([[3, 1, 2, 4], "nameAsc"]);
 });
 
-test("a backup brings back notes, colours and colours alone; in the place of the list, it keeps whom the game doesn't tell of", async () => {
+test("restores notes and colours from a backup, and keeps friends whom the game doesn't return", async () => {
   const notes = the("PlayerNotesController");
   const friends = await start(stored(1), stored(2), stored(3));
   await notes.setPlayerNote("1", "Pays", "orange");
@@ -196,13 +196,13 @@ test("a backup brings back notes, colours and colours alone; in the place of the
     notesColor,
   }));
 
-  // Who is there already isn't asked about.
-  expect(await friends.importFriends(newcomers, false)).toMatchObject({ updated: 0, total: 0 });
+  // Existing friends aren't fetched.
+  expect(await friends.importFriends(newcomers, false)).toMatchObject({ updatedCount: 0, totalCount: 0 });
   expect(getFriends).not.toHaveBeenCalled();
   await friends.list.remove(1);
   await friends.addFriend("9");
   getFriends.mockImplementation(async (id) => (id === "2" ? new ApiError() : made(Number(id), { rank: "fresh" })));
-  expect(await friends.importFriends(newcomers, true)).toMatchObject({ updated: 2, failed: 1 });
+  expect(await friends.importFriends(newcomers, true)).toMatchObject({ updatedCount: 2, failedCount: 1 });
   expect(friends.list.players.map(({ playerId, rank }) => [playerId, rank])).toEqual([
     [2, null],
     [3, "fresh"],

@@ -1,38 +1,38 @@
 import { makeAutoObservable, runInAction } from "mobx";
 import { FriendModel } from "../../models/friends/friend_model.ts";
-import { writtenOnce } from "../../models/record.ts";
+import { createCachedWriter } from "../../models/record.ts";
 import { prefs } from "../../services/prefs.ts";
 import { clock } from "../../utils/clock.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
-import { type Added, type Fresh, KeptPlayers, type Newcomer } from "../kept_players/kept_players.ts";
+import { type AddResult, type CreateRecord, type ImportedPlayer, KeptPlayers } from "../kept_players/kept_players.ts";
 import type { RefreshRun } from "../refresh/paced_refresh.ts";
 import { type AddFriendsFromFactionResult, FactionImport } from "./faction_import.ts";
-import { type FriendSortType, friendSorts, sortFriends } from "./friend_order.ts";
+import { type FriendSortType, friendSorts, sortFriends } from "./sort_friends.ts";
 
-const standardSort: FriendSortType = "levelDes";
+const defaultSort: FriendSortType = "levelDes";
 
-/** Whom the player trades and flies with. Who comes stands last; only sorting changes the order. */
+/** The player's list of friends. New friends are added at the end; only sorting changes the order. */
 export class FriendsProvider {
-  /** The last chosen one. */
+  /** The sort order that the player chose last. */
   currentSort: FriendSortType | null = null;
-  /** Part of a name. It isn't stored. */
+  /** The search text, which matches any part of a name. Not stored. */
   filterText = "";
-  /** While the members of a faction are added. */
+  /** The running import of a faction's members. */
   factionImport: FactionImport | null = null;
   readonly list = new KeptPlayers<FriendModel>({
     name: "friends",
-    twice: "Friend already exists!",
+    alreadyAddedError: "Friend already exists!",
     idOf: ({ playerId }) => playerId,
     read: (text) => FriendModel.fromJson(readJsonObject(text)),
-    write: writtenOnce(FriendModel),
-    stored: prefs.getFriendsList,
-    store: prefs.setFriendsList,
-    refreshing: () => askAbout,
-    mostUnpaced: 90,
-    first: async (friends) => {
-      const sort = (await prefs.getFriendsSort()) || standardSort;
+    write: createCachedWriter(FriendModel),
+    loadTexts: prefs.getFriendsList,
+    saveTexts: prefs.setFriendsList,
+    startRefresh: () => fetchFriend,
+    maxUnpaced: 90,
+    prepareLoaded: async (friends) => {
+      const sort = (await prefs.getFriendsSort()) || defaultSort;
       runInAction(() => {
         this.currentSort = friendSorts.find(([name]) => name === sort)?.[0] ?? null;
       });
@@ -44,8 +44,8 @@ export class FriendsProvider {
     makeAutoObservable(this, { list: false }, { autoBind: true });
   }
 
-  /** Whom the search leaves in the list. */
-  get shown(): readonly FriendModel[] {
+  /** The friends whose names match the search text. */
+  get filteredFriends(): readonly FriendModel[] {
     const text = this.filterText.trim().toUpperCase();
     return this.list.players.filter(({ name }) => (name ?? "").toUpperCase().includes(text));
   }
@@ -53,18 +53,20 @@ export class FriendsProvider {
     this.filterText = text;
   }
 
-  addFriend(playerId: string): Promise<Added> {
-    return this.list.add(playerId, askAbout);
+  addFriend(playerId: string): Promise<AddResult> {
+    return this.list.add(playerId, fetchFriend);
   }
 
-  /** Whoever is a friend already stays as they are, unless the newcomers take everybody's place. */
-  importFriends(newcomers: readonly Newcomer[], replacesAll: boolean): Promise<RefreshRun | ApiError> {
-    return this.list.importAll(newcomers, async () => askAbout, { replacesAll, keepsKnown: !replacesAll });
+  /** Imports friends from a backup. Existing friends stay unchanged, unless the backup replaces the whole list. */
+  importFriends(newcomers: readonly ImportedPlayer[], replacesAll: boolean): Promise<RefreshRun | ApiError> {
+    return this.list.importAll(newcomers, async () => fetchFriend, { replacesAll, keepsKnown: !replacesAll });
   }
 
-  /** Adds everybody of a faction, which is given by its own id or by that of a member. */
+  /**
+   * Adds all members of a faction. `id` is the faction's id, or the id of one of its members if `isPlayerId` is true.
+   */
   async addFriendsFromFaction(isPlayerId: boolean, id: string): Promise<AddFriendsFromFactionResult> {
-    const run = new FactionImport(this.list, askAbout);
+    const run = new FactionImport(this.list, fetchFriend);
     this._setImport(run);
     try {
       return await run.start(isPlayerId, id);
@@ -81,7 +83,7 @@ export class FriendsProvider {
     await Promise.all([prefs.setFriendsSort(sort), this.list.change((friends) => sortFriends(friends, sort))]);
   }
 
-  /** Ends what runs. */
+  /** Stops a running import or refresh. */
   stop() {
     this.factionImport?.cancel();
     this.list.stop();
@@ -92,10 +94,10 @@ export class FriendsProvider {
   }
 }
 
-async function askAbout(playerId: number): Promise<Fresh<FriendModel> | ApiError> {
+async function fetchFriend(playerId: number): Promise<CreateRecord<FriendModel> | ApiError> {
   const fresh = await ApiCallsV1.getFriends(String(playerId));
   if (fresh instanceof ApiError) return fresh;
-  // The game has this block for everybody, also for those who are in none.
+  // The game sends this field for every player, even for those without a faction.
   if (!fresh.faction) return new ApiError({ errorId: 101, kuvoErrorDetails: "A friend came without a faction" });
   const friend = { ...fresh, hasFaction: fresh.faction.factionId !== 0, lastUpdated: clock.date() };
   return () => friend;

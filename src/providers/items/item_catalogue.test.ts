@@ -7,7 +7,7 @@ import { ItemCatalogue } from "./item_catalogue.ts";
 
 afterEach(() => clock.reset());
 
-test("the game is asked once for many, again after an hour, and an older catalogue is better than none", async () => {
+test("sends one request for many callers, repeats it after an hour, and keeps older items if it fails", async () => {
   clock.stopAt(0);
   const items = new Map([["1", { ...Item.empty(), name: "Teapot" }]]);
   const ask = vi.spyOn(ApiCallsV1, "getItems").mockResolvedValueOnce(new ApiError()).mockResolvedValueOnce({ items });
@@ -23,7 +23,7 @@ test("the game is asked once for many, again after an hour, and an older catalog
   expect(ask).toHaveBeenCalledTimes(3);
   ask.mockResolvedValueOnce({ items });
   await catalogue.get();
-  // What was read by a clock that ran ahead isn't kept for so much longer.
+  // Items that were fetched while the clock was ahead aren't kept any longer.
   clock.step(-86_400_000);
   ask.mockResolvedValueOnce({ items });
   await catalogue.get();

@@ -1,8 +1,8 @@
-import { idsOverReload } from "../../utils/over_reload.ts";
+import { createPendingIds } from "../../utils/tab_value.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 
-/** Ids of the players whom a running import adds to the list. */
-export const idsInImport = (listName: string) => idsOverReload(`kuvo_import_${listName}`);
+/** Returns the stored ids of the players whom a running import is adding to this list. */
+export const getPendingImportIds = (listName: string) => createPendingIds(`kuvo_import_${listName}`);
 
 interface List {
   readonly loaded: Promise<void>;
@@ -10,13 +10,13 @@ interface List {
 }
 
 /**
- * Tells the player how far an import came that ended with the previous page. Nothing resumes by itself: another player may
- * have signed in, and "Replace" would also remove whoever was added since.
+ * Tells the player how many players were added by an import that a reload has stopped. The import isn't resumed:
+ * another player may have signed in, and "Replace" would also remove players who were added since.
  */
 export async function reportInterruptedImport(listName: string, getList: () => List) {
-  const ids = idsInImport(listName).left();
+  const ids = getPendingImportIds(listName).left();
   if (ids.length === 0) return;
-  idsInImport(listName).forget();
+  getPendingImportIds(listName).forget();
   const list = getList();
   await list.loaded;
   const added = ids.filter((id) => list.get(Number(id))).length;

@@ -1,52 +1,58 @@
 import { makeAutoObservable, observableRef, runInAction } from "mobx";
 import { find, the } from "../../config/registry.ts";
-import { LateWriter } from "../../services/late_writer.ts";
-import { readableOf } from "../../services/stored_list.ts";
+import { ListSaver } from "../../services/list_saver.ts";
+import { readEntries } from "../../services/stored_list.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { isPlayerId } from "../../utils/player_id.ts";
 import { ApiError } from "../api/api_error.ts";
 import { noteColorOf } from "../notes/player_note.ts";
-import { PacedRefresh, type RefreshOne, type RefreshRun } from "../refresh/paced_refresh.ts";
-import { samePlayer } from "../same_player.ts";
-import { idsInImport } from "./interrupted_import.ts";
+import { PacedRefresh, type RefreshPlayer, type RefreshRun } from "../refresh/paced_refresh.ts";
+import { createSamePlayerCheck } from "../same_player_check.ts";
+import { getPendingImportIds } from "./interrupted_import.ts";
 
-/** What the game has told of somebody, as their record in the list; `before` is what the list has of them by then. */
-export type Fresh<P> = (before?: P) => P;
-/** Asks the game about one player. */
-export type AskAbout<P> = (playerId: number) => Promise<Fresh<P> | ApiError>;
+/**
+ * Creates a player's record for the list from a response of the game. `before` is the record that the list has at that
+ * time.
+ */
+export type CreateRecord<P> = (before?: P) => P;
+/** Fetches one player from the game. */
+export type FetchPlayer<P> = (playerId: number) => Promise<CreateRecord<P> | ApiError>;
 
-/** Somebody in the list, around an answer of the game. */
-export interface Seen<P> {
+/** A player's record before and after it was fetched. */
+export interface PlayerChange<P> {
   before: P;
   now: P;
 }
 
-/** What each list has of its own. */
+/** Defines what differs between the lists: their records, requests and order. */
 export interface ListKind<P> {
-  /** "targets" */
+  /** Name of the list, such as "targets". */
   name: string;
-  /** Why nobody is added who is there already. */
-  twice: string;
+  /** Error text for adding a player who is already in the list. */
+  alreadyAddedError: string;
   idOf(player: P): number | null;
   read(text: string): P;
   write(player: P): string;
-  stored(): Promise<string[]>;
-  store(texts: string[]): Promise<void>;
-  /** Begins a refresh of these players: what it needs for all of them is asked for once. */
-  refreshing(playerIds: readonly number[]): AskAbout<P>;
-  /** A refresh of more than these asks about one a second. */
-  mostUnpaced: number;
-  /** The list as it first shows. */
-  first?(players: readonly P[]): Promise<readonly P[]>;
-  /** Its standing order, in which newcomers find their place. Without one they come last. */
-  arranged?(players: readonly P[]): readonly P[];
+  loadTexts(): Promise<string[]>;
+  saveTexts(texts: string[]): Promise<void>;
+  /**
+   * Starts a refresh of these players and returns the function that fetches each of them. Data that all of them need is
+   * requested once.
+   */
+  startRefresh(playerIds: readonly number[]): FetchPlayer<P>;
+  /** A refresh of more players than this sends one request per second. */
+  maxUnpaced: number;
+  /** Changes the loaded list before it is shown for the first time. */
+  prepareLoaded?(players: readonly P[]): Promise<readonly P[]>;
+  /** Sorts a list with a fixed order. Lists without this function add new players at the end. */
+  sort?(players: readonly P[]): readonly P[];
 }
 
-export type Added =
+export type AddResult =
   { success: true; id: string; name: string } | { success: false; errorReason: string; error: ApiError | null };
 
-/** Somebody of a backup or another site. */
-export interface Newcomer {
+/** A player from a backup or another website who is to be added. */
+export interface ImportedPlayer {
   id: number;
   notes: string;
   notesColor: string;
@@ -55,64 +61,71 @@ export interface Newcomer {
 export interface AddOptions {
   notes?: string;
   notesColor?: string;
-  /** Whoever is in the list already is fetched anew and keeps their place. */
-  replaces?: boolean;
-  /** Others follow at once: the list needn't be written for each. */
-  isOneOfMany?: boolean;
-  /** By the player, before the game has told who it is: nobody is added. */
+  /** Whether a player who is already in the list is fetched again. They keep their place. */
+  refetchesKnown?: boolean;
+  /** Whether more players follow at once. The list is then stored later, not after each player. */
+  hasMoreToFollow?: boolean;
+  /** Aborted if the player cancels while the game hasn't responded yet. Nobody is added then. */
   cancelled?: AbortSignal;
 }
 
 interface ImportOptions {
-  /** Those who were there before and aren't among them go at the end, unless nobody came. */
+  /**
+   * Whether players who aren't imported are removed from the list at the end. If no import succeeds, nobody is removed.
+   */
   replacesAll?: boolean;
-  /** Whoever is in the list already stays as they are. */
+  /** Whether players who are already in the list stay unchanged. */
   keepsKnown?: boolean;
 }
 
-/** From so many on, one a second: the game counts the calls of a minute. */
-const mostUnpacedImports = 60;
-const paceOf = (count: number, most: number) => ({ everyMs: count > most ? 1000 : 0 });
+/** An import of more players than this sends one request per second, as the game limits the calls per minute. */
+const maxUnpacedImports = 60;
+const getPace = (count: number, most: number) => ({ intervalMs: count > most ? 1000 : 0 });
 
-const refused = (reason: string | ApiError): Added =>
+const createRefusal = (reason: string | ApiError): AddResult =>
   reason instanceof ApiError
     ? { success: false, errorReason: reason.zendraErrorDetails, error: reason }
     : { success: false, errorReason: reason, error: null };
 
-/** Other players whom the player keeps, for whatever reason. Each is there once. */
+/**
+ * A stored list of other players, such as targets, friends or stakeouts. Loads, adds, imports, refreshes, restores and
+ * stores the players, and contains each only once. A feature creates its list with a `ListKind`, which says what the
+ * records are and how they are fetched; `FriendsProvider` is an example. The widgets that all lists share are in
+ * `src/widgets/kept_players/`: the dialog to add a player, the text backup and "Refresh all".
+ */
 export class KeptPlayers<P extends { name: string | null }> {
-  /** A change gives another record and another list. */
+  /** All players. Every change creates a new array and new records. */
   players: readonly P[] = [];
   isLoaded = false;
-  /** So many of those that were stored can't be read: they lie in a file of their own, and the list is without them. */
-  unreadable = 0;
-  /** While all are refreshed. */
-  updatingAll: RefreshRun | null = null;
-  /** While many are added. */
-  importing: RefreshRun | null = null;
+  /** Number of stored players who can't be read. They are moved to a separate file and missing in the list. */
+  unreadableCount = 0;
+  /** The running refresh of all players. */
+  runningUpdate: RefreshRun | null = null;
+  /** The running import. */
+  runningImport: RefreshRun | null = null;
   readonly refresh = new PacedRefresh();
-  /** Changes wait for it. */
+  /** Resolves once the stored list is loaded. Changes wait for this. */
   readonly loaded: Promise<void>;
   private readonly _kind: ListKind<P>;
   private _import: Promise<RefreshRun | ApiError> | null = null;
-  /** Who was asked about before a wipe doesn't come after it. */
-  private _wipes = 0;
-  private readonly _writer: LateWriter;
+  /** Number of times that the list was wiped. A player who was requested before a wipe isn't added after it. */
+  private _wipeCount = 0;
+  private readonly _writer: ListSaver;
 
   constructor(kind: ListKind<P>) {
     this._kind = kind;
-    this._writer = new LateWriter(kind.name, () => kind.store(this.players.map(kind.write)));
-    makeAutoObservable<this, "_kind" | "_writer" | "_import" | "_wipes">(
+    this._writer = new ListSaver(kind.name, () => kind.saveTexts(this.players.map(kind.write)));
+    makeAutoObservable<this, "_kind" | "_writer" | "_import" | "_wipeCount">(
       this,
       {
         players: observableRef,
-        updatingAll: observableRef,
-        importing: observableRef,
+        runningUpdate: observableRef,
+        runningImport: observableRef,
         refresh: false,
         loaded: false,
         _kind: false,
         _import: false,
-        _wipes: false,
+        _wipeCount: false,
         _writer: false,
       },
       { autoBind: true },
@@ -131,50 +144,57 @@ export class KeptPlayers<P extends { name: string | null }> {
     return this.players.find((player) => this._kind.idOf(player) === playerId);
   }
 
-  async add(playerId: string, ask: AskAbout<P>, options: AddOptions = {}): Promise<Added> {
-    const { notes = "", notesColor = "", replaces = false, isOneOfMany = false, cancelled } = options;
-    if (!isPlayerId(playerId)) return refused(`${playerId} is not a valid ID!`);
+  async add(playerId: string, ask: FetchPlayer<P>, options: AddOptions = {}): Promise<AddResult> {
+    const {
+      notes = "",
+      notesColor = "",
+      refetchesKnown: replaces = false,
+      hasMoreToFollow: isOneOfMany = false,
+      cancelled,
+    } = options;
+    if (!isPlayerId(playerId)) return createRefusal(`${playerId} is not a valid ID!`);
     const id = Number(playerId);
     const isTwice = () => !replaces && this.get(id) !== undefined;
-    const wipes = this._wipes;
+    const wipes = this._wipeCount;
     await this.loaded;
-    if (isTwice()) return refused(this._kind.twice);
-    const fresh = await this._ask(id, ask);
+    if (isTwice()) return createRefusal(this._kind.alreadyAddedError);
+    const fresh = await this._fetchPlayer(id, ask);
     cancelled?.throwIfAborted();
-    if (fresh instanceof ApiError) return refused(fresh);
-    if (wipes !== this._wipes) return refused(`You have wiped your ${this._kind.name} meanwhile`);
-    // Meanwhile they may have come in on another way.
-    if (isTwice()) return refused(this._kind.twice);
+    if (fresh instanceof ApiError) return createRefusal(fresh);
+    if (wipes !== this._wipeCount) return createRefusal(`You have wiped your ${this._kind.name} meanwhile`);
+    // The player may have been added in another way during the request.
+    if (isTwice()) return createRefusal(this._kind.alreadyAddedError);
     const name = fresh().name ?? "";
     try {
-      // A colour alone takes no words away.
+      // A colour alone doesn't replace an existing note.
       const isColored = noteColorOf(notesColor) && !find("PlayerNotesController")?.getNoteForPlayer(playerId)?.note;
       if (notes !== "" || isColored)
         await the("PlayerNotesController").setPlayerNote(playerId, notes, notesColor, { playerName: name });
       const before = this.get(id);
       const player = fresh(before);
       const players = before ? this.players.with(this.players.indexOf(before), player) : [...this.players, player];
-      this._set(this._arranged(players));
-      if (isOneOfMany) this._writer.later();
+      this._set(this._sorted(players));
+      if (isOneOfMany) this._writer.saveLater();
       else await this.save();
     } catch (error) {
-      return refused(errorText(error));
+      return createRefusal(errorText(error));
     }
     return { success: true, id: playerId, name };
   }
 
   /**
-   * Adds many; whoever is in the list already is fetched anew. `begin` says how to ask about them, or that the game tells
-   * nothing now: then all is as it was. One import at a time: who asks meanwhile waits for the same.
+   * Adds many players; those already in the list are fetched again. `begin` returns the function that fetches a player,
+   * or an error, which leaves the list unchanged. Only one import runs at a time: a second call returns the running
+   * one's result.
    */
   importAll(
-    newcomers: readonly Newcomer[],
-    begin: () => Promise<AskAbout<P> | ApiError>,
+    newcomers: readonly ImportedPlayer[],
+    begin: () => Promise<FetchPlayer<P> | ApiError>,
     options: ImportOptions = {},
   ): Promise<RefreshRun | ApiError> {
     const ids = newcomers.map(({ id }) => String(id));
     const run = () => this._importAll(newcomers, begin, options);
-    this._import ??= idsInImport(this.name)
+    this._import ??= getPendingImportIds(this.name)
       .until(ids, run)
       .finally(() => {
         this._import = null;
@@ -182,11 +202,11 @@ export class KeptPlayers<P extends { name: string | null }> {
     return this._import;
   }
 
-  /** Takes somebody back as they were. */
+  /** Puts a removed player back into the list with the same record. */
   async putBack(player: P, place = this.players.length) {
     await this.loaded;
     if (this.get(this.idOf(player))) return;
-    this._set(this._arranged(this.players.toSpliced(place, 0, player)));
+    this._set(this._sorted(this.players.toSpliced(place, 0, player)));
     await this.save();
   }
 
@@ -196,94 +216,100 @@ export class KeptPlayers<P extends { name: string | null }> {
 
   async wipe() {
     await this.loaded;
-    this._wipes++;
+    this._wipeCount++;
     this.stop();
     await this.change(() => []);
   }
 
-  /** Gives the new list from the present one. */
+  /** Replaces the list by the result of `to`, which receives the current list. */
   async change(to: (players: readonly P[]) => readonly P[]) {
     await this.loaded;
-    this._set(this._eachOnce(to(this.players)));
+    this._set(this._withoutDuplicates(to(this.players)));
     await this.save();
   }
 
-  /** Puts all into the list's order anew. */
-  async arrange() {
+  /** Sorts the whole list again, if it has a fixed order. */
+  async sortAgain() {
     await this.loaded;
-    this._set(this._arranged(this.players));
+    this._set(this._sorted(this.players));
     await this.save();
   }
 
-  /** Ends what runs. */
+  /** Stops a running refresh or import. */
   stop() {
-    this.updatingAll?.stop();
-    this.importing?.stop();
+    this.runningUpdate?.stop();
+    this.runningImport?.stop();
   }
 
   /**
-   * Asks the game once. The answer goes to wherever the player stands by then, and it is told what they were before; null:
-   * they were removed meanwhile.
+   * Fetches a player once and updates their record, wherever it is in the list by then. Returns both records, or null
+   * if the player was removed meanwhile.
    */
-  async look(playerId: number, ask = this._kind.refreshing([playerId])): Promise<Seen<P> | ApiError | null> {
-    const fresh = await this._ask(playerId, ask);
+  async fetchAndUpdate(
+    playerId: number,
+    ask = this._kind.startRefresh([playerId]),
+  ): Promise<PlayerChange<P> | ApiError | null> {
+    const fresh = await this._fetchPlayer(playerId, ask);
     if (fresh instanceof ApiError) return fresh;
     const before = this.get(playerId);
     if (!before) return null;
     const now = fresh(before);
     this._set(this.players.with(this.players.indexOf(before), now));
-    this._writer.later();
+    this._writer.saveLater();
     return { before, now };
   }
 
   update(playerId: number): Promise<boolean> {
-    return this.refresh.one(playerId, this._refreshing([playerId]));
+    return this.refresh.refreshOne(playerId, this._createRefresh([playerId]));
   }
 
-  /** One run at a time. It puts the list in order when all went well. */
+  /**
+   * Refreshes all players, and sorts the list afterwards if all requests succeeded. Only one such refresh runs at a
+   * time.
+   */
   async updateAll(): Promise<RefreshRun> {
     await this.loaded;
-    if (this.updatingAll) return this.updatingAll;
-    const run = this.updateSome(this.players.map(this.idOf), this._kind.mostUnpaced);
+    if (this.runningUpdate) return this.runningUpdate;
+    const run = this.updateSome(this.players.map(this.idOf), this._kind.maxUnpaced);
     runInAction(() => {
-      this.updatingAll = run;
+      this.runningUpdate = run;
     });
     await run.finished;
     runInAction(() => {
-      this.updatingAll = null;
+      this.runningUpdate = null;
     });
-    if (run.failed === 0 && run.updated > 0) await this.arrange();
+    if (run.failedCount === 0 && run.updatedCount > 0) await this.sortAgain();
     return run;
   }
 
-  updateSome(playerIds: readonly number[], mostUnpaced: number): RefreshRun {
-    return this.refresh.all(playerIds, this._refreshing(playerIds), paceOf(playerIds.length, mostUnpaced));
+  updateSome(playerIds: readonly number[], maxUnpaced: number): RefreshRun {
+    return this.refresh.refreshAll(playerIds, this._createRefresh(playerIds), getPace(playerIds.length, maxUnpaced));
   }
 
   save(): Promise<void> {
-    return this._writer.now();
+    return this._writer.saveNow();
   }
 
-  /** Stored records. What can't be read, or belongs to nobody, is kept in a file of this name. */
-  async read(texts: readonly string[], unreadable: string): Promise<P[]> {
-    return this._eachOnce(await this._readable(texts, unreadable));
+  /** Parses stored records. Unreadable records and those without a player's id are moved to the file `unreadableCount`. */
+  async parseStored(texts: readonly string[], unreadableFileName: string): Promise<P[]> {
+    return this._withoutDuplicates(await this._parseReadable(texts, unreadableFileName));
   }
-  private _readable(texts: readonly string[], unreadable: string): Promise<P[]> {
+  private _parseReadable(texts: readonly string[], unreadableFileName: string): Promise<P[]> {
     const read = (text: string) => {
       const player = this._kind.read(text);
       return isPlayerId(String(this._kind.idOf(player))) ? player : undefined;
     };
-    return readableOf(unreadable, texts, read);
+    return readEntries(unreadableFileName, texts, read);
   }
 
   private async _importAll(
-    newcomers: readonly Newcomer[],
-    begin: () => Promise<AskAbout<P> | ApiError>,
+    newcomers: readonly ImportedPlayer[],
+    begin: () => Promise<FetchPlayer<P> | ApiError>,
     { replacesAll = false, keepsKnown = false }: ImportOptions,
   ): Promise<RefreshRun | ApiError> {
     await this.loaded;
-    const wipes = this._wipes;
-    const isSame = samePlayer();
+    const wipes = this._wipeCount;
+    const isSame = createSamePlayerCheck();
     const ask = await begin();
     if (ask instanceof ApiError) return ask;
     const before = new Set(this.players.map(this.idOf));
@@ -291,49 +317,52 @@ export class KeptPlayers<P extends { name: string | null }> {
     const ids = [...byId.keys()].filter((id) => !keepsKnown || !before.has(id));
     const noteOf = (id: number) => {
       const { notes, notesColor } = byId.get(id)!;
-      // What the player has written since about somebody in the list goes only with the list.
+      // A note that the player has written since about somebody in the list is only replaced if the whole list is.
       const stays = !replacesAll && before.has(id) && find("PlayerNotesController")?.getNoteForPlayer(String(id));
       return stays ? {} : { notes, notesColor };
     };
-    const add: RefreshOne = async (id) => {
-      const added = await this.add(String(id), ask, { ...noteOf(id), replaces: true, isOneOfMany: true });
+    const add: RefreshPlayer = async (id) => {
+      const added = await this.add(String(id), ask, { ...noteOf(id), refetchesKnown: true, hasMoreToFollow: true });
       return added.success ? null : (added.error ?? new ApiError({ zendraErrorDetails: added.errorReason }));
     };
-    const run = this.refresh.all(ids, add, { ...paceOf(ids.length, mostUnpacedImports), isOwn: true });
-    // The next player's key asks about nobody whom the former one wanted.
-    if (wipes !== this._wipes || !isSame()) run.stop();
+    const run = this.refresh.refreshAll(ids, add, {
+      ...getPace(ids.length, maxUnpacedImports),
+      shouldAlwaysSend: true,
+    });
+    // After a wipe or with another player signed in, nobody may be added.
+    if (wipes !== this._wipeCount || !isSame()) run.stop();
     runInAction(() => {
-      this.importing = run;
+      this.runningImport = run;
     });
     await run.finished;
     runInAction(() => {
-      this.importing = null;
+      this.runningImport = null;
     });
-    if (replacesAll && !run.isStopped && run.updated > 0)
+    if (replacesAll && !run.isStopped && run.updatedCount > 0)
       this._set(this.players.filter((player) => byId.has(this.idOf(player)) || !before.has(this.idOf(player))));
     await this.save();
     return run;
   }
 
-  private _refreshing(playerIds: readonly number[]): RefreshOne {
-    const ask = this._kind.refreshing(playerIds);
+  private _createRefresh(playerIds: readonly number[]): RefreshPlayer {
+    const ask = this._kind.startRefresh(playerIds);
     return async (playerId) => {
-      const seen = await this.look(playerId, ask);
+      const seen = await this.fetchAndUpdate(playerId, ask);
       return seen instanceof ApiError ? seen : null;
     };
   }
 
-  private async _ask(playerId: number, ask: AskAbout<P>): Promise<Fresh<P> | ApiError> {
+  private async _fetchPlayer(playerId: number, ask: FetchPlayer<P>): Promise<CreateRecord<P> | ApiError> {
     const fresh = await ask(playerId);
     if (fresh instanceof ApiError || this.idOf(fresh()) === playerId) return fresh;
     return new ApiError({ zendraErrorDetails: "the game sent another player" });
   }
 
-  private _arranged(players: readonly P[]): readonly P[] {
-    return this._kind.arranged?.(players) ?? players;
+  private _sorted(players: readonly P[]): readonly P[] {
+    return this._kind.sort?.(players) ?? players;
   }
 
-  private _eachOnce(players: readonly P[]): P[] {
+  private _withoutDuplicates(players: readonly P[]): P[] {
     const byId = new Map<number, P>();
     for (const player of players) if (!byId.has(this.idOf(player))) byId.set(this.idOf(player), player);
     return [...byId.values()];
@@ -344,16 +373,16 @@ export class KeptPlayers<P extends { name: string | null }> {
   }
 
   private async _load() {
-    const { name, stored, first } = this._kind;
+    const { name, loadTexts: stored, prepareLoaded: first } = this._kind;
     const texts = await stored();
-    const readable = await this._readable(texts, `${name}_unreadable`);
-    const read = this._eachOnce(readable);
-    // They may still have to be taken out of these very records.
+    const readable = await this._parseReadable(texts, `${name}_unreadable`);
+    const read = this._withoutDuplicates(readable);
+    // Waits for the notes, which an older version stored in these records. They are copied from there first.
     await find("PlayerNotesController")?.loaded;
     const players = first ? await first(read) : read;
     runInAction(() => {
       this.players = players;
-      this.unreadable = texts.length - readable.length;
+      this.unreadableCount = texts.length - readable.length;
       this.isLoaded = true;
     });
     log(`${players.length} ${name}`);

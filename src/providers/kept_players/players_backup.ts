@@ -1,22 +1,25 @@
 import { find } from "../../config/registry.ts";
-import { int, listOf, maybe, needed, type RecordOf, record, text } from "../../models/record.ts";
+import { int, listOf, nullable, type RecordOf, record, required, text } from "../../models/record.ts";
 import { readJsonObject, writeJson } from "../../utils/exact_json.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { noteColorOf } from "../notes/player_note.ts";
 import type { KeptPlayers } from "./kept_players.ts";
 
-const PlayerBackup = record({ id: maybe(int), notes: maybe(text), notes_color: needed(text) });
+const PlayerBackup = record({ id: nullable(int), notes: nullable(text), notes_color: required(text) });
 export type PlayerBackup = RecordOf<typeof PlayerBackup>;
 const entries = listOf(PlayerBackup);
 
-/** The one key of the text says whose list it is. */
+/** The only key in the backup's JSON. Says which list the backup contains. */
 export type BackupKey = "target_backup" | "friend_backup";
 
-/** A list of players as a text to keep and share: who, and what the player noted. */
+/** Returns players and their notes as JSON text, which the player can keep and share. */
 export const writeBackup = (key: BackupKey, players: PlayerBackup[]): string =>
   writeJson({ [key]: entries.write(players) });
 
-/** Empty: the text is no backup, or one of nobody. A colour that notes can't have is none. */
+/**
+ * Returns the players in a backup. Empty: the text isn't a backup, or the backup has no players. Colours that notes
+ * don't support are removed.
+ */
 export function readBackup(key: BackupKey, json: string): PlayerBackup[] {
   try {
     const players = entries.read(readJsonObject(json).get(key) ?? null) ?? [];
@@ -26,21 +29,21 @@ export function readBackup(key: BackupKey, json: string): PlayerBackup[] {
   }
 }
 
-/** Whose records also hold the player's note as it was at the last export. */
-export interface Noted {
+/** A player whose record also contains the user's note from the last export. */
+export interface PlayerWithNoteBackup {
   playerId: number | null;
   name: string | null;
   noteBackup: string | null;
   colorBackup: string | null;
 }
 
-/** The record with the player's note as it is now. */
-export function withNote<P extends Noted>(player: P): P {
+/** Returns the record with the user's current note. */
+export function withNote<P extends PlayerWithNoteBackup>(player: P): P {
   const known = find("PlayerNotesController")?.getNoteForPlayer(String(player.playerId));
   return { ...player, noteBackup: known?.note ?? "", colorBackup: known?.color ?? "" };
 }
 
-export function exportPlayers<P extends Noted>(key: BackupKey, list: KeptPlayers<P>): string {
+export function exportPlayers<P extends PlayerWithNoteBackup>(key: BackupKey, list: KeptPlayers<P>): string {
   unawaited(
     list.change((players) => players.map(withNote)),
     list.name,

@@ -5,43 +5,48 @@ import type { LiveUpdate, LiveUpdateKind } from "../../platform/live_updates.ts"
 import { platform } from "../../platform/platform.ts";
 import { errorText, log } from "../../utils/log.ts";
 
-/** What should stand there by what the game tells: what is shown already, another one, or none. */
-export type Choose = (status: StatusObservable, shown: LiveUpdate | null) => LiveUpdate | null;
+/** Returns the live update that fits the player's status: the one already shown, a new one, or null for none. */
+export type ChooseLiveUpdate = (status: StatusObservable, shown: LiveUpdate | null) => LiveUpdate | null;
 
-/** Keeps one live update in step with the player's state while its switch is on. The host counts it down. */
+/**
+ * Manages one kind of live update while its setting is on. A live update is a quiet notification that counts down a
+ * flight or a race. The client decides from the player's status what is shown. The host
+ * (`host/services/live_updates.ts`) stores the live update, changes its text at the landing and removes it at the end,
+ * even if no client is open.
+ */
 export class LiveActivityController {
   private readonly _kind: LiveUpdateKind;
-  private readonly _choose: Choose;
-  private _shown: LiveUpdate | null = null;
+  private readonly _choose: ChooseLiveUpdate;
+  private _currentUpdate: LiveUpdate | null = null;
   private _stop: (() => void) | undefined;
-  /** One step after the other, so that no late answer brings back what was switched off. */
-  private _work: Promise<void> = Promise.resolve();
+  /** Runs the steps one after the other, so that a late response can't bring back what was switched off. */
+  private _lastStep: Promise<void> = Promise.resolve();
 
-  constructor(kind: LiveUpdateKind, choose: Choose) {
+  constructor(kind: LiveUpdateKind, choose: ChooseLiveUpdate) {
     this._kind = kind;
     this._choose = choose;
   }
 
   activate(): Promise<void> {
-    if (this._stop) return this._work;
+    if (this._stop) return this._lastStep;
     const status = the("OwnStatusController");
     const stops = [
       status.startStatusColorRequests(),
       reaction(
         () => status.statusObservable,
-        () => this._then(this._look),
+        () => this._runInOrder(this._updateFromStatus),
       ),
       platform().on("liveUpdate", ({ kind, update }) => {
-        if (kind === this._kind && !update?.isTest) this._shown = update;
+        if (kind === this._kind && !update?.isTest) this._currentUpdate = update;
       }),
     ];
     this._stop = () => {
       for (const stop of stops) stop();
     };
-    return this._then(async () => {
-      // It went on while no page was there.
-      this._shown = await platform().liveUpdates.shown(this._kind);
-      await this._look();
+    return this._runInOrder(async () => {
+      // The live update has continued while no page was open.
+      this._currentUpdate = await platform().liveUpdates.shown(this._kind);
+      await this._updateFromStatus();
     });
   }
 
@@ -51,30 +56,30 @@ export class LiveActivityController {
     return this.end();
   }
 
-  /** What is shown was another player's, or isn't wanted any more. */
+  /** Removes the live update if it is switched off or belongs to another player. */
   end(): Promise<void> {
-    return this._then(async () => {
-      this._shown = null;
+    return this._runInOrder(async () => {
+      this._currentUpdate = null;
       await platform().liveUpdates.end(this._kind);
     });
   }
 
-  private async _look() {
+  private async _updateFromStatus() {
     const { statusObservable } = the("OwnStatusController");
     if (!this._stop || !statusObservable) return;
-    const next = this._choose(statusObservable, this._shown);
-    if (next === this._shown) return;
+    const next = this._choose(statusObservable, this._currentUpdate);
+    if (next === this._currentUpdate) return;
     const { liveUpdates } = platform();
     if (next === null) await liveUpdates.end(this._kind);
     const isOver = next !== null && (await liveUpdates.show(this._kind, next)) === "over";
-    this._shown = isOver ? null : next;
+    this._currentUpdate = isOver ? null : next;
   }
 
-  /** The next look at the player's state makes good what fails. */
-  private _then(step: () => Promise<void>): Promise<void> {
-    this._work = this._work
+  /** A failed step is only logged, as the next change of the player's status repeats it. */
+  private _runInOrder(step: () => Promise<void>): Promise<void> {
+    this._lastStep = this._lastStep
       .then(() => step.call(this))
       .catch((error) => log(`${this._kind} live update: ${errorText(error)}`));
-    return this._work;
+    return this._lastStep;
   }
 }

@@ -6,8 +6,8 @@ import { type TestApp, testApp } from "../../testing.ts";
 import { clock } from "../../utils/clock.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import { LiveActivityController } from "./live_activity_controller.ts";
-import { racingUpdate } from "./racing_update.ts";
-import { travelUpdate } from "./travel_update.ts";
+import { chooseRacingUpdate } from "./racing_update.ts";
+import { chooseTravelUpdate } from "./travel_update.ts";
 
 const now = 1_700_000_000;
 let app: TestApp;
@@ -37,35 +37,41 @@ test.each<[string, PlayerStatusColor, object, string | undefined]>([
   ["just landed", "travel", flight("Japan", -800), "Arrived in Japan"],
   ["landed long ago", "travel", flight("Japan", -901), undefined],
   ["at home since the last flight", "ok", flight("Zendra", -60), undefined],
-])("a flight %s", (_, color, profile, title) => {
-  expect(travelUpdate(status(color, profile), null)?.title).toBe(title);
+])("shows the right title for a flight %s", (_, color, profile, title) => {
+  expect(chooseTravelUpdate(status(color, profile), null)?.title).toBe(title);
 });
 
-test("a flight that goes on stays as it is until the game moves its landing or the player reads clocks otherwise", () => {
-  const shown = travelUpdate(status("travel", flight("Japan", 60)), null);
+test("keeps a flight's live update until the landing time or the player's clock settings change", () => {
+  const shown = chooseTravelUpdate(status("travel", flight("Japan", 60)), null);
   expect(shown).toMatchObject({ subject: "JAPAN", afterwards: { title: "Arrived in Japan" } });
-  expect(travelUpdate(status("travel", flight("Japan", 60)), shown)).toBe(shown);
-  expect(travelUpdate(status("travel", flight("Japan", 70)), shown)).toMatchObject({ to: (now + 70) * 1000 });
+  expect(chooseTravelUpdate(status("travel", flight("Japan", 60)), shown)).toBe(shown);
+  expect(chooseTravelUpdate(status("travel", flight("Japan", 70)), shown)).toMatchObject({ to: (now + 70) * 1000 });
   the("SettingsProvider").changeTimeZone("zendraTime");
-  expect(travelUpdate(status("travel", flight("Japan", 60)), shown)?.body).toContain("ZCT");
-  // At home the game says at once that the player is okay; the host still tells of the landing.
+  expect(chooseTravelUpdate(status("travel", flight("Japan", 60)), shown)?.body).toContain("ZCT");
+  // After a landing at home the game reports the player as okay at once. The host still has to show the landing.
   clock.step(60_000);
-  expect(travelUpdate(status("ok", flight("Japan", 60)), shown)).toBe(shown);
+  expect(chooseTravelUpdate(status("ok", flight("Japan", 60)), shown)).toBe(shown);
 });
 
-test("a race from its wait to its result", () => {
-  const waiting = racingUpdate(race("Racing - Waiting for a race to start - 0 hours, 5 minutes and 4 seconds"), null);
+test("shows a race from its waiting time to its result", () => {
+  const waiting = chooseRacingUpdate(
+    race("Racing - Waiting for a race to start - 0 hours, 5 minutes and 4 seconds"),
+    null,
+  );
   expect(waiting).toMatchObject({ title: "Waiting to race", to: (now + 304) * 1000 });
-  const running = racingUpdate(race("Racing - Currently racing - 0 hours, 2 minutes and 5 seconds"), waiting);
+  const running = chooseRacingUpdate(race("Racing - Currently racing - 0 hours, 2 minutes and 5 seconds"), waiting);
   expect(running).toMatchObject({ title: "Currently racing", from: now * 1000, to: (now + 125) * 1000 });
-  expect(racingUpdate(race("Racing - Currently racing - 2 minutes"), running)).toBe(running);
+  expect(chooseRacingUpdate(race("Racing - Currently racing - 2 minutes"), running)).toBe(running);
   const result = race("Racing - Currently racing - 0 seconds", "Racing - You came 3rd of 6 racers");
-  expect(racingUpdate(result, running)).toMatchObject({ title: "Race finished", body: "You came 3rd of 6 racers" });
-  expect(racingUpdate(result, null)).toBeNull();
-  expect(racingUpdate(race("Waiting for a race to start"), null)?.body).toBe("Start time pending");
+  expect(chooseRacingUpdate(result, running)).toMatchObject({
+    title: "Race finished",
+    body: "You came 3rd of 6 racers",
+  });
+  expect(chooseRacingUpdate(result, null)).toBeNull();
+  expect(chooseRacingUpdate(race("Waiting for a race to start"), null)?.body).toBe("Start time pending");
 });
 
-test("a late answer doesn't bring back what was switched off; after a reload the update is taken over", async () => {
+test("doesn't bring back a live update that was switched off, and takes over a running one after a reload", async () => {
   const controller = the("LiveActivityTravelController");
   the("OwnStatusController").statusObservable = status("travel", flight("Japan", 600));
   const { show } = app.liveUpdates;
@@ -86,6 +92,6 @@ test("a late answer doesn't bring back what was switched off; after a reload the
   await controller.activate();
   expect(await app.liveUpdates.shown("travel")).toMatchObject({ title: "Traveling to Japan" });
   asked.mockClear();
-  await new LiveActivityController("travel", travelUpdate).activate();
+  await new LiveActivityController("travel", chooseTravelUpdate).activate();
   expect(asked).not.toHaveBeenCalled();
 });

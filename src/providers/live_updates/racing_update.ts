@@ -1,19 +1,19 @@
 import type { StatusObservable } from "../../models/chaining/status_observable.ts";
 import type { LiveUpdate } from "../../platform/live_updates.ts";
-import { type RacingLiveActivityState, raceOf } from "../../services/racing_texts.ts";
+import { getRaceState, type RacingLiveActivityState } from "../../services/racing_texts.ts";
 import { clock } from "../../utils/clock.ts";
 import { playerTime } from "../player_time.ts";
 
-/** The game's replies are some seconds old by then. */
-const sameMs = 120_000;
-/** Without news it isn't known any more how the race stands. */
+/** Times that differ by less than this belong to the same race, as the game's responses may be some seconds old. */
+const maxTimeDifferenceMs = 120_000;
+/** How long a live update stays without news: `soon` after a known start or end, `unknown` without a known time. */
 const staleMs = { soon: 60_000, unknown: 3_600_000 };
-const resultMs = 15_000;
+const resultShownMs = 15_000;
 
-/** How a race reads; `told`: when the game said so. */
-export function updateOf({ phase, seconds, result }: RacingLiveActivityState, told: number): LiveUpdate {
+/** Returns the live update for a state of the race. `told` is the time of the game's response. */
+export function createRacingUpdate({ phase, seconds, result }: RacingLiveActivityState, told: number): LiveUpdate {
   if (phase === "finished") {
-    return { subject: phase, title: "Race finished", body: result, until: clock.now() + resultMs };
+    return { subject: phase, title: "Race finished", body: result, until: clock.now() + resultShownMs };
   }
   const isWaiting = phase === "waiting";
   const title = isWaiting ? "Waiting to race" : "Currently racing";
@@ -32,12 +32,12 @@ export function updateOf({ phase, seconds, result }: RacingLiveActivityState, to
   };
 }
 
-export function racingUpdate({ barsAndStatusModel: model }: StatusObservable, shown: LiveUpdate | null) {
+export function chooseRacingUpdate({ barsAndStatusModel: model }: StatusObservable, shown: LiveUpdate | null) {
   if (!model?.icons) return shown;
-  const race = raceOf(model.icons);
-  // A result alone is old news.
+  const race = getRaceState(model.icons);
+  // A result without a live update of the race is outdated.
   if (!race || (race.phase === "finished" && !shown)) return null;
-  const next = updateOf(race, (model.serverTime ?? clock.seconds()) * 1000);
-  const isSame = shown?.subject === next.subject && Math.abs((shown.to ?? 0) - (next.to ?? 0)) < sameMs;
+  const next = createRacingUpdate(race, (model.serverTime ?? clock.seconds()) * 1000);
+  const isSame = shown?.subject === next.subject && Math.abs((shown.to ?? 0) - (next.to ?? 0)) < maxTimeDifferenceMs;
   return isSame ? shown : next;
 }

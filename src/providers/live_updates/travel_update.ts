@@ -1,12 +1,12 @@
 import type { StatusObservable } from "../../models/chaining/status_observable.ts";
 import { CountryHelper } from "../../models/travel/country_name.ts";
 import type { LiveUpdate } from "../../platform/live_updates.ts";
-import { flownFrom, landingOf } from "../../services/travel/flights.ts";
+import { getDepartureCountry, getLandingTime } from "../../services/travel/flights.ts";
 import { clock } from "../../utils/clock.ts";
 import { playerTime } from "../player_time.ts";
 
-/** For so long a landing is news. */
-const newsMs = 900_000;
+/** How long a landing is shown. */
+const landingShownMs = 900_000;
 
 const directions = {
   outbound: ["Traveling to", "Arrived in"],
@@ -18,22 +18,22 @@ export type Direction = keyof typeof directions;
 interface Trip {
   direction: Direction;
   destination: string;
-  /** The country at the other end. */
+  /** The foreign country of the trip: its destination, or for a flight home its start. */
   abroad: string;
-  /** Seconds since the epoch. */
+  /** Departure in epoch seconds. */
   departed: number;
   timestamp: number;
 }
 
-/** How a trip reads from its departure until a while after its landing. */
-export function updateOf({ direction, destination, abroad, departed, timestamp }: Trip): LiveUpdate {
+/** Returns the live update for a trip, from the departure until some time after the landing. */
+export function createTravelUpdate({ direction, destination, abroad, departed, timestamp }: Trip): LiveUpdate {
   const [flying, landed] = directions[direction];
-  const to = landingOf({ timestamp });
+  const to = getLandingTime({ timestamp });
   const arrived = { title: `${landed} ${destination}`, body: `At ${playerTime(to).formatHour}` };
   const trip = {
     subject: CountryHelper.fromName(destination),
     to,
-    until: to + newsMs,
+    until: to + landingShownMs,
     flight: { destination, timestamp, departed, abroad },
   };
   if (clock.now() >= to) return { ...trip, ...arrived };
@@ -46,29 +46,29 @@ export function updateOf({ direction, destination, abroad, departed, timestamp }
   };
 }
 
-/** Patients are flown home while they are still in hospital. */
-function isFlownHome({ statusColor, barsAndStatusModel: model }: StatusObservable): boolean {
+/** Whether the player is being flown home from a foreign hospital, which happens while they are still a patient. */
+function isFlownHomeAsPatient({ statusColor, barsAndStatusModel: model }: StatusObservable): boolean {
   const { status, travel } = model ?? {};
   const isPatient = statusColor === "hospital" && (status?.until ?? 0) * 1000 > clock.now();
-  // Who is taken to hospital at home has landed before.
-  const isInTheAir = landingOf({ timestamp: travel?.timestamp ?? null }) > clock.now();
+  // A player who is taken to hospital at home has already landed.
+  const isInTheAir = getLandingTime({ timestamp: travel?.timestamp ?? null }) > clock.now();
   return isPatient && isInTheAir && CountryHelper.fromName(travel?.destination ?? null) === "ZENDRA";
 }
 
-export function travelUpdate(status: StatusObservable, shown: LiveUpdate | null): LiveUpdate | null {
+export function chooseTravelUpdate(status: StatusObservable, shown: LiveUpdate | null): LiveUpdate | null {
   const { travel, status: state } = status.barsAndStatusModel ?? {};
   const { destination, timestamp, departed } = travel ?? {};
   if (!destination || !timestamp || !departed) return null;
   const country = CountryHelper.fromName(destination);
-  const landing = landingOf({ timestamp });
+  const landing = getLandingTime({ timestamp });
   const isThis = shown?.subject === country && shown.to === landing;
-  // The host tells of the landing by itself, and takes it away in the end.
+  // The host shows the landing and later removes the live update by itself.
   if (isThis && clock.now() >= landing) return shown;
-  const isPatient = isFlownHome(status);
-  if ((status.statusColor !== "travel" && !isPatient) || clock.now() >= landing + newsMs) return null;
+  const isPatient = isFlownHomeAsPatient(status);
+  if ((status.statusColor !== "travel" && !isPatient) || clock.now() >= landing + landingShownMs) return null;
   const isHomeward = country === "ZENDRA";
   const direction = isPatient ? "repatriation" : isHomeward ? "returnToZendra" : "outbound";
-  const abroad = isHomeward ? flownFrom(state?.description ?? "") : destination;
-  const next = updateOf({ direction, destination, abroad, departed, timestamp });
+  const abroad = isHomeward ? getDepartureCountry(state?.description ?? "") : destination;
+  const next = createTravelUpdate({ direction, destination, abroad, departed, timestamp });
   return isThis && shown.title === next.title && shown.body === next.body ? shown : next;
 }

@@ -3,41 +3,41 @@ import { logErrorToCrashlytics } from "../../platform/crash_reports.ts";
 import type { KnownLogin, LoginRefusal } from "../../platform/game_login.ts";
 import { platform } from "../../platform/platform.ts";
 import { PlatformError } from "../../platform/platform_error.ts";
-import { ofThePlayer } from "../../services/prefs_table.ts";
+import { playerSettings } from "../../services/prefs_table.ts";
 import { errorText, keepOutOfLogs, log } from "../../utils/log.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { samePlayer } from "../same_player.ts";
-import { holderOf, row } from "../settings_holder.ts";
+import { createSamePlayerCheck } from "../same_player_check.ts";
+import { createHolderClass, storedField } from "../settings_holder.ts";
 
-/** What came of asking for an address that logs the browser in. */
-export interface Renewal {
+/** The result of requesting an address that logs the browser in to the game. */
+export interface LoginRenewal {
   success: boolean;
-  /** What went wrong, for the log. */
+  /** Cause of a failure, for the log. */
   message: string;
-  /** The game didn't really answer: the login may be as good as ever. */
+  /** Whether the game gave no proper response, so that the login may still be valid. */
   retryable: boolean;
   statusCode: number | null;
-  /** The encoded address of the page to open belongs behind it. */
+  /** Address that logs the browser in. The encoded address of the page to open has to be appended. */
   authUrl: string;
 }
 
-const rows = {
-  /** Milliseconds since the epoch; 0: the next page of the game logs in anew. */
-  lastAuthRedirect: row("kuvo_lastAuthRedirect"),
-  /** The browser logs the player in again when the game shows its login form. */
-  tryAutomaticLogins: row("kuvo_tryAutomaticLogins"),
+const loginSettingFields = {
+  /** Time of the last login by such an address, in epoch milliseconds; 0: the next page of the game logs in again. */
+  lastAuthRedirect: storedField("kuvo_lastAuthRedirect"),
+  /** Whether the browser logs the player in again when the game shows its login form. */
+  tryAutomaticLogins: storedField("kuvo_tryAutomaticLogins"),
 };
 
 const isTransient = (error: unknown) =>
   error instanceof PlatformError && ["timeout", "network", "gone", "cancelled"].includes(error.kind);
 
 /** Logs the current player in to the game's website. */
-export class NativeAuthProvider extends holderOf(rows) {
-  /** Refusals in a row. */
+export class NativeAuthProvider extends createHolderClass(loginSettingFields) {
+  /** Number of refused logins in a row. */
   authErrorCount = 0;
   readonly loaded = this._load();
 
-  /** Rejects where the game didn't answer: that is no refusal. */
+  /** Logs in with email and password. Rejects if the game didn't respond, as that isn't a refusal. */
   requestZendraFirstStandardLoginAuth(email: string, password: string) {
     return this._logIn((playerId) => platform().gameLogin.logIn(playerId, email, password));
   }
@@ -47,21 +47,21 @@ export class NativeAuthProvider extends holderOf(rows) {
   }
 
   private async _logIn(ask: (playerId: number) => Promise<KnownLogin | LoginRefusal>): Promise<LoginRefusal | null> {
-    const isSame = samePlayer();
+    const isSame = createSamePlayerCheck();
     const reply = await ask(the("UserController").playerId);
-    // Also of a refusal: by then the next one may have a login of their own, which it says nothing of.
+    // Refusals are ignored as well: the new player may have a login of their own, to which the refusal doesn't apply.
     if (!isSame()) throw new PlatformError("cancelled", "The player has changed");
     if ("refusal" in reply) return reply;
-    the("NativeUserProvider").take(reply);
+    the("NativeUserProvider").setLogin(reply);
     this.authErrorCount = 0;
     return null;
   }
 
-  async requestZendraRecurrentInitData(): Promise<Renewal> {
+  async requestZendraRecurrentInitData(): Promise<LoginRenewal> {
     const none = { success: false, message: "", retryable: false, statusCode: null, authUrl: "" };
     try {
       const authUrl = await platform().gameLogin.renew(the("UserController").playerId);
-      // Either way the settings say so from now on.
+      // After success and refusal alike, the host has updated the login data, so they are loaded again.
       unawaited(the("NativeUserProvider").loadPreferences(), "game login");
       if (authUrl === null) return none;
       keepOutOfLogs(authUrl);
@@ -79,9 +79,9 @@ export class NativeAuthProvider extends holderOf(rows) {
     }
   }
 
-  /** Another player is there: what was stored of the former one is gone. */
-  forgetPlayer() {
-    this._reset(ofThePlayer);
+  /** Resets the settings in memory after another player has signed in. The stored ones have already been deleted. */
+  resetPlayerSettings() {
+    this._resetFields(playerSettings);
     this.authErrorCount = 0;
   }
 }

@@ -1,7 +1,7 @@
 import { find, the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
 import { clock } from "../../utils/clock.ts";
-import { log, withoutSecrets } from "../../utils/log.ts";
+import { log, redactSecrets } from "../../utils/log.ts";
 import { runFlags } from "../../utils/run_flags.ts";
 import { showBrowserToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -12,19 +12,22 @@ const failuresBeforeErasing = 3;
 
 export const hasNativeLogin = () => find("NativeUserProvider")?.isLoggedIn ?? false;
 
-/** Looks whether the game still takes the player's login while a page of it opens, at most every seven hours. */
+/**
+ * Checks whether the game still accepts the player's login. Runs when a page of the game opens, at most every seven
+ * hours.
+ */
 export async function assessNativeAuth(url: string) {
   await find("NativeUserProvider")?.loaded;
   if (!hasNativeLogin()) {
     log("No native user enabled, skipping auth!");
     return;
   }
-  // An attack has no time for messages.
+  // During an attack the player has no time for messages.
   if (!isOnGameSite(url) || url.includes("page.php?sid=attack&user")) return;
   const [auth, user] = [the("NativeAuthProvider"), the("NativeUserProvider")];
   await auth.loaded;
   const before = auth.lastAuthRedirect;
-  // At 0 the page itself logs in anew as soon as it is there.
+  // With 0, the page itself logs in as soon as it is loaded.
   if (before === 0 || Math.floor(clock.since(before) / hourMs) <= 6) return;
   log("Entering auth process!");
   const now = clock.now();
@@ -34,14 +37,14 @@ export async function assessNativeAuth(url: string) {
     auth.authErrorCount = 0;
     return;
   }
-  // The next opening tries again.
+  // Lets the next page of the game try again.
   setTimeout(() => {
     if (auth.lastAuthRedirect === now) auth.lastAuthRedirect = before;
   }, 2000);
-  // Behind a stranger's certificate, as in a hotel's network, it wasn't the game that was asked.
+  // With an untrusted certificate, as in a hotel's network, the response didn't come from the game.
   if (reply.retryable || reply.message === "certificate") {
     const line = `Transient native auth error: ${reply.message} (status: ${reply.statusCode ?? "n/a"})`;
-    if (runFlags.cloudServicesReady) unawaited(platform().telemetry.crashLine(withoutSecrets(line)), "crash line");
+    if (runFlags.cloudServicesReady) unawaited(platform().telemetry.crashLine(redactSecrets(line)), "crash line");
     return;
   }
   if (auth.authErrorCount < failuresBeforeErasing) {

@@ -3,19 +3,19 @@ import { the } from "../../config/registry.ts";
 import type { KnownLogin, LoginMethod } from "../../platform/game_login.ts";
 import { platform } from "../../platform/platform.ts";
 
-/** The current player's login to the game's website, as far as the page knows it: the host keeps what is secret of it. */
+/** The current player's login to the game's website. Passwords and other secrets stay in the host. */
 export class NativeUserProvider {
   playerEmail = "";
   playerLastLoginMethod: LoginMethod | "none" = "none";
-  /** The game's website didn't take it when it was used last. */
+  /** Whether the game's website refused this login when it was last used. */
   isRefused = false;
-  /** Completes once the host has said what there is. */
+  /** Resolves once the host has sent the login data. */
   loaded: Promise<void> = Promise.resolve();
-  /** Counts changes: what was asked for before the latest one is out of date. */
-  private _changes = 0;
+  /** Number of changes. A response that was requested before the latest change is ignored. */
+  private _changeCount = 0;
 
   constructor() {
-    makeAutoObservable<this, "_changes">(this, { loaded: false, _changes: false }, { autoBind: true });
+    makeAutoObservable<this, "_changeCount">(this, { loaded: false, _changeCount: false }, { autoBind: true });
   }
 
   get isLoggedIn() {
@@ -28,15 +28,15 @@ export class NativeUserProvider {
   }
 
   private async _load() {
-    const changes = this._changes;
+    const changes = this._changeCount;
     const known = await platform().gameLogin.known(the("UserController").playerId);
-    if (changes === this._changes) this.take(known);
+    if (changes === this._changeCount) this.setLogin(known);
   }
 
-  /** Null: there is none, or it isn't this player's. */
-  take(login: KnownLogin | null) {
+  /** Takes over the login data from the host. Null: the player has no stored login. */
+  setLogin(login: KnownLogin | null) {
     runInAction(() => {
-      this._changes++;
+      this._changeCount++;
       this.playerEmail = login?.email ?? "";
       this.playerLastLoginMethod = login?.method ?? "none";
       this.isRefused = login?.isRefused === true;
@@ -44,7 +44,7 @@ export class NativeUserProvider {
   }
 
   async eraseUserPreferences() {
-    this.take(null);
+    this.setLogin(null);
     await platform().gameLogin.forget();
   }
 }

@@ -12,20 +12,20 @@ declare module "../../config/registry.ts" {
   }
 }
 
-/** The player's login to the game's website, by which the browser stays logged in. */
+/** The player's login to the game's website, which keeps the in-app browser logged in. */
 export const nativeLogin: Feature = {
   providers: {
     NativeAuthProvider: () => new NativeAuthProvider(),
     NativeUserProvider: () => new NativeUserProvider(),
   },
-  started: () => the("NativeUserProvider").loadPreferences(),
-  resumed: () => the("NativeUserProvider").loadPreferences(),
-  playerChanged() {
-    the("NativeUserProvider").take(null);
+  onStarted: () => the("NativeUserProvider").loadPreferences(),
+  onResumed: () => the("NativeUserProvider").loadPreferences(),
+  onPlayerChanged() {
+    the("NativeUserProvider").setLogin(null);
     return the("NativeUserProvider").loadPreferences();
   },
-  async anotherPlayer(id) {
-    the("NativeAuthProvider").forgetPlayer();
+  async onAnotherPlayer(id) {
+    the("NativeAuthProvider").resetPlayerSettings();
     await Promise.all([platform().gameLogin.forget(id), endSession()]);
   },
 };

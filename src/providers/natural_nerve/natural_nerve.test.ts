@@ -8,7 +8,7 @@ import { prefs } from "../../services/prefs.ts";
 import { clock } from "../../utils/clock.ts";
 import { core } from "../register.ts";
 import { UserController } from "../user_controller.ts";
-import { naturalNerves } from "./natural_nerve.ts";
+import { fetchNaturalNerves } from "./natural_nerve.ts";
 
 const key = "SecretKey1234567";
 const minute = 60_000;
@@ -29,7 +29,7 @@ async function become(playerId: number, factionId = 5) {
 
 beforeEach(async () => {
   platform = await testPlatform();
-  addFeatures([{ anotherFaction: core.anotherFaction }]);
+  addFeatures([{ onAnotherFaction: core.onAnotherFaction }]);
   user = register("UserController", new UserController());
   await become(7);
   asked = 0;
@@ -44,9 +44,9 @@ afterEach(() => platform.end());
 
 const ovik = { members: { 7: { nnb: 37, nnb_share: 1 }, 8: { nnb: 50, nnb_share: 0 }, 9: { nnb_share: 1 } } };
 
-test("who tells their natural nerve; a site is asked every two hours, and at once for another player or faction", async () => {
+test("reads natural nerve from a site, and caches it for two hours for the same player and faction", async () => {
   answer = ovik;
-  const ask = () => naturalNerves("ovik");
+  const ask = () => fetchNaturalNerves("ovik");
   expect(await ask()).toEqual({ 7: 37 });
   clock.step(119 * minute);
   answer = { members: { 7: { nnb: 38, nnb_share: 1 } } };
@@ -63,7 +63,7 @@ test("who tells their natural nerve; a site is asked every two hours, and at onc
   expect(asked).toBe(4);
 
   answer = { status: true, members: { 7: { natural_nerve: 41 }, 8: {} } };
-  expect(await naturalNerves("zendraStats")).toEqual({ 7: 41 });
+  expect(await fetchNaturalNerves("zendraStats")).toEqual({ 7: 41 });
 });
 
 test.each([
@@ -73,11 +73,11 @@ test.each([
   ["ovik", new PlatformError("timeout", "x"), "it doesn't answer in time"],
   ["zendraStats", new PlatformError("network", "x"), "it can't be reached"],
 ] as const)(
-  "%s says %j: the player reads words without the key, and the next visit asks again",
+  "%s responds %j: the error hides the API key, and the next call sends a new request",
   async (site, said, words) => {
     answer = said;
-    await expect(naturalNerves(site)).rejects.toThrow(words);
-    await expect(naturalNerves(site)).rejects.toThrow(words);
+    await expect(fetchNaturalNerves(site)).rejects.toThrow(words);
+    await expect(fetchNaturalNerves(site)).rejects.toThrow(words);
     expect(asked).toBe(2);
   },
 );

@@ -1,115 +1,121 @@
 import { the } from "../../config/registry.ts";
-import { bool, int, mapOf, maybe, needed, or, record, text } from "../../models/record.ts";
+import { bool, int, mapOf, nullable, record, required, text, withDefault } from "../../models/record.ts";
 import { PlatformError } from "../../platform/platform_error.ts";
 import type { ServiceName } from "../../platform/service_names.ts";
-import { askSite, isConfigured } from "../../services/outside_site.ts";
+import { isServiceConfigured, requestService } from "../../services/outside_service.ts";
 import { prefs } from "../../services/prefs.ts";
 import { clock } from "../../utils/clock.ts";
 import { JsonError, readJsonObject } from "../../utils/exact_json.ts";
-import { withoutSecrets } from "../../utils/log.ts";
-import type { NaturalNerveBarSource } from "../settings_rows.ts";
-import { refusalIn } from "../strength/ovik_estimate.ts";
+import { redactSecrets } from "../../utils/log.ts";
+import type { NaturalNerveBarSource } from "../setting_fields.ts";
+import { parseErrorReply } from "../strength/ovik_estimate.ts";
 
 export type NerveSource = Exclude<NaturalNerveBarSource, "off">;
 
-/** How much nerve the members of the player's faction have by nature, by their ids. Who doesn't tell is missing. */
+/**
+ * Natural nerve bar values by player id, for the members of the user's faction. Members who don't share theirs are
+ * missing.
+ */
 export type NaturalNerves = Record<string, number>;
 
-/** What a site says when it doesn't answer the question. */
-class Refusal extends Error {}
+/** An error that a site reports in its response. */
+class SiteError extends Error {}
 
-const OvikReply = record({ members: needed(mapOf(record({ nnb: maybe(int), nnb_share: maybe(int) }))) });
+const OvikReply = record({ members: required(mapOf(record({ nnb: nullable(int), nnb_share: nullable(int) }))) });
 const ZendraStatsReply = record({
-  status: or(bool, false),
-  message: or(text, ""),
-  members: or(mapOf(record({ natural_nerve: maybe(int) })), () => new Map()),
+  status: withDefault(bool, false),
+  message: withDefault(text, ""),
+  members: withDefault(mapOf(record({ natural_nerve: nullable(int) })), () => new Map()),
 });
 
 interface Site {
-  /** As the configuration calls it. */
+  /** Name of the site in the app's configuration. */
   service: ServiceName;
-  /** Below the site's address; it holds the player's key. */
+  /** Path of the request below the site's address. It contains the user's API key. */
   path(): string;
-  read(reply: string): [id: string, nerve: number | null][];
-  stored(): Promise<string>;
-  store(reply: string): Promise<void>;
-  storedAt(): Promise<number>;
-  setStoredAt(ms: number): Promise<void>;
+  parse(reply: string): [id: string, nerve: number | null][];
+  loadReply(): Promise<string>;
+  saveReply(reply: string): Promise<void>;
+  getSavedAt(): Promise<number>;
+  setSavedAt(ms: number): Promise<void>;
 }
 
 const sites: Record<NerveSource, Site> = {
   ovik: {
     service: "ovik",
     path: () => `/api/v1/faction/members/?key=${encodeURIComponent(the("UserController").alternativeOvikKey)}`,
-    read(reply) {
+    parse(reply) {
       const json = readJsonObject(reply);
-      const refusal = json.has("members") ? undefined : refusalIn(json);
-      if (refusal) throw new Refusal(refusal.error);
+      const refusal = json.has("members") ? undefined : parseErrorReply(json);
+      if (refusal) throw new SiteError(refusal.error);
       const { members } = OvikReply.fromJson(json);
       return Array.from(members, ([id, { nnb, nnbShare }]) => [id, nnbShare === 1 ? nnb : null]);
     },
-    stored: prefs.getNaturalNerveOvikModel,
-    store: prefs.setNaturalNerveOvikModel,
-    storedAt: prefs.getNaturalNerveOvikTime,
-    setStoredAt: prefs.setNaturalNerveOvikTime,
+    loadReply: prefs.getNaturalNerveOvikModel,
+    saveReply: prefs.setNaturalNerveOvikModel,
+    getSavedAt: prefs.getNaturalNerveOvikTime,
+    setSavedAt: prefs.setNaturalNerveOvikTime,
   },
   zendraStats: {
     service: "zendrastats",
     path: () => `/api/v2/${encodeURIComponent(the("UserController").alternativeZendraStatsKey)}/faction/crimes`,
-    read(reply) {
+    parse(reply) {
       const { status, message, members } = ZendraStatsReply.fromJson(readJsonObject(reply));
-      if (!status) throw new Refusal(message || "it gives no reason");
+      if (!status) throw new SiteError(message || "it gives no reason");
       return Array.from(members, ([id, { naturalNerve }]) => [id, naturalNerve]);
     },
-    stored: prefs.getNaturalNerveZendraStatsModel,
-    store: prefs.setNaturalNerveZendraStatsModel,
-    storedAt: prefs.getNaturalNerveZendraStatsTime,
-    setStoredAt: prefs.setNaturalNerveZendraStatsTime,
+    loadReply: prefs.getNaturalNerveZendraStatsModel,
+    saveReply: prefs.setNaturalNerveZendraStatsModel,
+    getSavedAt: prefs.getNaturalNerveZendraStatsTime,
+    setSavedAt: prefs.setNaturalNerveZendraStatsTime,
   },
 };
 
-const keptMs = 2 * 3_600_000;
-const limitMs = 15_000;
+const cacheMs = 2 * 3_600_000;
+const requestTimeoutMs = 15_000;
 
-const nervesIn = (members: [string, number | null][]): NaturalNerves =>
+const toNaturalNerves = (members: [string, number | null][]): NaturalNerves =>
   Object.fromEntries(members.flatMap(([id, nerve]) => (nerve === null ? [] : [[id, nerve]])));
 
-/** False: this installation has no address for the site. */
-export const hasNerveSource = (source: NerveSource): boolean => isConfigured(sites[source].service);
+/** Returns whether this installation has an address for the site. */
+export const isNerveSourceConfigured = (source: NerveSource): boolean => isServiceConfigured(sites[source].service);
 
-/** From the site that the player chose, or as it answered within the last two hours. Rejects with words for the player. */
-export async function naturalNerves(source: NerveSource): Promise<NaturalNerves> {
-  const { service, path, read, stored, store, storedAt, setStoredAt } = sites[source];
-  if (clock.since(await storedAt()) < keptMs) {
+/**
+ * Returns the values from the chosen site, or from a response that is less than two hours old. Rejects with a message
+ * for the user.
+ */
+export async function fetchNaturalNerves(source: NerveSource): Promise<NaturalNerves> {
+  const { service, path, parse, loadReply, saveReply, getSavedAt, setSavedAt } = sites[source];
+  if (clock.since(await getSavedAt()) < cacheMs) {
     try {
-      return nervesIn(read(await stored()));
+      return toNaturalNerves(parse(await loadReply()));
     } catch {
-      // Damaged: the site is asked again.
+      // The saved response is damaged. A new request replaces it.
     }
   }
   const asked = path();
   try {
-    const { text: reply } = await askSite(service, asked, { totalMs: limitMs });
-    const members = read(reply);
-    // What another player's key got is theirs.
+    const { text: reply } = await requestService(service, asked, { totalMs: requestTimeoutMs });
+    const members = parse(reply);
+    // Saves the response only if the user's API key hasn't changed during the request.
     if (asked === path()) {
-      await store(reply);
-      await setStoredAt(clock.now());
+      await saveReply(reply);
+      await setSavedAt(clock.now());
     }
-    return nervesIn(members);
+    return toNaturalNerves(members);
   } catch (error) {
-    throw new Error(reasonOf(error));
+    throw new Error(describeError(error));
   }
 }
 
-function reasonOf(error: unknown): string {
-  if (error instanceof Refusal) return withoutSecrets(error.message);
+function describeError(error: unknown): string {
+  if (error instanceof SiteError) return redactSecrets(error.message);
   if (error instanceof JsonError) return "its answer can't be read";
   if (!(error instanceof PlatformError)) return "something went wrong";
   return error.kind === "timeout" ? "it doesn't answer in time" : "it can't be reached";
 }
 
-/** Another player, or another faction: nothing that is kept holds for them. */
-export async function forgetNaturalNerves() {
-  await Promise.all(Object.values(sites).flatMap(({ store, setStoredAt }) => [setStoredAt(0), store("")]));
+/** Deletes all saved responses, because they belong to the former player or faction. */
+export async function clearNaturalNerves() {
+  await Promise.all(Object.values(sites).flatMap(({ saveReply, setSavedAt }) => [setSavedAt(0), saveReply("")]));
 }

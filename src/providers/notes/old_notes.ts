@@ -10,27 +10,34 @@ export interface OldNote {
   playerName: string;
 }
 
-/** The rest of a record is of no concern: what is wrong there costs no note. */
-function noteIn(json: JsonObject, idKey: string, noteKey = "personalNote"): OldNote {
+/** Reads only the fields of the note, so that a damaged field elsewhere in the record doesn't lose the note. */
+function parseOldNote(json: JsonObject, idKey: string, noteKey = "personalNote"): OldNote {
   const text = (key: string) => asText(json.get(key)) ?? "";
   const playerId = text(idKey) || String(asInt(json.get(idKey)));
   return { playerId, note: text(noteKey), color: text("personalNoteColor"), playerName: text("name") };
 }
-const membersOf = (faction: JsonObject) =>
+const readMembers = (faction: JsonObject) =>
   [...(asObject(faction.get("members")) ?? [])].flatMap(([, member]) => asObject(member) ?? []);
 
-/** In the order in which they count: of several notes on one player the first stays. */
-const lists: [what: string, list: () => Promise<string[]>, notesIn: (json: JsonObject) => OldNote[]][] = [
-  ["target", prefs.getTargetsList, (json) => [noteIn(json, "player_id")]],
-  ["friend", prefs.getFriendsList, (json) => [noteIn(json, "player_id")]],
-  ["stakeout", prefs.getStakeouts, (json) => [noteIn(json, "id")]],
-  ["faction", prefs.getWarFactions, (json) => membersOf(json).map((one) => noteIn(one, "memberId", "personalNotes"))],
+/**
+ * The stored lists whose records once held notes. If several lists have a note on the same player, the first list's
+ * note is used.
+ */
+const oldNoteLists: [what: string, list: () => Promise<string[]>, notesIn: (json: JsonObject) => OldNote[]][] = [
+  ["target", prefs.getTargetsList, (json) => [parseOldNote(json, "player_id")]],
+  ["friend", prefs.getFriendsList, (json) => [parseOldNote(json, "player_id")]],
+  ["stakeout", prefs.getStakeouts, (json) => [parseOldNote(json, "id")]],
+  [
+    "faction",
+    prefs.getWarFactions,
+    (json) => readMembers(json).map((one) => parseOldNote(one, "memberId", "personalNotes")),
+  ],
 ];
 
-/** The notes from before they had a store of their own, when each list of players kept its own. */
+/** Loads notes that old versions of the app stored inside the lists of players. */
 export async function readOldNotes(): Promise<OldNote[]> {
   const notes: OldNote[] = [];
-  for (const [what, list, notesIn] of lists) {
+  for (const [what, list, notesIn] of oldNoteLists) {
     for (const text of await list()) {
       try {
         notes.push(...notesIn(readJsonObject(text)));

@@ -1,31 +1,40 @@
-import { type Kind, maybe, milliseconds, needed, or, type RecordOf, record, text } from "../../models/record.ts";
+import {
+  epochMilliseconds,
+  nullable,
+  type RecordOf,
+  record,
+  required,
+  text,
+  type ValueType,
+  withDefault,
+} from "../../models/record.ts";
 import { clock } from "../../utils/clock.ts";
 import { isPlayerId } from "../../utils/player_id.ts";
 
-const playerId: Kind<string> = {
+const playerId: ValueType<string> = {
   ...text,
-  kind: "a player's id",
+  typeName: "a player's id",
   read: (value) => (typeof value === "string" && isPlayerId(value) ? value : undefined),
 };
 
-/** What stands for "no colour". */
-export const noColor = "z";
-/** Older records have an empty text for it. */
-const color: Kind<string> = { ...text, read: (value) => (value === "" ? noColor : text.read(value)) };
-const now = () => clock.date();
+/** Stored colour code of a note without a colour. */
+export const noColorCode = "z";
+/** Reads the empty text in older records as "no colour". */
+const color: ValueType<string> = { ...text, read: (value) => (value === "" ? noColorCode : text.read(value)) };
+const getCurrentDate = () => clock.date();
 
-/** What the player wrote about somebody. Never changed: a change is a new one. */
+/** The user's note on a player. Records are immutable: every change creates a new one. */
 export const PlayerNote = record({
-  playerId: needed(playerId),
-  note: needed(text),
-  color: or(color, noColor),
-  playerName: maybe(text),
-  createdAt: or(milliseconds, now),
-  updatedAt: or(milliseconds, now),
+  playerId: required(playerId),
+  note: required(text),
+  color: withDefault(color, noColorCode),
+  playerName: nullable(text),
+  createdAt: withDefault(epochMilliseconds, getCurrentDate),
+  updatedAt: withDefault(epochMilliseconds, getCurrentDate),
 });
 export type PlayerNote = Readonly<RecordOf<typeof PlayerNote>>;
 
-/** The colours that a note can be marked with, as dots and edges show them, and as text that is to be read. */
+/** Colours that mark notes. `fill` is for dots and edges, `text` is readable as a text colour. */
 export const noteColors = {
   red: { fill: "#F44336", text: "var(--red)" },
   orange: { fill: "#FB8C00", text: "var(--orange)" },
@@ -33,9 +42,9 @@ export const noteColors = {
 } as const;
 export type NoteColor = keyof typeof noteColors;
 
-/** Undefined: no colour, or none that the app knows. */
+/** Returns undefined for a note without a colour and for an unknown colour code. */
 export const noteColorOf = (code: string) =>
   Object.hasOwn(noteColors, code) ? noteColors[code as NoteColor] : undefined;
 
-export const shownName = ({ playerName, playerId }: PlayerNote): string =>
+export const displayNameOf = ({ playerName, playerId }: PlayerNote): string =>
   playerName?.trim() ? playerName : `Player ${playerId}`;

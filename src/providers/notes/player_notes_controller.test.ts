@@ -22,7 +22,7 @@ async function start(notes?: object[]) {
   return new PlayerNotesController();
 }
 
-test("a note keeps its first time and its name; without text and colour it goes", async () => {
+test("keeps a note's creation time and player name, and removes a note without text and colour", async () => {
   const notes = await start();
   await notes.setPlayerNote("7", " hits back ", null, { playerName: " Otter " });
   clock.step(60_000);
@@ -36,21 +36,21 @@ test("a note keeps its first time and its name; without text and colour it goes"
   await expect(notes.setPlayerNote("Otter", "x", null)).rejects.toThrow("id");
 });
 
-test("a note that was removed comes back, but not over one that was written since", async () => {
+test("restores a removed note, unless a newer note was written meanwhile", async () => {
   const notes = await start();
   const textOf = () => notes.getNoteForPlayer("7")?.note;
   await notes.setPlayerNote("7", "hits back", null);
   const removed = notes.getNoteForPlayer("7")!;
   await notes.removePlayerNote("7");
-  await notes.putBack(removed);
+  await notes.restoreNote(removed);
   expect(textOf()).toBe("hits back");
   await notes.removePlayerNote("7");
   await notes.setPlayerNote("7", "sleeps", null);
-  await notes.putBack(removed);
+  await notes.restoreNote(removed);
   expect(textOf()).toBe("sleeps");
 });
 
-test("a note written before the stored ones are here joins them, and one that can't be read costs only itself", async () => {
+test("adds a note written during loading to the stored notes, and sets unreadable notes aside", async () => {
   const notes = await start([
     { playerId: "7", note: "old", color: "" },
     { playerId: "x7", note: "whose?" },
@@ -64,7 +64,7 @@ test("a note written before the stored ones are here joins them, and one that ca
   expect(readFileSync(aside, "utf8")).toContain("whose?");
 });
 
-test("notes of the old lists are taken once: the first list's counts, a damaged record costs no other", async () => {
+test("migrates notes from the old lists once: the first list's note wins, and damaged records are skipped", async () => {
   const old = (id: number, personalNote: string) => ({ player_id: id, name: `P${id}`, personalNote });
   const member = (id: number, personalNotes: string) => ({ memberId: id, personalNotes, personalNoteColor: "green" });
   const faction = { members: { 3: member(3, "of war"), 4: { memberId: 4 }, 1: member(1, "no") } };

@@ -7,25 +7,25 @@ import { log } from "../../utils/log.ts";
 import { isPlayerId } from "../../utils/player_id.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { readOldNotes } from "./old_notes.ts";
-import { noColor, PlayerNote } from "./player_note.ts";
+import { noColorCode, PlayerNote } from "./player_note.ts";
 
-const textOf = (notes: Iterable<PlayerNote>) => writeJson([...notes].map(PlayerNote.toJson));
+const serializeNotes = (notes: Iterable<PlayerNote>) => writeJson([...notes].map(PlayerNote.toJson));
 
-interface NewNote {
+interface NoteInput {
   playerId: string;
   note: string;
   color: string | null;
-  /** Without one the known name stays. */
+  /** If missing, the player's known name is kept. */
   playerName?: string;
 }
 
-const isEmpty = ({ note, color }: NewNote) => note === "" && (color || noColor) === noColor;
+const isEmpty = ({ note, color }: NoteInput) => note === "" && (color || noColorCode) === noColorCode;
 
-/** What the player noted about others: one text and one colour each, for every list that shows them. */
+/** The user's notes on other players: one text and one colour for each player, shared by all lists of players. */
 export class PlayerNotesController {
-  /** By player id, oldest first. */
+  /** Notes by player id, oldest first. */
   notes = new Map<string, PlayerNote>();
-  /** Changes wait for it. */
+  /** Resolves when the stored notes are loaded. Every change waits for that. */
   readonly loaded: Promise<void>;
 
   constructor() {
@@ -37,13 +37,13 @@ export class PlayerNotesController {
     return this.notes.get(playerId);
   }
 
-  /** Nothing written and no colour: the player's note is gone. Without a name the known one stays. */
+  /** Saves a note. A note without text and colour is deleted. An empty player name keeps the known name. */
   setPlayerNote(playerId: string, note: string, color: string | null, { playerName = "" } = {}): Promise<void> {
     return this.setPlayerNotes([{ playerId, note, color, playerName }]);
   }
 
-  /** The same for many: all notes are written each time, and so only once for them. */
-  async setPlayerNotes(news: readonly NewNote[]) {
+  /** Changes several notes, then saves all notes once. */
+  async setPlayerNotes(news: readonly NoteInput[]) {
     if (!news.every(({ playerId }) => isPlayerId(playerId))) throw new Error("A note needs a player's id");
     await this.loaded;
     const changes = news.filter((one) => !isEmpty(one) || this.notes.has(one.playerId));
@@ -58,7 +58,7 @@ export class PlayerNotesController {
           this.notes.set(playerId, {
             playerId,
             note,
-            color: color || noColor,
+            color: color || noColorCode,
             playerName: playerName.trim() || (known?.playerName ?? null),
             createdAt: known?.createdAt ?? now,
             updatedAt: now,
@@ -68,8 +68,8 @@ export class PlayerNotesController {
     await this._save();
   }
 
-  /** Takes back a note that was just removed, unless the player has written another one since. */
-  async putBack(note: PlayerNote) {
+  /** Restores a note that was just removed, unless the user has written a new one since. */
+  async restoreNote(note: PlayerNote) {
     await this.loaded;
     if (this.notes.has(note.playerId)) return;
     runInAction(() => this.notes.set(note.playerId, note));
@@ -93,24 +93,24 @@ export class PlayerNotesController {
     runInAction(() => {
       for (const [playerId, note] of notes) this.notes.set(playerId, note);
     });
-    const text = textOf(notes.values());
+    const text = serializeNotes(notes.values());
     if (!isMigrated) unawaited(prefs.setMigratedPlayerNotes(text), "old notes");
-    // What an older record lacked was filled in, and is to stay so.
+    // Saves the default values that replaced missing fields in older records.
     else if (stored !== "" && text !== stored) unawaited(prefs.setPlayerNotes(text), "repaired notes");
   }
 
   private _save() {
-    return prefs.setPlayerNotes(textOf(this.notes.values()));
+    return prefs.setPlayerNotes(serializeNotes(this.notes.values()));
   }
 }
 
-/** Each player's newest note counts, which is the one that is there already. */
+/** Adds notes from old versions of the app, except for players who already have a note. */
 async function addOldNotes(notes: Map<string, PlayerNote>) {
   const before = notes.size;
   const now = clock.date();
   for (const old of await readOldNotes()) {
     if (notes.has(old.playerId)) continue;
-    const color = old.color || noColor;
+    const color = old.color || noColorCode;
     const playerName = old.playerName.trim() || null;
     notes.set(old.playerId, { ...old, color, playerName, createdAt: now, updatedAt: now });
   }

@@ -12,25 +12,28 @@ test.each([
   ["assist messages", () => <AssistMessages />, "switch", "Faction assist messages"],
   ["stock alerts", () => <StockMarketAlertsPage />, "switch", "Stock Market notification"],
   ["a price alert", () => <SharePriceDialog stock={stock} />, "button", "Set"],
-])("who turns on %s outside the alerts page is asked to allow notifications, too", async (_, View, role, name) => {
-  const app = await testApp({ plays: true });
-  onTestFinished(async () => {
-    cleanup();
-    await app.end();
-  });
-  const askOnce = vi.fn(async () => undefined);
-  standIn("DeviceNotices", { askOnce });
-  const done = async () => true;
-  standIn("FirestoreHelper", {
-    user: { factionAssistMessage: false, stockMarketNotification: false, stockMarketShares: [] },
-    refresh: async () => undefined,
-    toggleFactionAssistMessage: done,
-    subscribeToStockMarketNotification: done,
-    addStockMarketShare: done,
-  });
-  standIn("UserController", { apiKey: app.game.key, playerId: 1 });
-  standIn("DrawerPageState", { section: "stockMarket" });
-  render(<View />);
-  fireEvent.click(await screen.findByRole(role, { name: new RegExp(name) }));
-  expect(askOnce).toHaveBeenCalledOnce();
-});
+])(
+  "asks for notification permission when the user turns on %s outside the alerts page",
+  async (_, View, role, name) => {
+    const app = await testApp({ plays: true });
+    onTestFinished(async () => {
+      cleanup();
+      await app.end();
+    });
+    const askOnce = vi.fn(async () => undefined);
+    standIn("DeviceNotices", { askOnce });
+    const done = async () => true;
+    standIn("FirestoreHelper", {
+      user: { factionAssistMessage: false, stockMarketNotification: false, stockMarketShares: [] },
+      refresh: async () => undefined,
+      toggleFactionAssistMessage: done,
+      subscribeToStockMarketNotification: done,
+      addStockMarketShare: done,
+    });
+    standIn("UserController", { apiKey: app.game.key, playerId: 1 });
+    standIn("DrawerPageState", { section: "stockMarket" });
+    render(<View />);
+    fireEvent.click(await screen.findByRole(role, { name: new RegExp(name) }));
+    expect(askOnce).toHaveBeenCalledOnce();
+  },
+);

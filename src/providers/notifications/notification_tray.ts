@@ -9,153 +9,164 @@ import {
   type ShownNotification,
 } from "../../platform/notifications.ts";
 import { platform } from "../../platform/platform.ts";
-import { chatOfPayload, chatPurpose } from "../../services/chat_notifications.ts";
+import { chatPurpose, getChatUrl } from "../../services/chat_notifications.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
-const seenKey = "kuvo_seenNotifications";
+const seenStorageKey = "kuvo_seenNotifications";
 
-type Named = Pick<ShownNotification, "purpose" | "id">;
-const isOther = (one: Named) => (other: Named) => other.purpose !== one.purpose || other.id !== one.id;
-const markOf = ({ purpose, id, shownAt }: ShownNotification) => `${purpose} ${id} ${shownAt}`;
+type NotificationRef = Pick<ShownNotification, "purpose" | "id">;
+const isDifferentFrom = (one: NotificationRef) => (other: NotificationRef) =>
+  other.purpose !== one.purpose || other.id !== one.id;
+const seenMarkOf = ({ purpose, id, shownAt }: ShownNotification) => `${purpose} ${id} ${shownAt}`;
 
-/** The app's own notification shade: what the host holds as shown, and which of it the player has looked at. */
+/** The app's list of received notifications, copied from the host, with a note of which the user has seen. */
 export class NotificationTray {
-  /** The newest first. */
-  shown: readonly ShownNotification[] = [];
+  /** Notifications in the tray, newest first. */
+  notifications: readonly ShownNotification[] = [];
   isOpen = false;
-  /** The player types an answer to this one. */
-  answering: { to: string; action: NotificationAction } | null = null;
-  private _seen: readonly string[] = [];
-  private _started: Promise<void> = Promise.resolve();
+  /** The notification to which the user is typing a reply. `to` is its tag. */
+  replyField: { to: string; action: NotificationAction } | null = null;
+  private _seenMarks: readonly string[] = [];
+  private _whenStarted: Promise<void> = Promise.resolve();
 
   constructor() {
-    makeAutoObservable<this, "_seen" | "_started">(
+    makeAutoObservable<this, "_seenMarks" | "_whenStarted">(
       this,
-      { shown: observableRef, answering: observableRef, _seen: observableRef, _started: false },
+      { notifications: observableRef, replyField: observableRef, _seenMarks: observableRef, _whenStarted: false },
       { autoBind: true },
     );
   }
 
-  /** How many came since the player last looked. */
-  get news(): number {
-    return this.shown.filter((one) => !one.live && !this._seen.includes(markOf(one))).length;
+  /** Number of notifications that the user hasn't seen yet. */
+  get unseenCount(): number {
+    return this.notifications.filter((one) => !one.live && !this._seenMarks.includes(seenMarkOf(one))).length;
   }
 
   start(): Promise<void> {
-    this._started = this._start();
-    return this._started;
+    this._whenStarted = this._start();
+    return this._whenStarted;
   }
   private async _start() {
     platform().on("notification.response", (response) => {
-      if (response.toAnswer) unawaited(this.answer(response), "notification");
+      if (response.toAnswer) unawaited(this.openReplyField(response), "notification");
     });
-    platform().on("notification.shown", (one) => this._set([one, ...this.shown.filter(isOther(one))]));
+    platform().on("notification.shown", (one) =>
+      this._setNotifications([one, ...this.notifications.filter(isDifferentFrom(one))]),
+    );
     platform().on("notification.gone", (one) => {
-      if (!this.shown.every(isOther(one))) this._set(this.shown.filter(isOther(one)));
+      if (!this.notifications.every(isDifferentFrom(one)))
+        this._setNotifications(this.notifications.filter(isDifferentFrom(one)));
     });
     const { notifications, keyValue } = platform();
-    const [held, seen] = await Promise.all([notifications.shown(), keyValue.get(seenKey)]);
-    const early = this.shown;
+    const [held, seen] = await Promise.all([notifications.shown(), keyValue.get(seenStorageKey)]);
+    const early = this.notifications;
     runInAction(() => {
-      if (Array.isArray(seen)) this._seen = seen;
-      this.shown = [...early, ...held.reverse().filter((one) => early.every(isOther(one)))];
+      if (Array.isArray(seen)) this._seenMarks = seen;
+      this.notifications = [...early, ...held.reverse().filter((one) => early.every(isDifferentFrom(one)))];
     });
-    // Taken back while no page was open here to hear of it.
+    // Closes device notifications that were cancelled while no page was open.
     unawaited(
-      () => find("DeviceNotices")?.closeUnless((one) => !this.shown.every(isOther(one))),
+      () => find("DeviceNotices")?.closeUnless((one) => !this.notifications.every(isDifferentFrom(one))),
       "device notifications",
     );
   }
 
   open() {
     this.isOpen = true;
-    this._look();
+    this._markAllSeen();
   }
   close() {
     this.isOpen = false;
-    this.answering = null;
+    this.replyField = null;
   }
 
-  /** Opens the field for an answer to it, or closes it again. */
-  choose(one: ShownNotification, action: NotificationAction) {
+  /** Opens the reply field of a notification, or closes it if it is open. */
+  toggleReplyField(one: ShownNotification, action: NotificationAction) {
     const to = tagOf(one);
-    this.answering = this.answering?.to === to ? null : { to, action };
+    this.replyField = this.replyField?.to === to ? null : { to, action };
   }
-  /** Opens with the field for an answer to that one. False: it takes none, or is gone. */
-  async answer(one: Named): Promise<boolean> {
-    await this._started;
-    const found = this.shown.find((other) => !isOther(one)(other));
+  /**
+   * Opens the tray with the reply field of a notification. Resolves to false if the notification is gone or takes no
+   * reply.
+   */
+  async openReplyField(one: NotificationRef): Promise<boolean> {
+    await this._whenStarted;
+    const found = this.notifications.find((other) => !isDifferentFrom(one)(other));
     const action = found && answerTo(found);
     if (!action) return false;
     runInAction(() => {
-      this.answering = { to: tagOf(one), action };
+      this.replyField = { to: tagOf(one), action };
     });
     this.open();
     return true;
   }
 
-  /** A tap among the device's own notifications: what can be answered waits here for that, all else leads on. */
-  async tapOutside(response: NotificationResponse) {
-    const isToAnswer = response.actionId === undefined && (await this.answer(response));
+  /**
+   * Handles a tap on one of the device's notifications: opens the reply field if there is one, else the notification's
+   * page.
+   */
+  async handleDeviceTap(response: NotificationResponse) {
+    const isToAnswer = response.actionId === undefined && (await this.openReplyField(response));
     if (!isToAnswer) await platform().notifications.respond(response);
   }
 
-  /** The same as a tap in the device's own shade. */
-  async tap({ purpose, id }: Named) {
+  /** Opens the page that belongs to a notification. */
+  async openNotification({ purpose, id }: NotificationRef) {
     this.close();
     await platform().notifications.respond({ purpose, id });
   }
-  async act(one: ShownNotification, actionId: string, input?: string) {
+  async runAction(one: ShownNotification, actionId: string, input?: string) {
     const { purpose, id, payload } = one;
     const { notifications } = platform();
     if (purpose !== chatPurpose || !input) {
       await notifications.respond({ purpose, id, actionId, input });
       return;
     }
-    // A second tap on "Send" comes before the host has taken the message away.
-    if (this.shown.every(isOther(one))) return;
-    this._set(this.shown.filter(isOther(one)));
-    // Both leave at once: of a response the host would tell this page alone, which may end now.
-    const sent = the("SendbirdController").sendMessage(chatOfPayload(payload), input);
+    // Ignores a second tap on "Send" before the host has removed the notification.
+    if (this.notifications.every(isDifferentFrom(one))) return;
+    this._setNotifications(this.notifications.filter(isDifferentFrom(one)));
+    // Sends the message and the dismissal at once, because this page may end at any moment.
+    const sent = the("SendbirdController").sendMessage(getChatUrl(payload), input);
     await Promise.all([sent, notifications.dismiss(purpose, id)]);
   }
-  async dismiss({ purpose, id }: Named) {
+  async dismiss({ purpose, id }: NotificationRef) {
     await platform().notifications.dismiss(purpose, id);
   }
   async dismissAll() {
-    const newest = Math.max(...this.shown.map(({ shownAt }) => shownAt));
-    // At once: the host tells of each that it is gone, and a hundred take their time.
-    this._set(this.shown.filter(({ ongoing }) => ongoing));
-    // What comes until the host hears of it is still news.
+    const newest = Math.max(...this.notifications.map(({ shownAt }) => shownAt));
+    // Empties the tray at once, because the host reports each removed notification separately, which is slow.
+    this._setNotifications(this.notifications.filter(({ ongoing }) => ongoing));
+    // Keeps notifications that arrive before the host handles the request.
     await platform().notifications.cancelShown(newest);
   }
 
   /**
-   * For players who want old notifications gone when they come back to the app: the device's own, and here what they have
-   * looked at. Those that nobody has seen yet stay.
+   * Removes notifications that the user has already seen, and all of the device's own. Called on return to the app if
+   * the user has chosen that setting.
    */
-  async clearOld() {
+  async dismissSeen() {
     unawaited(() => find("DeviceNotices")?.closeAll(), "device notifications");
-    // What brought them here still has to lead on, which it can't once it is gone.
+    // The user came back by tapping a notification. It must stay until its page is open.
     if (await find("DeviceNotices")?.isTapped()) return;
-    // They are just looking, and may be typing.
+    // Changes nothing while the user reads the tray or types a reply.
     if (this.isOpen) return;
-    const old = this.shown.filter((one) => !one.ongoing && this._seen.includes(markOf(one)));
+    const old = this.notifications.filter((one) => !one.ongoing && this._seenMarks.includes(seenMarkOf(one)));
     await Promise.all(old.map(this.dismiss));
   }
 
-  private _set(shown: readonly ShownNotification[]) {
+  private _setNotifications(shown: readonly ShownNotification[]) {
     let count = 0;
-    // The host has let go of older ones: a tap on them would do nothing. What the player is answering stays.
-    const stays = (one: ShownNotification) => one.ongoing || count++ < mostShown || tagOf(one) === this.answering?.to;
-    this.shown = shown.filter(stays);
-    if (this.isOpen) this._look();
+    // Drops the oldest notifications, which the host has deleted too. A notification stays while the user is replying
+    // to it.
+    const stays = (one: ShownNotification) => one.ongoing || count++ < mostShown || tagOf(one) === this.replyField?.to;
+    this.notifications = shown.filter(stays);
+    if (this.isOpen) this._markAllSeen();
   }
 
-  private _look() {
-    const seen = this.shown.map(markOf);
-    if (seen.every((mark) => this._seen.includes(mark)) && seen.length === this._seen.length) return;
-    this._seen = seen;
-    unawaited(platform().keyValue.set(seenKey, seen), "seen notifications");
+  private _markAllSeen() {
+    const seen = this.notifications.map(seenMarkOf);
+    if (seen.every((mark) => this._seenMarks.includes(mark)) && seen.length === this._seenMarks.length) return;
+    this._seenMarks = seen;
+    unawaited(platform().keyValue.set(seenStorageKey, seen), "seen notifications");
   }
 }

@@ -6,12 +6,12 @@ import type { Alarm, Channel, ShownNotification } from "../../platform/notificat
 import type { LinkState } from "../../platform/page_link.ts";
 import { standIn } from "../../testing.ts";
 import { clock, ticker } from "../../utils/clock.ts";
-import { hearToasts } from "../../utils/testing.ts";
+import { recordToasts } from "../../utils/testing.ts";
 import { ValueStream } from "../../utils/value_stream.ts";
 import { Navigation } from "../navigation.ts";
-import { signal } from "./alert_signals.ts";
+import { signalNotification } from "./alert_signals.ts";
 import { NotificationTray } from "./notification_tray.ts";
-import { PushIntake } from "./push_intake.ts";
+import { PushReceiver } from "./push_receiver.ts";
 import { RingingAlarms } from "./ringing_alarms.ts";
 import { listenForAlerts } from "./start_notifications.ts";
 
@@ -43,15 +43,15 @@ afterEach(async () => {
 const alert = (body: string, title = "Energy") => ({ data: { channelId: "Alerts energy medium", title, body } });
 const bodies = async () => (await platform.notifications.shown()).map(({ id, body }) => `${id} ${body}`);
 
-test("pushes close together are spread out, repeats dropped, and nothing waits in the page", async () => {
-  const intake = new PushIntake();
-  await intake.take(alert("one"));
+test("spreads out pushes that arrive together, drops repeats, and lets the host do the waiting", async () => {
+  const intake = new PushReceiver();
+  await intake.handlePush(alert("one"));
   await vi.waitFor(async () => expect(await bodies()).toEqual(["901 one"]));
   clock.step(1500);
-  await intake.take(alert("one"));
-  await intake.take(alert("two"));
-  await intake.take(alert("two", "Nerve"));
-  await intake.take({ data: { "google.c.a.c_id": "7" }, notification: { title: "T", body: "three" } });
+  await intake.handlePush(alert("one"));
+  await intake.handlePush(alert("two"));
+  await intake.handlePush(alert("two", "Nerve"));
+  await intake.handlePush({ data: { "google.c.a.c_id": "7" }, notification: { title: "T", body: "three" } });
   const waiting = (await platform.notifications.pending()).map(({ id, body, at }) => [id, body, at - clock.now()]);
   expect(waiting).toEqual([
     [902, "two", 8000],
@@ -59,33 +59,33 @@ test("pushes close together are spread out, repeats dropped, and nothing waits i
     [904, "three", 24_000],
   ]);
   clock.step(2000);
-  await intake.take(alert("one"));
+  await intake.handlePush(alert("one"));
   await vi.waitFor(async () => expect(await bodies()).toEqual(["901 one", "905 one"]));
 });
 
-test("a player who tests their alerts twice sees both tests at once", async () => {
-  const intake = new PushIntake();
+test("shows two test notifications in a row without delay", async () => {
+  const intake = new PushReceiver();
   const push = { data: { channelId: "Alerts test medium", title: "Test notification", body: "Here" } };
-  await intake.take(push);
-  await intake.take(push);
+  await intake.handlePush(push);
+  await intake.handlePush(push);
   await vi.waitFor(async () => expect(await bodies()).toEqual(["901 Here", "902 Here"]));
 });
 
-test("of two alerts that come while the page has just loaded neither takes the other's place", async () => {
-  const intake = new PushIntake();
-  await Promise.all([intake.take(alert("one")), intake.take(alert("two"))]);
+test("gives two alerts that arrive right after loading different ids", async () => {
+  const intake = new PushReceiver();
+  await Promise.all([intake.handlePush(alert("one")), intake.handlePush(alert("two"))]);
   await vi.waitFor(async () => expect(await bodies()).toEqual(["901 one"]));
   expect((await platform.notifications.pending()).map(({ id, body }) => [id, body])).toEqual([[902, "two"]]);
 });
 
-test("a page that slept when a push came doesn't tell of it again", async () => {
-  new PushIntake().start();
+test("ignores a push that the host has already shown while the page slept", async () => {
+  new PushReceiver().start();
   const ask = (until: number) => platform.ask("push", [alert("Full"), until], 0, false);
   expect([await ask(start), await ask(start + 5000)]).toEqual([false, true]);
   await vi.waitFor(async () => expect(await bodies()).toEqual(["901 Full"]));
 });
 
-test("a tap on what can be answered opens its field in the tray, where it stays while the player types; others lead on", async () => {
+test("opens the reply field after a tap on a notification that takes a reply, and keeps it open", async () => {
   listenForAlerts(device as unknown as DeviceNotices);
   const tray = find("NotificationTray")!;
   const [tap] = device.onTap.mock.lastCall as [DeviceNotices["onTap"] extends (answer: infer A) => void ? A : never];
@@ -95,12 +95,12 @@ test("a tap on what can be answered opens its field in the tray, where it stays 
   await tap({ purpose: "alert", id: 2 });
   expect(tray.isOpen).toBe(false);
   await tap({ purpose: "alert", id: 1 });
-  await tray.clearOld();
-  expect([tray.isOpen, tray.answering]).toEqual([true, { to: "alert 1", action: reply }]);
+  await tray.dismissSeen();
+  expect([tray.isOpen, tray.replyField]).toEqual([true, { to: "alert 1", action: reply }]);
   expect(await platform.notifications.shown()).toMatchObject([{ id: 1 }]);
 });
 
-test("the numbers go on after a reload and begin again after 990", async () => {
+test("continues notification ids after a reload, and starts again after 990", async () => {
   const post = (id: number) =>
     platform.notifications.show({
       purpose: "alert",
@@ -110,9 +110,9 @@ test("the numbers go on after a reload and begin again after 990", async () => {
       channel: { id: "c", name: "", description: "" },
     });
   await post(989);
-  const intake = new PushIntake();
+  const intake = new PushReceiver();
   for (const body of ["a", "b", "c"]) {
-    await intake.take(alert(body));
+    await intake.handlePush(alert(body));
     clock.step(5000);
   }
   await vi.waitFor(async () => expect(await bodies()).toEqual(["989 old", "990 a", "900 b", "901 c"]));
@@ -144,17 +144,17 @@ test.each([
   ["with a silent notification of the device", {}, { isOn: true }, true, ["alerts/car_start.wav"], [[0, 400]], true],
   ["by the device while the page is hidden", {}, { isOn: true, pageIsHidden: true }, true, [], [], false],
   ["by the device before the first tap", {}, { isOn: true }, false, [], [], false],
-] as const)("an alert is given %s", (_, own, state, allowed, played, vibrated, silent) => {
+] as const)("signals an alert %s", (_, own, state, allowed, played, vibrated, silent) => {
   Object.assign(device, state);
   platform.hand.soundAllowed = () => allowed;
-  signal(shown(own as Partial<Channel>));
+  signalNotification(shown(own as Partial<Channel>));
   expect(platform.did).toMatchObject({ played, vibrated });
   expect(device.show.mock.calls.map(([, isSilent]) => isSilent)).toEqual(silent === undefined ? [] : [silent]);
 });
 
-test("a browser that refuses sound is pointed out once, until the player's tap allows it", () => {
+test("explains once that the browser blocks sound, until a tap allows it", () => {
   const closed: unknown[] = [];
-  const toasts = hearToasts(
+  const toasts = recordToasts(
     ({ action }) => {
       action?.run();
       return action?.text;
@@ -162,18 +162,18 @@ test("a browser that refuses sound is pointed out once, until the player's tap a
     (text) => closed.push(text),
   );
   platform.hand.soundAllowed = () => false;
-  signal(shown());
-  signal(shown());
+  signalNotification(shown());
+  signalNotification(shown());
   expect(toasts.filter((text) => text)).toEqual(["Tap for sound"]);
   expect(platform.did.played).toEqual(["alerts/car_start.wav"]);
   platform.hand.soundAllowed = () => true;
   clock.step(1000);
-  ticker.beat();
+  ticker.tick();
   expect(closed).toEqual(["Tap for sound"]);
 });
 
-test("what the device doesn't show comes up over the app, and leads to its place from there", async () => {
-  const toasts = hearToasts((toast) => toast);
+test("shows a toast for a notification that the device doesn't show, and opens its page after a tap", async () => {
+  const toasts = recordToasts((toast) => toast);
   listenForAlerts(device as unknown as DeviceNotices);
   const responses: unknown[] = [];
   platform.on("notification.response", ({ payload }) => responses.push(payload));
@@ -192,43 +192,43 @@ test("what the device doesn't show comes up over the app, and leads to its place
   await vi.waitFor(() => expect(responses).toEqual(["energy"]));
 });
 
-test("coming back to the app removes what the player has looked at, and nothing else", async () => {
+test("removes only seen notifications when the user returns to the app", async () => {
   const post = (id: number, ongoing = false) =>
     platform.notifications.show({ purpose: "alert", id, title: "", body: "", channel: channel(), ongoing });
   await post(1);
   await post(2, true);
   const tray = new NotificationTray();
   await tray.start();
-  expect(tray.news).toBe(2);
+  expect(tray.unseenCount).toBe(2);
   tray.open();
   tray.close();
   await post(3);
   const next = new NotificationTray();
   await next.start();
-  expect(next.news).toBe(1);
-  // A tap among the device's own brought them here, and hasn't led on yet.
+  expect(next.unseenCount).toBe(1);
+  // The user returned by tapping a device notification, whose page isn't open yet.
   device.isTapped.mockResolvedValueOnce(true);
-  await next.clearOld();
-  expect(next.shown).toHaveLength(3);
-  await next.clearOld();
-  expect(next.shown.map(({ id }) => id)).toEqual([3, 2]);
+  await next.dismissSeen();
+  expect(next.notifications).toHaveLength(3);
+  await next.dismissSeen();
+  expect(next.notifications.map(({ id }) => id)).toEqual([3, 2]);
   expect(device.closeAll).toHaveBeenCalled();
 });
 
-test("after a day of chat the tray has what the host still knows, and what the player is answering", async () => {
+test("keeps as many notifications as the host, and the one being replied to", async () => {
   const tray = new NotificationTray();
   await tray.start();
   const post = (id: number) => platform.notifications.show({ ...shown(), id });
   await Promise.all(Array.from({ length: 102 }, (_, id) => post(id)));
   const held = (await platform.notifications.shown()).map(({ id }) => id);
-  expect(tray.shown.map(({ id }) => id)).toEqual(held.reverse());
-  const oldest = tray.shown.at(-1)!;
-  tray.choose(oldest, { id: "reply", title: "Reply", inputLabel: "Your words" });
+  expect(tray.notifications.map(({ id }) => id)).toEqual(held.reverse());
+  const oldest = tray.notifications.at(-1)!;
+  tray.toggleReplyField(oldest, { id: "reply", title: "Reply", inputLabel: "Your words" });
   await post(102);
-  expect(tray.shown.at(-1)).toBe(oldest);
+  expect(tray.notifications.at(-1)).toBe(oldest);
 });
 
-test("whoever dismisses all keeps an alert that comes at that moment", async () => {
+test("keeps an alert that arrives while the user dismisses all others", async () => {
   const post = (id: number) =>
     platform.notifications.show({ purpose: "alert", id, title: "", body: "", channel: channel() });
   const tray = new NotificationTray();
@@ -241,7 +241,7 @@ test("whoever dismisses all keeps an alert that comes at that moment", async () 
     await cancelShown.call(platform.notifications, until);
   };
   await tray.dismissAll();
-  expect(tray.shown.map(({ id }) => id)).toEqual([2]);
+  expect(tray.notifications.map(({ id }) => id)).toEqual([2]);
   expect(await bodies()).toHaveLength(1);
 });
 
@@ -250,11 +250,11 @@ const ring = (id: string, more: Partial<Alarm> = {}) =>
 const beat = () => {
   platform.did.played.length = 0;
   clock.step(2000);
-  ticker.beat();
+  ticker.tick();
   return platform.did.played.length;
 };
 
-test("alarms ring until they are stopped or their notification is gone", async () => {
+test("rings alarms until they are stopped or their notification is gone", async () => {
   listenForAlerts(device as unknown as DeviceNotices);
   const alarms = find("RingingAlarms")!;
   await ring("energy");
@@ -274,7 +274,7 @@ test("alarms ring until they are stopped or their notification is gone", async (
   await vi.waitFor(async () => expect(await platform.notifications.shown()).toEqual([]));
 });
 
-test("an alarm that came due while the page was loading anew rings there, if that was just now", async () => {
+test("rings an alarm that came due during a reload, unless that was long ago", async () => {
   await ring("energy");
   await vi.waitFor(async () => expect(await platform.notifications.shown()).toHaveLength(1));
   const alarms = find("RingingAlarms")!;
@@ -282,33 +282,36 @@ test("an alarm that came due while the page was loading anew rings there, if tha
   await vi.waitFor(() => expect(alarms.ringing.map(({ id }) => id)).toEqual(["energy"]));
   expect(beat()).toBe(1);
   alarms.stop();
-  // The host was down at its moment: hours later it is only a notification.
+  // The host was down when the alarm came due. Hours later the alarm is only a notification.
   await ring("late", { at: clock.now() + 1000 });
   clock.step(3_600_000);
   await vi.waitFor(async () => expect(await platform.notifications.shown()).toMatchObject([{ rings: { id: "late" } }]));
   expect(alarms.ringing).toEqual([]);
 });
 
-test.each(["elsewhere", "refused"] as const)("an alarm goes on from a page that is %s to the next", async (lost) => {
-  const state = new ValueStream<LinkState>("open");
-  standIn("PageLink", { state });
-  listenForAlerts(device as unknown as DeviceNotices);
-  const before = find("RingingAlarms")!;
-  await ring("energy");
-  await ring("travel");
-  await vi.waitFor(() => expect(before.ringing).toHaveLength(2));
-  state.set(lost);
-  expect([before.ringing, beat()]).toEqual([[], 0]);
-  await platform.notifications.dismiss("alarm travel", 0);
-  state.set("open");
-  const next = new RingingAlarms();
-  next.start();
-  await vi.waitFor(() => expect(next.ringing.map(({ id }) => id)).toEqual(["energy"]));
-  expect(beat()).toBe(1);
-  clock.step(3_600_000);
-  const muchLater = new RingingAlarms();
-  muchLater.start();
-  await platform.notifications.shown();
-  expect(muchLater.ringing).toEqual([]);
-  next.stop();
-});
+test.each(["elsewhere", "refused"] as const)(
+  "moves a ringing alarm from a page that is %s to the next page",
+  async (lost) => {
+    const state = new ValueStream<LinkState>("open");
+    standIn("PageLink", { state });
+    listenForAlerts(device as unknown as DeviceNotices);
+    const before = find("RingingAlarms")!;
+    await ring("energy");
+    await ring("travel");
+    await vi.waitFor(() => expect(before.ringing).toHaveLength(2));
+    state.set(lost);
+    expect([before.ringing, beat()]).toEqual([[], 0]);
+    await platform.notifications.dismiss("alarm travel", 0);
+    state.set("open");
+    const next = new RingingAlarms();
+    next.start();
+    await vi.waitFor(() => expect(next.ringing.map(({ id }) => id)).toEqual(["energy"]));
+    expect(beat()).toBe(1);
+    clock.step(3_600_000);
+    const muchLater = new RingingAlarms();
+    muchLater.start();
+    await platform.notifications.shown();
+    expect(muchLater.ringing).toEqual([]);
+    next.stop();
+  },
+);

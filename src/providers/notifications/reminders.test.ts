@@ -3,22 +3,22 @@ import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
 import { register } from "../../config/registry.ts";
 import type { LinkState } from "../../platform/page_link.ts";
 import { PlatformError } from "../../platform/platform_error.ts";
-import { forgetAlertsOfOthers } from "../../services/alerts_of_others.ts";
-import { channelOf } from "../../services/notification_channels.ts";
+import { cancelAlertsOfOtherPlayers } from "../../services/alerts_of_other_players.ts";
+import { getChannel } from "../../services/notification_channels.ts";
 import { standIn } from "../../testing.ts";
+import { endLeaveWaits } from "../../utils/client_leave.ts";
 import { clock } from "../../utils/clock.ts";
-import { browserTab, hearToasts } from "../../utils/testing.ts";
+import { recordToasts, stubSessionStorage } from "../../utils/testing.ts";
 import { ValueStream } from "../../utils/value_stream.ts";
-import { letGo } from "../../utils/when_leaving.ts";
 import { SettingsProvider } from "../settings_provider.ts";
-import { sendHeldReminders } from "./held_reminders.ts";
+import { startSendingQueuedReminders } from "./reminder_queue.ts";
 import { Reminders } from "./reminders.ts";
 
 const minute = 60_000;
 let platform: TestPlatform;
 let start: number;
 let toasts: string[];
-/** When each player leaves hospital. */
+/** Times at which players leave hospital, in epoch milliseconds, by player id. */
 let releases: Map<number, number | null>;
 let reminders: Reminders;
 
@@ -26,20 +26,20 @@ beforeEach(async () => {
   platform = await testPlatform();
   start = Date.UTC(2026, 0, 5, 12);
   clock.stopAt(start);
-  toasts = hearToasts(({ text }) => text);
+  toasts = recordToasts(({ text }) => text);
   register("SettingsProvider", new SettingsProvider());
   standIn("UserController", { playerId: 7 });
   releases = new Map([[123, start + 30 * minute]]);
   reminders = new Reminders({
     purpose: "release",
-    due: (player) => releases.get(player),
-    look: (player) => ({
+    getEventTime: (player) => releases.get(player),
+    getContent: (player) => ({
       name: `Release of ${player}`,
-      short: "W",
+      shortName: "W",
       title: "WAR",
       body: `${player} leaves hospital`,
       payload: `war:${player}`,
-      channel: (vibration) => channelOf("Manual war", vibration),
+      channel: (vibration) => getChannel("Manual war", vibration),
       icon: "notification_hospital",
       color: 0,
     }),
@@ -53,7 +53,7 @@ afterEach(async () => {
 const planned = async () =>
   (await platform.notifications.pending()).map(({ id, at, body }) => `${id} in ${(at - start) / minute}: ${body}`);
 
-test("a page can remind of another player's release, which may come earlier, be unknown, or be over", async () => {
+test("moves a reminder with its event, keeps it while the time is unknown, and cancels it when the event is over", async () => {
   await reminders.toggle(123);
   expect([reminders.isSet(123), reminders.isSet(124), await planned()]).toEqual([
     true,
@@ -61,28 +61,28 @@ test("a page can remind of another player's release, which may come earlier, be 
     ["123 in 30: 123 leaves hospital"],
   ]);
   releases.set(123, start + 20 * minute);
-  await reminders.check();
+  await reminders.syncWithEvents();
   expect(await planned()).toEqual(["123 in 20: 123 leaves hospital"]);
-  // Somebody opens the page anew, and the roster isn't read yet.
+  // A newly opened page that hasn't fetched the members yet.
   releases.delete(123);
-  await reminders.check();
+  await reminders.syncWithEvents();
   expect(reminders.isSet(123)).toBe(true);
   releases.set(123, null);
-  await reminders.check();
+  await reminders.syncWithEvents();
   expect([reminders.isSet(123), await planned()]).toEqual([false, []]);
 });
 
-test("what is tapped while the computer still answers something else leaves with a page that ends", async () => {
+test("sends a tapped reminder when the page ends while the host is still busy with another request", async () => {
   const { pending } = platform.notifications;
   platform.notifications.pending = () => new Promise<never>(() => undefined);
-  void reminders.check();
+  void reminders.syncWithEvents();
   void reminders.toggle(123);
   await Promise.resolve();
-  letGo();
+  endLeaveWaits();
   await vi.waitFor(async () => expect(await pending.call(platform.notifications)).toHaveLength(1));
 });
 
-test("a second tap before the first one shows doesn't undo it", async () => {
+test("ignores a second tap that comes before the first one has taken effect", async () => {
   await Promise.all([reminders.toggle(123), reminders.toggle(123)]);
   expect([reminders.isSet(123), (await planned()).length]).toEqual([true, 1]);
   await Promise.all([reminders.toggle(123), reminders.toggle(123)]);
@@ -96,7 +96,7 @@ test.each([
     /^Release of 123 notification not changed: your computer/,
   ],
   ["is full", () => Promise.reject(new PlatformError("other", "no room left")), /not changed: no room left$/],
-])("the player learns that nothing is set when the computer %s", async (_, fails, said) => {
+])("says that no reminder was set when the computer %s", async (_, fails, said) => {
   const { pending } = platform.notifications;
   platform.notifications.pending = fails;
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
@@ -118,8 +118,8 @@ test.each([
     0,
     /once your computer answers$/,
   ],
-])("a reminder that is tapped while the line is cut %s", async (_, happens, count, said) => {
-  browserTab();
+])("a reminder that is tapped while the connection is lost %s", async (_, happens, count, said) => {
+  stubSessionStorage();
   standIn("PageLink", { state: new ValueStream<LinkState>("lost") });
   await reminders.toggle(123);
   expect([reminders.isSet(123), toasts, await planned()]).toEqual([
@@ -130,40 +130,40 @@ test.each([
   await happens();
   const state = new ValueStream<LinkState>("connecting");
   standIn("PageLink", { state });
-  sendHeldReminders();
+  startSendingQueuedReminders();
   state.set("open");
   await vi.waitFor(() => expect(sessionStorage.getItem("kuvo_heldReminders")).toBe("[]"));
   await vi.waitFor(() => expect(toasts.at(-1)).toMatch(said));
   expect(await planned()).toHaveLength(count);
 });
 
-test("a reminder that is tapped on a line that has died unseen reaches the computer from the next page", async () => {
-  browserTab();
+test("sends a reminder from the next page if the connection was dead without notice", async () => {
+  stubSessionStorage();
   const { pending, schedule } = platform.notifications;
   const dead = () => new Promise<never>(() => undefined);
   Object.assign(platform.notifications, { pending: dead, schedule: dead });
   const tap = reminders.toggle(123);
   await Promise.resolve();
-  letGo();
+  endLeaveWaits();
   await vi.waitFor(() => expect(sessionStorage.getItem("kuvo_heldReminders")).toContain("WAR"));
-  letGo();
+  endLeaveWaits();
   await tap;
   Object.assign(platform.notifications, { pending, schedule });
   standIn("PageLink", { state: new ValueStream<LinkState>("open") });
-  sendHeldReminders();
+  startSendingQueuedReminders();
   await vi.waitFor(async () => expect(await planned()).toHaveLength(1));
   await vi.waitFor(() => expect(sessionStorage.getItem("kuvo_heldReminders")).toBe("[]"));
 });
 
-test("another player finds neither reminders nor news of the former one", async () => {
+test("hides a player's reminders and notifications from the next player", async () => {
   await reminders.toggle(123);
-  await forgetAlertsOfOthers(7);
+  await cancelAlertsOfOtherPlayers(7);
   expect(await planned()).toHaveLength(1);
   standIn("UserController", { playerId: 8 });
-  await reminders.retrieve();
+  await reminders.load();
   expect(reminders.isSet(123)).toBe(false);
-  const channel = channelOf("Alerts messages", { name: "short", pattern: [] });
+  const channel = getChannel("Alerts messages", { name: "short", pattern: [] });
   await platform.notifications.show({ purpose: "alert", id: 901, title: "Message", body: "For player 7", channel });
-  await forgetAlertsOfOthers(8);
+  await cancelAlertsOfOtherPlayers(8);
   expect([await planned(), await platform.notifications.shown()]).toEqual([[], []]);
 });

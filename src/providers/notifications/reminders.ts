@@ -5,113 +5,135 @@ import { platform } from "../../platform/platform.ts";
 import { isFailure, PlatformError } from "../../platform/platform_error.ts";
 import { assessExactAlarmsPermissionsAndroid, type NotificationType } from "../../services/exact_alarms.ts";
 import { getNotificationChannelsModifiers, type VibrationModifier } from "../../services/notification_channels.ts";
+import { untilClientLeaves } from "../../utils/client_leave.ts";
 import { clock } from "../../utils/clock.ts";
-import { inTime } from "../../utils/in_time.ts";
 import { errorText } from "../../utils/log.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
-import { untilLeaving } from "../../utils/when_leaving.ts";
+import { withTimeout } from "../../utils/with_timeout.ts";
 import { playerTime } from "../player_time.ts";
-import { askForNotices, tellAlertSet } from "./alert_places.ts";
-import { holdReminder, lineIsCut, type MadeReminder, sendReminder, setReminder } from "./held_reminders.ts";
+import { requestNotificationPermission, showAlertSetToast } from "./alert_toasts.ts";
+import { type HostReminder, isConnectionLost, queueReminder, sendReminder, setReminder } from "./reminder_queue.ts";
 
-/** A planned reminder follows its event only when that moves by more than this: bars and cooldowns shift by seconds. */
-const driftMs = 120_000;
-/** What is about to come is left alone: a new plan could lose it. */
+/** An event must move by more than this before its reminder moves too, because bars and cooldowns shift by seconds. */
+const minShiftMs = 120_000;
+/** Reminders due within this time are left alone, because rescheduling could lose them. */
 const imminentMs = 5_000;
-/** The player waits for the answer to their tap, and learns when none comes. */
-const patienceMs = 5_000;
+/** Maximum wait for the host before the user sees an error. */
+const maxHostWaitMs = 5_000;
 
-export interface ReminderLook {
-  /** In toasts and alarms. */
+export interface ReminderContent {
+  /** Name of the event in toasts and alarms. */
   name: string;
-  /** What an alarm or a timer says in place of it. */
+  /** Text of an alarm or timer, if different from the name. */
   message?: string;
-  /** What remains of it for players who like to be discreet. */
-  short: string;
-  /** And of the notification, where that is more than the short name. */
+  /** Short name, shown if the user has chosen discreet notifications. */
+  shortName: string;
+  /**
+   * Title and body of the notification if the user has chosen discreet notifications. By default only the short name is
+   * shown.
+   */
   discreet?: { title: string; body: string };
   title: string;
   body: string;
-  /** Where a tap on the notification leads. */
+  /** Data that decides which page a tap on the notification opens. */
   payload: string;
   channel(vibration: VibrationModifier): Channel;
   icon: string;
   color: number;
 }
 
-/** What the player can be reminded of under one purpose. A subject is a number: an event's, or a player's id. */
+/** Describes the events of one kind that can have reminders. A `subject` is the event's number or a player's id. */
 export interface ReminderSource {
   purpose: string;
-  look(subject: number): ReminderLook | Promise<ReminderLook>;
-  /** When it happens, in milliseconds since the epoch. Null: nothing lies ahead; undefined: nobody knows yet. */
-  due(subject: number): number | null | undefined;
-  /** How the player likes to be reminded; without it by a notification. */
-  kind?(subject: number): NotificationType;
-  /** Seconds before the event; without it at once. */
-  ahead?(subject: number, kind: NotificationType): number;
-  /** Each kind has a button of its own, and the player may set several. */
-  sideBySide?(subject: number): boolean;
-  /** The game tells these events to the second: a reminder follows each move of its event, up to the last moment. */
+  getContent(subject: number): ReminderContent | Promise<ReminderContent>;
+  /**
+   * Returns when the event happens, in epoch milliseconds: null if no such event is coming, undefined if the time isn't
+   * known yet.
+   */
+  getEventTime(subject: number): number | null | undefined;
+  /** Returns whether the user prefers a notification, an alarm or a timer. Default: notification. */
+  getPreferredKind?(subject: number): NotificationType;
+  /** Returns how many seconds before the event the reminder comes. Default: 0. */
+  getSecondsAhead?(subject: number, kind: NotificationType): number;
+  /** Returns whether several kinds of reminder can be set for the event at once, each with its own button. */
+  canHaveSeveralKinds?(subject: number): boolean;
+  /**
+   * Whether event times are exact to the second. If so, reminders follow every change of the time, up to the last
+   * moment.
+   */
   isExact?: boolean;
-  /** Somebody can end the wait before its time: its reminder then goes at once, however near it is. */
+  /**
+   * Returns whether another player can end the event early, as with a stay in hospital. Its reminder is then cancelled
+   * even when it is almost due.
+   */
   canEndEarly?(subject: number): boolean;
-  /** What the device calls its alarm. */
-  alarmId?(subject: number): string;
+  /** Returns the id under which the device stores the event's alarm. */
+  getAlarmId?(subject: number): string;
 }
 
-interface Planned {
+interface PlannedReminder {
   subject: number;
   kind: NotificationType;
   at: number;
   due: number;
 }
 
-/** What the player chooses for all reminders: a change of it reaches those that are planned by `planAnew`. */
-export function reminderChoices() {
+/**
+ * Returns the settings that change how reminders look and sound. Callers observe them and reschedule reminders after a
+ * change.
+ */
+export function getReminderSettings() {
   const { discreetNotifications, manualAlarmSound, manualAlarmVibration, vibration } = the("SettingsProvider");
   return [discreetNotifications, manualAlarmSound, manualAlarmVibration, vibration];
 }
 
 /**
- * Reminders that the player sets for events: a notification, an alarm or a timer that follows its event when that moves.
+ * Reminders that the user sets for one kind of event: notifications, alarms or timers. They are stored on the host.
+ * When the event moves, `syncWithEvents` moves its reminders; when it is over, they are cancelled. Reminders that are set while
+ * the connection to the host is lost are queued in `reminder_queue.ts`, also over a reload.
  *
- *     const releases = new Reminders({ purpose: "release", look: lookOf, due: (player) => members.get(player)?.release });
+ *     const releases = new Reminders({ purpose: "release", look: lookOf, due: releaseTimeOf });
  *     <ReminderButton reminders={releases} subject={123} name="release" />
- *     releases.check(); // after each reading of the members
+ *     releases.check(); // after each fetch of the members
  */
 export class Reminders {
-  planned: readonly Planned[] = [];
+  plannedReminders: readonly PlannedReminder[] = [];
   private readonly _source: ReminderSource;
-  /** Taps and checks change the plan one after the other. */
-  private _last: Promise<unknown> = Promise.resolve();
+  /**
+   * The last operation in the queue. Taps and checks run one after the other, so that they don't change the same
+   * reminders at once.
+   */
+  private _lastOperation: Promise<unknown> = Promise.resolve();
 
   constructor(source: ReminderSource) {
     this._source = source;
-    makeAutoObservable<this, "_source" | "_last">(
+    makeAutoObservable<this, "_source" | "_lastOperation">(
       this,
-      { planned: observableStruct, _source: false, _last: false },
+      { plannedReminders: observableStruct, _source: false, _lastOperation: false },
       { autoBind: true },
     );
   }
 
-  /** When the event comes; null: nothing to be reminded of. */
-  due(subject: number): number | null {
-    return this._source.due(subject) ?? null;
+  /** Returns when the event happens, in epoch milliseconds, or null if there is nothing to remind of. */
+  getEventTime(subject: number): number | null {
+    return this._source.getEventTime(subject) ?? null;
   }
 
-  /** Without a kind: in whatever way. */
+  /** Returns whether a reminder of this kind is set, or of any kind if none is given. */
   isSet(subject: number, kind?: NotificationType): boolean {
-    return this._of(subject, kind).length > 0;
+    return this._find(subject, kind).length > 0;
   }
 
-  /** How the player is reminded of it, or would be. */
-  kind(subject: number): NotificationType {
-    return this._of(subject)[0]?.kind ?? this._source.kind?.(subject) ?? "notification";
+  /** Returns the kind of the reminder that is set, else the kind that the user prefers. */
+  kindOf(subject: number): NotificationType {
+    return this._find(subject)[0]?.kind ?? this._source.getPreferredKind?.(subject) ?? "notification";
   }
 
-  /** Finds out what is planned, also by other pages. */
-  async retrieve() {
-    const answer = await untilLeaving(Promise.all([platform().notifications.pending(), platform().alarms.pending()]));
+  /** Loads the reminders from the host, including those that other pages have set. */
+  async load() {
+    const answer = await untilClientLeaves(
+      Promise.all([platform().notifications.pending(), platform().alarms.pending()]),
+    );
     if (!answer) return;
     const [notifications, alarms] = answer;
     const { playerId } = the("UserController");
@@ -121,165 +143,174 @@ export class Reminders {
       const { subject, due } = reminder;
       return { subject, kind: "kind" in one ? one.kind : ("notification" as const), at, due };
     });
-    this._become(planned);
+    this._setPlannedReminders(planned);
   }
 
   /**
-   * The player's tap: sets the reminder, or cancels it. It means what they saw then: on a slow line they tap again before
-   * the first tap shows, and that must not undo it.
+   * Sets or cancels a reminder after a tap. What to do is decided from the state shown at the time of the tap, so that
+   * a second tap on a slow connection doesn't undo the first.
    */
   toggle(subject: number, kind?: NotificationType): Promise<void> {
     const isWanted = !this.isSet(subject, kind);
-    if (isWanted) askForNotices();
-    return this._change(subject, kind, async (name) => {
-      const set = this._of(subject, kind);
+    if (isWanted) requestNotificationPermission();
+    return this._runChange(subject, kind, async (name) => {
+      const set = this._find(subject, kind);
       if (isWanted === set.length > 0) return;
       for (const one of set) {
-        if (lineIsCut()) await this._hold(one, false, name);
+        if (isConnectionLost()) await this._queue(one, false, name);
         else {
           const about = `${name} ${one.kind}`;
           await this._send(one, false, about);
-          showToast({ text: `${about} cancelled!`, about, color: toastColors.orange });
+          showToast({ text: `${about} cancelled!`, subject: about, color: toastColors.orange });
         }
       }
-      if (isWanted) await this._set(subject, kind ?? this.kind(subject), name);
+      if (isWanted) await this._set(subject, kind ?? this.kindOf(subject), name);
     });
   }
 
-  /** Moves the event's reminders to the time that the player has just chosen for it, and tells them the new time. */
+  /** Moves the event's reminders to a new time that the user has just chosen, and shows that time. */
   reschedule(subject: number): Promise<void> {
-    return this._change(subject, undefined, async (name) => {
-      for (const { kind } of this._of(subject)) await this._set(subject, kind, name);
+    return this._runChange(subject, undefined, async (name) => {
+      for (const { kind } of this._find(subject)) await this._set(subject, kind, name);
     });
   }
 
-  /** Runs a change that the player asked for on the current plan. A failure is shown to them. */
-  private _change(
+  /**
+   * Runs a change that the user asked for, with the latest reminders from the host. Shows a toast if the change fails.
+   */
+  private _runChange(
     subject: number,
     kind: NotificationType | undefined,
     change: (name: string) => Promise<void>,
   ): Promise<void> {
-    return this._next(async () => {
-      const { name } = await this._source.look(subject);
+    return this._enqueue(async () => {
+      const { name } = await this._source.getContent(subject);
       try {
-        if (!lineIsCut()) await this._retrieveInTime();
+        if (!isConnectionLost()) await this._loadInTime();
         await change(name);
-        if (!lineIsCut()) await this.retrieve();
+        if (!isConnectionLost()) await this.load();
       } catch (error) {
-        const text = `${name} ${kind ?? this.kind(subject)} not changed: ${reasonOf(error)}`;
+        const text = `${name} ${kind ?? this.kindOf(subject)} not changed: ${describeError(error)}`;
         showToast({ text, color: toastColors.red, seconds: 6 });
       }
     });
   }
 
-  /** What was given up with its events, once these are back. */
-  setAgain(planned: readonly Planned[]): Promise<void> {
-    return this._next(async () => {
+  /** Sets reminders again that were cancelled with their events, e.g. after the user restores a deleted player. */
+  restore(planned: readonly PlannedReminder[]): Promise<void> {
+    return this._enqueue(async () => {
       for (const { subject, kind } of planned) {
-        const due = this.due(subject);
-        if (due !== null) await this._plan(subject, kind, due);
+        const due = this.getEventTime(subject);
+        if (due !== null) await this._schedule(subject, kind, due);
       }
-      await this.retrieve();
+      await this.load();
     });
   }
 
-  /** After each reading of the game: what is planned follows its event, and goes when the game says that it is over. */
-  check(): Promise<void> {
-    return this._next(async () => {
-      await this.retrieve();
+  /**
+   * Moves reminders to the current times of their events, and cancels those whose event is over. Call it after each
+   * fetch from the game.
+   */
+  syncWithEvents(): Promise<void> {
+    return this._enqueue(async () => {
+      await this.load();
       const now = clock.now();
-      const [drift, imminent] = this._source.isExact ? [0, 0] : [driftMs, imminentMs];
+      const [drift, imminent] = this._source.isExact ? [0, 0] : [minShiftMs, imminentMs];
       let changed = false;
-      for (const one of this.planned) {
+      for (const one of this.plannedReminders) {
         const { subject, kind, at } = one;
-        const due = this._source.due(subject);
+        const due = this._source.getEventTime(subject);
         if (due === undefined || at <= now + imminent) continue;
-        const wanted = due === null ? now : due - this._ahead(subject, kind);
+        const wanted = due === null ? now : due - this._getMsAhead(subject, kind);
         const hasEnded = due === null && this._source.canEndEarly?.(subject);
         if (!hasEnded && Math.abs(wanted - at) <= drift) continue;
         if (due === null) await this._cancel(one);
-        else await this._plan(subject, kind, due);
+        else await this._schedule(subject, kind, due);
         changed = true;
       }
-      if (changed) await this.retrieve();
+      if (changed) await this.load();
     });
   }
 
-  /** The player wants to be reminded in another way, or earlier or later: each is planned anew, exactly. */
-  planAnew(): Promise<void> {
-    return this._next(async () => {
-      await this.retrieve();
-      for (const subject of new Set(this.planned.map((one) => one.subject))) {
-        const set = this._of(subject);
-        const told = this._source.due(subject);
+  /** Reschedules all reminders after the user has changed the settings for their kind, their time or their look. */
+  rescheduleAll(): Promise<void> {
+    return this._enqueue(async () => {
+      await this.load();
+      for (const subject of new Set(this.plannedReminders.map((one) => one.subject))) {
+        const set = this._find(subject);
+        const told = this._source.getEventTime(subject);
         if (told === null) continue;
-        const kinds = this._source.sideBySide?.(subject)
+        const kinds = this._source.canHaveSeveralKinds?.(subject)
           ? set.map(({ kind }) => kind)
-          : [this._source.kind?.(subject) ?? "notification"];
+          : [this._source.getPreferredKind?.(subject) ?? "notification"];
         const isImminent = (kind: NotificationType) =>
           set.some((one) => one.kind === kind && one.at <= clock.now() + imminentMs);
-        for (const kind of kinds) if (!isImminent(kind)) await this._plan(subject, kind, told ?? set[0]!.due);
+        for (const kind of kinds) if (!isImminent(kind)) await this._schedule(subject, kind, told ?? set[0]!.due);
         for (const one of set) if (!kinds.includes(one.kind)) await this._cancel(one);
       }
-      await this.retrieve();
+      await this.load();
     });
   }
 
-  /** Once all that was tapped and checked until now is done. */
-  settled(): Promise<void> {
-    return this._next(async () => undefined);
+  /** Resolves when all earlier taps and checks are done. */
+  waitUntilIdle(): Promise<void> {
+    return this._enqueue(async () => undefined);
   }
 
-  /** The line may turn out to be cut: then what this page knows has to do. */
-  private _retrieveInTime() {
-    return inTime(this.retrieve(), patienceMs, new PlatformError("timeout", noAnswer)).catch((error) => {
-      if (!lineIsCut()) throw error;
+  /**
+   * Loads the reminders from the host. If the connection is lost during that, the reminders known to this page are
+   * used.
+   */
+  private _loadInTime() {
+    return withTimeout(this.load(), maxHostWaitMs, new PlatformError("timeout", noHostResponse)).catch((error) => {
+      if (!isConnectionLost()) throw error;
     });
   }
 
-  /** Shows at once, and reaches the host when that is back. */
-  private async _hold(one: Planned, isWanted: boolean, name: string) {
-    const made = await this._make(one.subject, one.kind, one.due);
-    holdReminder({ name: `${name} ${one.kind}`, made, isWanted });
-    const others = this.planned.filter(({ subject, kind }) => subject !== one.subject || kind !== one.kind);
-    this._become(isWanted ? [...others, one] : others);
+  /** Queues a change until the host is available again, and shows it at once. */
+  private async _queue(one: PlannedReminder, isWanted: boolean, name: string) {
+    const made = await this._buildReminder(one.subject, one.kind, one.due);
+    queueReminder({ name: `${name} ${one.kind}`, made, isWanted });
+    const others = this.plannedReminders.filter(({ subject, kind }) => subject !== one.subject || kind !== one.kind);
+    this._setPlannedReminders(isWanted ? [...others, one] : others);
   }
 
   private async _set(subject: number, kind: NotificationType, name: string) {
-    const due = this.due(subject);
+    const due = this.getEventTime(subject);
     if (due === null) return;
-    const at = due - this._ahead(subject, kind);
+    const at = due - this._getMsAhead(subject, kind);
     const time = playerTime(at).formatHourWithDaysElapsed();
     if (at <= clock.now()) {
       showToast({ text: `Too late for this ${kind}: it was due at ${time}`, color: toastColors.orange });
       return;
     }
-    if (lineIsCut()) return this._hold({ subject, kind, at, due }, true, name);
-    if (kind === "notification") await untilLeaving(assessExactAlarmsPermissionsAndroid(the("SettingsProvider")));
+    if (isConnectionLost()) return this._queue({ subject, kind, at, due }, true, name);
+    if (kind === "notification") await untilClientLeaves(assessExactAlarmsPermissionsAndroid(the("SettingsProvider")));
     const about = `${name} ${kind}`;
     await this._send({ subject, kind, at, due }, true, about);
     const toast = { text: `${about} set for ${time}`, about, color: toastColors.green, seconds: 5 };
-    tellAlertSet(kind, toast, async () => {
-      await this.retrieve();
+    showAlertSetToast(kind, toast, async () => {
+      await this.load();
       return this.isSet(subject, kind);
     });
   }
 
-  /** What the player has tapped. */
-  private async _send({ subject, kind, due }: Planned, isWanted: boolean, name: string) {
-    await untilLeaving(sendReminder({ name, made: await this._make(subject, kind, due), isWanted }));
+  /** Sends a change that the user has tapped. */
+  private async _send({ subject, kind, due }: PlannedReminder, isWanted: boolean, name: string) {
+    await untilClientLeaves(sendReminder({ name, made: await this._buildReminder(subject, kind, due), isWanted }));
   }
 
-  private async _plan(subject: number, kind: NotificationType, due: number) {
-    await untilLeaving(setReminder(await this._make(subject, kind, due)));
+  private async _schedule(subject: number, kind: NotificationType, due: number) {
+    await untilClientLeaves(setReminder(await this._buildReminder(subject, kind, due)));
   }
 
-  private async _make(subject: number, kind: NotificationType, due: number): Promise<MadeReminder> {
+  private async _buildReminder(subject: number, kind: NotificationType, due: number): Promise<HostReminder> {
     const { purpose } = this._source;
-    const { name, message, short, discreet, title, body, channel, ...look } = await this._source.look(subject);
+    const { name, message, shortName, discreet, title, body, channel, ...look } =
+      await this._source.getContent(subject);
     const isDiscreet = the("SettingsProvider").discreetNotifications;
-    // Its moment may already be over while the event itself is still ahead: better late than never.
-    const at = Math.max(due - this._ahead(subject, kind), clock.now() + 1000);
+    // If the reminder's time is already over but the event is still ahead, the reminder comes at once.
+    const at = Math.max(due - this._getMsAhead(subject, kind), clock.now() + 1000);
     const reminder: Reminder = { purpose, subject, due, player: the("UserController").playerId };
     if (kind === "notification") {
       return {
@@ -287,7 +318,7 @@ export class Reminders {
         purpose,
         id: subject,
         at,
-        ...(isDiscreet ? (discreet ?? { title: short, body: " " }) : { title, body }),
+        ...(isDiscreet ? (discreet ?? { title: shortName, body: " " }) : { title, body }),
         channel: channel(await getNotificationChannelsModifiers()),
         priority: "high",
         reminder,
@@ -297,15 +328,15 @@ export class Reminders {
       id: this._alarmId(subject, kind),
       kind,
       at,
-      message: isDiscreet ? short : (message ?? `ZENDRA KUVO ${name}`),
+      message: isDiscreet ? shortName : (message ?? `ZENDRA KUVO ${name}`),
       vibrate: the("SettingsProvider").manualAlarmVibration,
       silent: !the("SettingsProvider").manualAlarmSound,
       reminder,
     };
   }
 
-  private _cancel({ subject, kind }: Planned): Promise<void> {
-    return untilLeaving(
+  private _cancel({ subject, kind }: PlannedReminder): Promise<void> {
+    return untilClientLeaves(
       kind === "notification"
         ? platform().notifications.cancel(this._source.purpose, subject)
         : platform().alarms.cancel(this._alarmId(subject, kind)),
@@ -313,32 +344,32 @@ export class Reminders {
   }
 
   private _alarmId(subject: number, kind: NotificationType): string {
-    const id = this._source.alarmId?.(subject) ?? `${this._source.purpose}_${subject}`;
+    const id = this._source.getAlarmId?.(subject) ?? `${this._source.purpose}_${subject}`;
     return kind === "timer" ? `${id}_timer` : id;
   }
 
-  private _ahead(subject: number, kind: NotificationType): number {
-    return (this._source.ahead?.(subject, kind) ?? 0) * 1000;
+  private _getMsAhead(subject: number, kind: NotificationType): number {
+    return (this._source.getSecondsAhead?.(subject, kind) ?? 0) * 1000;
   }
 
-  private _of(subject: number, kind?: NotificationType): readonly Planned[] {
-    return this.planned.filter((one) => one.subject === subject && (kind === undefined || one.kind === kind));
+  private _find(subject: number, kind?: NotificationType): readonly PlannedReminder[] {
+    return this.plannedReminders.filter((one) => one.subject === subject && (kind === undefined || one.kind === kind));
   }
 
-  private _next(work: () => Promise<void>): Promise<void> {
-    const next = this._last.then(work);
-    this._last = next.catch(() => undefined);
+  private _enqueue(work: () => Promise<void>): Promise<void> {
+    const next = this._lastOperation.then(work);
+    this._lastOperation = next.catch(() => undefined);
     return next;
   }
 
-  private _become(planned: readonly Planned[]) {
-    this.planned = planned;
+  private _setPlannedReminders(planned: readonly PlannedReminder[]) {
+    this.plannedReminders = planned;
   }
 }
 
-const noAnswer = "your computer doesn't answer";
+const noHostResponse = "your computer doesn't answer";
 
-function reasonOf(error: unknown): string {
+function describeError(error: unknown): string {
   if (isFailure(error, "gone")) return "the app was started anew meanwhile. Please try again";
-  return isFailure(error, "timeout") ? noAnswer : errorText(error);
+  return isFailure(error, "timeout") ? noHostResponse : errorText(error);
 }

@@ -5,51 +5,55 @@ import { platform } from "../../platform/platform.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
-const everySeconds = 2;
+const ringIntervalSeconds = 2;
 const sound = "alerts/slow_spring_board.wav";
 const vibration = [0, 600, 300, 600];
-/** So long after its moment an alarm is only a notification: nobody opens the app for it any more. */
-const longestMs = 600_000;
+/** An alarm rings only within this time after it was due. Later it is only a notification. */
+const maxRingDelayMs = 600_000;
 
-/** The alarm that this notification stands for, as long as it is worth a noise. */
-export const alarmOf = ({ rings, shownAt, lateMs }: ShownNotification): Alarm | undefined =>
-  clock.since(shownAt - lateMs) < longestMs ? rings : undefined;
-const purposeOf = (id: string) => `alarm ${id}`;
+/** Returns the alarm behind a notification if the alarm was due recently enough to ring. */
+export const ringingAlarmOf = ({ rings, shownAt, lateMs }: ShownNotification): Alarm | undefined =>
+  clock.since(shownAt - lateMs) < maxRingDelayMs ? rings : undefined;
+const alarmPurposeOf = (id: string) => `alarm ${id}`;
 
-/** Alarms and timers that ring until the player stops them, also when the page loads anew or another device has the app. */
+/**
+ * Alarms and timers that ring until the user stops them. They go on after a reload, and on another device that opens
+ * the app.
+ */
 export class RingingAlarms {
   ringing: readonly Alarm[] = [];
-  private _stopBeat: (() => void) | undefined;
+  private _stopTicker: (() => void) | undefined;
 
   constructor() {
-    makeAutoObservable<this, "_stopBeat">(this, { ringing: observableRef, _stopBeat: false }, { autoBind: true });
+    makeAutoObservable<this, "_stopTicker">(this, { ringing: observableRef, _stopTicker: false }, { autoBind: true });
   }
 
   start() {
-    platform().on("notification.shown", this._ring);
-    platform().on("notification.gone", ({ purpose }) => this._remove((alarm) => purposeOf(alarm.id) === purpose));
-    // From then on nothing here can stop them: another device has the app, or this one was signed out.
-    find("PageLink")?.state.listen((state) => (state === "elsewhere" || state === "refused") && this._fallSilent());
-    // Due while no page was there, or ringing in the one before.
-    unawaited(async () => (await platform().notifications.shown()).forEach(this._ring), "alarm");
+    platform().on("notification.shown", this._startRinging);
+    platform().on("notification.gone", ({ purpose }) => this._remove((alarm) => alarmPurposeOf(alarm.id) === purpose));
+    // Stops ringing when another device has taken over the app or this one was signed out, because the user could no
+    // longer stop the alarm here.
+    find("PageLink")?.state.listen((state) => (state === "elsewhere" || state === "refused") && this._stopRinging());
+    // Also rings alarms that came due while no page was open, and those that rang before a reload.
+    unawaited(async () => (await platform().notifications.shown()).forEach(this._startRinging), "alarm");
   }
 
   stop() {
     const stopped = this.ringing;
     this._remove(() => true);
-    for (const { id } of stopped) unawaited(platform().notifications.cancel(purposeOf(id)), "alarm");
+    for (const { id } of stopped) unawaited(platform().notifications.cancel(alarmPurposeOf(id)), "alarm");
   }
 
-  private _ring(notification: ShownNotification) {
-    const alarm = alarmOf(notification);
+  private _startRinging(notification: ShownNotification) {
+    const alarm = ringingAlarmOf(notification);
     if (!alarm) return;
     this.ringing = [...this.ringing.filter(({ id }) => id !== alarm.id), alarm];
-    if (this._stopBeat) return;
-    this._stopBeat = ticker.every(everySeconds, this._beat);
-    unawaited(the("Navigation").ask("RingingDialog", {}), "alarm");
+    if (this._stopTicker) return;
+    this._stopTicker = ticker.every(ringIntervalSeconds, this._ringOnce);
+    unawaited(the("Navigation").openDialog("RingingDialog", {}), "alarm");
   }
 
-  private _beat() {
+  private _ringOnce() {
     const { hand } = platform();
     if (this.ringing.some(({ vibrate }) => vibrate)) hand.vibrate(vibration);
     if (this.ringing.some(({ silent }) => !silent)) hand.play(sound);
@@ -59,12 +63,12 @@ export class RingingAlarms {
     const left = this.ringing.filter((alarm) => !isMeant(alarm));
     if (left.length === this.ringing.length) return;
     this.ringing = left;
-    if (left.length === 0) this._fallSilent();
+    if (left.length === 0) this._stopRinging();
   }
 
-  private _fallSilent() {
+  private _stopRinging() {
     this.ringing = [];
-    this._stopBeat?.();
-    this._stopBeat = undefined;
+    this._stopTicker?.();
+    this._stopTicker = undefined;
   }
 }

@@ -6,32 +6,35 @@ import { configureNotificationChannels, rebuildNotificationChannels } from "../.
 import { prefs } from "../../services/prefs.ts";
 import { runFlags } from "../../utils/run_flags.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { signal } from "./alert_signals.ts";
-import { PushIntake } from "./push_intake.ts";
+import { signalNotification } from "./alert_signals.ts";
+import { PushReceiver } from "./push_receiver.ts";
 
-/** Listens for all that may alert the player. Call it as soon as the platform is there, so that nothing is missed. */
+/**
+ * Connects everything that shows notifications and rings alarms. Must be called as soon as the platform interface is
+ * ready, so that no event is missed.
+ */
 export function listenForAlerts(device: DeviceNotices) {
   provide("DeviceNotices", () => device);
   device.connect(platform().webPush);
-  platform().on("notification.shown", signal);
+  platform().on("notification.shown", signalNotification);
   platform().answer("alertsShownIn", async () =>
     device.pageIsHidden ? (device.isOn ? "notifications" : null) : "page",
   );
   platform().on("notification.gone", (one) => unawaited(device.close(one), "device notification"));
   const tray = the("NotificationTray");
   unawaited(tray.start(), "notification tray");
-  device.onTap(tray.tapOutside);
+  device.onTap(tray.handleDeviceTap);
   the("RingingAlarms").start();
-  new PushIntake().start();
+  new PushReceiver().start();
   setAlarmPermissionsDialog(async (settings) => {
-    await the("Navigation").ask("AlarmPermissionsDialog", { settings });
+    await the("Navigation").openDialog("AlarmPermissionsDialog", { settings });
   });
 }
 
-/** Part of every start. */
+/** Sets up notification channels and push messages at every start of the app. */
 export async function setUpNotifications() {
   runFlags.exactAlarmsAllowed = (await platform().notifications.canScheduleExact()) ?? false;
-  // From the first start on, pushes reach this device.
+  // Registers this device for push messages, from the first start on.
   unawaited(platform().push.token(), "push registration");
   if (runFlags.appUpdatedThisRun) await rebuildNotificationChannels(await prefs.getVibrationPattern());
   else await configureNotificationChannels();

@@ -3,7 +3,10 @@ import { the } from "../../config/registry.ts";
 import { drainFcmInbox } from "../../services/background_push.ts";
 import { prefs } from "../../services/prefs.ts";
 
-/** Shows the alerts that came while no page was open, or it slept. They are kept until the player has closed them. */
+/**
+ * Shows a dialog with stock market alerts that arrived while no page was open or awake. Alerts stay stored until the
+ * user closes the dialog.
+ */
 export class StockAlerts {
   private _isShowing = false;
 
@@ -21,7 +24,7 @@ export class StockAlerts {
     await drainFcmInbox();
     const alerts = await prefs.getDataStockMarket();
     if (alerts === "") return;
-    await the("Navigation").ask("StockAlertsDialog", { text: alerts });
+    await the("Navigation").openDialog("StockAlertsDialog", { text: alerts });
     const stored = await prefs.getDataStockMarket();
     if (stored.startsWith(alerts)) await prefs.setDataStockMarket(stored.slice(alerts.length).trimStart());
   }

@@ -4,40 +4,45 @@ import type { Channel } from "../../platform/notifications.ts";
 import { AlarmKitServiceIos, type NotificationType, notificationTypes } from "../../services/exact_alarms.ts";
 import {
   type ChannelSubject,
-  channelOf,
-  rareChannelOf,
+  getChannel,
+  getRareChannel,
   type VibrationModifier,
 } from "../../services/notification_channels.ts";
-import { travelAhead } from "../../services/travel/travel_alert_times.ts";
+import { travelReminderTimes } from "../../services/travel/travel_alert_times.ts";
 import { clock } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { type ReminderLook, Reminders, reminderChoices } from "../notifications/reminders.ts";
-import { dueTime, type Known, levelAhead } from "./due_times.ts";
-import { aheadSetting, kindSetting, type ProfileNotification, profileNotifications } from "./profile_notification.ts";
+import { getReminderSettings, type ReminderContent, Reminders } from "../notifications/reminders.ts";
+import { getEventTime, nextAlertLevel, type OwnEventData } from "./event_times.ts";
+import {
+  aheadSettingOf,
+  kindSettingOf,
+  type ProfileNotification,
+  profileNotifications,
+} from "./profile_notification.ts";
 
-/** Notifications that the player sets by hand, wherever the event is shown. */
-export const manualPurpose = "manual";
+/** Purpose under which the host stores reminders that the user has set for events of their own. */
+export const userSetAlertPurpose = "manual";
 
-type Look = Pick<ReminderLook, "name" | "short" | "body" | "icon" | "color"> & {
-  /** Of the channel, after "Manual ". */
-  subject: string;
-  /** What remains of the body for players who like to be discreet: a short name may be that of several alerts. */
+type AlertContent = Pick<ReminderContent, "name" | "shortName" | "body" | "icon" | "color"> & {
+  /** Name of the notification channel without "Manual ". */
+  channelSubject: string;
+  /** Body of a discreet notification. Needed where several alerts have the same short name. */
   shortBody: string;
 };
 
-const look = (
+const alertContent = (
   name: string,
-  short: string,
+  shortName: string,
   body: string,
-  subject: string,
+  channelSubject: string,
   icon: string,
   color: number,
   shortBody = " ",
-): Look => ({
+): AlertContent => ({
   name,
-  short,
+  shortName,
   body,
-  subject,
+  channelSubject,
   icon: `notification_${icon}`,
   color,
   shortBody,
@@ -49,80 +54,83 @@ const pink = 0xffe91e63;
 const amber = 0xffffa726;
 const orange = 0xffef6c00;
 
-const looks: Record<ProfileNotification, Look> = {
-  travel: look("Travel", "T", "Arriving at your destination!", "travel", "travel", blue),
-  energy: look("Energy", "E", "Your energy is full!", "energy", "energy", green, "Full"),
-  nerve: look("Nerve", "N", "Your nerve is full!", "nerve", "nerve", red, "Full"),
-  life: look("Life", "Lf", "Your life is full!", "life", "life", red, "Full"),
-  hospital: look("Hospital", "H", "You are about to leave the hospital!", "hospital", "hospital", amber, "App"),
-  jail: look("Jail", "J", "You are about to leave jail!", "jail", "jail", amber),
-  drugs: look("Drugs", "D", "Your drug cooldown is over!", "drugs", "drugs", pink, "Exp"),
-  medical: look("Medical", "Med", "Your medical cooldown is over!", "medical", "medical", pink, "Exp"),
-  education: look("Education", "C", "Your course is complete!", "education", "education", green),
-  virus: look("Virus", "V", "Your virus is ready!", "virus", "virus", green),
-  booster: look("Booster", "B", "Your booster cooldown is over!", "booster", "booster", pink, "Exp"),
-  rankedWar: look("Ranked war", "W", "Your ranked war is about to start!", "war", "war", red, "App"),
-  raceStart: look("Race start", "R", "Your race is about to start!", "race start", "racing", orange, "Start"),
+const alertContents: Record<ProfileNotification, AlertContent> = {
+  travel: alertContent("Travel", "T", "Arriving at your destination!", "travel", "travel", blue),
+  energy: alertContent("Energy", "E", "Your energy is full!", "energy", "energy", green, "Full"),
+  nerve: alertContent("Nerve", "N", "Your nerve is full!", "nerve", "nerve", red, "Full"),
+  life: alertContent("Life", "Lf", "Your life is full!", "life", "life", red, "Full"),
+  hospital: alertContent("Hospital", "H", "You are about to leave the hospital!", "hospital", "hospital", amber, "App"),
+  jail: alertContent("Jail", "J", "You are about to leave jail!", "jail", "jail", amber),
+  drugs: alertContent("Drugs", "D", "Your drug cooldown is over!", "drugs", "drugs", pink, "Exp"),
+  medical: alertContent("Medical", "Med", "Your medical cooldown is over!", "medical", "medical", pink, "Exp"),
+  education: alertContent("Education", "C", "Your course is complete!", "education", "education", green),
+  virus: alertContent("Virus", "V", "Your virus is ready!", "virus", "virus", green),
+  booster: alertContent("Booster", "B", "Your booster cooldown is over!", "booster", "booster", pink, "Exp"),
+  rankedWar: alertContent("Ranked war", "W", "Your ranked war is about to start!", "war", "war", red, "App"),
+  raceStart: alertContent("Race start", "R", "Your race is about to start!", "race start", "racing", orange, "Start"),
 };
 
-/** Courses and viruses have no channel among the standard ones. */
+/** Returns the notification channel. Education and virus aren't among the standard channels. */
 const channelFor = (subject: string, vibration: VibrationModifier): Channel =>
   subject === "education" || subject === "virus"
-    ? rareChannelOf(subject, vibration)
-    : channelOf(`Manual ${subject}` as ChannelSubject, vibration);
+    ? getRareChannel(subject, vibration)
+    : getChannel(`Manual ${subject}` as ChannelSubject, vibration);
 
 const events = Object.keys(profileNotifications) as ProfileNotification[];
 const eventOf = (subject: number) => events.find((event) => profileNotifications[event] === subject)!;
 
-/** Seconds before the event. */
-function aheadOf(event: ProfileNotification, kind: NotificationType): number {
+/** Returns how many seconds before the event the user wants the reminder. */
+function getSecondsAhead(event: ProfileNotification, kind: NotificationType): number {
   const settings = the("SettingsProvider");
   switch (event) {
     case "travel": {
-      const code = settings[aheadSetting(event, kind)];
-      if (kind === "alarm") return travelAhead.alarmMinutes(code) * 60;
-      return kind === "timer" ? travelAhead.timerSeconds(code) : travelAhead.notificationSeconds(code);
+      const code = settings[aheadSettingOf(event, kind)];
+      if (kind === "alarm") return travelReminderTimes.alarmMinutes(code) * 60;
+      return kind === "timer" ? travelReminderTimes.timerSeconds(code) : travelReminderTimes.notificationSeconds(code);
     }
     case "hospital":
     case "jail":
     case "rankedWar":
     case "raceStart":
-      return settings[aheadSetting(event, kind)] * (kind === "alarm" ? 60 : 1);
+      return settings[aheadSettingOf(event, kind)] * (kind === "alarm" ? 60 : 1);
     default:
       return 0;
   }
 }
 
-/** Events whose line on the dashboard the player can switch off. */
-const hidden: Partial<Record<ProfileNotification, () => boolean>> = {
+/** Whether the user has hidden an event's line on the dashboard. Events that can't be hidden are missing. */
+const hiddenEventChecks: Partial<Record<ProfileNotification, () => boolean>> = {
   education: () => !the("SettingsProvider").educationBarEnabled,
   virus: () => !the("SettingsProvider").virusBarEnabled,
   rankedWar: () => !the("SettingsProvider").rankedWarsInProfile,
 };
 
-/** The alerts that the player sets for events of their own life, each as they like it. */
+/**
+ * The user's alerts for events of their own, such as a full bar, a landing or the end of a hospital stay. Each event
+ * has its own settings for the kind of alert and for how early the alert comes.
+ */
 export class OwnAlerts {
   readonly reminders: Reminders;
-  private _isUpToDate = false;
-  private readonly _known: () => Known;
+  private _hasAppliedSettings = false;
+  private readonly _getEventData: () => OwnEventData;
 
-  constructor(known: () => Known) {
-    this._known = known;
+  constructor(known: () => OwnEventData) {
+    this._getEventData = known;
     this.reminders = new Reminders({
-      purpose: manualPurpose,
-      look: (subject) => this._look(eventOf(subject)),
-      due: (subject) => dueTime(eventOf(subject), this._known(), clock.now()),
-      kind: (subject) => the("SettingsProvider")[kindSetting(eventOf(subject))],
-      ahead: (subject, kind) => aheadOf(eventOf(subject), kind),
-      sideBySide: (subject) => subject === profileNotifications.travel,
+      purpose: userSetAlertPurpose,
+      getContent: (subject) => this._getContent(eventOf(subject)),
+      getEventTime: (subject) => getEventTime(eventOf(subject), this._getEventData(), clock.now()),
+      getPreferredKind: (subject) => the("SettingsProvider")[kindSettingOf(eventOf(subject))],
+      getSecondsAhead: (subject, kind) => getSecondsAhead(eventOf(subject), kind),
+      canHaveSeveralKinds: (subject) => subject === profileNotifications.travel,
       canEndEarly: (subject) => ["hospital", "jail"].includes(eventOf(subject)),
-      alarmId: (subject) => AlarmKitServiceIos.profileDescriptor(eventOf(subject)).id,
+      getAlarmId: (subject) => AlarmKitServiceIos.profileDescriptor(eventOf(subject)).id,
     });
   }
 
-  /** When the event comes; null: nothing to alert to. */
-  due(event: ProfileNotification): number | null {
-    return this.reminders.due(profileNotifications[event]);
+  /** Returns when the event happens, in epoch milliseconds, or null if there is nothing to remind of. */
+  getEventTime(event: ProfileNotification): number | null {
+    return this.reminders.getEventTime(profileNotifications[event]);
   }
   isPending(event: ProfileNotification, type?: NotificationType): boolean {
     return this.reminders.isSet(profileNotifications[event], type);
@@ -131,60 +139,68 @@ export class OwnAlerts {
     return this.reminders.toggle(profileNotifications[event], type);
   }
 
-  /** What is set follows the player's choices from now on. Returns how to end that. */
-  follow(): () => void {
-    return reaction(choices, () => unawaited(this._applyChoices(), "alert options"), { equals: compareStructural });
+  /** Reschedules the set alerts whenever the user changes a setting for alerts. Returns a function that ends this. */
+  followSettings(): () => void {
+    return reaction(getAlertSettings, () => unawaited(this._applySettings(), "alert options"), {
+      equals: compareStructural,
+    });
   }
 
   /**
-   * After each reading of the game. The first one also applies what the player chose last: the host may have been started
-   * anew before that had reached the alerts.
+   * Updates the alerts after each fetch from the game. The first call also applies the current settings, because the
+   * host may have restarted before the last change reached the alerts.
    */
-  async check() {
-    if (!this._isUpToDate) {
-      this._isUpToDate = true;
-      await this._applyChoices();
+  async syncWithEvents() {
+    if (!this._hasAppliedSettings) {
+      this._hasAppliedSettings = true;
+      await this._applySettings();
     }
-    await this.reminders.check();
+    await this.reminders.syncWithEvents();
   }
 
-  private async _applyChoices() {
-    await this.reminders.planAnew();
-    // What has no line any more could be neither seen nor cancelled.
-    for (const event of events) if (hidden[event]?.() && this.isPending(event)) await this.toggle(event);
+  private async _applySettings() {
+    await this.reminders.rescheduleAll();
+    // Cancels alerts whose line on the dashboard is hidden, because the user could neither see nor cancel them.
+    for (const event of events) if (hiddenEventChecks[event]?.() && this.isPending(event)) await this.toggle(event);
   }
 
-  private _look(event: ProfileNotification): ReminderLook {
-    const { subject, shortBody, ...own } = looks[event];
-    const texts = this._texts(event);
-    // At a level that the player chose the bar isn't full.
-    const discreet = { title: own.short, body: texts.body === own.body ? shortBody : " " };
-    return { ...own, ...texts, discreet, payload: event, channel: (vibration) => channelFor(subject, vibration) };
+  private _getContent(event: ProfileNotification): ReminderContent {
+    const { channelSubject, shortBody, ...own } = alertContents[event];
+    const texts = this._getTexts(event);
+    // The notification says "full" only if the alert doesn't come at a lower level that the user has chosen.
+    const discreet = { title: own.shortName, body: texts.body === own.body ? shortBody : " " };
+    return {
+      ...own,
+      ...texts,
+      discreet,
+      payload: event,
+      channel: (vibration) => channelFor(channelSubject, vibration),
+    };
   }
 
-  private _texts(event: ProfileNotification): { title: string; body: string } {
-    const { name, body } = looks[event];
+  private _getTexts(event: ProfileNotification): { title: string; body: string } {
+    const { name, body } = alertContents[event];
     const settings = the("SettingsProvider");
     if (event === "travel") return { title: settings.travelNotificationTitle, body: settings.travelNotificationBody };
     const title = `ZENDRA ${name.toUpperCase()}`;
     if (event !== "energy" && event !== "nerve") return { title, body };
-    const bar = this._known().profile?.[event];
-    const level = bar ? levelAhead(bar, settings[`${event}NotificationValue`]) : null;
+    const bar = this._getEventData().profile?.[event];
+    const level = bar ? nextAlertLevel(bar, settings[`${event}NotificationValue`]) : null;
     return { title, body: bar && level !== bar.maximum ? `Your ${event} has reached ${level}!` : body };
   }
 }
 
-/** All that the player can choose about alerts. */
-function choices() {
+/** Returns all settings that affect the user's alerts, so that changes can be observed. */
+function getAlertSettings() {
   const settings = the("SettingsProvider");
   return [
     events.map((event) => [
-      settings[kindSetting(event)],
-      notificationTypes.map((kind) => aheadOf(event, kind)),
-      hidden[event]?.(),
+      settings[kindSettingOf(event)],
+      notificationTypes.map((kind) => getSecondsAhead(event, kind)),
+      hiddenEventChecks[event]?.(),
     ]),
     [settings.dedicatedTravelCard, settings.energyNotificationValue, settings.nerveNotificationValue],
     [settings.travelNotificationTitle, settings.travelNotificationBody],
-    reminderChoices(),
+    getReminderSettings(),
   ];
 }

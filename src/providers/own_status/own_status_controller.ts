@@ -7,66 +7,75 @@ import { clock, ticker } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
-import { samePlayer } from "../same_player.ts";
-import type { Known } from "./due_times.ts";
+import { createSamePlayerCheck } from "../same_player_check.ts";
+import type { OwnEventData } from "./event_times.ts";
 import { OwnAlerts } from "./own_alerts.ts";
 
 const pollSeconds = 20;
 
-/** What the game tells of the player beside their state; undefined: it hasn't yet. */
-type Rest = Omit<Known, "profile" | "triggers">;
-const unknown: Rest = { misc: null, virus: undefined, rankedWar: undefined };
+/** Data for the user's events that isn't part of their status. Undefined values haven't been fetched yet. */
+type OtherEventData = Omit<OwnEventData, "profile" | "alertLevels">;
+const noOtherEventData: OtherEventData = { misc: null, virus: undefined, rankedWar: undefined };
 
 /**
- * The player's own state: whoever reads it hands it over here, and whoever needs it takes it from here. The alerts for
- * what is due in the player's life follow it.
+ * The user's own status (bars, cooldowns, hospital, jail, travel), shared by all parts of the app, and the alerts for
+ * its events. While the dashboard is open, it passes on what it has fetched; otherwise this class fetches the status
+ * itself, every 20 seconds while a view needs it.
  */
 export class OwnStatusController {
   readonly alerts: OwnAlerts;
   statusModel: BarsStatusCooldownsModel | null = null;
-  /** New after each look at the player's status. */
+  /** Replaced after each update of the status, so that observers notice even an unchanged status. */
   statusObservable: StatusObservable | null = null;
   statusColor: PlayerStatusColor = "ok";
-  /** Seconds since the epoch: the end of the stay, or the landing. */
+  /** End of the hospital or jail stay, or the landing time, in epoch seconds. 0 if neither applies. */
   statusUntil = 0;
-  /** Why its last question to the game got no answer. */
-  failure: ApiError | null = null;
-  /** "profile" while the dashboard hands over what it has read, so that the game isn't asked twice. */
+  /** The error of the last request for the status, or null if that succeeded. */
+  lastError: ApiError | null = null;
+  /** "profile" while the dashboard passes on its own data, so that the same data isn't fetched twice. */
   statusSource: "provider" | "profile" = "provider";
-  private _rest = unknown;
-  private _asking: Promise<BarsStatusCooldownsModel | null> | null = null;
+  private _otherEventData = noOtherEventData;
+  private _runningRequest: Promise<BarsStatusCooldownsModel | null> | null = null;
   private _isCounterEnabled = true;
-  private _asked = 0;
-  private _answered = 0;
-  private _askedAt = 0;
-  private _followers = 0;
+  private _requestCount = 0;
+  private _lastAppliedRequest = 0;
+  private _requestedAt = 0;
+  private _followerCount = 0;
   private _stopTicking: (() => void) | undefined;
-  /** Nobody sees the app. */
+  /** Whether the app is hidden, in which case nothing is fetched. */
   private _isPaused = false;
 
   constructor() {
     this.alerts = new OwnAlerts(() => ({
-      ...this._rest,
+      ...this._otherEventData,
       profile: this.statusModel,
-      triggers: {
+      alertLevels: {
         energy: the("SettingsProvider").energyNotificationValue,
         nerve: the("SettingsProvider").nerveNotificationValue,
       },
     }));
-    type Unseen = "_asking" | "_asked" | "_answered" | "_askedAt" | "_followers" | "_stopTicking" | "_isPaused";
-    makeAutoObservable<this, Unseen | "_rest">(
+    type PrivateFields =
+      | "_runningRequest"
+      | "_requestCount"
+      | "_lastAppliedRequest"
+      | "_requestedAt"
+      | "_followerCount"
+      | "_stopTicking"
+      | "_isPaused"
+      | "_otherEventData";
+    makeAutoObservable<this, PrivateFields>(
       this,
       {
         alerts: false,
         statusModel: observableRef,
         statusObservable: observableRef,
-        failure: observableRef,
-        _rest: observableRef,
-        _asking: false,
-        _asked: false,
-        _answered: false,
-        _askedAt: false,
-        _followers: false,
+        lastError: observableRef,
+        _otherEventData: observableRef,
+        _runningRequest: false,
+        _requestCount: false,
+        _lastAppliedRequest: false,
+        _requestedAt: false,
+        _followerCount: false,
         _stopTicking: false,
         _isPaused: false,
       },
@@ -75,15 +84,15 @@ export class OwnStatusController {
   }
 
   onInit() {
-    unawaited(prefs.getStatusColorWidgetEnabled().then(this._setCounter), "status counter");
+    unawaited(prefs.getStatusColorWidgetEnabled().then(this._setCounterEnabled), "status counter");
   }
 
-  /** The player is in hospital, in jail or away. */
+  /** Whether the user is in hospital, in jail or abroad. */
   get statusColorIsShown() {
     return this.statusColor !== "ok";
   }
 
-  /** The browser's quick menu counts down how long that lasts. */
+  /** Whether the browser's quick menu shows a countdown to the end of the stay or flight. */
   get statusColorWidgetEnabled() {
     return this._isCounterEnabled;
   }
@@ -92,105 +101,107 @@ export class OwnStatusController {
     unawaited(prefs.setStatusColorWidgetEnabled(on), "status counter");
   }
 
-  /** Takes what the dashboard has read, or asks the game while the dashboard is at rest. */
+  /**
+   * Updates the status: takes the dashboard's data if the dashboard is active, else fetches the status from the game.
+   */
   async getOrSetStatus({ externalStatusModel }: { externalStatusModel?: BarsStatusCooldownsModel } = {}) {
-    if (this.statusSource === "provider") await this._ask();
-    else if (externalStatusModel) this._take(externalStatusModel, ++this._asked);
-    await this.alerts.check();
+    if (this.statusSource === "provider") await this._fetchOnce();
+    else if (externalStatusModel) this._applyStatus(externalStatusModel, ++this._requestCount);
+    await this.alerts.syncWithEvents();
   }
 
   /**
-   * Asks the game, whoever else reads the state; those who ask meanwhile share the answer. Null: it doesn't tell, or by now
-   * another player is there.
+   * Fetches the status from the game, even while the dashboard passes on its data. Simultaneous calls share one
+   * request. Resolves to null if the request fails or the user has changed meanwhile.
    */
-  async askNow(): Promise<BarsStatusCooldownsModel | null> {
-    const model = await this._ask();
-    unawaited(this.alerts.check(), "alerts");
+  async fetchStatus(): Promise<BarsStatusCooldownsModel | null> {
+    const model = await this._fetchOnce();
+    unawaited(this.alerts.syncWithEvents(), "alerts");
     return model;
   }
 
-  private async _ask() {
-    // While the app starts there is no player yet.
+  private async _fetchOnce() {
+    // The API key is empty while the app starts.
     if (the("UserController").apiKey === "") return null;
-    this._asking ??= this._askAnew();
-    return this._asking;
+    this._runningRequest ??= this._sendRequest();
+    return this._runningRequest;
   }
 
-  private async _askAnew(): Promise<BarsStatusCooldownsModel | null> {
-    const isSame = samePlayer();
-    const number = ++this._asked;
-    this._askedAt = clock.now();
+  private async _sendRequest(): Promise<BarsStatusCooldownsModel | null> {
+    const isSame = createSamePlayerCheck();
+    const number = ++this._requestCount;
+    this._requestedAt = clock.now();
     const model = await ApiCallsV1.getBarsAndPlayerStatus();
     if (!isSame()) return null;
-    this._asking = null;
-    this._fail(model instanceof ApiError ? model : null);
+    this._runningRequest = null;
+    this._setLastError(model instanceof ApiError ? model : null);
     if (model instanceof ApiError) return null;
-    this._take(model, number);
+    this._applyStatus(model, number);
     return model;
   }
 
-  /** What the dashboard reads beside the state. */
-  async learn(told: Partial<Rest>) {
-    this._rest = { ...this._rest, ...told };
-    await this.alerts.check();
+  /** Takes further data that the dashboard has fetched, such as education and ranked wars. */
+  async setOtherEventData(told: Partial<OtherEventData>) {
+    this._otherEventData = { ...this._otherEventData, ...told };
+    await this.alerts.syncWithEvents();
   }
 
-  /** Keeps the status fresh until the returned function is called. */
+  /** Keeps the status up to date until the returned function is called. */
   startStatusColorRequests(): () => void {
-    if (this._followers++ === 0) {
-      this._stopTicking = ticker.every(pollSeconds, this._look);
-      unawaited(this._look, "own status");
+    if (this._followerCount++ === 0) {
+      this._stopTicking = ticker.every(pollSeconds, this._fetchIfStale);
+      unawaited(this._fetchIfStale, "own status");
     }
     return () => {
-      if (--this._followers === 0) this._stopTicking?.();
+      if (--this._followerCount === 0) this._stopTicking?.();
     };
   }
 
-  private async _look() {
-    // The dashboard hands over what it reads.
+  private async _fetchIfStale() {
+    // The dashboard passes on its own data, so no request is needed.
     if (this.statusSource !== "provider") return;
-    // The chain watcher asks too.
-    const isFresh = Math.abs(clock.now() - this._askedAt) < (pollSeconds / 2) * 1000;
+    // The chain watcher also fetches the status, so a recent request is enough.
+    const isFresh = Math.abs(clock.now() - this._requestedAt) < (pollSeconds / 2) * 1000;
     if (!isFresh && !this._isPaused && the("UserController").apiKey !== "") await this.getOrSetStatus();
   }
 
-  pause(isPaused: boolean) {
+  setPaused(isPaused: boolean) {
     this._isPaused = isPaused;
   }
 
-  private _take(model: BarsStatusCooldownsModel, number: number) {
-    // A late answer never replaces a newer one.
-    if (number < this._answered) return;
-    this._answered = number;
+  private _applyStatus(model: BarsStatusCooldownsModel, number: number) {
+    // Ignores a response that arrives after the response to a newer request.
+    if (number < this._lastAppliedRequest) return;
+    this._lastAppliedRequest = number;
     this.statusModel = model;
     const { status, travel } = model;
-    if (status?.color === "green") this._become("ok", 0);
-    else if (status?.color === "red") this._become(status.state === "Jail" ? "jail" : "hospital", status.until ?? 0);
-    else if (status?.color === "blue") this._become("travel", travel?.timestamp ?? 0);
+    if (status?.color === "green") this._setStatus("ok", 0);
+    else if (status?.color === "red") this._setStatus(status.state === "Jail" ? "jail" : "hospital", status.until ?? 0);
+    else if (status?.color === "blue") this._setStatus("travel", travel?.timestamp ?? 0);
     else return;
     this.statusObservable = { statusColor: this.statusColor, barsAndStatusModel: model };
   }
 
-  private _fail(failure: ApiError | null) {
-    this.failure = failure;
+  private _setLastError(failure: ApiError | null) {
+    this.lastError = failure;
   }
 
-  private _become(color: PlayerStatusColor, until: number) {
+  private _setStatus(color: PlayerStatusColor, until: number) {
     this.statusColor = color;
     this.statusUntil = until;
   }
 
-  /** It was another player's. */
-  forget() {
+  /** Clears everything after another player has signed in. */
+  clear() {
     this.statusModel = null;
     this.statusObservable = null;
-    this.failure = null;
-    this._rest = unknown;
-    this._asking = null;
-    this._become("ok", 0);
+    this.lastError = null;
+    this._otherEventData = noOtherEventData;
+    this._runningRequest = null;
+    this._setStatus("ok", 0);
   }
 
-  private _setCounter(on: boolean) {
+  private _setCounterEnabled(on: boolean) {
     this._isCounterEnabled = on;
   }
 }

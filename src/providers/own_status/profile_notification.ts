@@ -1,6 +1,6 @@
 import type { NotificationType } from "../../services/exact_alarms.ts";
 
-/** What the player can be alerted to from the dashboard, and the number that its notification has. */
+/** Events for which the dashboard offers alerts, with the ids of their notifications. */
 export const profileNotifications = {
   travel: 201,
   energy: 101,
@@ -19,15 +19,18 @@ export const profileNotifications = {
 
 export type ProfileNotification = keyof typeof profileNotifications;
 
-/** The setting for how the player wants to be alerted to it. */
-export const kindSetting = (event: ProfileNotification) =>
+/** Returns the name of the setting that holds the kind of alert (notification, alarm or timer) for an event. */
+export const kindSettingOf = (event: ProfileNotification) =>
   `${event === "drugs" ? "drug" : event}NotificationType` as const;
 
-/** Events that the player can be alerted to some time before they come. */
+/** Events for which the alert can come some time earlier. */
 export type TimedNotification = "hospital" | "jail" | "rankedWar" | "raceStart";
 
 const kindNames = { notification: "Notification", alarm: "Alarm", timer: "Timer" } as const;
 
-/** The setting for how long before: in seconds, for an alarm in minutes. For a flight it is a code. */
-export const aheadSetting = <E extends TimedNotification | "travel">(event: E, kind: NotificationType) =>
+/**
+ * Returns the name of the setting for how early an alert comes: in seconds, for an alarm in minutes. For travel the
+ * setting is a code.
+ */
+export const aheadSettingOf = <E extends TimedNotification | "travel">(event: E, kind: NotificationType) =>
   `${event}${kindNames[kind]}Ahead` as const;

@@ -8,16 +8,16 @@ declare module "../../config/registry.ts" {
   }
 }
 
-/** How the player stands, when that ends, and the alerts that they set for it. */
+/** The user's own status and the alerts for its events. */
 export const ownStatus: Feature = {
   controllers: { OwnStatusController: () => new OwnStatusController() },
-  started() {
+  onStarted() {
     const status = the("OwnStatusController");
-    status.alerts.follow();
-    // Opened behind another page, it asks nothing until the player looks at it.
-    if (globalThis.document?.hidden) status.pause(true);
+    status.alerts.followSettings();
+    // The app was opened in a hidden browser tab, so nothing is fetched until the user looks at it.
+    if (globalThis.document?.hidden) status.setPaused(true);
   },
-  paused: () => the("OwnStatusController").pause(true),
-  resumed: () => the("OwnStatusController").pause(false),
-  playerChanged: () => the("OwnStatusController").forget(),
+  onPaused: () => the("OwnStatusController").setPaused(true),
+  onResumed: () => the("OwnStatusController").setPaused(false),
+  onPlayerChanged: () => the("OwnStatusController").clear(),
 };

@@ -4,10 +4,18 @@ import { QuickItem } from "../../models/items/quick_item.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
 import type { Items } from "../items/item_catalogue.ts";
 
-const consumed: readonly ItemType[] = ["ALCOHOL", "BOOSTER", "CANDY", "DRUG", "ENERGY_DRINK", "MEDICAL", "SUPPLY_PACK"];
-const worn: readonly ItemType[] = ["PRIMARY", "SECONDARY", "MELEE", "DEFENSIVE"];
-/** The game counts them among others that can't be used. */
-export const alsoUsed = ["box of tissues", "donator pack"];
+const consumableTypes: readonly ItemType[] = [
+  "ALCOHOL",
+  "BOOSTER",
+  "CANDY",
+  "DRUG",
+  "ENERGY_DRINK",
+  "MEDICAL",
+  "SUPPLY_PACK",
+];
+const weaponAndArmorTypes: readonly ItemType[] = ["PRIMARY", "SECONDARY", "MELEE", "DEFENSIVE"];
+/** Lower-case names of usable items whose item type suggests that they can't be used. */
+export const otherUsableItemNames = ["box of tissues", "donator pack"];
 
 const loadouts = Array.from({ length: 9 }, (_, n) => {
   const name = `Loadout ${n + 1}`;
@@ -27,36 +35,47 @@ const refills = [
   }),
 ];
 
-/** The player's two lists, by whose items they use, with what differs between them. */
+/**
+ * Settings of the two lists of quick items: one for the user's own items, one for items from the faction's armoury.
+ * `extras` are entries that are no items.
+ */
 export const quickItemLists = {
-  own: { key: "kuvo_quickItemsList_v2", extras: loadouts, types: [...consumed, ...worn, "TEMPORARY"] },
-  faction: { key: "kuvo_quickItemsListFaction", extras: refills, types: [...consumed, "SPECIAL"] },
+  own: {
+    key: "kuvo_quickItemsList_v2",
+    extras: loadouts,
+    types: [...consumableTypes, ...weaponAndArmorTypes, "TEMPORARY"],
+  },
+  faction: { key: "kuvo_quickItemsListFaction", extras: refills, types: [...consumableTypes, "SPECIAL"] },
 } as const satisfies Record<string, { key: string; extras: readonly QuickItem[]; types: readonly ItemType[] }>;
 
 export type QuickItemOwner = keyof typeof quickItemLists;
 
-/** Weapons and armour: each piece counts by itself, and the game knows it by an id of its own. */
-export const isPiece = ({ itemType }: QuickItem): boolean => itemType !== null && worn.includes(itemType);
+/**
+ * Whether the item is a weapon or armour. The game gives each piece its own id, and quick items never show a quantity
+ * for it.
+ */
+export const isWeaponOrArmor = ({ itemType }: QuickItem): boolean =>
+  itemType !== null && weaponAndArmorTypes.includes(itemType);
 
-export const isEquipped = (item: QuickItem): boolean => isPiece(item) || item.itemType === "TEMPORARY";
+export const canBeEquipped = (item: QuickItem): boolean => isWeaponOrArmor(item) || item.itemType === "TEMPORARY";
 
 export const isRefill = ({ isEnergyPoints, isNervePoints }: QuickItem): boolean => isEnergyPoints || isNervePoints;
 
-/** As the player calls it. */
-export const nameOf = (item: QuickItem): string => (item.isLoadout && item.loadoutName) || (item.name ?? "");
+/** Returns the name that the user gave to a loadout, else the item's name. */
+export const quickItemNameOf = (item: QuickItem): string => (item.isLoadout && item.loadoutName) || (item.name ?? "");
 
-/** Entries with the same one are one: a list never holds both. */
-export function keyOf(item: QuickItem): string {
+/** Returns a key that identifies the entry. A list never contains two entries with the same key. */
+export function quickItemKeyOf(item: QuickItem): string {
   if (item.isLoadout) return `loadout ${item.loadoutNumber}`;
   if (isRefill(item)) return item.isEnergyPoints ? "energy" : "nerve";
-  return isPiece(item) ? `${item.number} ${item.instanceId ?? ""}` : `${item.number}`;
+  return isWeaponOrArmor(item) ? `${item.number} ${item.instanceId ?? ""}` : `${item.number}`;
 }
 
-/** An item of the game as an entry of the list; undefined: it is none for it. */
-export function entryOf(owner: QuickItemOwner, id: string, item: Item | undefined): QuickItem | undefined {
+/** Converts an item of the game to a quick item. Returns undefined if the list doesn't accept such items. */
+export function toQuickItem(owner: QuickItemOwner, id: string, item: Item | undefined): QuickItem | undefined {
   const types: readonly ItemType[] = quickItemLists[owner].types;
   if (!item?.name || !item.type) return undefined;
-  if (!types.includes(item.type) && !alsoUsed.includes(item.name.toLowerCase())) return undefined;
+  if (!types.includes(item.type) && !otherUsableItemNames.includes(item.name.toLowerCase())) return undefined;
   return QuickItem.create({
     number: Number(id),
     name: item.name,
@@ -66,8 +85,8 @@ export function entryOf(owner: QuickItemOwner, id: string, item: Item | undefine
   });
 }
 
-/** All that the game has for the list, by name. */
-export const entriesOf = (owner: QuickItemOwner, items: Items): QuickItem[] =>
+/** Returns all items of the game that the list accepts, sorted by name. */
+export const listAvailableQuickItems = (owner: QuickItemOwner, items: Items): QuickItem[] =>
   [...items]
-    .flatMap(([id, item]) => entryOf(owner, id, item) ?? [])
+    .flatMap(([id, item]) => toQuickItem(owner, id, item) ?? [])
     .sort((one, other) => (one.name! < other.name! ? -1 : 1));

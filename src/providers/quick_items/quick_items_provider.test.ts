@@ -6,7 +6,7 @@ import { readJsonObject } from "../../utils/exact_json.ts";
 import { onLog } from "../../utils/log.ts";
 import { ApiError } from "../api/api_error.ts";
 import type { ItemCatalogue, Items } from "../items/item_catalogue.ts";
-import { entriesOf, quickItemLists } from "./quick_item_lists.ts";
+import { listAvailableQuickItems, quickItemLists } from "./quick_item_lists.ts";
 import { type PickedItem, QuickItemsProvider } from "./quick_items_provider.ts";
 
 const catalogue: Items = new Map(
@@ -48,23 +48,24 @@ const names = ({ active }: QuickItemsProvider) => active.map(({ name }) => name)
 const { key, extras } = quickItemLists.own;
 const stored = async () => ((await platform.settings.get(key)) as string[]).map(readJsonObject);
 
-test("a stack is one entry, each weapon its own; numbers follow what the game counts, also after a restart", async () => {
+test("keeps one entry for a stack and one for each weapon, and updates quantities, also after a restart", async () => {
   const own = new QuickItemsProvider("own");
   const tea = picked(1, { rowKey: "g1", quantity: 3 });
-  expect(await own.pick(tea)).toBe("added");
-  expect(await own.pick({ ...tea, quantity: 5 })).toBe("duplicate");
+  expect(await own.addPickedItem(tea)).toBe("added");
+  expect(await own.addPickedItem({ ...tea, quantity: 5 })).toBe("duplicate");
   const pan = { rowKey: "g2", quantity: 2, damage: 20.5 };
-  for (const instanceId of ["81", "82"]) expect(await own.pick(picked(2, { ...pan, instanceId }))).toBe("added");
-  expect(await own.pick(picked(2, { instanceId: "81", accuracy: 50 }))).toBe("duplicate");
-  expect(await own.pick(picked(3))).toBe("added");
-  await own.identify(3, "900");
-  expect(await own.pick(picked(3))).toBe("duplicate");
-  for (const none of [5, 6, 99]) expect(await own.pick(picked(none)), `${none}`).toBe("missing");
-  expect(await own.pick(picked(4))).toBe("added");
+  for (const instanceId of ["81", "82"])
+    expect(await own.addPickedItem(picked(2, { ...pan, instanceId }))).toBe("added");
+  expect(await own.addPickedItem(picked(2, { instanceId: "81", accuracy: 50 }))).toBe("duplicate");
+  expect(await own.addPickedItem(picked(3))).toBe("added");
+  await own.updateInstanceId(3, "900");
+  expect(await own.addPickedItem(picked(3))).toBe("duplicate");
+  for (const none of [5, 6, 99]) expect(await own.addPickedItem(picked(none)), `${none}`).toBe("missing");
+  expect(await own.addPickedItem(picked(4))).toBe("added");
 
-  await own.count("Frying Pan", 2, true);
-  await own.count("Smoke Bomb", 0, null);
-  await own.count("Sleepless Tea", 0, null);
+  await own.updateQuantity("Frying Pan", 2, true);
+  await own.updateQuantity("Smoke Bomb", 0, null);
+  await own.updateQuantity("Sleepless Tea", 0, null);
   const expected = [
     { name: "Sleepless Tea", inventory: 0, isGrouped: true },
     { name: "Frying Pan", instanceId: "81", damage: 20.5, accuracy: 50, inventory: null, isGrouped: false },
@@ -79,30 +80,30 @@ test("a stack is one entry, each weapon its own; numbers follow what the game co
   expect(next.active).toMatchObject(expected);
 });
 
-test("what a page adds while the stored list loads joins it, and an unreadable entry is kept aside", async () => {
+test("adds an item picked during loading to the stored list, and sets unreadable entries aside", async () => {
   const entry = (more: string) => `{"name":"Sleepless Tea","number":1,${more}}`;
   const unreadable = [entry('"number":"1"'), '{"name":"Loadout 12","isLoadout":true,"loadoutNumber":12}'];
   await platform.settings.put(key, [...unreadable, entry('"itemType":"Drug"'), entry('"itemType":"Drug"')]);
   const keep = vi.spyOn(platform.storage, "keepUnreadable");
   const own = new QuickItemsProvider("own");
-  expect(await own.pick(picked(3))).toBe("added");
+  expect(await own.addPickedItem(picked(3))).toBe("added");
   expect(names(own)).toEqual(["Sleepless Tea", "Smoke Bomb"]);
   expect(keep.mock.calls.map(([, text]) => text)).toEqual(unreadable);
 });
 
-test("without the game's catalogue a pick is no unknown item, it says why it failed", async () => {
+test("returns the API error when the item catalogue can't be fetched", async () => {
   items = new ApiError({ errorId: 9 });
   const own = new QuickItemsProvider("own");
-  expect(await own.pick(picked(1))).toBe(items);
+  expect(await own.addPickedItem(picked(1))).toBe(items);
   expect(own.active).toEqual([]);
 });
 
-test("loadouts are ordered, named and removed; none is there twice", async () => {
+test("reorders, renames and removes loadouts, and rejects duplicates", async () => {
   const own = new QuickItemsProvider("own");
   await own.loaded;
   for (const loadout of [0, 1, 2, 0]) own.add(extras[loadout]!);
   own.move(0, 2);
-  own.nameLoadout(3, "War kit");
+  own.renameLoadout(3, "War kit");
   expect(own.active.map(({ loadoutName }) => loadoutName)).toEqual(["Loadout 2", "War kit", "Loadout 1"]);
   own.remove(extras[2]!);
   expect(names(own)).toEqual(["Loadout 2", "Loadout 1"]);
@@ -110,8 +111,8 @@ test("loadouts are ordered, named and removed; none is there twice", async () =>
   await vi.waitFor(async () => expect(await stored()).toEqual([]));
 });
 
-test("the armoury has what members use up, by name, and keeps a list of its own", async () => {
-  expect(entriesOf("faction", catalogue).map(({ name }) => name)).toEqual([
+test("offers the armoury's usable items by name, and stores the faction's list separately", async () => {
+  expect(listAvailableQuickItems("faction", catalogue).map(({ name }) => name)).toEqual([
     "Box of Tissues",
     "Golden Tram Pass",
     "Sleepless Tea",

@@ -1,20 +1,29 @@
 import { makeAutoObservable, observableRef, runInAction } from "mobx";
-import { provideWithPages, the } from "../../config/registry.ts";
+import { provideForPages, the } from "../../config/registry.ts";
 import { QuickItem } from "../../models/items/quick_item.ts";
-import { plainAccess } from "../../services/prefs.ts";
-import { readableOf } from "../../services/stored_list.ts";
+import { getPlainAccessors } from "../../services/prefs.ts";
+import { readEntries } from "../../services/stored_list.ts";
 import { readJsonObject, writeJson } from "../../utils/exact_json.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ApiError } from "../api/api_error.ts";
-import { entryOf, isPiece, isRefill, keyOf, type QuickItemOwner, quickItemLists } from "./quick_item_lists.ts";
+import {
+  isRefill,
+  isWeaponOrArmor,
+  type QuickItemOwner,
+  quickItemKeyOf,
+  quickItemLists,
+  toQuickItem,
+} from "./quick_item_lists.ts";
 
-/** What the game's page tells of an item that the player picked there. */
+/** Details of an item that the user picked on the game's items page. */
 export interface PickedItem {
   number: number;
-  /** Of this very piece; empty: it has none. */
+  /** Id of this individual piece, empty if the game gives the item none. */
   instanceId: string;
   armoryId: string | null;
-  /** "g...": a stack with a quantity, "u...": a single one. */
+  /**
+   * Id of the item's row on the web page. It begins with "g" for a stack with a quantity, with "u" for a single item.
+   */
   rowKey: string;
   quantity: number | null;
   damage: number | null;
@@ -22,22 +31,22 @@ export interface PickedItem {
   defense: number | null;
 }
 
-/** Replaced by one refill for energy and one for nerve. */
-const retired = "Faction points refill";
+/** Name of a former quick item, which separate refills for energy and nerve have replaced. */
+const retiredItemName = "Faction points refill";
 
-function readEntry(text: string): QuickItem | undefined {
+function parseQuickItem(text: string): QuickItem | undefined {
   const item = QuickItem.fromJson(readJsonObject(text));
   const { number, loadoutNumber } = item;
   const isKnown = item.isLoadout ? loadoutNumber && loadoutNumber > 0 && loadoutNumber < 10 : isRefill(item) || number;
   return isKnown ? { ...item, active: true, visible: true } : undefined;
 }
 
-/** The player's one-tap buttons above the items page, or those above the faction's armoury. */
+/** The user's one-tap buttons for items, shown above the game's items page or above the faction's armoury. */
 export class QuickItemsProvider {
-  /** In the player's order. A change gives another record and another list. */
+  /** The quick items in the user's order. Every change replaces the array and the changed records. */
   active: readonly QuickItem[] = [];
   isLoaded = false;
-  /** What pages change waits for it; the player sees nothing to change before. */
+  /** Resolves when the stored list is loaded. Changes from web pages wait for that. */
   readonly loaded: Promise<void>;
   readonly owner: QuickItemOwner;
 
@@ -49,89 +58,94 @@ export class QuickItemsProvider {
   }
 
   has(item: QuickItem): boolean {
-    return this.active.some((one) => keyOf(one) === keyOf(item));
+    return this.active.some((one) => quickItemKeyOf(one) === quickItemKeyOf(item));
   }
 
   add(item: QuickItem, place = this.active.length) {
-    if (!this.has(item)) this._change(this.active.toSpliced(place, 0, { ...item, active: true }));
+    if (!this.has(item)) this._setItems(this.active.toSpliced(place, 0, { ...item, active: true }));
   }
   remove(item: QuickItem) {
-    this._change(this.active.filter((one) => keyOf(one) !== keyOf(item)));
+    this._setItems(this.active.filter((one) => quickItemKeyOf(one) !== quickItemKeyOf(item)));
   }
-  /** `to` counts in the list without it. */
+  /** Moves an entry. `to` is its index in the list after it was taken out. */
   move(from: number, to: number) {
-    this._change(this.active.toSpliced(from, 1).toSpliced(to, 0, this.active[from]!));
+    this._setItems(this.active.toSpliced(from, 1).toSpliced(to, 0, this.active[from]!));
   }
   wipe() {
-    this._change([]);
+    this._setItems([]);
   }
-  nameLoadout(number: number, loadoutName: string) {
-    this._changeEach((item) => (item.isLoadout && item.loadoutNumber === number ? { loadoutName } : {}));
+  renameLoadout(number: number, loadoutName: string) {
+    this._updateItems((item) => (item.isLoadout && item.loadoutNumber === number ? { loadoutName } : {}));
   }
 
-  async pick(picked: PickedItem): Promise<"added" | "duplicate" | "missing" | ApiError> {
+  async addPickedItem(picked: PickedItem): Promise<"added" | "duplicate" | "missing" | ApiError> {
     await this.loaded;
     const items = await the("ItemCatalogue").get();
     if (items instanceof ApiError) return items;
     const id = String(picked.number);
-    const known = entryOf(this.owner, id, items.get(id));
+    const known = toQuickItem(this.owner, id, items.get(id));
     if (!known) return "missing";
 
     const { instanceId, armoryId, quantity, damage, accuracy, defense } = picked;
-    const isGrouped = picked.rowKey.startsWith("g") && !isPiece(known);
+    const isGrouped = picked.rowKey.startsWith("g") && !isWeaponOrArmor(known);
     const told = { instanceId: instanceId || null, armoryId, damage, accuracy, defense };
     const item = { ...known, ...told, isGrouped, inventory: isGrouped ? quantity : null };
     if (!this.has(item)) {
       this.add(item);
       return "added";
     }
-    // What the page didn't say this time still holds.
+    // Keeps the known details that the web page left out this time.
     const news = Object.fromEntries(Object.entries(told).filter(([, value]) => value !== null));
     const count = isGrouped && quantity === null ? {} : { inventory: item.inventory };
-    this._changeEach((one) => (keyOf(one) === keyOf(item) ? { ...news, ...count, isGrouped } : {}));
+    this._updateItems((one) => (quickItemKeyOf(one) === quickItemKeyOf(item) ? { ...news, ...count, isGrouped } : {}));
     return "duplicate";
   }
 
-  /** How many of an item the player has. `isGrouped` null: the game didn't say. */
-  async count(name: string, quantity: number, isGrouped: boolean | null) {
+  /**
+   * Updates the quantity that the user has of an item. `isGrouped` is null if the game didn't say whether the item is a
+   * stack.
+   */
+  async updateQuantity(name: string, quantity: number, isGrouped: boolean | null) {
     await this.loaded;
-    this._changeEach((item) => {
+    this._updateItems((item) => {
       if (item.name !== name || item.isLoadout) return {};
-      const isStack = !isPiece(item) && (isGrouped ?? item.isGrouped);
+      const isStack = !isWeaponOrArmor(item) && (isGrouped ?? item.isGrouped);
       return { isGrouped: isStack, inventory: isStack ? quantity : null };
     });
   }
 
-  /** The game gives some items a new id as they are used. */
-  async identify(number: number, instanceId: string) {
+  /** Updates the item's instance id, because the game changes some of these ids when the item is used. */
+  async updateInstanceId(number: number, instanceId: string) {
     await this.loaded;
-    this._changeEach((item) => (item.number === number && !isPiece(item) ? { instanceId } : {}));
+    this._updateItems((item) => (item.number === number && !isWeaponOrArmor(item) ? { instanceId } : {}));
   }
 
   private async _load() {
-    const texts = await plainAccess(quickItemLists[this.owner].key).read();
-    const items = await readableOf(`quick_items_${this.owner}_unreadable`, texts, readEntry);
-    const byKey = new Map(items.filter(({ name }) => name !== retired).map((item) => [keyOf(item), item]));
+    const texts = await getPlainAccessors(quickItemLists[this.owner].key).read();
+    const items = await readEntries(`quick_items_${this.owner}_unreadable`, texts, parseQuickItem);
+    const byKey = new Map(
+      items.filter(({ name }) => name !== retiredItemName).map((item) => [quickItemKeyOf(item), item]),
+    );
     runInAction(() => {
       this.active = [...byKey.values()];
       this.isLoaded = true;
     });
   }
 
-  private _changeEach(change: (item: QuickItem) => Partial<QuickItem>) {
+  private _updateItems(change: (item: QuickItem) => Partial<QuickItem>) {
     const next = this.active.map((item) => {
       const isNew = Object.entries(change(item)).some(([field, value]) => item[field as keyof QuickItem] !== value);
       return isNew ? { ...item, ...change(item) } : item;
     });
-    if (next.some((item, place) => item !== this.active[place])) this._change(next);
+    if (next.some((item, place) => item !== this.active[place])) this._setItems(next);
   }
 
-  private _change(next: readonly QuickItem[]) {
+  private _setItems(next: readonly QuickItem[]) {
     this.active = next;
     const texts = next.map((item) => writeJson(QuickItem.toJson(item)));
-    unawaited(plainAccess(quickItemLists[this.owner].key).write(texts), "quick items");
+    unawaited(getPlainAccessors(quickItemLists[this.owner].key).write(texts), "quick items");
   }
 }
 
-provideWithPages("QuickItemsProvider", () => new QuickItemsProvider("own"));
-provideWithPages("QuickItemsProviderFaction", () => new QuickItemsProvider("faction"));
+provideForPages("QuickItemsProvider", () => new QuickItemsProvider("own"));
+provideForPages("QuickItemsProviderFaction", () => new QuickItemsProvider("faction"));

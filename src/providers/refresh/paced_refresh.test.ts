@@ -16,7 +16,7 @@ const settle = () => new Promise((done) => setTimeout(done));
 async function pass(seconds: number) {
   for (let second = 0; second < seconds; second++) {
     clock.step(1000);
-    ticker.beat();
+    ticker.tick();
     await settle();
   }
 }
@@ -25,20 +25,20 @@ test("refreshes one player a second, and repeats a refused request after a pause
   let refusals = 2;
   const asked: string[] = [];
   const start = clock.seconds();
-  const run = new PacedRefresh().all(
+  const run = new PacedRefresh().refreshAll(
     [1, 2, 3],
     async (id) => {
       asked.push(`${id} at ${clock.seconds() - start}`);
       return id === 2 && refusals-- > 0 ? new ApiError({ errorId: 5 }) : null;
     },
-    { everyMs: 1000 },
+    { intervalMs: 1000 },
   );
   await settle();
   await pass(2);
-  expect(run).toMatchObject({ isHeldUp: true, updated: 1, done: 1 });
+  expect(run).toMatchObject({ isPaused: true, updatedCount: 1, doneCount: 1 });
   await pass(20);
   expect(asked).toEqual(["1 at 0", "2 at 1", "2 at 6", "2 at 16", "3 at 18"]);
-  expect(run).toMatchObject({ updated: 3, failed: 0, isHeldUp: false });
+  expect(run).toMatchObject({ updatedCount: 3, failedCount: 0, isPaused: false });
 });
 
 test("refreshes several players at once until one fails, and repeats that one at the end", async () => {
@@ -50,24 +50,24 @@ test("refreshes several players at once until one fails, and repeats that one at
     running--;
     return id === 2 && asked.length < 5 ? new ApiError() : null;
   };
-  const run = new PacedRefresh().all([1, 2, 3, 4, 5], ask, { atOnce: 3, isThorough: true });
+  const run = new PacedRefresh().refreshAll([1, 2, 3, 4, 5], ask, { maxParallel: 3, shouldRetryFailed: true });
   await settle();
   await pass(12);
   expect(asked).toEqual(["1 beside 0", "2 beside 1", "3 beside 2", "4 beside 0", "5 beside 0", "2 beside 0"]);
-  expect(run).toMatchObject({ updated: 5, failed: 0 });
+  expect(run).toMatchObject({ updatedCount: 5, failedCount: 0 });
 });
 
 test("stops after the first request that a paused API key refuses", async () => {
   const ask = vi.fn(async (id: number) => (id === 2 ? new ApiError({ errorId: 18 }) : null));
-  const run = new PacedRefresh().all([1, 2, 3, 4], ask, { isThorough: true });
+  const run = new PacedRefresh().refreshAll([1, 2, 3, 4], ask, { shouldRetryFailed: true });
   await run.finished;
   expect(ask.mock.calls.flat()).toEqual([1, 2]);
-  expect(run).toMatchObject({ updated: 1, failed: 3 });
+  expect(run).toMatchObject({ updatedCount: 1, failedCount: 3 });
 });
 
 test("ends a pause when stopped, and sends no further request", async () => {
   const refresh = vi.fn(async () => new ApiError({ errorId: 5 }));
-  const run = new PacedRefresh().all([1, 2], refresh);
+  const run = new PacedRefresh().refreshAll([1, 2], refresh);
   await settle();
   run.stop();
   await run.finished;
@@ -78,14 +78,14 @@ test("shares one request between a card's refresh and the list's", async () => {
   const refresh = new PacedRefresh();
   const answer = Promise.withResolvers<ApiError | null>();
   const ask = vi.fn(() => answer.promise);
-  const one = refresh.one(7, ask);
-  const run = refresh.all([7, 8], async () => null);
-  expect(refresh.markOf(7)).toBe("running");
+  const one = refresh.refreshOne(7, ask);
+  const run = refresh.refreshAll([7, 8], async () => null);
+  expect(refresh.statusOf(7)).toBe("running");
   await settle();
   answer.resolve(new ApiError());
   expect(await one).toBe(false);
   await run.finished;
-  expect([run.failed, run.updated, ask.mock.calls.length, refresh.markOf(7)]).toEqual([1, 1, 1, "failed"]);
+  expect([run.failedCount, run.updatedCount, ask.mock.calls.length, refresh.statusOf(7)]).toEqual([1, 1, 1, "failed"]);
 });
 
 test("leaves part of the request limit to the page in front", async () => {
@@ -97,19 +97,19 @@ test("leaves part of the request limit to the page in front", async () => {
     await caller.enqueueApiCall({ apiSelection: "target" });
     return null;
   };
-  const run = new PacedRefresh().all(
+  const run = new PacedRefresh().refreshAll(
     Array.from({ length: 150 }, (_, id) => id),
     ask,
-    { atOnce: 3 },
+    { maxParallel: 3 },
   );
   await settle();
   await pass(30);
-  expect(run).toMatchObject({ done: 75, isHeldUp: true, isRefused: false });
-  expect(caller.secondsFor(75)).toBe(30);
+  expect(run).toMatchObject({ doneCount: 75, isPaused: true, isBlocked: false });
+  expect(caller.getMinSecondsForBulkCalls(75)).toBe(30);
   // The user opens other pages, which send requests, too.
   for (let n = 0; n < 20; n++) await ask();
   await pass(300);
-  expect(run).toMatchObject({ updated: 150, failed: 0, isHeldUp: false });
+  expect(run).toMatchObject({ updatedCount: 150, failedCount: 0, isPaused: false });
   const busiest = Math.max(...calls.map((end) => calls.filter((at) => at <= end && at > end - 60).length));
   expect(busiest).toBeLessThan(100);
 });

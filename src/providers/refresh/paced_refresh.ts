@@ -5,63 +5,66 @@ import { errorText, log } from "../../utils/log.ts";
 import { ApiError } from "../api/api_error.ts";
 import { RequestGate } from "./request_gate.ts";
 
-/** Asks the game about one player and puts the answer where that player's record stands by then. Null: done. */
-export type RefreshOne = (playerId: number) => Promise<ApiError | null>;
+/** Fetches one player from the game and saves the result in that player's record. Resolves to null if successful. */
+export type RefreshPlayer = (playerId: number) => Promise<ApiError | null>;
 
-export type RefreshMark = "running" | "done" | "failed";
+export type RefreshStatus = "running" | "done" | "failed";
 
-/** How fast many are asked about. */
-export interface Pace {
-  /** So many at once; without it one after the other. */
-  atOnce?: number;
-  /** From the beginning of one question to that of the next, in milliseconds. */
-  everyMs?: number;
-  /** After the first failure one after the other, and whoever failed is asked about once more at the end. */
-  isThorough?: boolean;
-  /** It does more than to refresh: what others ask about the same player doesn't do for it. */
-  isOwn?: boolean;
+/** Options for the speed and the retries of a refresh of many players. */
+export interface RefreshOptions {
+  /** Maximum number of simultaneous requests, 1 by default. */
+  maxParallel?: number;
+  /** Minimum time between the starts of two requests, in milliseconds. */
+  intervalMs?: number;
+  /** Whether failed players are tried again at the end. After the first failure, requests are sent one at a time. */
+  shouldRetryFailed?: boolean;
+  /**
+   * Whether to send a request even if another one for the same player is running. Needed if the callback does more than
+   * refresh the player.
+   */
+  shouldAlwaysSend?: boolean;
 }
 
-/** The game's code for it. */
-export const tooManyRequests = 5;
-/** Of each player, while the game refuses. */
-const mostTries = 5;
-/** Once the game has had enough. */
-export const slowMs = 1_200;
-/** How long a card tells how it went. */
-const shownMs = { done: 5_000, failed: 15_000 };
-/** The same when all were read together. */
-const touchedMs = 2_000;
+/** The game's error code for too many requests. */
+export const tooManyRequestsErrorId = 5;
+/** Maximum number of requests for one player while the game refuses them as too many. */
+const maxTries = 5;
+/** Time between requests after the game has refused one as too many. */
+export const slowIntervalMs = 1_200;
+/** How long a player's card shows the result of a refresh. */
+const statusShownMs = { done: 5_000, failed: 15_000 };
+/** How long a player's card shows that the player was updated by a request for a whole group. */
+const groupStatusShownMs = 2_000;
 
-/** Many players, in the game's pace. */
+/** Progress of a refresh of many players, which the user can stop. */
 export class RefreshRun {
-  readonly total: number;
-  updated = 0;
-  failed = 0;
+  readonly totalCount: number;
+  updatedCount = 0;
+  failedCount = 0;
   isStopped = false;
-  /** Nobody is asked about beside another any more. */
+  /** Whether requests are sent one at a time, because one has failed. */
   isSlow = false;
-  /** What the game has said to one question and would say to all: it isn't asked any more. */
-  answerForAll: ApiError | null = null;
-  /** Why the last one who failed did. */
-  failure: ApiError | null = null;
-  /** Settles once nobody will be asked about any more; it never fails. */
+  /** An API error that every other request would get too, e.g. for an invalid key. No more requests are sent then. */
+  fatalError: ApiError | null = null;
+  /** The most recent error of a single player. */
+  lastError: ApiError | null = null;
+  /** Resolves when the run has ended or was stopped. Never rejects. */
   finished: Promise<void> = Promise.resolve();
   private readonly _gate: RequestGate;
-  private readonly _pace: Pace;
+  private readonly _pace: RefreshOptions;
   private readonly _stop = Promise.withResolvers<void>();
 
-  constructor(total: number, pace: Pace, gate: RequestGate) {
-    this.total = total;
+  constructor(total: number, pace: RefreshOptions, gate: RequestGate) {
+    this.totalCount = total;
     this._pace = pace;
     this._gate = gate;
     makeAutoObservable<this, "_gate" | "_pace" | "_stop">(
       this,
       {
-        total: false,
+        totalCount: false,
         finished: false,
-        answerForAll: observableRef,
-        failure: false,
+        fatalError: observableRef,
+        lastError: false,
         _gate: false,
         _pace: false,
         _stop: false,
@@ -70,36 +73,36 @@ export class RefreshRun {
     );
   }
 
-  get done() {
-    return this.updated + this.failed;
+  get doneCount() {
+    return this.updatedCount + this.failedCount;
   }
-  /** The game has had enough for the moment. */
-  get isRefused() {
+  /** Whether the run pauses because the game has refused a request as too many. */
+  get isBlocked() {
     return this._gate.isBlocked && !this.isStopped;
   }
-  /** That, or it leaves the game's answers to what the player looks at. */
-  get isHeldUp() {
+  /** Whether the run pauses, either for the game's request limit or to leave requests to the page in front. */
+  get isPaused() {
     return (this._gate.isBlocked || this._gate.isWaiting) && !this.isStopped;
   }
-  get isOwn() {
-    return this._pace.isOwn === true;
+  get shouldAlwaysSend() {
+    return this._pace.shouldAlwaysSend === true;
   }
-  get atOnce() {
-    return this.isSlow ? 1 : (this._pace.atOnce ?? 1);
+  get maxParallel() {
+    return this.isSlow ? 1 : (this._pace.maxParallel ?? 1);
   }
-  get asksNobody() {
-    return this.isStopped || this.answerForAll !== null;
+  get isAborted() {
+    return this.isStopped || this.fatalError !== null;
   }
-  get everyMs() {
-    const { everyMs = 0 } = this._pace;
-    if (this.asksNobody) return 0;
-    return this.isSlow ? Math.max(slowMs, everyMs) : everyMs;
+  get intervalMs() {
+    const { intervalMs = 0 } = this._pace;
+    if (this.isAborted) return 0;
+    return this.isSlow ? Math.max(slowIntervalMs, intervalMs) : intervalMs;
   }
-  get stopped(): Promise<void> {
+  get whenStopped(): Promise<void> {
     return this._stop.promise;
   }
 
-  /** Answers that are on their way still count for their players. */
+  /** Stops the run. Responses to requests that were already sent are still saved. */
   stop() {
     this.isStopped = true;
     this._stop.resolve();
@@ -107,116 +110,135 @@ export class RefreshRun {
   slowDown() {
     this.isSlow = true;
   }
-  hear(error: ApiError | null) {
-    if (error?.isForAll) this.answerForAll = error;
+  recordFatalError(error: ApiError | null) {
+    if (error?.affectsAllRequests) this.fatalError = error;
   }
-  count(isDone: boolean) {
-    if (isDone) this.updated++;
-    else this.failed++;
+  countPlayer(isDone: boolean) {
+    if (isDone) this.updatedCount++;
+    else this.failedCount++;
   }
 }
 
-/** Brings saved players up to date, in the game's pace. Whoever is being asked about isn't asked about twice. */
+/**
+ * Refreshes saved players from the game, one or many at a time. All requests pass a common gate: it spaces them out,
+ * pauses after a "too many requests" error, and leaves part of the game's request limit to the page that the user is
+ * looking at. Each player has at most one request running.
+ */
 export class PacedRefresh {
-  /** How it goes, by player id. */
-  private readonly _marks = observable.map<number, { state: RefreshMark }>([], { deep: false });
-  private readonly _asked = new Map<number, Promise<ApiError | null>>();
+  /** Refresh status by player id. */
+  private readonly _statuses = observable.map<number, { state: RefreshStatus }>([], { deep: false });
+  private readonly _runningRequests = new Map<number, Promise<ApiError | null>>();
   private readonly _gate = new RequestGate();
 
-  markOf(playerId: number): RefreshMark | undefined {
-    return this._marks.get(playerId)?.state;
+  statusOf(playerId: number): RefreshStatus | undefined {
+    return this._statuses.get(playerId)?.state;
   }
 
-  /** The player waits for it: it takes no turn behind others. */
-  async one(playerId: number, refresh: RefreshOne): Promise<boolean> {
-    return (await this._one(playerId, refresh)) === true;
+  /**
+   * Refreshes one player without waiting for a turn behind a running refresh of many, because the user waits for the
+   * result.
+   */
+  async refreshOne(playerId: number, refresh: RefreshPlayer): Promise<boolean> {
+    return (await this._refreshPlayer(playerId, refresh)) === true;
   }
 
-  all(playerIds: readonly number[], refresh: RefreshOne, pace: Pace = {}): RefreshRun {
+  refreshAll(playerIds: readonly number[], refresh: RefreshPlayer, pace: RefreshOptions = {}): RefreshRun {
     const run = new RefreshRun(playerIds.length, pace, this._gate);
-    run.finished = Promise.race([run.stopped, this._run(run, playerIds, refresh, pace.isThorough === true)]);
+    run.finished = Promise.race([
+      run.whenStopped,
+      this._refreshPlayers(run, playerIds, refresh, pace.shouldRetryFailed === true),
+    ]);
     return run;
   }
 
-  /** They were read together with others: their cards tell it for a moment. */
-  touched(playerIds: readonly number[]) {
-    const free = playerIds.filter((playerId) => this.markOf(playerId) !== "running");
-    this._mark(free, "done", touchedMs);
+  /** Marks players as updated for a moment, after a single request has fetched them together. */
+  markUpdated(playerIds: readonly number[]) {
+    const free = playerIds.filter((playerId) => this.statusOf(playerId) !== "running");
+    this._setStatus(free, "done", groupStatusShownMs);
   }
 
-  private async _run(run: RefreshRun, playerIds: readonly number[], refresh: RefreshOne, repeats: boolean) {
+  private async _refreshPlayers(
+    run: RefreshRun,
+    playerIds: readonly number[],
+    refresh: RefreshPlayer,
+    repeats: boolean,
+  ) {
     const waiting = [...playerIds];
     const failed: number[] = [];
     const work = async (place: number) => {
-      while (!run.isStopped && place < run.atOnce && waiting.length > 0) {
+      while (!run.isStopped && place < run.maxParallel && waiting.length > 0) {
         const playerId = waiting.shift()!;
-        const isDone = await this._one(playerId, refresh, run);
+        const isDone = await this._refreshPlayer(playerId, refresh, run);
         if (isDone === null) return;
-        if (isDone || !repeats) run.count(isDone);
+        if (isDone || !repeats) run.countPlayer(isDone);
         else {
           failed.push(playerId);
           run.slowDown();
         }
       }
     };
-    await Promise.all(Array.from({ length: run.atOnce }, (_, place) => work(place)));
-    if (failed.length > 0 && !run.isStopped) await this._run(run, failed, refresh, false);
+    await Promise.all(Array.from({ length: run.maxParallel }, (_, place) => work(place)));
+    if (failed.length > 0 && !run.isStopped) await this._refreshPlayers(run, failed, refresh, false);
   }
 
-  /** Null: the run was stopped before the game had said anything. */
-  private async _one(playerId: number, refresh: RefreshOne, run?: RefreshRun): Promise<boolean | null> {
-    this._mark([playerId], "running");
+  /** Resolves to whether the refresh succeeded, or to null if the run was stopped first. */
+  private async _refreshPlayer(playerId: number, refresh: RefreshPlayer, run?: RefreshRun): Promise<boolean | null> {
+    this._setStatus([playerId], "running");
     let error: ApiError | null = null;
-    for (let tries = 0; tries < mostTries; tries++) {
+    for (let tries = 0; tries < maxTries; tries++) {
       if (run) {
         await this._gate.waitForTurn(
-          () => run.everyMs,
-          () => run.asksNobody || (find("ApiCallerController")?.hasRoom ?? true),
+          () => run.intervalMs,
+          () => run.isAborted || (find("ApiCallerController")?.hasRoomForBulkCalls ?? true),
         );
       } else if (this._gate.isBlocked) await this._gate.waitUntilUnblocked();
       if (run?.isStopped) {
-        this._mark([playerId], undefined);
+        this._setStatus([playerId], undefined);
         return null;
       }
-      error = run?.answerForAll ?? (await this._ask(playerId, refresh, run?.isOwn));
-      run?.hear(error);
-      if (error?.errorId !== tooManyRequests) break;
+      error = run?.fatalError ?? (await this._shareRequest(playerId, refresh, run?.shouldAlwaysSend));
+      run?.recordFatalError(error);
+      if (error?.errorId !== tooManyRequestsErrorId) break;
       run?.slowDown();
     }
-    if (run && error) run.failure = error;
-    this._mark([playerId], error ? "failed" : "done");
+    if (run && error) run.lastError = error;
+    this._setStatus([playerId], error ? "failed" : "done");
     return error === null;
   }
 
-  private _ask(playerId: number, refresh: RefreshOne, isOwn = false): Promise<ApiError | null> {
-    const asked = (!isOwn && this._asked.get(playerId)) || this._askGame(playerId, refresh);
-    this._asked.set(playerId, asked);
+  private _shareRequest(playerId: number, refresh: RefreshPlayer, isOwn = false): Promise<ApiError | null> {
+    const asked = (!isOwn && this._runningRequests.get(playerId)) || this._sendRequest(playerId, refresh);
+    this._runningRequests.set(playerId, asked);
     return asked;
   }
 
-  private async _askGame(playerId: number, refresh: RefreshOne): Promise<ApiError | null> {
+  private async _sendRequest(playerId: number, refresh: RefreshPlayer): Promise<ApiError | null> {
     const askedAt = clock.now();
     const error = await refresh(playerId).catch((failure) => {
       log(`A player can't be refreshed: ${errorText(failure)}`);
       return new ApiError({ errorId: 101, kuvoErrorDetails: errorText(failure) });
     });
-    this._asked.delete(playerId);
-    if (error?.errorId === tooManyRequests) this._gate.onRefused(askedAt);
+    this._runningRequests.delete(playerId);
+    if (error?.errorId === tooManyRequestsErrorId) this._gate.onRefused(askedAt);
     else this._gate.onSuccess();
     return error;
   }
 
-  private _mark(playerIds: readonly number[], state: RefreshMark | undefined, ms = state && shownMs[state as "done"]) {
+  private _setStatus(
+    playerIds: readonly number[],
+    state: RefreshStatus | undefined,
+    ms = state && statusShownMs[state as "done"],
+  ) {
     const mark = state && { state };
     runInAction(() => {
       for (const playerId of playerIds) {
-        if (mark) this._marks.set(playerId, mark);
-        else this._marks.delete(playerId);
+        if (mark) this._statuses.set(playerId, mark);
+        else this._statuses.delete(playerId);
       }
     });
     if (state === undefined || state === "running") return;
     const forget = () => {
-      for (const playerId of playerIds) if (this._marks.get(playerId) === mark) this._marks.delete(playerId);
+      for (const playerId of playerIds) if (this._statuses.get(playerId) === mark) this._statuses.delete(playerId);
     };
     setTimeout(() => runInAction(forget), ms);
   }

@@ -1,34 +1,37 @@
 import type { FactionAttack, FactionAttacksModel } from "../../models/faction/faction_attacks_model.ts";
 
-/** So long after an attack on their faction its members get more respect for hitting back. */
-const openSeconds = 300;
+/** Time after an attack on the faction during which its members get extra respect for hitting back. */
+const retalWindowSeconds = 300;
 
-/** Somebody whom the player's faction can hit back. */
+/** A player whom members of the user's faction can hit back. */
 export interface OpenRetal {
   playerId: number;
   name: string;
-  /** Unix seconds. */
+  /** End of the time for hitting back, in epoch seconds. */
   expiry: number;
 }
 
-const endOf = ({ timestampEnded }: FactionAttack) => timestampEnded ?? 0;
+const getEndTime = ({ timestampEnded }: FactionAttack) => timestampEnded ?? 0;
 
-function isAgainst({ defenderId, defenderName }: FactionAttack, { attackerId, attackerName }: FactionAttack) {
+function isRevengeFor({ defenderId, defenderName }: FactionAttack, { attackerId, attackerName }: FactionAttack) {
   return defenderId === null ? defenderName === attackerName : defenderId === Number(attackerId);
 }
 
-/** Whoever won against the faction lately and wasn't beaten for it since, each once, by their latest attack first. */
-export function openRetals({ attacks }: FactionAttacksModel, factionId: number, now: number): OpenRetal[] {
+/**
+ * Returns the players who recently won a fight against the faction and haven't been beaten in return, each once. The
+ * latest attack comes first.
+ */
+export function findOpenRetals({ attacks }: FactionAttacksModel, factionId: number, now: number): OpenRetal[] {
   const won = [...(attacks?.values() ?? [])]
     .filter(({ respect }) => (respect ?? 0) > 0)
-    .sort((one, other) => endOf(other) - endOf(one));
+    .sort((one, other) => getEndTime(other) - getEndTime(one));
   const open = new Map<number, OpenRetal>();
   for (const attack of won) {
     const { attackerId, attackerName: name, attackerFaction } = attack;
-    const expiry = endOf(attack) + openSeconds;
-    // Who attacks in stealth has neither name nor id.
+    const expiry = getEndTime(attack) + retalWindowSeconds;
+    // Attackers in stealth have neither a name nor an id.
     if (!name || expiry <= now || Number(attackerFaction) === factionId || open.has(Number(attackerId))) continue;
-    const isAvenged = won.some((other) => endOf(other) > endOf(attack) && isAgainst(other, attack));
+    const isAvenged = won.some((other) => getEndTime(other) > getEndTime(attack) && isRevengeFor(other, attack));
     if (!isAvenged) open.set(Number(attackerId), { playerId: Number(attackerId), name, expiry });
   }
   return [...open.values()];

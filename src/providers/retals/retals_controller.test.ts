@@ -13,13 +13,16 @@ import { ApiCallsV2 } from "../api/api_calls_v2.ts";
 import { ApiError } from "../api/api_error.ts";
 import { SettingsProvider } from "../settings_provider.ts";
 import { UserController } from "../user_controller.ts";
-import { openRetals } from "./open_retals.ts";
+import { findOpenRetals } from "./open_retals.ts";
 import { RetalsController } from "./retals_controller.ts";
 
 const now = 1_900_000_000;
 const own = 10;
 
-/** "7 > 1, 60 s ago": an attack by player 7 on player 1. Ids below 5 are the own faction's. */
+/**
+ * Builds the game's response from short texts: "7 > 1, 60" is an attack by player 7 on player 1, 60 seconds ago. Ids
+ * below 5 belong to the user's faction.
+ */
 function attacks(...lines: string[]) {
   const all = lines.map((line, n) => {
     const [, by, on, ago, more] = /^(\d*) > (\d+), (\d+)(.*)$/.exec(line)!;
@@ -49,8 +52,8 @@ test.each([
   ["avenged before it happened", ["2 > 7, 90", "7 > 1, 20"], "7 for 280"],
   ["avenged in vain", ["7 > 1, 90", "2 > 7, 20 in vain"], "7 for 210"],
   ["a namesake was beaten", ["7 > 1, 90", "2 > 8, 20"], "7 for 210"],
-])("%s", (_, lines, expected) => {
-  const open = openRetals(attacks(...lines), own, now);
+])("lists players who can be hit back: %s", (_, lines, expected) => {
+  const open = findOpenRetals(attacks(...lines), own, now);
   expect(open.map(({ playerId, expiry }) => `${playerId} for ${expiry - now}`).join(", ")).toBe(expected);
 });
 
@@ -78,18 +81,18 @@ afterEach(async () => {
   stopLog();
 });
 
-/** The page's heartbeat, and what follows from it. */
+/** Lets seconds pass, and waits for the requests that follow. */
 async function wait(seconds: number) {
   for (let n = 0; n < seconds; n++) {
     clock.step(1000);
-    ticker.beat();
+    ticker.tick();
     await vi.waitFor(() => expect(retals.isUpdating).toBe(false));
   }
 }
-const open = () => retals.openAt(clock.now()).map(({ playerId }) => playerId);
+const open = () => retals.getOpenRetalsAt(clock.now()).map(({ playerId }) => playerId);
 
-test("while the player looks, the list is read every 20 seconds; who runs out of time goes without a reading", async () => {
-  const stop = retals.follow();
+test("fetches the list every 20 seconds while it is shown, and drops expired players without a request", async () => {
+  const stop = retals.startUpdating();
   await vi.waitFor(() => expect(open()).toEqual([7]));
   await wait(19);
   expect(ask).toHaveBeenCalledTimes(1);
@@ -102,21 +105,21 @@ test("while the player looks, the list is read every 20 seconds; who runs out of
   expect([ask.mock.calls.length, open()]).toEqual([2, []]);
 });
 
-test("a key without the right to it is asked no more, until the player wants it or another key comes", async () => {
+test("stops fetching when the API key lacks permission, until the user retries or the key changes", async () => {
   ask.mockResolvedValue(new ApiError({ errorId: 7 }));
-  const stop = retals.follow();
+  const stop = retals.startUpdating();
   await wait(60);
-  expect([retals.isRefused, ask.mock.calls.length]).toEqual([true, 1]);
+  expect([retals.isAccessDenied, ask.mock.calls.length]).toEqual([true, 1]);
   await retals.update();
   expect(ask).toHaveBeenCalledTimes(2);
   ask.mockResolvedValue(attacks("8 > 1, 1"));
   signIn("second");
   await wait(1);
-  expect([retals.isRefused, open()]).toEqual([false, [8]]);
+  expect([retals.isAccessDenied, open()]).toEqual([false, [8]]);
   stop();
 });
 
-test("what a former player's key was told is never shown to the next", async () => {
+test("discards a response for the former user's API key", async () => {
   let answer!: (attacks: FactionAttacksModel) => void;
   ask.mockReturnValueOnce(
     new Promise((done) => {
@@ -132,7 +135,7 @@ test("what a former player's key was told is never shown to the next", async () 
   expect(open()).toEqual([8]);
 });
 
-test("how a former player fared against somebody is never shown to the next", async () => {
+test("discards the former user's fight history with a player", async () => {
   profile.mockResolvedValue(OtherProfileAdapter.fromJson(readJsonObject('{"player_id":7,"name":"Ann","level":9}')));
   let answer!: (attacks: AttackModel) => void;
   vi.spyOn(ApiCallsV1, "getAttacks").mockReturnValueOnce(
@@ -143,41 +146,41 @@ test("how a former player fared against somebody is never shown to the next", as
   await retals.update();
   signIn("second");
   await retals.update();
-  await vi.waitFor(() => expect(retals.retals[0]!.told).not.toBeNull());
+  await vi.waitFor(() => expect(retals.retals[0]!.details).not.toBeNull());
   answer(
     AttackModel.fromJson(readJsonObject('{"attacks":{"1":{"defender_id":7,"respect_gain":3,"result":"Mugged"}}}')),
   );
   await new Promise((done) => setTimeout(done));
-  expect(retals.retals[0]!.told!.fights).toBeNull();
+  expect(retals.retals[0]!.details!.fights).toBeNull();
 });
 
-test("somebody stays in the list although the game won't tell more of them, and keeps what it told before", async () => {
+test("keeps a player in the list, with any earlier details, when fetching details fails", async () => {
   await retals.update();
-  expect(retals.retals).toMatchObject([{ playerId: 7, name: "Namesake", told: null }]);
+  expect(retals.retals).toMatchObject([{ playerId: 7, name: "Namesake", details: null }]);
   const known = OtherProfileAdapter.fromJson(readJsonObject('{"player_id":7,"name":"Ann","level":9}'));
   profile.mockResolvedValueOnce(known);
   await retals.update();
-  await vi.waitFor(() => expect(retals.retals[0]!.told?.profile.level).toBe(9));
+  await vi.waitFor(() => expect(retals.retals[0]!.details?.profile.level).toBe(9));
   await retals.update();
-  expect(retals.retals[0]!.told?.profile.level).toBe(9);
+  expect(retals.retals[0]!.details?.profile.level).toBe(9);
 });
 
-test("of many, who has waited longest is asked about first, and nobody once the player has left", async () => {
+test("fetches details of the longest-waiting players first, and stops when the page is left", async () => {
   ask.mockResolvedValue(attacks("5 > 1, 1", "6 > 1, 2", "7 > 1, 3", "8 > 1, 4", "9 > 1, 5"));
   const answers: (() => void)[] = [];
   const known = OtherProfileAdapter.fromJson(readJsonObject('{"player_id":7,"name":"Ann","level":9}'));
   profile.mockImplementation(() => new Promise((done) => answers.push(() => done(known))));
   const asked = () => profile.mock.calls.map(([{ id }]) => Number(id));
-  const stop = retals.follow();
+  const stop = retals.startUpdating();
   await vi.waitFor(() => expect(asked()).toEqual([5, 6, 7, 8]));
   answers.shift()!();
   await vi.waitFor(() => expect(asked().at(-1)).toBe(9));
   profile.mockClear();
   for (const answer of answers.splice(0, 3)) answer();
-  await vi.waitFor(() => expect(retals.retals.filter(({ told }) => told)).toHaveLength(4));
+  await vi.waitFor(() => expect(retals.retals.filter(({ details }) => details)).toHaveLength(4));
   clock.step(1000);
   await retals.update();
-  // About the last one the game is still being asked.
+  // The request for the last player is still running.
   await vi.waitFor(() => expect(asked()).toEqual([5, 6, 7]));
   stop();
   for (const answer of answers) answer();

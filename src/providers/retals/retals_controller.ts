@@ -1,157 +1,168 @@
 import { makeAutoObservable, observableRef, reaction, runInAction } from "mobx";
 import { find, the } from "../../config/registry.ts";
-import type { Fights } from "../../models/chaining/fights.ts";
+import type { FightResults } from "../../models/chaining/fight_results.ts";
 import type { OtherProfileKuvo } from "../../models/profile/other_profile_kuvo.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiCallsV2 } from "../api/api_calls_v2.ts";
 import { ApiError } from "../api/api_error.ts";
-import { type Pace, PacedRefresh, type RefreshOne, type RefreshRun } from "../refresh/paced_refresh.ts";
+import { PacedRefresh, type RefreshOptions, type RefreshPlayer, type RefreshRun } from "../refresh/paced_refresh.ts";
 import { type PublicFigures, publicFiguresOf } from "../strength/training.ts";
-import { judgeFights } from "../targets/fights.ts";
-import { type OpenRetal, openRetals } from "./open_retals.ts";
+import { summarizeFights } from "../targets/fights.ts";
+import { findOpenRetals, type OpenRetal } from "./open_retals.ts";
 
-/** What the game tells of somebody beyond their attack. */
-interface Told {
-  /** In milliseconds. */
-  at: number;
+/** Details of a player that the list of attacks doesn't contain. */
+interface RetalDetails {
+  /** When the details were fetched, in epoch milliseconds. */
+  fetchedAt: number;
   profile: OtherProfileKuvo;
   figures: PublicFigures;
-  /** Null: the player's own fights aren't known. */
-  fights: Fights | null;
+  /** Null if the user's own attacks couldn't be fetched. */
+  fights: FightResults | null;
 }
 
 export interface Retal extends OpenRetal {
-  /** Null: it hasn't yet. */
-  told: Told | null;
+  /** Null if the details haven't been fetched yet. */
+  details: RetalDetails | null;
 }
 
-const readingSeconds = 20;
-/** Whoever comes back to the list so soon sees it as it was. */
-const freshSeconds = 5;
-const pace: Pace = { atOnce: 4 };
+const updateIntervalSeconds = 20;
+/** If the list is this recent, opening the page doesn't fetch it again. */
+const maxFreshSeconds = 5;
+const detailsRefreshOptions: RefreshOptions = { maxParallel: 4 };
 
-/** Who has just attacked the player's faction and can be hit back. */
+/**
+ * Players who have just attacked the user's faction and can be hit back. While a page shows the list, it is fetched
+ * every 20 seconds.
+ */
 export class RetalsController {
-  /** As of the last reading, the latest attack first. */
+  /** Players from the last fetch, latest attack first. Some may have expired since. */
   retals: readonly Retal[] = [];
-  /** The game has told at least once. */
+  /** Whether the list has been fetched successfully at least once. */
   isLoaded = false;
-  /** Why it didn't the last time. */
+  /** The error of the last fetch, or null if that succeeded. */
   error: ApiError | null = null;
-  /** In milliseconds; 0: not yet. */
-  private _readAt = 0;
-  private _updating: Promise<boolean> | null = null;
-  private _profiles = new PacedRefresh();
-  private _asking: RefreshRun | null = null;
+  /** When the list was last fetched, in epoch milliseconds; 0 if never. */
+  private _fetchedAt = 0;
+  private _runningUpdate: Promise<boolean> | null = null;
+  private _profileRefresh = new PacedRefresh();
+  private _profileRefreshRun: RefreshRun | null = null;
 
   constructor() {
-    makeAutoObservable<this, "_updating" | "_profiles" | "_asking">(
+    makeAutoObservable<this, "_runningUpdate" | "_profileRefresh" | "_profileRefreshRun">(
       this,
-      { retals: observableRef, error: observableRef, _updating: observableRef, _profiles: false, _asking: false },
+      {
+        retals: observableRef,
+        error: observableRef,
+        _runningUpdate: observableRef,
+        _profileRefresh: false,
+        _profileRefreshRun: false,
+      },
       { autoBind: true },
     );
-    // Another key may have other rights, and another player another faction.
-    reaction(() => [the("UserController").apiKey, the("UserController").factionId].join(), this._forget);
+    // Clears the list when the API key or the faction changes, because the old data may be off limits to the new user.
+    reaction(() => [the("UserController").apiKey, the("UserController").factionId].join(), this._clear);
   }
 
   get isUpdating() {
-    return this._updating !== null;
+    return this._runningUpdate !== null;
   }
-  get isRefused() {
-    return this.error?.isRefusal === true;
+  get isAccessDenied() {
+    return this.error?.isAccessDenied === true;
   }
-  /** Until the next reading by itself. */
-  secondsLeft(now: number): number {
-    return Math.max(0, Math.ceil(readingSeconds - (now - this._readAt) / 1000));
+  /** Returns the seconds until the next automatic fetch. */
+  getSecondsToNextUpdate(now: number): number {
+    return Math.max(0, Math.ceil(updateIntervalSeconds - (now - this._fetchedAt) / 1000));
   }
-  /** Whose time hasn't run out. */
-  openAt(now: number): readonly Retal[] {
+  /** Returns the players who can still be hit back at this time. */
+  getOpenRetalsAt(now: number): readonly Retal[] {
     return this.retals.filter(({ expiry }) => expiry > Math.floor(now / 1000));
   }
 
-  /** Keeps the list fresh until the returned function is called. */
-  follow(): () => void {
-    if (!this._isYoungerThan(freshSeconds)) unawaited(this.update(), "retaliation");
-    const stop = ticker.every(1, this._look);
+  /** Keeps the list up to date until the returned function is called. */
+  startUpdating(): () => void {
+    if (!this._isYoungerThan(maxFreshSeconds)) unawaited(this.update(), "retaliation");
+    const stop = ticker.every(1, this._updateIfStale);
     return () => {
       stop();
-      this._asking?.stop();
+      this._profileRefreshRun?.stop();
     };
   }
-  private _look() {
-    if (!this.isRefused && !this._isYoungerThan(readingSeconds)) unawaited(this.update(), "retaliation");
+  private _updateIfStale() {
+    if (!this.isAccessDenied && !this._isYoungerThan(updateIntervalSeconds)) unawaited(this.update(), "retaliation");
   }
   private _isYoungerThan(seconds: number) {
-    return Math.abs(clock.now() - this._readAt) < seconds * 1000;
+    return Math.abs(clock.now() - this._fetchedAt) < seconds * 1000;
   }
 
-  /** Asks the game; whoever asks meanwhile waits for the same answer. False: it didn't tell, and what is there stays. */
+  /**
+   * Fetches the list. Simultaneous calls share one request. Resolves to false if that fails, and the old list stays.
+   */
   update(): Promise<boolean> {
-    this._updating ??= this._update().finally(() =>
+    this._runningUpdate ??= this._update().finally(() =>
       runInAction(() => {
-        this._updating = null;
+        this._runningUpdate = null;
       }),
     );
-    return this._updating;
+    return this._runningUpdate;
   }
 
   private async _update(): Promise<boolean> {
     const { apiKey, factionId } = the("UserController");
     const answer = await ApiCallsV1.getFactionAttacks();
-    // Another player has signed in meanwhile.
+    // The user has changed during the request, so its response is discarded.
     if (apiKey !== the("UserController").apiKey || factionId !== the("UserController").factionId) return this._update();
     runInAction(() => {
-      this._readAt = clock.now();
+      this._fetchedAt = clock.now();
       this.error = answer instanceof ApiError ? answer : null;
       if (answer instanceof ApiError) return;
       this.isLoaded = true;
-      const told = new Map(this.retals.map((retal) => [retal.playerId, retal.told]));
-      const open = openRetals(answer, factionId, clock.seconds());
-      this.retals = open.map((retal) => ({ ...retal, told: told.get(retal.playerId) ?? null }));
+      const details = new Map(this.retals.map((retal) => [retal.playerId, retal.details]));
+      const open = findOpenRetals(answer, factionId, clock.seconds());
+      this.retals = open.map((retal) => ({ ...retal, details: details.get(retal.playerId) ?? null }));
     });
-    // In a war there may be more of them than the game answers for until the next reading.
-    const byAge = this.retals.toSorted((one, other) => (one.told?.at ?? 0) - (other.told?.at ?? 0));
-    this._askAbout(byAge.map(({ playerId }) => playerId));
+    // Fetches the oldest details first. During a war there may be more players than the game's request limit allows.
+    const byAge = this.retals.toSorted((one, other) => (one.details?.fetchedAt ?? 0) - (other.details?.fetchedAt ?? 0));
+    this._fetchDetails(byAge.map(({ playerId }) => playerId));
     return this.error === null;
   }
 
-  /** The list doesn't wait for it. */
-  private _askAbout(playerIds: number[]) {
+  /** Fetches details of the players, which the list shows as they arrive. */
+  private _fetchDetails(playerIds: number[]) {
     if (this.error || playerIds.length === 0) return;
     if (the("SettingsProvider").preferFFScouterOverEstimated)
       unawaited(async () => find("FFScouterCacheController")?.ensureFresh(playerIds), "battle scores for retaliation");
     const own = Promise.all([ApiCallsV1.getAttacks(), ApiCallsV1.getOwnPersonalStats()]);
-    const profiles = this._profiles;
-    const ask: RefreshOne = async (playerId) => {
+    const profiles = this._profileRefresh;
+    const ask: RefreshPlayer = async (playerId) => {
       const profile = await ApiCallsV2.getOtherUserProfile_v2({ id: String(playerId) });
       if (profile instanceof ApiError) return profile;
       const [attacks, counts] = await own;
-      // How they compare is each player's own.
-      if (profiles !== this._profiles) return null;
-      this._tell(playerId, {
-        at: clock.now(),
+      // The user has changed during the request, and the comparison is with the former user.
+      if (profiles !== this._profileRefresh) return null;
+      this._setDetails(playerId, {
+        fetchedAt: clock.now(),
         profile,
         figures: publicFiguresOf(profile, counts instanceof ApiError ? null : counts),
-        fights: attacks instanceof ApiError ? null : judgeFights(attacks, profile),
+        fights: attacks instanceof ApiError ? null : summarizeFights(attacks, profile),
       });
       return null;
     };
-    this._asking?.stop();
-    this._asking = profiles.all(playerIds, ask, pace);
+    this._profileRefreshRun?.stop();
+    this._profileRefreshRun = profiles.refreshAll(playerIds, ask, detailsRefreshOptions);
   }
 
-  private _tell(playerId: number, told: Told) {
-    this.retals = this.retals.map((retal) => (retal.playerId === playerId ? { ...retal, told } : retal));
+  private _setDetails(playerId: number, details: RetalDetails) {
+    this.retals = this.retals.map((retal) => (retal.playerId === playerId ? { ...retal, details } : retal));
   }
 
-  private _forget() {
+  private _clear() {
     this.retals = [];
     this.isLoaded = false;
     this.error = null;
-    this._readAt = 0;
-    this._asking?.stop();
-    this._profiles = new PacedRefresh();
+    this._fetchedAt = 0;
+    this._profileRefreshRun?.stop();
+    this._profileRefresh = new PacedRefresh();
   }
 }

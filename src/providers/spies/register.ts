@@ -10,6 +10,6 @@ declare module "../../config/registry.ts" {
 
 export const spies: Feature = {
   controllers: { SpiesController: () => new SpiesController() },
-  // A faction shares them with its own members only.
-  anotherPlayer: () => the("SpiesController").deleteSpies(),
+  // Deletes the spies when another player signs in, because a faction shares spies only with its own members.
+  onAnotherPlayer: () => the("SpiesController").deleteSpies(),
 };

@@ -39,7 +39,7 @@ afterEach(async () => {
   stopLog();
 });
 
-/** What the site answers, when the test says so. */
+/** Holds back the site's responses until the test sends them. */
 function hold() {
   const replies: ((body: unknown, status?: number) => void)[] = [];
   vi.spyOn(platform.http, "request").mockImplementation(
@@ -55,45 +55,48 @@ function hold() {
 const ovik = (...players: object[]) => ({ spies: Object.fromEntries(players.map((one, n) => [String(n + 1), one])) });
 const names = () => spies.list.spies.map(({ playerName }) => playerName);
 
-test.each(["ovik", "zendraStats"] as const)("spies of %s are there after a restart, with their age", async (source) => {
-  settings.spiesSource = source;
-  expect(await spies.fetchSpies()).toBe(true);
-  const { list } = spies;
-  expect(list.spies.length).toBeGreaterThan(20);
-  const next = new SpiesController();
-  await next.loaded;
-  expect(next.list).toEqual(list);
-  const { playerId, total } = list.spies.find((spy) => spy.total.value > 0)!;
-  settings.spiesSource = source === "ovik" ? "zendraStats" : "ovik";
-  expect(next.find(playerId)?.total).toEqual(total);
-  settings.allowMixedSpiesSources = false;
-  expect(next.find(playerId)).toBe(undefined);
-  next.deleteSpies();
-  const last = new SpiesController();
-  await last.loaded;
-  expect(Object.values(last.lists).map(({ spies, fetchedAt }) => [spies.length, fetchedAt])).toEqual([
-    [0, 0],
-    [0, 0],
-  ]);
-});
+test.each(["ovik", "zendraStats"] as const)(
+  "loads stored spies of %s after a restart, with their age",
+  async (source) => {
+    settings.spiesSource = source;
+    expect(await spies.fetchSpies()).toBe(true);
+    const { list } = spies;
+    expect(list.spies.length).toBeGreaterThan(20);
+    const next = new SpiesController();
+    await next.loaded;
+    expect(next.list).toEqual(list);
+    const { playerId, total } = list.spies.find((spy) => spy.total.value > 0)!;
+    settings.spiesSource = source === "ovik" ? "zendraStats" : "ovik";
+    expect(next.find(playerId)?.total).toEqual(total);
+    settings.allowMixedSpiesSources = false;
+    expect(next.find(playerId)).toBe(undefined);
+    next.deleteSpies();
+    const last = new SpiesController();
+    await last.loaded;
+    expect(Object.values(last.lists).map(({ spies, fetchedAt }) => [spies.length, fetchedAt])).toEqual([
+      [0, 0],
+      [0, 0],
+    ]);
+  },
+);
 
-test("a cancelled fetch changes nothing, and a new one right after it counts", async () => {
+test("ignores a cancelled fetch, and uses the result of the next one", async () => {
   const replies = hold();
   const first = spies.fetchSpies();
   spies.cancelRequests();
   const second = spies.fetchSpies();
   replies[0]!(ovik({ target_name: "Late" }));
-  expect([await first, spies.fetching === null, names()]).toEqual([false, false, []]);
+  expect([await first, spies.runningFetch === null, names()]).toEqual([false, false, []]);
   replies[1]!(ovik({ target_name: "Otter" }));
-  expect([await second, spies.fetching, names()]).toEqual([true, null, ["Otter"]]);
+  expect([await second, spies.runningFetch, names()]).toEqual([true, null, ["Otter"]]);
 });
 
 test.each([
   ["nonsense", () => {}, "x"],
   ["an error", () => {}, ovik(), 500],
-  ["spies that nobody can read", () => {}, ovik({ strength: "much" })],
-  ["an answer for a former player", () => Object.assign(user, { apiKey: "AnotherKey123456" }), ovik({})],
-])("%s leaves the old list, and no log line holds the key", async (_, meanwhile, body, status = 200) => {
+  ["spies that can't be parsed", () => {}, ovik({ strength: "much" })],
+  ["a response for the former user", () => Object.assign(user, { apiKey: "AnotherKey123456" }), ovik({})],
+])("keeps the old list after %s, and logs no API key", async (_, meanwhile, body, status = 200) => {
   await spies.fetchSpies();
   const before = spies.list;
   const replies = hold();
@@ -119,7 +122,7 @@ test.each([
   ["zendraStats", stats({}), false],
   ["zendraStats", stats({ spies: ["Incorrect key"] }), false],
   ["zendraStats", stats({ spies: null, status: false, message: "User not found." }), false],
-] as const)("%s answers %j with status 200: an empty list is %s", async (source, body, isList) => {
+] as const)("accepts the response of %s as an empty list: %j, %s", async (source, body, isList) => {
   settings.spiesSource = source;
   await spies.fetchSpies();
   const replies = hold();
@@ -128,7 +131,7 @@ test.each([
   expect([await fetched, spies.list.spies.length === 0]).toEqual([isList, isList]);
 });
 
-test("spies stay for the player who comes back, not for another one", async () => {
+test("keeps the spies when the same player signs in again, and deletes them for another player", async () => {
   register("SpiesController", spies);
   addFeatures([feature]);
   const become = (playerId: number) =>
@@ -142,7 +145,7 @@ test("spies stay for the player who comes back, not for another one", async () =
   expect(spies.list.spies).toEqual([]);
 });
 
-test("a player is found by id, or by a name that belongs to no id; one damaged spy costs no other", async () => {
+test("finds a spy by player id, else by name if the spy has no id, and skips damaged spies", async () => {
   const replies = hold();
   const fetched = spies.fetchSpies();
   const byId = {
@@ -163,7 +166,7 @@ test("a player is found by id, or by a name that belongs to no id; one damaged s
   ]);
 });
 
-test("an age is told in whole days, months of 30 days and years", () => {
+test("formats an age in whole days, months of 30 days, and years", () => {
   const days = [-1, 0.9, 1, 29, 30, 364, 365, 730];
   expect(days.map((ago) => statsOld(clock.now() / 1000 - ago * 86_400))).toEqual([
     "Updated today",

@@ -2,64 +2,67 @@ import { makeAutoObservable, observableRef, runInAction } from "mobx";
 import { the } from "../../config/registry.ts";
 import type { SpiesSource } from "../../models/spies_source.ts";
 import { platform } from "../../platform/platform.ts";
-import { askSite, isConfigured } from "../../services/outside_site.ts";
+import { isServiceConfigured, requestService } from "../../services/outside_service.ts";
 import { clock } from "../../utils/clock.ts";
 import { errorText, log } from "../../utils/log.ts";
-import { counted } from "../../utils/numbers.ts";
+import { formatCount } from "../../utils/numbers.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { sites } from "./spies_sites.ts";
+import { spiesSites } from "./spies_sites.ts";
 import type { Spy } from "./spy.ts";
 import { SpyList } from "./spy_list.ts";
 
-const limitMs = 120_000;
-const sources = ["ovik", "zendraStats"] as const;
+const requestTimeoutMs = 120_000;
+const spiesSources = ["ovik", "zendraStats"] as const;
 
-/** How old something seen at this time is, in whole days, months of 30 days or years. */
+/** Formats the age of data from this time (epoch seconds) in whole days, months of 30 days, or years. */
 export function statsOld(seconds: number | null | undefined): string {
   if (!seconds || seconds < 0) return "unknown age";
   const days = Math.trunc((clock.now() / 1000 - seconds) / 86_400);
-  if (days >= 365) return `${counted(Math.trunc(days / 365), "year")} old`;
-  if (days >= 30) return `${counted(Math.trunc(days / 30), "month")} old`;
-  return days >= 1 ? `${counted(days, "day")} old` : "Updated today";
+  if (days >= 365) return `${formatCount(Math.trunc(days / 365), "year")} old`;
+  if (days >= 30) return `${formatCount(Math.trunc(days / 30), "month")} old`;
+  return days >= 1 ? `${formatCount(days, "day")} old` : "Updated today";
 }
 
-/** Older than a month: what it says may well be wrong by now. */
-export const isStale = (seconds: number | null): boolean =>
+/** Returns whether data from this time (epoch seconds) is more than a month old. */
+export const isOlderThanMonth = (seconds: number | null): boolean =>
   seconds !== null && clock.now() - seconds * 1000 > 2_630_016_000;
 
-/** The faction's spies of both sites, as they were last fetched. */
+/** The battle stats of other players that the faction has spied, as last fetched from either of two sites. */
 export class SpiesController {
   lists: Record<SpiesSource, SpyList> = { ovik: new SpyList(), zendraStats: new SpyList() };
-  /** The fetch under way; it goes on without anybody watching. */
-  fetching: { source: SpiesSource; id: string } | null = null;
+  /** The running fetch, or null. It continues when its page is closed. */
+  runningFetch: { source: SpiesSource; id: string } | null = null;
   private _loading: Promise<void> | undefined;
 
   constructor() {
     makeAutoObservable<this, "_loading">(
       this,
-      { lists: observableRef, fetching: observableRef, loaded: false, _loading: false },
+      { lists: observableRef, runningFetch: observableRef, loaded: false, _loading: false },
       { autoBind: true },
     );
   }
 
-  /** Thousands of spies take a phone a moment: they are read when somebody first looks for one, not at the start. */
+  /**
+   * Resolves when the stored spies are loaded. Loading starts with the first use, because thousands of spies would slow
+   * down the start of the app.
+   */
   get loaded(): Promise<void> {
     this._loading ??= this._load();
     return this._loading;
   }
 
-  /** The chosen site's list. */
+  /** Spies from the site that the user has chosen. */
   get list(): SpyList {
     void this.loaded;
     return this.lists[the("SettingsProvider").spiesSource];
   }
 
-  /** False: the chosen site has no address here. */
-  get isOffered(): boolean {
-    return isConfigured(sites[the("SettingsProvider").spiesSource].service);
+  /** Whether this installation has an address for the chosen site. */
+  get isSourceConfigured(): boolean {
+    return isServiceConfigured(spiesSites[the("SettingsProvider").spiesSource].service);
   }
 
-  /** What is known of a player: from the chosen site, else from the other one if the player allows that. */
+  /** Finds a player's battle stats from the chosen site, else from the other site if the user allows that. */
   find(playerId: string, playerName?: string): Spy | undefined {
     void this.loaded;
     const { spiesSource, allowMixedSpiesSources } = the("SettingsProvider");
@@ -70,65 +73,67 @@ export class SpiesController {
     );
   }
 
-  /** Fetches the chosen site's spies anew. False: it failed or was cancelled, and the old ones stay. */
+  /**
+   * Fetches the spies from the chosen site. Resolves to false if that fails or is cancelled, and the old spies stay.
+   */
   async fetchSpies(): Promise<boolean> {
     const source = the("SettingsProvider").spiesSource;
-    const { name, service, path, read, keepFetchedAt } = sites[source];
+    const { name, service, path, parse, saveFetchedAt } = spiesSites[source];
     const fetch = { source, id: crypto.randomUUID() };
     this.cancelRequests();
-    this.fetching = fetch;
+    this.runningFetch = fetch;
     try {
       const asked = path();
-      const reply = await askSite(service, asked, { totalMs: limitMs, id: fetch.id });
-      // What is stored is older and must not come after it.
+      const reply = await requestService(service, asked, { totalMs: requestTimeoutMs, id: fetch.id });
+      // Waits until the older, stored spies are loaded, so that they don't replace the new ones.
       await this.loaded;
       if (reply.status !== 200) throw new Error(`status ${reply.status}`);
-      // Meanwhile somebody else may play here, of another faction.
-      if (this.fetching !== fetch || path() !== asked) return false;
-      const { spies, keep } = read(reply.text);
+      // Discards the response if the fetch was cancelled or the user has changed.
+      if (this.runningFetch !== fetch || path() !== asked) return false;
+      const { spies, keep } = parse(reply.text);
       const list = new SpyList(spies, clock.now());
-      this._take(source, list);
+      this._setList(source, list);
       unawaited(keep(), "spies");
-      unawaited(keepFetchedAt(list.fetchedAt), "spies");
+      unawaited(saveFetchedAt(list.fetchedAt), "spies");
       return true;
     } catch (error) {
-      if (this.fetching === fetch) log(`Error fetching ${name} spies: ${errorText(error)}`);
+      if (this.runningFetch === fetch) log(`Error fetching ${name} spies: ${errorText(error)}`);
       return false;
     } finally {
       runInAction(() => {
-        if (this.fetching === fetch) this.fetching = null;
+        if (this.runningFetch === fetch) this.runningFetch = null;
       });
     }
   }
 
-  /** Ends the fetch under way, down to its connection. */
+  /** Cancels the running fetch and closes its connection. */
   cancelRequests() {
-    if (this.fetching) unawaited(platform().http.cancel(this.fetching.id), "cancel spies");
-    this.fetching = null;
+    if (this.runningFetch) unawaited(platform().http.cancel(this.runningFetch.id), "cancel spies");
+    this.runningFetch = null;
   }
 
   deleteSpies() {
     this.cancelRequests();
-    // Nothing is left to be read.
+    // Prevents a later load, because nothing is stored any more.
     this._loading ??= Promise.resolve();
-    for (const source of sources) {
-      this._take(source, new SpyList());
-      unawaited(sites[source].forget(), "delete spies");
-      unawaited(sites[source].keepFetchedAt(0), "delete spies");
+    for (const source of spiesSources) {
+      this._setList(source, new SpyList());
+      unawaited(spiesSites[source].deleteSpies(), "delete spies");
+      unawaited(spiesSites[source].saveFetchedAt(0), "delete spies");
     }
   }
 
-  private _take(source: SpiesSource, list: SpyList) {
+  private _setList(source: SpiesSource, list: SpyList) {
     this.lists = { ...this.lists, [source]: list };
   }
 
   private async _load() {
-    for (const source of sources) {
-      const { stored, fetchedAt } = sites[source];
+    for (const source of spiesSources) {
+      const { loadSpies, loadFetchedAt } = spiesSites[source];
       const before = this.lists[source];
-      const list = new SpyList(await stored(), await fetchedAt());
-      // What was fetched or deleted meanwhile is newer.
-      if (this.lists[source] === before) this._take(source, list);
+      const list = new SpyList(await loadSpies(), await loadFetchedAt());
+      // Keeps spies that were fetched or deleted during loading, because they are newer.
+      if (this.lists[source] === before) this._setList(source, list);
     }
   }
 }

@@ -2,7 +2,7 @@ import { the } from "../../config/registry.ts";
 import type { SpiesSource } from "../../models/spies_source.ts";
 import type { ServiceName } from "../../platform/service_names.ts";
 import { prefs } from "../../services/prefs.ts";
-import { keepUnreadable, readableOf } from "../../services/stored_list.ts";
+import { readEntries, saveUnreadable } from "../../services/stored_list.ts";
 import {
   asList,
   asObject,
@@ -15,33 +15,33 @@ import {
 } from "../../utils/exact_json.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { isPlayerId } from "../../utils/player_id.ts";
-import { OvikSpyModel, type Spy, SpyElement, spyOfOvik, spyOfZendraStats } from "./spy.ts";
+import { fromOvikSpy, fromZendraStatsSpy, OvikSpyModel, type Spy, SpyElement } from "./spy.ts";
 
-const unreadable = "spies_unreadable";
+const unreadableFileName = "spies_unreadable";
 
-/** Where a faction's spies come from: what to ask, how to read the reply, and how it is kept. */
-interface Site {
+/** How to fetch, parse and store the spies of one site. */
+interface SpiesSite {
   name: string;
-  /** As the configuration calls it. */
+  /** Name of the site in the app's configuration. */
   service: ServiceName;
-  /** Below the site's address; it holds the player's key. */
+  /** Path of the request below the site's address. It contains the user's API key. */
   path(): string;
-  /** Throws when the reply isn't a list of spies. `keep` stores it. */
-  read(reply: string): { spies: Spy[]; keep(): Promise<void> };
-  stored(): Promise<Spy[]>;
-  forget(): Promise<void>;
-  fetchedAt(): Promise<number>;
-  keepFetchedAt(ms: number): Promise<void>;
+  /** Parses the site's response. Throws if it isn't a list of spies. `keep` stores the list. */
+  parse(reply: string): { spies: Spy[]; keep(): Promise<void> };
+  loadSpies(): Promise<Spy[]>;
+  deleteSpies(): Promise<void>;
+  loadFetchedAt(): Promise<number>;
+  saveFetchedAt(ms: number): Promise<void>;
 }
 
-/** It may come with status 200, and otherwise look like an answer without spies. */
-const isRefusal = (reply: JsonObject | undefined) => reply?.get("status") === false || reply?.has("error");
+/** Returns whether the response is an error. An error may have status 200 and look like an empty list. */
+const isErrorResponse = (reply: JsonObject | undefined) => reply?.get("status") === false || reply?.has("error");
 
-/** Both stand for no spies. */
-const isNone = (value: JsonValue | undefined) => value === null || asList(value)?.length === 0;
+/** Returns whether the value means "no spies": null or an empty list. */
+const isEmptyValue = (value: JsonValue | undefined) => value === null || asList(value)?.length === 0;
 
-/** One that can't be read costs only itself, unless none can. */
-function readSome<E, T>(entries: readonly E[], read: (entry: E) => T | undefined): T[] {
+/** Parses a list of spies and skips those that can't be parsed. Throws if none can be. */
+function parseValidSpies<E, T>(entries: readonly E[], read: (entry: E) => T | undefined): T[] {
   const faults: string[] = [];
   const models = entries.flatMap((entry) => {
     try {
@@ -58,65 +58,67 @@ function readSome<E, T>(entries: readonly E[], read: (entry: E) => T | undefined
   return models;
 }
 
-const ovik: Site = {
+const ovik: SpiesSite = {
   name: "Ovik",
   service: "ovik",
   path: () => `/api/v1/spies/?key=${encodeURIComponent(the("UserController").alternativeOvikKey)}`,
-  read(reply) {
+  parse(reply) {
     const json = readJson(reply);
-    const players = isNone(json) ? null : [...(asObject(json)?.entries.values() ?? [])][0];
-    const byId = isNone(players) ? [] : asObject(players);
-    if (!byId || isRefusal(asObject(json))) throw new JsonError("no spies in the reply");
-    const models = readSome([...byId], ([id, value]) => {
+    const players = isEmptyValue(json) ? null : [...(asObject(json)?.entries.values() ?? [])][0];
+    const byId = isEmptyValue(players) ? [] : asObject(players);
+    if (!byId || isErrorResponse(asObject(json))) throw new JsonError("no spies in the reply");
+    const models = parseValidSpies([...byId], ([id, value]) => {
       const model = id === "" || isPlayerId(id) ? OvikSpyModel.read(value) : undefined;
       return model && { ...model, targetId: id || model.targetId };
     });
     const texts = models.map((model) => writeJson(OvikSpyModel.toJson(model)));
-    return { spies: models.map(spyOfOvik), keep: () => prefs.setOvikSpies(texts) };
+    return { spies: models.map(fromOvikSpy), keep: () => prefs.setOvikSpies(texts) };
   },
-  stored: async () =>
-    (await readableOf(unreadable, await prefs.getOvikSpies(), (one) => OvikSpyModel.fromJson(readJsonObject(one)))).map(
-      spyOfOvik,
-    ),
-  forget: () => prefs.setOvikSpies([]),
-  fetchedAt: prefs.getOvikSpiesTime,
-  keepFetchedAt: prefs.setOvikSpiesTime,
+  loadSpies: async () =>
+    (
+      await readEntries(unreadableFileName, await prefs.getOvikSpies(), (one) =>
+        OvikSpyModel.fromJson(readJsonObject(one)),
+      )
+    ).map(fromOvikSpy),
+  deleteSpies: () => prefs.setOvikSpies([]),
+  loadFetchedAt: prefs.getOvikSpiesTime,
+  saveFetchedAt: prefs.setOvikSpiesTime,
 };
 
-const zendraStats: Site = {
+const zendraStats: SpiesSite = {
   name: "Zendra Stats",
   service: "zendrastats",
   path: () => `/api/v1/${encodeURIComponent(the("UserController").alternativeZendraStatsKey)}/faction/spies`,
-  read(reply) {
+  parse(reply) {
     const json = readJsonObject(reply);
-    if (isRefusal(json) || json.text("message").includes("Error"))
+    if (isErrorResponse(json) || json.text("message").includes("Error"))
       throw new JsonError("the site answers with an error");
-    const spies = isNone(json.get("spies")) ? [] : asList(json.get("spies"));
-    // Also while the site is being mended: what is there stays.
+    const spies = isEmptyValue(json.get("spies")) ? [] : asList(json.get("spies"));
+    // The list is also missing during the site's maintenance. The error keeps the old spies.
     if (!spies) throw new JsonError("no spies in the reply");
-    const models = readSome(spies, SpyElement.read);
+    const models = parseValidSpies(spies, SpyElement.read);
     const text = writeJson({
       status: json.get("status") ?? null,
       message: json.get("message"),
       user: json.get("user") ?? null,
       spies: models.map(SpyElement.toJson),
     });
-    return { spies: models.map(spyOfZendraStats), keep: () => prefs.setZendraStatsSpies(text) };
+    return { spies: models.map(fromZendraStatsSpy), keep: () => prefs.setZendraStatsSpies(text) };
   },
-  async stored() {
+  async loadSpies() {
     const text = await prefs.getZendraStatsSpies();
     if (text === "") return [];
     try {
       const spies = asList(readJsonObject(text).get("spies") ?? []) ?? [];
-      return (await readableOf(unreadable, spies, SpyElement.read)).map(spyOfZendraStats);
+      return (await readEntries(unreadableFileName, spies, SpyElement.read)).map(fromZendraStatsSpy);
     } catch {
-      await keepUnreadable(unreadable, text);
+      await saveUnreadable(unreadableFileName, text);
       return [];
     }
   },
-  forget: () => prefs.setZendraStatsSpies(""),
-  fetchedAt: prefs.getZendraStatsSpiesTime,
-  keepFetchedAt: prefs.setZendraStatsSpiesTime,
+  deleteSpies: () => prefs.setZendraStatsSpies(""),
+  loadFetchedAt: prefs.getZendraStatsSpiesTime,
+  saveFetchedAt: prefs.setZendraStatsSpiesTime,
 };
 
-export const sites: Record<SpiesSource, Site> = { ovik, zendraStats };
+export const spiesSites: Record<SpiesSource, SpiesSite> = { ovik, zendraStats };

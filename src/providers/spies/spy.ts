@@ -1,4 +1,4 @@
-import { int, type Kind, maybe, type RecordOf, record, text } from "../../models/record.ts";
+import { int, nullable, type RecordOf, record, text, type ValueType } from "../../models/record.ts";
 import type { SpiesSource } from "../../models/spies_source.ts";
 import { isPlayerId } from "../../utils/player_id.ts";
 
@@ -6,89 +6,89 @@ export const battleStats = ["strength", "speed", "defense", "dexterity"] as cons
 export type BattleStat = (typeof battleStats)[number];
 
 export interface SpiedValue {
-  /** -1: nobody saw it. */
+  /** -1 if unknown. */
   value: number;
-  /** Seconds since the epoch; null: the source didn't say. */
-  at: number | null;
+  /** When the value was seen, in epoch seconds, or null if unknown. */
+  seenAt: number | null;
 }
 
-/** A player's battle stats as somebody saw them, whichever site told it. */
+/** A player's battle stats as somebody spied them, in the same form for both sites. */
 export interface Spy extends Readonly<Record<BattleStat | "total", SpiedValue>> {
   source: SpiesSource;
-  /** Empty: only the name is known. */
+  /** Empty if only the name is known. */
   playerId: string;
-  /** Empty: only the id is known. */
+  /** Empty if only the id is known. */
   playerName: string;
   factionName: string;
-  /** Of the spy as a whole, in seconds; null: unknown. */
-  updated: number | null;
+  /** When the spy as a whole was updated, in epoch seconds, or null if unknown. */
+  updatedAt: number | null;
 }
 
-const spied = (value: number | null, at: number | null): SpiedValue => ({ value: value ?? -1, at });
-/** Some spies bear this in place of a name. */
-const nameOf = (name: string | null) => (name === null || name === "Player" ? "" : name);
-const idOf = (id: string | null) => (id !== null && isPlayerId(id) ? id : "");
+const toSpiedValue = (value: number | null, at: number | null): SpiedValue => ({ value: value ?? -1, seenAt: at });
+/** Converts a player's name. Some spies have the placeholder "Player" instead of a name. */
+const toPlayerName = (name: string | null) => (name === null || name === "Player" ? "" : name);
+const toPlayerId = (id: string | null) => (id !== null && isPlayerId(id) ? id : "");
 
-/** One spy as the Ovik site tells it, and as it is stored. */
+/** A spy in the format of the Ovik site, in which it is also stored. */
 export const OvikSpyModel = record({
-  strength: maybe(int),
-  speed: maybe(int),
-  defense: maybe(int),
-  dexterity: maybe(int),
-  total: maybe(int),
-  strength_timestamp: maybe(int),
-  speed_timestamp: maybe(int),
-  defense_timestamp: maybe(int),
-  dexterity_timestamp: maybe(int),
-  total_timestamp: maybe(int),
-  update: maybe(int),
-  target_name: maybe(text),
-  target_id: maybe(text),
-  target_faction_name: maybe(text),
-  target_faction_id: maybe(int),
+  strength: nullable(int),
+  speed: nullable(int),
+  defense: nullable(int),
+  dexterity: nullable(int),
+  total: nullable(int),
+  strength_timestamp: nullable(int),
+  speed_timestamp: nullable(int),
+  defense_timestamp: nullable(int),
+  dexterity_timestamp: nullable(int),
+  total_timestamp: nullable(int),
+  update: nullable(int),
+  target_name: nullable(text),
+  target_id: nullable(text),
+  target_faction_name: nullable(text),
+  target_faction_id: nullable(int),
 });
 export type OvikSpyModel = RecordOf<typeof OvikSpyModel>;
 
-export const spyOfOvik = (model: OvikSpyModel): Spy => ({
+export const fromOvikSpy = (model: OvikSpyModel): Spy => ({
   source: "ovik",
-  playerId: idOf(model.targetId),
-  playerName: nameOf(model.targetName),
+  playerId: toPlayerId(model.targetId),
+  playerName: toPlayerName(model.targetName),
   factionName: model.targetFactionName ?? "",
-  strength: spied(model.strength, model.strengthTimestamp),
-  speed: spied(model.speed, model.speedTimestamp),
-  defense: spied(model.defense, model.defenseTimestamp),
-  dexterity: spied(model.dexterity, model.dexterityTimestamp),
-  total: spied(model.total, model.totalTimestamp),
-  updated: model.update,
+  strength: toSpiedValue(model.strength, model.strengthTimestamp),
+  speed: toSpiedValue(model.speed, model.speedTimestamp),
+  defense: toSpiedValue(model.defense, model.defenseTimestamp),
+  dexterity: toSpiedValue(model.dexterity, model.dexterityTimestamp),
+  total: toSpiedValue(model.total, model.totalTimestamp),
+  updatedAt: model.update,
 });
 
-/** The Zendra Stats site sends 0 for what nobody saw. */
-const seen: Kind<number> = { ...int, read: (value) => (value === 0 ? -1 : int.read(value)) };
+/** Reads 0 as -1, because the Zendra Stats site sends 0 for unknown values. */
+const intWithZeroAsUnknown: ValueType<number> = { ...int, read: (value) => (value === 0 ? -1 : int.read(value)) };
 
-/** One spy as the Zendra Stats site tells it, and as it is stored: all of it was seen at one time. */
+/** A spy in the format of the Zendra Stats site, in which it is also stored. All values were seen at the same time. */
 export const SpyElement = record({
-  strength: maybe(seen),
-  speed: maybe(seen),
-  defense: maybe(seen),
-  dexterity: maybe(seen),
-  total: maybe(seen),
-  timestamp: maybe(int),
-  player_name: maybe(text),
-  player_id: maybe(text),
-  player_level: maybe(int),
-  player_faction: maybe(text),
+  strength: nullable(intWithZeroAsUnknown),
+  speed: nullable(intWithZeroAsUnknown),
+  defense: nullable(intWithZeroAsUnknown),
+  dexterity: nullable(intWithZeroAsUnknown),
+  total: nullable(intWithZeroAsUnknown),
+  timestamp: nullable(int),
+  player_name: nullable(text),
+  player_id: nullable(text),
+  player_level: nullable(int),
+  player_faction: nullable(text),
 });
 export type SpyElement = RecordOf<typeof SpyElement>;
 
-export const spyOfZendraStats = (model: SpyElement): Spy => ({
+export const fromZendraStatsSpy = (model: SpyElement): Spy => ({
   source: "zendraStats",
-  playerId: idOf(model.playerId),
-  playerName: nameOf(model.playerName),
+  playerId: toPlayerId(model.playerId),
+  playerName: toPlayerName(model.playerName),
   factionName: model.playerFaction ?? "",
-  strength: spied(model.strength, model.timestamp),
-  speed: spied(model.speed, model.timestamp),
-  defense: spied(model.defense, model.timestamp),
-  dexterity: spied(model.dexterity, model.timestamp),
-  total: spied(model.total, model.timestamp),
-  updated: model.timestamp,
+  strength: toSpiedValue(model.strength, model.timestamp),
+  speed: toSpiedValue(model.speed, model.timestamp),
+  defense: toSpiedValue(model.defense, model.timestamp),
+  dexterity: toSpiedValue(model.dexterity, model.timestamp),
+  total: toSpiedValue(model.total, model.timestamp),
+  updatedAt: model.timestamp,
 });

@@ -1,16 +1,16 @@
 import type { Spy } from "./spy.ts";
 
-/** All spies of one site. Looking somebody up costs nothing, however many there are. */
+/** All spies of one site, indexed by player id and by name. */
 export class SpyList {
   readonly spies: readonly Spy[];
-  /** As many as the site has told, also of players who can't be found. */
+  /** Number of spies from the site, including those without a name and id. */
   readonly count: number;
-  /** When it was fetched, in ms; 0: never. */
+  /** When the list was fetched, in epoch milliseconds; 0 if never. */
   readonly fetchedAt: number;
   private readonly _byId = new Map<string, Spy>();
   private readonly _byName = new Map<string, Spy>();
 
-  /** Who has neither an id nor a name can't be found and is left out. */
+  /** Leaves out spies that have neither an id nor a name. */
   constructor(spies: readonly Spy[] = [], fetchedAt = 0) {
     this.count = spies.length;
     this.spies = spies.filter(({ playerId, playerName }) => playerId !== "" || playerName !== "");
@@ -21,7 +21,10 @@ export class SpyList {
     }
   }
 
-  /** A name counts only where no id is known: players change theirs, and others take them. */
+  /**
+   * Finds a spy by player id, else by name. Only spies without an id are found by name, because players can change
+   * their names.
+   */
   find(playerId: string, playerName = ""): Spy | undefined {
     return this._byId.get(playerId) ?? this._byName.get(playerName);
   }

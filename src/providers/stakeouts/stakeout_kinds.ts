@@ -4,76 +4,80 @@ import { clock } from "../../utils/clock.ts";
 
 type Flag<End extends string> = Extract<keyof Stakeout, `${string}${End}`>;
 
-/** One of the changes that a stakeout can wait for. */
+/**
+ * A kind of event that the user can watch a player for. `enabledField` and `lastField` name the fields of a stakeout for "the
+ * user watches for this event" and "the condition was true at the last fetch".
+ */
 export interface StakeoutKind {
   name: "okay" | "hospital" | "revivable" | "landed" | "online" | "life" | "offline";
-  enabled: Flag<"Enabled">;
-  last: Flag<"Last">;
-  holds(profile: BasicProfileModel, stakeout: Stakeout): boolean;
-  /** After the player's name. */
-  news(stakeout: Stakeout): string;
+  enabledField: Flag<"Enabled">;
+  lastField: Flag<"Last">;
+  isTrueFor(profile: BasicProfileModel, stakeout: Stakeout): boolean;
+  /** Returns the text of the alert, to follow the player's name. */
+  getAlertText(stakeout: Stakeout): string;
 }
 
-function offlineHours({ lastAction: { status, timestamp } }: BasicProfileModel): number {
+function getOfflineHours({ lastAction: { status, timestamp } }: BasicProfileModel): number {
   return status === "Offline" && timestamp !== null ? Math.floor((clock.seconds() - timestamp) / 3600) : 0;
 }
 
-/** In the order in which they stand everywhere. */
+/** All kinds, in the order in which the app shows them. */
 export const stakeoutKinds: readonly StakeoutKind[] = [
   {
     name: "okay",
-    enabled: "okayEnabled",
-    last: "okayLast",
-    holds: ({ status }) => status.state === "Okay",
-    news: () => "is now OK!",
+    enabledField: "okayEnabled",
+    lastField: "okayLast",
+    isTrueFor: ({ status }) => status.state === "Okay",
+    getAlertText: () => "is now OK!",
   },
   {
     name: "hospital",
-    enabled: "hospitalEnabled",
-    last: "hospitalLast",
-    holds: ({ status }) => status.state === "Hospital",
-    news: () => "has been hospitalized!",
+    enabledField: "hospitalEnabled",
+    lastField: "hospitalLast",
+    isTrueFor: ({ status }) => status.state === "Hospital",
+    getAlertText: () => "has been hospitalized!",
   },
   {
     name: "revivable",
-    enabled: "revivableEnabled",
-    last: "revivableLast",
-    holds: ({ revivable }) => revivable === 1,
-    news: () => "is now revivable!",
+    enabledField: "revivableEnabled",
+    lastField: "revivableLast",
+    isTrueFor: ({ revivable }) => revivable === 1,
+    getAlertText: () => "is now revivable!",
   },
   {
     name: "landed",
-    enabled: "landedEnabled",
-    last: "landedLast",
-    holds: ({ status }) => status.state !== "Traveling",
-    news: () => "has landed!",
+    enabledField: "landedEnabled",
+    lastField: "landedLast",
+    isTrueFor: ({ status }) => status.state !== "Traveling",
+    getAlertText: () => "has landed!",
   },
   {
     name: "online",
-    enabled: "onlineEnabled",
-    last: "onlineLast",
-    holds: ({ lastAction }) => lastAction.status === "Online",
-    news: () => "is online!",
+    enabledField: "onlineEnabled",
+    lastField: "onlineLast",
+    isTrueFor: ({ lastAction }) => lastAction.status === "Online",
+    getAlertText: () => "is online!",
   },
   {
     name: "life",
-    enabled: "lifeBelowPercentageEnabled",
-    last: "lifeBelowPercentageLast",
-    holds: ({ life: { current, maximum } }, { lifePercentageLimit }) =>
+    enabledField: "lifeBelowPercentageEnabled",
+    lastField: "lifeBelowPercentageLast",
+    isTrueFor: ({ life: { current, maximum } }, { lifePercentageLimit }) =>
       current !== null && maximum !== null && current * 100 < lifePercentageLimit * maximum,
-    news: ({ lifePercentageLimit }) => `life is below ${lifePercentageLimit}%!`,
+    getAlertText: ({ lifePercentageLimit }) => `life is below ${lifePercentageLimit}%!`,
   },
   {
     name: "offline",
-    enabled: "offlineTimeEnabled",
-    last: "offlineTimeLast",
-    holds: (profile, { offlineTimeLimit }) => offlineHours(profile) > offlineTimeLimit,
-    news: ({ offlineTimeLimit }) => `offline for longer than ${offlineTimeLimit} hours!`,
+    enabledField: "offlineTimeEnabled",
+    lastField: "offlineTimeLast",
+    isTrueFor: (profile, { offlineTimeLimit }) => getOfflineHours(profile) > offlineTimeLimit,
+    getAlertText: ({ offlineTimeLimit }) => `offline for longer than ${offlineTimeLimit} hours!`,
   },
 ];
 
-export const enabledKinds = (stakeout: Stakeout) => stakeoutKinds.filter(({ enabled }) => stakeout[enabled]);
+export const getEnabledKinds = (stakeout: Stakeout) =>
+  stakeoutKinds.filter(({ enabledField }) => stakeout[enabledField]);
 
-/** What the player waits for and has come true between these two looks at somebody. */
-export const newsBetween = (before: Stakeout, now: Stakeout) =>
-  enabledKinds(now).filter(({ last }) => !before[last] && now[last]);
+/** Returns the events that have occurred between two fetches of a player and that the user watches for. */
+export const findNewEvents = (before: Stakeout, now: Stakeout) =>
+  getEnabledKinds(now).filter(({ lastField }) => !before[lastField] && now[lastField]);

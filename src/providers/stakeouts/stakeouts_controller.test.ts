@@ -7,7 +7,7 @@ import { prefs } from "../../services/prefs.ts";
 import { standIn, type TestApp, testApp } from "../../testing.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { writeJson } from "../../utils/exact_json.ts";
-import { hearToasts } from "../../utils/testing.ts";
+import { recordToasts } from "../../utils/testing.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
 import { stakeoutKinds } from "./stakeout_kinds.ts";
@@ -50,7 +50,7 @@ beforeEach(async () => {
   clock.stopAt(start);
   standIn("UserController", { apiKey: "key" });
   ask.mockReset().mockImplementation(async (id) => profileOf(id));
-  toasts = hearToasts(({ text }) => text);
+  toasts = recordToasts(({ text }) => text);
 });
 afterEach(async () => {
   told.length = 0;
@@ -61,7 +61,7 @@ afterEach(async () => {
 async function begin(...texts: string[]) {
   await prefs.setStakeouts(texts);
   const tell = vi.fn<ConstructorParameters<typeof StakeoutsController>[0]>((stakeout, news) => {
-    told.push(news.map((kind) => `${stakeout.name} ${kind.news(stakeout)}`).join(" "));
+    told.push(news.map((kind) => `${stakeout.name} ${kind.getAlertText(stakeout)}`).join(" "));
   });
   const stakeouts = register("StakeoutsController", new StakeoutsController(tell));
   await Promise.all([stakeouts.list.loaded, the("SettingsProvider").loaded]);
@@ -74,13 +74,13 @@ const settle = async () => {
 async function pass(seconds: number) {
   for (let second = 0; second < seconds; second++) {
     clock.step(1000);
-    ticker.beat();
+    ticker.tick();
     await settle();
   }
 }
 const asked = () => ask.mock.calls.map(([id]) => id);
 
-test("one is asked about every two seconds, from the end of the list, nobody twice within 28, and none in vain", async () => {
+test("fetches one player every two seconds, last in the list first, each at most every 28 seconds, and only enabled stakeouts", async () => {
   const stakeouts = await begin(stored("1"), stored("2", { okayEnabled: false }), stored("3"), stored("4"));
   const times = new Map<string, number[]>();
   ask.mockImplementation(async (id) => {
@@ -106,7 +106,7 @@ test("one is asked about every two seconds, from the end of the list, nobody twi
 const offline = (seconds: number) => ({
   lastAction: { status: "Offline", timestamp: start / 1000 + 2 - seconds, relative: "" },
 });
-const allEnabled = Object.fromEntries(stakeoutKinds.map(({ enabled }) => [enabled, true]));
+const allEnabled = Object.fromEntries(stakeoutKinds.map(({ enabledField }) => [enabledField, true]));
 test.each<[string, Partial<Stakeout>, BasicProfileModel, string[]]>([
   ["out of hospital", {}, profileOf("1"), ["P1 is now OK!"]],
   ["it was so before", { okayLast: true }, profileOf("1"), []],
@@ -142,7 +142,7 @@ test.each<[string, Partial<Stakeout>, BasicProfileModel, string[]]>([
   expect(told).toEqual(news);
 });
 
-test("silence lasts ten minutes, and what happened meanwhile is no news after it", async () => {
+test("silences alerts for ten minutes, without alerting later to events from that time", async () => {
   const stakeouts = await begin(stored("1"));
   stakeouts.sleepStakeouts();
   await pass(599);
@@ -156,7 +156,7 @@ test("silence lasts ten minutes, and what happened meanwhile is no news after it
   expect(told).toEqual(["P1 is now OK!"]);
 });
 
-test("an answer that a newer one has overtaken is dropped", async () => {
+test("drops a response that arrives after a newer one", async () => {
   const stakeouts = await begin(stored("1"));
   const late = Promise.withResolvers<BasicProfileModel>();
   ask.mockReturnValueOnce(late.promise);
@@ -171,7 +171,7 @@ test("an answer that a newer one has overtaken is dropped", async () => {
   expect(told).toEqual([]);
 });
 
-test("the first alert begins from how somebody is by then, also when the game tells that only later", async () => {
+test("gives no alert for a player's first known state, even if fetching it succeeds only later", async () => {
   const stakeouts = await begin(stored("1", { okayEnabled: false }));
   const switchOn = () => stakeouts.setEnabled(stakeouts.list.get(1)!, stakeoutKinds[0]!, true);
   ask.mockResolvedValueOnce(new ApiError());
@@ -184,14 +184,14 @@ test("the first alert begins from how somebody is by then, also when the game te
   expect([ask.mock.calls.length, told]).toEqual([2, []]);
 });
 
-test("switched on again, they are brought up to date before the first alert; the player learns if that fails", async () => {
+test("updates all players before alerts are enabled again, and reports a failure", async () => {
   const stakeouts = await begin(stored("1"), stored("2", { lastFetch: start }), stored("3", { okayEnabled: false }));
   stakeouts.disableStakeouts();
   const answer = Promise.withResolvers<BasicProfileModel>();
   ask.mockReturnValueOnce(answer.promise);
   const enabling = stakeouts.enableStakeOuts();
   await settle();
-  // The choice outlives a page that is closed now.
+  // The setting is saved at once, in case the page is closed now.
   expect([stakeouts.stakeoutsEnabled, await prefs.getStakeoutsEnabled()]).toEqual([false, true]);
   answer.resolve(profileOf("1"));
   await enabling;
@@ -204,7 +204,7 @@ test("switched on again, they are brought up to date before the first alert; the
   expect([stakeouts.stakeoutsEnabled, toasts]).toEqual([true, [expect.stringContaining("could not be updated")]]);
 });
 
-test("a newcomer has no alerts yet and is there once; an old list is read as it was written", async () => {
+test("adds a player once, without alerts, and loads lists in the old format", async () => {
   const stakeouts = await begin('{"id":"7","name":"Old","status":{},"lastAction":{},"okayEnabled":true}', "{}");
   expect(await stakeouts.addStakeout("7")).toMatchObject({ success: false, errorReason: "already exists!" });
   await stakeouts.addStakeout("8");

@@ -1,65 +1,71 @@
 import { makeAutoObservable } from "mobx";
 import { the } from "../../config/registry.ts";
-import { writtenOnce } from "../../models/record.ts";
+import { createCachedWriter } from "../../models/record.ts";
 import { Stakeout } from "../../models/stakeouts/stakeout.ts";
 import { prefs } from "../../services/prefs.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
-import { inTime } from "../../utils/in_time.ts";
 import { log } from "../../utils/log.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
+import { withTimeout } from "../../utils/with_timeout.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
-import { type Added, type AddOptions, type Fresh, KeptPlayers } from "../kept_players/kept_players.ts";
-import { nextInTurn, restMs } from "./next_in_turn.ts";
-import { enabledKinds, newsBetween, type StakeoutKind, stakeoutKinds } from "./stakeout_kinds.ts";
+import { type AddOptions, type AddResult, type CreateRecord, KeptPlayers } from "../kept_players/kept_players.ts";
+import { chooseNextStakeout, minRefetchMs } from "./choose_next_stakeout.ts";
+import { findNewEvents, getEnabledKinds, type StakeoutKind, stakeoutKinds } from "./stakeout_kinds.ts";
 
 const tickSeconds = 2;
 const silenceMs = 600_000;
-/** Older states are renewed before the alerts begin again; the player waits no longer for that than this. */
-const outdatedMs = 30_000;
-const mostWaitMs = 20_000;
+/** When stakeouts are enabled again, players whose data is older than this are fetched before alerts start. */
+const maxDataAgeMs = 30_000;
+const maxUpdateWaitMs = 20_000;
 
-/** Shows what has come true about somebody, over whatever is in front. */
-export type TellNews = (stakeout: Stakeout, news: readonly StakeoutKind[]) => void;
+/** Shows an alert for the events that have occurred to a player, above the current page. */
+export type ShowStakeoutAlert = (stakeout: Stakeout, news: readonly StakeoutKind[]) => void;
 
-/** Players whom the player waits for: the game is asked about one after the other while the app is in front. */
+/**
+ * Players whom the user watches for events such as leaving hospital. While the app is visible, one player after another
+ * is fetched from the game, and a change that the user watches for triggers an alert.
+ */
 export class StakeoutsController {
-  /** The switch was turned on; what is known of the players is still being renewed. */
+  /**
+   * Whether stakeouts are being enabled: the players are updated first, so that alerts don't start with old changes.
+   */
   isEnabling = false;
   readonly list = new KeptPlayers<Stakeout>({
     name: "stakeouts",
-    twice: "already exists!",
+    alreadyAddedError: "already exists!",
     idOf: ({ id }) => Number(id),
     read: (text) => Stakeout.fromJson(readJsonObject(text)),
-    write: writtenOnce(Stakeout),
-    stored: prefs.getStakeouts,
-    store: prefs.setStakeouts,
-    refreshing: () => this._askAbout,
-    mostUnpaced: 90,
+    write: createCachedWriter(Stakeout),
+    loadTexts: prefs.getStakeouts,
+    saveTexts: prefs.setStakeouts,
+    startRefresh: () => this._fetchPlayer,
+    maxUnpaced: 90,
   });
-  private readonly _tell: TellNews;
-  /** When it was whose turn, or they were asked about for another reason. */
-  private readonly _picked = new Map<string, number>();
-  private _questions = 0;
-  private readonly _asked = new Set<string>();
-  /** Nobody watched them lately: what the game tells next is how they are, and no news. */
-  private readonly _unwatched = new Set<string>();
+  private readonly _showAlert: ShowStakeoutAlert;
+  /** When each player last had a turn or was fetched for another reason, in epoch milliseconds, by player id. */
+  private readonly _lastTurns = new Map<string, number>();
+  private _requestCount = 0;
+  private readonly _runningRequests = new Set<string>();
+  /** Players who weren't watched before. Their next fetch only records their state, and triggers no alert. */
+  private readonly _newlyWatched = new Set<string>();
   private _stopTicking: (() => void) | undefined;
 
-  constructor(tell: TellNews) {
-    this._tell = tell;
-    type Unseen = "_tell" | "_picked" | "_asked" | "_unwatched" | "_stopTicking" | "_questions";
-    makeAutoObservable<this, Unseen>(
+  constructor(tell: ShowStakeoutAlert) {
+    this._showAlert = tell;
+    type PrivateFields =
+      "_showAlert" | "_lastTurns" | "_runningRequests" | "_newlyWatched" | "_stopTicking" | "_requestCount";
+    makeAutoObservable<this, PrivateFields>(
       this,
       {
         list: false,
-        _tell: false,
-        _picked: false,
-        _questions: false,
-        _asked: false,
-        _unwatched: false,
+        _showAlert: false,
+        _lastTurns: false,
+        _requestCount: false,
+        _runningRequests: false,
+        _newlyWatched: false,
         _stopTicking: false,
       },
       { autoBind: true },
@@ -78,11 +84,14 @@ export class StakeoutsController {
     return the("SettingsProvider").stakeoutsEnabled && !this.isEnabling;
   }
 
-  addStakeout(playerId: string, options?: AddOptions): Promise<Added> {
-    return this.list.add(playerId, this._askAbout, options);
+  addStakeout(playerId: string, options?: AddOptions): Promise<AddResult> {
+    return this.list.add(playerId, this._fetchPlayer, options);
   }
 
-  /** What happened while they were off is no news: alerts begin from how the players are now. */
+  /**
+   * Enables all stakeouts. Updates the players first, so that changes from the time when stakeouts were disabled
+   * trigger no alerts.
+   */
   async enableStakeOuts() {
     if (this.isEnabling) return;
     this._setEnabling(true);
@@ -90,14 +99,14 @@ export class StakeoutsController {
     try {
       await this.list.loaded;
       const outdated = this.list.players.filter(
-        (one) => enabledKinds(one).length > 0 && clock.since(one.lastFetch ?? 0) > outdatedMs,
+        (one) => getEnabledKinds(one).length > 0 && clock.since(one.lastFetch ?? 0) > maxDataAgeMs,
       );
       const run = this.list.updateSome(
         outdated.map(({ id }) => Number(id)),
         outdated.length,
       );
-      await inTime(run.finished, mostWaitMs, new Error("The game takes its time")).catch(run.stop);
-      if (run.total === 0 || run.updated > 0) return;
+      await withTimeout(run.finished, maxUpdateWaitMs, new Error("The game takes its time")).catch(run.stop);
+      if (run.totalCount === 0 || run.updatedCount > 0) return;
       showToast({
         text: "Stakeouts have been enabled but targets could not be updated (API returned error).\n\nBe aware that you might get false notifications when API information is regained.",
         color: toastColors.orange,
@@ -113,30 +122,31 @@ export class StakeoutsController {
 
   sleepStakeouts() {
     the("SettingsProvider").stakeoutsSleepTime = clock.now() + silenceMs;
-    tellOfSilence("Stakeouts silenced for 10 minutes!");
+    showSilenceToast("Stakeouts silenced for 10 minutes!");
   }
   disableSleepStakeouts() {
     the("SettingsProvider").stakeoutsSleepTime = 0;
-    tellOfSilence("Stakeouts alerts re-enabled!");
+    showSilenceToast("Stakeouts alerts re-enabled!");
   }
 
-  /** Turns one of somebody's alerts on or off. */
-  async setEnabled(stakeout: Stakeout, { enabled }: StakeoutKind, on: boolean) {
-    const isFirst = on && enabledKinds(stakeout).length === 0;
-    if (isFirst && clock.since(stakeout.lastFetch ?? 0) > restMs) unawaited(this._beginToWatch(stakeout), "stakeout");
-    await this._change(stakeout, { [enabled]: on });
+  /** Turns one kind of alert on or off for a player. */
+  async setEnabled(stakeout: Stakeout, { enabledField }: StakeoutKind, on: boolean) {
+    const isFirst = on && getEnabledKinds(stakeout).length === 0;
+    if (isFirst && clock.since(stakeout.lastFetch ?? 0) > minRefetchMs)
+      unawaited(this._startWatching(stakeout), "stakeout");
+    await this._changeStakeout(stakeout, { [enabledField]: on });
   }
   async setLimit(stakeout: Stakeout, limit: "lifePercentageLimit" | "offlineTimeLimit", value: number) {
-    await this._change(stakeout, { [limit]: value });
+    await this._changeStakeout(stakeout, { [limit]: value });
   }
 
-  private _change({ id }: Stakeout, change: Partial<Stakeout>) {
+  private _changeStakeout({ id }: Stakeout, change: Partial<Stakeout>) {
     return this.list.change((players) => players.map((one) => (one.id === id ? { ...one, ...change } : one)));
   }
 
-  private async _beginToWatch({ id }: Stakeout) {
-    this._unwatched.add(id);
-    if (await this.list.update(Number(id))) this._unwatched.delete(id);
+  private async _startWatching({ id }: Stakeout) {
+    this._newlyWatched.add(id);
+    if (await this.list.update(Number(id))) this._newlyWatched.delete(id);
   }
 
   private _setEnabling(isEnabling: boolean) {
@@ -152,19 +162,19 @@ export class StakeoutsController {
     await settings.loaded;
     const now = clock.now();
     if (settings.stakeoutsSleepTime > 0 && settings.stakeoutsSleepTime < now) settings.stakeoutsSleepTime = 0;
-    if (!this._isWatching || !the("ApiCallerController").hasRoom) return;
-    const next = nextInTurn(this.list.players, this._picked, now);
+    if (!this._isWatching || !the("ApiCallerController").hasRoomForBulkCalls) return;
+    const next = chooseNextStakeout(this.list.players, this._lastTurns, now);
     if (!next) return;
-    this._picked.set(next.id, now);
-    if (enabledKinds(next).length > 0) await this._look(next);
+    this._lastTurns.set(next.id, now);
+    if (getEnabledKinds(next).length > 0) await this._checkPlayer(next);
   }
 
-  private async _look({ id }: Stakeout) {
-    // Without a connection the last question may still be on its way.
-    if (this._asked.has(id)) return;
-    this._asked.add(id);
-    const seen = await this.list.look(Number(id)).finally(() => this._asked.delete(id));
-    if (!seen || seen instanceof ApiError || this._unwatched.delete(id) || !this._isWatching) return;
+  private async _checkPlayer({ id }: Stakeout) {
+    // Without a connection, the player's last request may still be running.
+    if (this._runningRequests.has(id)) return;
+    this._runningRequests.add(id);
+    const seen = await this.list.fetchAndUpdate(Number(id)).finally(() => this._runningRequests.delete(id));
+    if (!seen || seen instanceof ApiError || this._newlyWatched.delete(id) || !this._isWatching) return;
     const { stakeoutsSleepTime, stakeoutsFetchDelayLimit } = the("SettingsProvider");
     if (stakeoutsSleepTime >= clock.now()) return;
     const { before, now } = seen;
@@ -172,32 +182,32 @@ export class StakeoutsController {
       log(`Stakeouts: skipping ${now.name} alert due > ${stakeoutsFetchDelayLimit} minutes delay`);
       return;
     }
-    const news = newsBetween(before, now);
+    const news = findNewEvents(before, now);
     if (news.length === 0) return;
-    log(`[${news.map((kind) => `${now.name} ${kind.news(now)}`).join(", ")}]`);
-    this._tell(now, news);
-    // Another page that takes the app over doesn't tell it again.
+    log(`[${news.map((kind) => `${now.name} ${kind.getAlertText(now)}`).join(", ")}]`);
+    this._showAlert(now, news);
+    // Saves the new state, so that another page of the app doesn't show the same alert again.
     unawaited(this.list.save(), "stakeouts");
   }
 
-  private async _askAbout(playerId: number): Promise<Fresh<Stakeout> | ApiError> {
+  private async _fetchPlayer(playerId: number): Promise<CreateRecord<Stakeout> | ApiError> {
     const id = String(playerId);
-    const question = ++this._questions;
-    this._picked.set(id, clock.now());
+    const question = ++this._requestCount;
+    this._lastTurns.set(id, clock.now());
     const profile = await ApiCallsV1.getOtherProfileBasic(id);
     if (profile instanceof ApiError) return profile;
     const { status, lastAction, name } = profile;
     const seen = { status, lastAction, lastFetch: clock.now(), question };
     const newcomer = { ...Stakeout.empty(), id: String(profile.playerId), name, offlineTimeLimit: 2 };
     return (before = newcomer) => {
-      // A late answer would bring back what is over, and then a false alert.
+      // Ignores a late response, because older data would cause a false alert with the next fetch.
       if (before.question > question) return before;
-      const flags = stakeoutKinds.map(({ last, holds }) => [last, holds(profile, before)]);
+      const flags = stakeoutKinds.map(({ lastField, isTrueFor }) => [lastField, isTrueFor(profile, before)]);
       return { ...before, ...seen, ...Object.fromEntries(flags) };
     };
   }
 }
 
-/** The later one holds. */
-const tellOfSilence = (text: string) =>
-  showToast({ text, color: toastColors.blue, seconds: 2, about: "silence of stakeouts" });
+/** Shows a toast about silenced alerts, in place of the previous one. */
+const showSilenceToast = (text: string) =>
+  showToast({ text, color: toastColors.blue, seconds: 2, subject: "silence of stakeouts" });

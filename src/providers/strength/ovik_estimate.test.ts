@@ -4,7 +4,7 @@ import { register } from "../../config/registry.ts";
 import { OwnProfileBasic } from "../../models/profile/own_profile_basic.ts";
 import { PlatformError } from "../../platform/platform_error.ts";
 import { UserController } from "../user_controller.ts";
-import { askOvikEstimate } from "./ovik_estimate.ts";
+import { fetchOvikEstimate } from "./ovik_estimate.ts";
 
 let platform: TestPlatform;
 beforeEach(async () => {
@@ -22,16 +22,16 @@ test.each([
   [400, "nonsense", { error: "Error: status code 400" }],
   [500, {}, { error: "Error: status code 500" }],
   [200, { 7: { total: "much" } }, { error: "Error decoding OVIK Stats response" }],
-])("%i %j", async (status, body, expected) => {
+])("converts a response with status %i: %j", async (status, body, expected) => {
   const bytes = new TextEncoder().encode(JSON.stringify(body));
   vi.spyOn(platform.http, "request").mockResolvedValue({ status, reason: "", headers: {}, cookies: [], body: bytes });
-  expect(await askOvikEstimate(7)).toMatchObject(expected);
+  expect(await fetchOvikEstimate(7)).toMatchObject(expected);
 });
 
 test.each([
   ["timeout", "Error: connection timed out (OVIK is not responding on time)"],
   ["network", "Network Error"],
-] as const)("%s", async (kind, error) => {
+] as const)("explains a failed request: %s", async (kind, error) => {
   vi.spyOn(platform.http, "request").mockRejectedValue(new PlatformError(kind, "x"));
-  expect(await askOvikEstimate(7)).toEqual({ error });
+  expect(await fetchOvikEstimate(7)).toEqual({ error });
 });

@@ -1,46 +1,53 @@
 import { the } from "../../config/registry.ts";
-import { int, maybe, type RecordOf, record, text } from "../../models/record.ts";
+import { int, nullable, type RecordOf, record, text } from "../../models/record.ts";
 import { platform } from "../../platform/platform.ts";
 import { isFailure } from "../../platform/platform_error.ts";
-import { askSite, type SiteAnswer } from "../../services/outside_site.ts";
+import { requestService, type ServiceResponse } from "../../services/outside_service.ts";
 import { asObject, asText, type JsonObject, readJsonObject } from "../../utils/exact_json.ts";
-import { errorText, log, withoutSecrets } from "../../utils/log.ts";
+import { errorText, log, redactSecrets } from "../../utils/log.ts";
 
-const limitMs = 15_000;
+const requestTimeoutMs = 15_000;
 
-/** What the Ovik site makes of a player's fights. */
+/** The Ovik site's estimate of a player's battle stats, based on their fights. */
 export const OvikEstimate = record({
-  total: maybe(int),
-  score: maybe(int),
-  type: maybe(text),
-  skewness: maybe(int),
-  timestamp: maybe(int),
-  version: maybe(int),
+  total: nullable(int),
+  score: nullable(int),
+  type: nullable(text),
+  skewness: nullable(int),
+  timestamp: nullable(int),
+  version: nullable(int),
 });
 export type OvikEstimate = RecordOf<typeof OvikEstimate>;
 
-/** Whether the player wants it, the server allows it and there is somebody to ask. */
-export function mayAskOvik(): boolean {
+/**
+ * Returns whether the Ovik site can be asked: the user and the server's settings allow it, and the site has an address.
+ */
+export function isOvikEnabled(): boolean {
   const { ovikStatsEnabledStatus, ovikStatsEnabledStatusRemoteConfig } = the("SettingsProvider");
   const { ovik } = platform().config.services;
   return ovikStatsEnabledStatus !== 0 && ovikStatsEnabledStatusRemoteConfig && ovik !== undefined;
 }
 
-const noData = { error: "Error: missing data!" };
+const missingDataError = { error: "Error: missing data!" };
 
-/** The site's own words, bare or in an object. They may quote what it was asked, and with it the key. */
-export function refusalIn(json: JsonObject) {
+/**
+ * Returns the error text in the site's response, or undefined. The API key is removed, because the site may quote the
+ * request.
+ */
+export function parseErrorReply(json: JsonObject) {
   const error = json.get("error");
   const text = asText(error) ?? asText(asObject(error)?.get("error"));
-  return text === undefined ? undefined : { error: withoutSecrets(text) };
+  return text === undefined ? undefined : { error: redactSecrets(text) };
 }
 
-/** The estimate, or what to tell the player instead. It never fails. */
-export async function askOvikEstimate(playerId: number): Promise<OvikEstimate | { error: string }> {
+/**
+ * Fetches the estimate of a player's battle stats. Resolves to an error text for the user if that fails; never rejects.
+ */
+export async function fetchOvikEstimate(playerId: number): Promise<OvikEstimate | { error: string }> {
   const key = encodeURIComponent(the("UserController").alternativeOvikKey);
-  let reply: SiteAnswer;
+  let reply: ServiceResponse;
   try {
-    reply = await askSite("ovik", `/api/v1/bs/${playerId}/?key=${key}`, { totalMs: limitMs });
+    reply = await requestService("ovik", `/api/v1/bs/${playerId}/?key=${key}`, { totalMs: requestTimeoutMs });
   } catch (error) {
     log(`Ovik Stats: ${errorText(error)}`);
     const isLate = isFailure(error, "timeout");
@@ -51,9 +58,10 @@ export async function askOvikEstimate(playerId: number): Promise<OvikEstimate | 
   if (status !== 200 && status !== 400) return other;
   try {
     const json = readJsonObject(told);
-    if (status === 400 || json.has("error")) return refusalIn(json) ?? (status === 400 ? other : noData);
+    if (status === 400 || json.has("error"))
+      return parseErrorReply(json) ?? (status === 400 ? other : missingDataError);
     const estimate = json.object(String(playerId), null);
-    return estimate ? OvikEstimate.fromJson(estimate) : noData;
+    return estimate ? OvikEstimate.fromJson(estimate) : missingDataError;
   } catch (error) {
     log(`Ovik Stats: ${errorText(error)}`);
     return status === 400 ? other : { error: "Error decoding OVIK Stats response" };

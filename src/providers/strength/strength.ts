@@ -1,48 +1,53 @@
 import { find, the } from "../../config/registry.ts";
-import { type StrengthTone, toneOf } from "../../services/strength_tone.ts";
+import { getTotalTone, type StrengthTone } from "../../services/strength_tone.ts";
 import { UserHelper } from "../../services/user_helper.ts";
 import { clock } from "../../utils/clock.ts";
 import { formatBigNumbers } from "../../utils/numbers.ts";
 import { battleStats, type Spy } from "../spies/spy.ts";
 
-/** What a list holds of somebody, beside what the app's own stores know of them. */
-export interface Known {
+/** What a list knows about a player, beyond spies and battle scores. */
+export interface KnownPlayer {
   playerId: number;
   playerName?: string | null;
-  /** "2M - 25M", as the app judges from the game's public figures; empty or "unk": it can't. */
+  /** Estimate from the player's public statistics, e.g. "2M - 25M"; empty or "unk" if there is none. */
   estimate?: string;
 }
 
-/** How strong somebody is: the one answer for cards, their order, filters and what is shared. */
+/** How strong a player is, by the best available source. Cards, sorting, filters and shared texts all use this. */
 export interface Strength {
-  from: "spy" | "battleScore" | "estimate" | "nowhere";
-  /** "1.5M", "~12.5M", "2M - 25M"; empty: nobody knows. */
+  source: "spy" | "battleScore" | "estimate" | "nowhere";
+  /** Text to show, e.g. "1.5M", "~12.5M" or "2M - 25M"; empty if unknown. */
   text: string;
-  /** The same as a number; 0: unknown. */
+  /** Total of the battle stats; 0 if unknown. */
   value: number;
-  /** None for an estimate: its band is too wide to tell. */
+  /** Colour that compares the player's strength with the user's. Null for an estimate, whose range is too wide. */
   tone: StrengthTone | null;
-  /** One of the four stats is missing in it. */
+  /** Whether at least one of the four battle stats is unknown. */
   isPartial: boolean;
-  /** The battle score stands in for a spy of so many months. */
+  /** Age in months of a spy that was ignored in favour of a newer battle score, else null. */
   oldSpyMonths: number | null;
 }
 
-/** Who looks, and what they want to see. Made once for a whole list. */
-export interface Beholder {
-  total: number;
-  prefersScores: boolean;
-  /** From this age on a battle score replaces a spy; 0: never. */
-  overrideMonths: number;
+/** The user's own strength and settings, against which other players are judged. Create it once for a whole list. */
+export interface StrengthContext {
+  ownTotalStats: number;
+  prefersBattleScores: boolean;
+  /** A battle score replaces a spy that is at least this many months old; 0 means never. */
+  maxSpyMonths: number;
   now: number;
 }
 
-export const beholder = (): Beholder => {
+export const getStrengthContext = (): StrengthContext => {
   const { preferFFScouterOverEstimated: prefersScores, ffsOverrideSpyMonths: overrideMonths } = the("SettingsProvider");
-  return { total: UserHelper.totalStats, prefersScores, overrideMonths, now: clock.seconds() };
+  return {
+    ownTotalStats: UserHelper.totalStats,
+    prefersBattleScores: prefersScores,
+    maxSpyMonths: overrideMonths,
+    now: clock.seconds(),
+  };
 };
 
-/** The bands of the app's own estimate, from the weakest, each with the number that stands for it. */
+/** The ranges of the app's own estimate, weakest first, each with the number that represents it. */
 export const estimateBands: readonly (readonly [text: string, value: number])[] = [
   ["< 2k", 2_000],
   ["2k - 25k", 25_000],
@@ -52,21 +57,21 @@ export const estimateBands: readonly (readonly [text: string, value: number])[] 
   ["20M - 250M", 200_000_000],
   ["> 200M", 250_000_000],
 ];
-const estimates = new Map(estimateBands);
-/** 0: it says nothing. */
-export const estimateValue = (estimate: string): number => estimates.get(estimate) ?? 0;
+const valuesByEstimate = new Map(estimateBands);
+/** Returns the number that represents an estimate, or 0 if there is no estimate. */
+export const getEstimateValue = (estimate: string): number => valuesByEstimate.get(estimate) ?? 0;
 
 const monthSeconds = 30 * 86_400;
 
-/** The total that was seen, or what is known of it. */
-export const seenTotal = (spy: Spy) =>
+/** Returns the spied total, or the sum of the known battle stats if that is higher. */
+export const getSpiedTotal = (spy: Spy) =>
   Math.max(
     spy.total.value,
     battleStats.reduce((sum, stat) => sum + Math.max(0, spy[stat].value), 0),
   );
 
-const unknown: Strength = {
-  from: "nowhere",
+const unknownStrength: Strength = {
+  source: "nowhere",
   text: "",
   value: 0,
   tone: null,
@@ -74,22 +79,28 @@ const unknown: Strength = {
   oldSpyMonths: null,
 };
 
-/** A spy counts most, then the battle score for those who prefer it, then the app's own estimate. */
-export function strengthOf({ playerId, playerName, estimate = "" }: Known, by: Beholder = beholder()): Strength {
-  const score = by.prefersScores ? find("FFScouterCacheController")?.get(playerId) : undefined;
+/**
+ * Returns how strong a player is. A spied total comes first, then the battle score (if the user prefers it), then the
+ * app's own estimate. A battle score also replaces a spy that is older than the user's limit.
+ */
+export function strengthOf(
+  { playerId, playerName, estimate = "" }: KnownPlayer,
+  by: StrengthContext = getStrengthContext(),
+): Strength {
+  const score = by.prefersBattleScores ? find("FFScouterCacheController")?.get(playerId) : undefined;
   const spy = find("SpiesController")?.find(String(playerId), playerName ?? undefined);
-  const seen = spy ? seenTotal(spy) : 0;
-  const months = spy?.updated ? Math.trunc((by.now - spy.updated) / monthSeconds) : 0;
-  const isOutdated = by.overrideMonths > 0 && months >= by.overrideMonths;
+  const seen = spy ? getSpiedTotal(spy) : 0;
+  const months = spy?.updatedAt ? Math.trunc((by.now - spy.updatedAt) / monthSeconds) : 0;
+  const isOutdated = by.maxSpyMonths > 0 && months >= by.maxSpyMonths;
 
   if (spy && seen > 0 && !(score && isOutdated)) {
     const isPartial = battleStats.some((stat) => spy[stat].value === -1);
     return {
-      ...unknown,
-      from: "spy",
+      ...unknownStrength,
+      source: "spy",
       text: formatBigNumbers(seen),
       value: seen,
-      tone: toneOf(seen, by.total),
+      tone: getTotalTone(seen, by.ownTotalStats),
       isPartial,
     };
   }
@@ -97,21 +108,31 @@ export function strengthOf({ playerId, playerName, estimate = "" }: Known, by: B
     const value = score.estimate ?? 0;
     const oldSpyMonths = seen > 0 ? months : null;
     const text = `~${score.displayText}`;
-    return { ...unknown, from: "battleScore", text, value, tone: toneOf(value, by.total), oldSpyMonths };
+    return {
+      ...unknownStrength,
+      source: "battleScore",
+      text,
+      value,
+      tone: getTotalTone(value, by.ownTotalStats),
+      oldSpyMonths,
+    };
   }
-  const value = estimateValue(estimate);
-  return value > 0 ? { ...unknown, from: "estimate", text: estimate, value } : unknown;
+  const value = getEstimateValue(estimate);
+  return value > 0 ? { ...unknownStrength, source: "estimate", text: estimate, value } : unknownStrength;
 }
 
-const tierOf = { spy: 0, battleScore: 1, estimate: 1, nowhere: 2 } as const;
-/** Who was spied stands before who is estimated, and of whom nothing is known last. */
-export const strengthTier = ({ from }: Strength): number => tierOf[from];
+const tierBySource = { spy: 0, battleScore: 1, estimate: 1, nowhere: 2 } as const;
+/** Returns the rank of the source for sorting: spied players first, then estimated ones, then unknown ones. */
+export const getStrengthTier = ({ source }: Strength): number => tierBySource[source];
 
-/** No fight pays for more, though the service estimates it. */
-export const mostFairFight = 3;
+/** The highest fair fight bonus that the game gives, although the service may estimate more. */
+export const maxFairFight = 3;
 
-/** How fair a fight would be, by the player's own attacks (-1: none) or else by the battle score; -1: unknown. */
-export function fairFightOf(playerId: number, known: number, { prefersScores } = beholder()): number {
-  if (known !== -1 || !prefersScores) return known;
+/**
+ * Returns how fair a fight with a player would be, or -1 if unknown. `known` is the value from the user's own attacks,
+ * or -1.
+ */
+export function fairFightOf(playerId: number, known: number, { prefersBattleScores } = getStrengthContext()): number {
+  if (known !== -1 || !prefersBattleScores) return known;
   return find("FFScouterCacheController")?.get(playerId)?.fairFight ?? -1;
 }

@@ -3,7 +3,7 @@ import { clearRegistry, register } from "../../config/registry.ts";
 import type { PersonalStats } from "../../models/profile/other_profile_kuvo.ts";
 import { OwnPersonalStatsModel } from "../../models/profile/own_personal_stats_model.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
-import { compareUses, ownUses, usesOf } from "./training.ts";
+import { compareTraining, getItemUses, getOwnItemUses } from "./training.ts";
 
 beforeEach(() => void register("UserController", { basic: { awards: 40 } } as never));
 afterEach(clearRegistry);
@@ -14,10 +14,10 @@ const own = OwnPersonalStatsModel.fromJson(
 const training = (more: Partial<PersonalStats>) => {
   const none = { xanax: 0, ecstasy: 0, lsd: 0, statEnhancers: 0, energyDrinks: 0, energyRefills: 0 };
   const personalStats = { ...none, networth: 0, criminalOffenses: 0, ...more };
-  return compareUses(usesOf({ awards: 41, personalStats })!, ownUses(own));
+  return compareTraining(getItemUses({ awards: 41, personalStats })!, getOwnItemUses(own));
 };
 
-test("small differences in what is taken often tell nothing, any in what is rare does", () => {
+test("ignores small differences in common drugs, but not in rare items", () => {
   const { xanax, refills, enhancers, cans, awards } = training({ xanax: 111, energyRefills: 30, energyDrinks: 2 });
   expect([xanax, refills, enhancers, cans, awards!].map(({ difference, tone }) => `${difference} ${tone}`)).toEqual([
     "11 red",
@@ -34,6 +34,6 @@ test.each([
   [150, 99, "orange"],
   [150, 100, "red"],
   [151, 0, null],
-])("%i xanax and %i LSD: the closed gym is %s", (xanax, lsd, tone) => {
-  expect(training({ xanax, lsd }).gymLock).toBe(tone);
+])("judges the use of the restricted gym by %i xanax and %i LSD: %s", (xanax, lsd, tone) => {
+  expect(training({ xanax, lsd }).restrictedGymTone).toBe(tone);
 });

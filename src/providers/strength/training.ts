@@ -5,46 +5,52 @@ import type { StrengthTone } from "../../services/strength_tone.ts";
 import { UserHelper } from "../../services/user_helper.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
 
-/** Somebody's count beside the player's own. */
-export interface Compared {
-  /** Theirs less the player's. */
+/** A player's count of something, compared with the user's. */
+export interface Comparison {
+  /** The player's count minus the user's. */
   difference: number;
-  /** Null: no difference that would tell anything. */
+  /** Colour of the difference, or null if the difference means nothing. */
   tone: StrengthTone | null;
 }
 
-/** How much somebody has trained, by what they have used. */
+/** How much a player has trained compared with the user, judged by the drugs and items they have used. */
 export interface Training {
-  xanax: Compared;
-  refills: Compared;
-  enhancers: Compared;
-  cans: Compared;
-  /** Null: nobody has said how many they have. */
-  awards: Compared | null;
-  /** How likely they use the gym that is closed to who takes many drugs; null: they have taken too many. */
-  gymLock: StrengthTone | null;
+  xanax: Comparison;
+  refills: Comparison;
+  enhancers: Comparison;
+  cans: Comparison;
+  /** Null if the player's number of awards is unknown. */
+  awards: Comparison | null;
+  /**
+   * How likely the player uses the gym that is closed to players who take many drugs. Null if they have taken too many
+   * for it.
+   */
+  restrictedGymTone: StrengthTone | null;
   taken: { xanax: number; ecstasy: number; lsd: number };
 }
 
-/** What somebody has used so far, as the game counts it. */
-export interface Uses {
+/** How many of the items that speed up training a player has used so far. */
+export interface ItemUses {
   xanax: number;
   refills: number;
   enhancers: number;
   cans: number;
   ecstasy: number;
   lsd: number;
-  /** Null: not known. */
+  /** Null if unknown. */
   awards: number | null;
 }
 
-export function usesOf({ personalStats, awards }: Pick<OtherProfileKuvo, "personalStats" | "awards">): Uses | null {
+export function getItemUses({
+  personalStats,
+  awards,
+}: Pick<OtherProfileKuvo, "personalStats" | "awards">): ItemUses | null {
   if (!personalStats) return null;
   const { xanax, ecstasy, lsd, energyRefills, statEnhancers, energyDrinks } = personalStats;
   return { xanax, ecstasy, lsd, refills: energyRefills, enhancers: statEnhancers, cans: energyDrinks, awards };
 }
 
-export const ownUses = ({ personalstats: own }: OwnPersonalStatsModel): Uses => ({
+export const getOwnItemUses = ({ personalstats: own }: OwnPersonalStatsModel): ItemUses => ({
   xanax: own?.xantaken ?? 0,
   refills: own?.refills ?? 0,
   enhancers: own?.statenhancersused ?? 0,
@@ -54,45 +60,45 @@ export const ownUses = ({ personalstats: own }: OwnPersonalStatsModel): Uses => 
   awards: UserHelper.awards,
 });
 
-const compared = (theirs: number, own: number, margin: number): Compared => {
+const compareCounts = (theirs: number, own: number, margin: number): Comparison => {
   const difference = theirs - own;
   return { difference, tone: difference > margin ? "red" : difference < -margin ? "green" : "orange" };
 };
 
-export function compareUses(theirs: Uses, own: Uses): Training {
+export function compareTraining(theirs: ItemUses, own: ItemUses): Training {
   const { xanax, ecstasy, lsd } = theirs;
-  const enhancers = compared(theirs.enhancers, own.enhancers, 0);
+  const enhancers = compareCounts(theirs.enhancers, own.enhancers, 0);
   return {
-    xanax: compared(xanax, own.xanax, 10),
-    refills: compared(theirs.refills, own.refills, 10),
+    xanax: compareCounts(xanax, own.xanax, 10),
+    refills: compareCounts(theirs.refills, own.refills, 10),
     enhancers: enhancers.difference === 0 ? { difference: 0, tone: null } : enhancers,
-    cans: compared(theirs.cans, own.cans, 0),
-    awards: theirs.awards === null ? null : compared(theirs.awards, own.awards ?? 0, 0),
-    gymLock: xanax + ecstasy > 150 ? null : lsd <= 50 ? "green" : lsd < 100 ? "orange" : "red",
+    cans: compareCounts(theirs.cans, own.cans, 0),
+    awards: theirs.awards === null ? null : compareCounts(theirs.awards, own.awards ?? 0, 0),
+    restrictedGymTone: xanax + ecstasy > 150 ? null : lsd <= 50 ? "green" : lsd < 100 ? "orange" : "red",
     taken: { xanax, ecstasy, lsd },
   };
 }
 
-/** What the game tells everybody of a player, as far as it says how strong they are. */
+/** Public figures from which a player's strength can be judged. */
 export interface PublicFigures {
   factionName: string;
-  /** "5 minutes ago" */
+  /** Time since the last action, e.g. "5 minutes ago". */
   lastAction: string;
-  /** "2M - 25M"; "unk": it can't be told. */
+  /** Estimated battle stats, e.g. "2M - 25M"; "unk" if there is no estimate. */
   estimate: string;
-  /** Null: the player's own figures are missing. */
+  /** Comparison with the user's training. Null if the figures of either are missing. */
   training: Training | null;
 }
 
-export const estimateOf = ({ personalStats, level, rank }: OtherProfileKuvo): string =>
+export const estimateStats = ({ personalStats, level, rank }: OtherProfileKuvo): string =>
   StatsCalculator.calculateStats(personalStats?.criminalOffenses ?? null, level, personalStats?.networth ?? null, rank);
 
 export function publicFiguresOf(profile: OtherProfileKuvo, own: OwnPersonalStatsModel | null): PublicFigures {
-  const theirs = usesOf(profile);
+  const theirs = getItemUses(profile);
   return {
     factionName: HtmlParser.fix(profile.factionName ?? ""),
     lastAction: profile.lastActionRelative ?? "",
-    estimate: estimateOf(profile),
-    training: own && theirs && compareUses(theirs, ownUses(own)),
+    estimate: estimateStats(profile),
+    training: own && theirs && compareTraining(theirs, getOwnItemUses(own)),
   };
 }

@@ -28,7 +28,7 @@ const theirs = (attacker: number | "", result: string) => ({
   result,
 });
 
-test("attacks come together by opponent, the latest first; what nobody owned up to stays apart", () => {
+test("groups attacks by opponent, latest first, and keeps anonymous attacks apart", () => {
   const anonymous = theirs("", "Hospitalized");
   const attacks = [mine(7, "Mugged"), mine(7, "Lost"), anonymous, theirs(7, "Lost"), anonymous, mine(7, "Assist")];
   const series = groupByOpponent(model(...attacks, { ...anonymous, attacker_name: null }), "1");
@@ -46,7 +46,7 @@ test.each<[string, object, number, number]>([
   ["without a bonus that could be", mine(7, "Attacked", { respect_gain: 1, modifiers: { war: 0 } }), -1, 1],
   ["for nothing", mine(7, "Attacked", { respect_gain: 0 }), -1, 0],
   ["lost", mine(7, "Lost", { respect_gain: 3 }), -1, 0],
-])("%s: level and respect", (_, attack, level, respect) => {
+])("calculates level and respect of an opponent: %s", (_, attack, level, respect) => {
   expect(groupByOpponent(model(attack), "1")).toMatchObject([{ targetLevel: level, respectGain: respect }]);
 });
 
@@ -58,7 +58,7 @@ beforeEach(async () => {
 });
 afterEach(() => platform.end());
 
-test("a failed load leaves what is there, and the order chosen meanwhile; another player never sees it", async () => {
+test("keeps the attacks and the chosen order when a load fails, and discards the former user's attacks", async () => {
   const provider = new AttacksProvider();
   getAttacks.mockResolvedValue(model(mine(7, "Lost", { timestamp_ended: 5 }), mine(8, "Lost", { timestamp_ended: 9 })));
   expect(await provider.load()).toBe(true);
@@ -78,7 +78,7 @@ test("a failed load leaves what is there, and the order chosen meanwhile; anothe
   const load = provider.load();
   await vi.waitFor(() => expect(getAttacks).toHaveBeenCalledTimes(3));
   the("UserController").playerId = 2;
-  provider.forget();
+  provider.clear();
   expect(provider.attacks).toEqual([]);
   late.resolve(model(mine(9, "Lost")));
   await load;

@@ -1,5 +1,5 @@
 import { makeAutoObservable, observableRef, runInAction } from "mobx";
-import { provideWithPages, the } from "../../config/registry.ts";
+import { provideForPages, the } from "../../config/registry.ts";
 import type { Attack, AttackModel } from "../../models/chaining/attack_model.ts";
 import { prefs } from "../../services/prefs.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -16,27 +16,27 @@ export const attackSorts = [
 ] as const;
 export type AttackSortType = (typeof attackSorts)[number][0];
 
-/** The player's recent attacks, one entry for each opponent. */
+/** The user's recent attacks and defences, grouped by opponent. */
 export class AttacksProvider {
-  /** Each is the latest attack between the two; `seriesResults` tells of the others. */
+  /** The latest attack for each opponent. `seriesResults` holds the results of all attacks between the two. */
   attacks: readonly Attack[] = [];
-  /** The game has answered at least once. */
+  /** Whether the attacks have been fetched successfully at least once. */
   isLoaded = false;
-  /** Why the last load failed; empty: it didn't. */
+  /** The error of the last fetch, or empty if that succeeded. */
   apiErrorReason = "";
   currentSort: AttackSortType = "dateDes";
-  /** Part of a name. */
+  /** Text that must be part of an opponent's name. */
   filterText = "";
-  /** Whoever is in the target list already is hidden. */
-  hidesTargets = false;
+  /** Whether opponents who are already in the target list are hidden. */
+  isHidingTargets = false;
   private _loading: Promise<boolean> | null = null;
 
   constructor() {
     makeAutoObservable<this, "_loading">(this, { attacks: observableRef, _loading: false }, { autoBind: true });
   }
 
-  get shown(): readonly Attack[] {
-    const known = this.hidesTargets
+  get filteredAttacks(): readonly Attack[] {
+    const known = this.isHidingTargets
       ? new Set(the("TargetsProvider").targets.map(({ playerId }) => String(playerId)))
       : null;
     const text = this.filterText.trim().toUpperCase();
@@ -45,7 +45,10 @@ export class AttacksProvider {
     );
   }
 
-  /** Asks the game; whoever asks meanwhile waits for the same answer. False: it failed, and what is there stays. */
+  /**
+   * Fetches the attacks. Simultaneous calls share one request. Resolves to false if that fails, and the old attacks
+   * stay.
+   */
   load(): Promise<boolean> {
     this._loading ??= this._load().finally(() => {
       this._loading = null;
@@ -55,18 +58,18 @@ export class AttacksProvider {
 
   sortAttacks(sort: AttackSortType) {
     this.currentSort = sort;
-    this.attacks = this.attacks.toSorted(orders[sort]);
+    this.attacks = this.attacks.toSorted(attackComparers[sort]);
     unawaited(prefs.setAttackSort(sort), "order of the attacks");
   }
   setFilterText(text: string) {
     this.filterText = text;
   }
-  setHidesTargets(hides: boolean) {
-    this.hidesTargets = hides;
+  setHidingTargets(hides: boolean) {
+    this.isHidingTargets = hides;
   }
 
-  /** They are each player's own. */
-  forget() {
+  /** Clears the attacks after another player has signed in. */
+  clear() {
     this.attacks = [];
     this.isLoaded = false;
     this.apiErrorReason = "";
@@ -75,9 +78,9 @@ export class AttacksProvider {
   private async _load(): Promise<boolean> {
     const { playerId } = the("UserController");
     const answer = await ApiCallsV1.getAttacks();
-    // Not sooner: meanwhile the player may have chosen another.
+    // Loads the stored order only now, because the user may have changed it during the request.
     const stored = await prefs.getAttackSort();
-    // Another player has signed in meanwhile.
+    // The user has changed during the request, so its response is discarded.
     if (playerId !== the("UserController").playerId) return this._load();
     runInAction(() => {
       this.currentSort = attackSorts.find(([sort]) => sort === stored)?.[0] ?? this.currentSort;
@@ -87,33 +90,33 @@ export class AttacksProvider {
       }
       this.apiErrorReason = "";
       this.isLoaded = true;
-      this.attacks = groupByOpponent(answer, String(playerId)).sort(orders[this.currentSort]);
+      this.attacks = groupByOpponent(answer, String(playerId)).sort(attackComparers[this.currentSort]);
     });
     return !(answer instanceof ApiError);
   }
 }
 
-const respectOf = ({ respectGain }: Attack) => Number(respectGain) || 0;
+const getRespectGain = ({ respectGain }: Attack) => Number(respectGain) || 0;
 
-const orders: Record<AttackSortType, (one: Attack, other: Attack) => number> = {
+const attackComparers: Record<AttackSortType, (one: Attack, other: Attack) => number> = {
   levelDes: (one, other) => other.targetLevel - one.targetLevel,
   levelAsc: (one, other) => one.targetLevel - other.targetLevel,
-  respectDes: (one, other) => respectOf(other) - respectOf(one),
-  respectAsc: (one, other) => respectOf(one) - respectOf(other),
+  respectDes: (one, other) => getRespectGain(other) - getRespectGain(one),
+  respectAsc: (one, other) => getRespectGain(one) - getRespectGain(other),
   dateDes: (one, other) => (other.timestampEnded ?? 0) - (one.timestampEnded ?? 0),
   dateAsc: (one, other) => (one.timestampEnded ?? 0) - (other.timestampEnded ?? 0),
 };
 
-/** What the game pays for an attack grows with the opponent's level, times its bonuses. */
-function levelOf({ result, modifiers, respectGain }: Attack): number {
+/** Calculates the opponent's level from the respect gained. Returns -1 if that isn't possible. */
+function calculateTargetLevel({ result, modifiers, respectGain }: Attack): number {
   const all = Object.values(modifiers ?? {}).reduce((product, one) => product * one, 1);
   const base = Number(respectGain) / (result === "MUGGED" ? all * 0.75 : all);
   const level = Math.round(198 * base - 197);
-  // A fight that paid nothing tells nothing.
+  // A fight without respect gain says nothing about the level.
   return Number.isFinite(level) && level >= 1 ? level : -1;
 }
 
-function judged(attack: Attack, playerId: string): Attack {
+function withTargetDetails(attack: Attack, playerId: string): Attack {
   const attackInitiated = String(attack.attackerId) === playerId;
   const attackWon = attack.result !== "LOST" && attack.result !== "STALEMATE";
   const isGain = attackInitiated && attackWon;
@@ -123,18 +126,18 @@ function judged(attack: Attack, playerId: string): Attack {
     targetId: String((attackInitiated ? attack.defenderId : attack.attackerId) ?? ""),
     attackInitiated,
     attackWon,
-    targetLevel: isGain ? levelOf(attack) : -1,
-    respectGain: isGain ? respectOf(attack) : 0,
+    targetLevel: isGain ? calculateTargetLevel(attack) : -1,
+    respectGain: isGain ? getRespectGain(attack) : 0,
     seriesResults: [attackInitiated === attackWon],
   };
 }
 
-/** Attacks by nobody knows whom stay apart. */
+/** Groups the attacks by opponent. Each attack by an anonymous player stays on its own. */
 export function groupByOpponent({ attacks }: AttackModel, playerId: string): Attack[] {
   const series: Attack[] = [];
   for (const one of attacks?.values() ?? []) {
     if (one.attackerName === null) continue;
-    const attack = judged(one, playerId);
+    const attack = withTargetDetails(one, playerId);
     const head = attack.targetId !== "" && series.find(({ targetId }) => targetId === attack.targetId);
     if (head) head.seriesResults.push(...attack.seriesResults);
     else series.push(attack);
@@ -142,4 +145,4 @@ export function groupByOpponent({ attacks }: AttackModel, playerId: string): Att
   return series;
 }
 
-provideWithPages("AttacksProvider", () => new AttacksProvider());
+provideForPages("AttacksProvider", () => new AttacksProvider());

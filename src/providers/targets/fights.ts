@@ -1,23 +1,23 @@
 import { find } from "../../config/registry.ts";
 import type { AttackModel } from "../../models/chaining/attack_model.ts";
-import { type Fights, noFights } from "../../models/chaining/fights.ts";
+import { type FightResults, unknownFightResults } from "../../models/chaining/fight_results.ts";
 
 interface Opponent {
   playerId: number | null;
   level: number | null;
 }
 
-const respectOf = (fairFight: number, level: number) => fairFight * 0.25 * (Math.log(level) + 1);
+const calculateRespect = (fairFight: number, level: number) => fairFight * 0.25 * (Math.log(level) + 1);
 
 /**
- * Without a fight among them, the figures of earlier ones stay. Those of a player who has signed out since they were
- * asked for tell nothing of the next one's.
+ * Calculates respect gain, fair fight and the latest result of the user's fights with an opponent. Without such fights,
+ * the values in `before` stay. Fights of a former user are ignored.
  */
-export function judgeFights(
+export function summarizeFights(
   { attacks }: AttackModel,
   { playerId, level }: Opponent,
-  before: Fights = noFights,
-): Fights {
+  before: FightResults = unknownFightResults,
+): FightResults {
   let [respectGain, fairFight] = [-1, -1];
   let first: boolean | undefined;
   const own = find("UserController")?.playerId;
@@ -27,7 +27,7 @@ export function judgeFights(
     if (own && String(isDefender ? attack.attackerId : attack.defenderId) !== String(own)) continue;
     if (Number(attack.respectGain) > 0) {
       fairFight = attack.modifiers?.fairFight ?? 1;
-      respectGain = respectOf(fairFight, Math.max(1, level ?? 1));
+      respectGain = calculateRespect(fairFight, Math.max(1, level ?? 1));
     } else if (respectGain === -1) {
       [respectGain, fairFight] = [0, 1];
     }
@@ -41,8 +41,8 @@ export function judgeFights(
   };
 }
 
-/** In dollars, from the sentence on the bounty icon. Null: it names no whole amount. */
-export function bountyIn(text: string | null | undefined): number | null {
+/** Returns the bounty in dollars from the text of the bounty icon, or null if the text contains no whole amount. */
+export function parseBounty(text: string | null | undefined): number | null {
   const amount = /\$(\d{1,3}(?:,\d{3})*)(\.\d{2})?/.exec(text ?? "");
   return amount?.[1] && !amount[2] ? Number(amount[1].replaceAll(",", "")) : null;
 }

@@ -2,7 +2,7 @@ import { runInAction } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
 import { register, the } from "../../config/registry.ts";
-import { UserListResponse } from "../../models/api_v2/user_replies.ts";
+import { UserListResponse } from "../../models/api_v2/user_responses.ts";
 import { TargetModel } from "../../models/chaining/target_model.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
@@ -11,7 +11,7 @@ import { ApiError } from "../api/api_error.ts";
 import { readBackup } from "../kept_players/players_backup.ts";
 import { PlayerNotesController } from "../notes/player_notes_controller.ts";
 import { UserController } from "../user_controller.ts";
-import { mergeGameList, readGameList } from "./game_list.ts";
+import { fetchGameTargetList, mergeGameList } from "./game_target_list.ts";
 import { compareWithOvik, sendToOvik } from "./ovik_targets.ts";
 import { TargetsProvider } from "./targets_provider.ts";
 
@@ -38,7 +38,7 @@ async function listOf(...ids: string[]) {
 }
 const idsOf = ({ targets }: TargetsProvider) => targets.map(({ playerId }) => playerId).sort();
 
-test("a backup replaces the list only once somebody of it has come, and never who was added meanwhile", async () => {
+test("replaces the list with a backup only after a successful fetch, and keeps targets added meanwhile", async () => {
   const targets = await listOf("1", "2");
   await notes.setPlayerNote("2", "mine", "red");
   const backup = [2, 3].map((id) => ({ id, notes: "", notesColor: "" }));
@@ -50,31 +50,33 @@ test("a backup replaces the list only once somebody of it has come, and never wh
 
   const run = targets.importTargets(backup, true);
   await targets.addTarget({ attacks: null }, "9");
-  expect(await run).toMatchObject({ updated: 2, failed: 0 });
+  expect(await run).toMatchObject({ updatedCount: 2, failedCount: 0 });
   expect(idsOf(targets)).toEqual([2, 3, 9]);
   expect(notes.getNoteForPlayer("2")?.note).toBe("mine");
 });
 
-test("an import brings its notes also for who is being refreshed at that moment", async () => {
+test("imports the note of a target that is being refreshed", async () => {
   const targets = await listOf("1");
   getTarget.mockImplementationOnce(async () => {
     await new Promise((done) => setTimeout(done, 50));
     return made({ player_id: 1 });
   });
   const refreshed = targets.updateTarget(1);
-  expect(await targets.importTargets([{ id: 1, notes: "Easy", notesColor: "green" }])).toMatchObject({ updated: 1 });
+  expect(await targets.importTargets([{ id: 1, notes: "Easy", notesColor: "green" }])).toMatchObject({
+    updatedCount: 1,
+  });
   await refreshed;
   expect(notes.getNoteForPlayer("1")?.note).toBe("Easy");
 });
 
-test("a backup that is added to the list takes no note away that the player has written since", async () => {
+test("keeps newer notes when a backup is added to the list", async () => {
   const targets = await listOf("1");
   await notes.setPlayerNote("1", "Now in hospital until May", "red");
   await notes.setPlayerNote("3", "Helped me", "");
   const backup = [
     { id: 1, notes: "Strong", notesColor: "green" },
     { id: 2, notes: "Easy", notesColor: "" },
-    // A newcomer to the list, with no more than a colour there.
+    // This player isn't in the list yet, and the backup holds only a colour.
     { id: 3, notes: "", notesColor: "green" },
   ];
   const written = () => ["1", "2", "3"].map((id) => notes.getNoteForPlayer(id)?.note);
@@ -84,7 +86,7 @@ test("a backup that is added to the list takes no note away that the player has 
   expect(written()).toEqual(["Strong", "Easy", "Helped me"]);
 });
 
-test("nobody of an import comes after a wipe, nor with the fights of who was signed in before", async () => {
+test("stops an import when the list is cleared or the user changes, and ignores the former user's fights", async () => {
   const targets = await listOf("1");
   const backup = [2, 3, 4].map((id) => ({ id, notes: "", notesColor: "" }));
   const attack = { attackerId: "7", defenderId: 2, respectGain: 3, result: "HOSPITALIZED" };
@@ -94,11 +96,11 @@ test("nobody of an import comes after a wipe, nor with the fights of who was sig
     await answers[Number(id) - 2]!.promise;
     return made({ player_id: Number(id) });
   });
-  const waitFor = (id: number) => vi.waitFor(() => expect(targets.refresh.markOf(id)).toBe("running"));
+  const waitFor = (id: number) => vi.waitFor(() => expect(targets.refresh.statusOf(id)).toBe("running"));
   const user = the("UserController");
   const become = (playerId: number) => {
     runInAction(() => Object.assign(user, { playerId }));
-    targets.stop();
+    targets.stopRefreshing();
   };
   become(7);
   const run = targets.importTargets(backup);
@@ -113,7 +115,7 @@ test("nobody of an import comes after a wipe, nor with the fights of who was sig
   await targets.wipeAllTargets();
   answers[1]!.resolve();
   expect(await second).toMatchObject({ isStopped: true });
-  await vi.waitFor(() => expect(targets.refresh.markOf(3)).toBe("failed"));
+  await vi.waitFor(() => expect(targets.refresh.statusOf(3)).toBe("failed"));
   expect(idsOf(targets)).toEqual([]);
 });
 
@@ -122,7 +124,7 @@ test.each([
   ['{"target_backup":[{"id":"7","notes":"","notes_color":""}]}', 0],
   ['{"target_backup":[{"id":7,"notes":""}]}', 0],
   ['{"target_backup":[{"id":7,"notes":null,"notes_color":"pink"}]}', 1],
-])("%s holds %d targets", (text, count) => expect(readBackup("target_backup", text)).toHaveLength(count));
+])("reads the backup %s as %d targets", (text, count) => expect(readBackup("target_backup", text)).toHaveLength(count));
 
 const entry = (id: number, faction: number, state = "Okay") => ({
   id,
@@ -135,7 +137,7 @@ const entry = (id: number, faction: number, state = "Okay") => ({
 const page = (...entries: object[]) =>
   UserListResponse.fromJson(readJsonObject(JSON.stringify({ list: entries, _metadata: { links: {} } })));
 
-test("the game's own list leaves what it doesn't tell", () => {
+test("keeps the fields that the game's own list lacks", () => {
   const life = { current: 5, maximum: 9 };
   const faction = { faction_id: 3, faction_name: "Fox", position: "Lead" };
   const old = { name: "Old", respectGain: 2.5, life, faction };
@@ -149,13 +151,13 @@ test("the game's own list leaves what it doesn't tell", () => {
   expect(merged[2]).toMatchObject({ respectGain: -1, hasFaction: false, life: null });
 });
 
-test("it is read page by page; one that fails gives nothing", async () => {
+test("fetches the game's list page by page, and returns null if a page fails", async () => {
   const ask = vi.spyOn(ApiCallsV2, "getUserTargetsList_v2");
   const full = page(...Array.from({ length: 50 }, (_, n) => entry(n + 1, 0)));
   ask.mockImplementation(async (offset) => (offset < 100 ? full : page(entry(999, 0))));
   const told: number[] = [];
   expect(
-    await readGameList(
+    await fetchGameTargetList(
       (count) => told.push(count),
       () => true,
     ),
@@ -166,14 +168,14 @@ test("it is read page by page; one that fails gives nothing", async () => {
   ]);
   ask.mockResolvedValue(full);
   expect(
-    await readGameList(
+    await fetchGameTargetList(
       () => undefined,
       () => true,
     ),
   ).toHaveLength(500);
   ask.mockResolvedValueOnce(full).mockResolvedValue(new ApiError());
   expect(
-    await readGameList(
+    await fetchGameTargetList(
       () => undefined,
       () => true,
     ),
@@ -183,7 +185,7 @@ test("it is read page by page; one that fails gives nothing", async () => {
 const answer = (status: number, body: string) =>
   http.mockResolvedValueOnce({ status, reason: "", headers: {}, cookies: [], body: new TextEncoder().encode(body) });
 
-test("the Ovik site's list is held against the app's, and all of ours is sent", async () => {
+test("compares the Ovik site's list with the app's, and sends all of the app's targets", async () => {
   const targets = await listOf("1", "2");
   await notes.setPlayerNote("2", "x".repeat(129), "orange");
   answer(
@@ -215,7 +217,7 @@ test.each([
   [200, "<html>", "There was a problem contacting Ovik"],
   [200, "{}", "There was a problem contacting Ovik"],
   [200, '{"error":"Incorrect key"}', "There was a problem contacting Ovik"],
-])("Ovik answers %d %s", async (status, body, problem) => {
+])("explains an unusable response of the Ovik site: %d %s", async (status, body, problem) => {
   answer(status, body);
   expect(await compareWithOvik([])).toEqual({ problem: expect.stringContaining(problem) });
   answer(status, body);

@@ -1,75 +1,77 @@
 import { find, the } from "../../config/registry.ts";
 import type { TargetModel } from "../../models/chaining/target_model.ts";
-import { int, mapOf, maybe, type RecordOf, record, text } from "../../models/record.ts";
-import { askSite, isConfigured, sendsJson } from "../../services/outside_site.ts";
+import { int, mapOf, nullable, type RecordOf, record, text } from "../../models/record.ts";
+import { isServiceConfigured, jsonHeaders, requestService } from "../../services/outside_service.ts";
 import { asText, readJsonObject, writeJson } from "../../utils/exact_json.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { isPlayerId } from "../../utils/player_id.ts";
-import { refusalIn } from "../strength/ovik_estimate.ts";
+import { parseErrorReply } from "../strength/ovik_estimate.ts";
 
-const OvikTarget = record({ name: maybe(text), note: maybe(text), color: maybe(int) });
+const OvikTarget = record({ name: nullable(text), note: nullable(text), color: nullable(int) });
 type OvikTarget = RecordOf<typeof OvikTarget>;
-const OvikTargets = record({ targets: maybe(mapOf(OvikTarget)) });
+const OvikTargets = record({ targets: nullable(mapOf(OvikTarget)) });
 
-interface Noted {
+interface ColoredNote {
   note: string;
-  /** The site's number for it. */
+  /** The site's colour number. */
   color: number;
 }
 
-/** One player in the list of the site, of the app, or of both. */
+/** A player who is in the site's list, in the app's list, or in both. */
 export interface SyncRow {
   id: string;
   name: string;
-  ovik: Noted | null;
-  local: Noted | null;
+  ovik: ColoredNote | null;
+  local: ColoredNote | null;
 }
 
-/** The app's names of colours by the site's numbers. */
-const colors = ["z", "green", "orange", "red"];
-export const colorOfOvik = (code: number): string => colors[code] ?? "";
-const ovikColorOf = (color: string | undefined): number => Math.max(0, colors.indexOf(color ?? "z"));
+/** The app's colour names, indexed by the site's colour numbers. */
+const colorsByOvikNumber = ["z", "green", "orange", "red"];
+export const fromOvikColor = (code: number): string => colorsByOvikNumber[code] ?? "";
+const toOvikColor = (color: string | undefined): number => Math.max(0, colorsByOvikNumber.indexOf(color ?? "z"));
 
-/** The site takes notes up to here. */
-const taken = (note: string) => (note.length > 128 ? note.slice(0, 127) : note);
+/** Shortens a note to the length that the site accepts. */
+const shortenNote = (note: string) => (note.length > 128 ? note.slice(0, 127) : note);
 
-/** The player has changed nothing there since the app sent it: the app's own note may be longer. */
-export const isAsSent = ({ ovik, local }: SyncRow): boolean =>
-  ovik !== null && local !== null && ovik.note === taken(local.note) && ovik.color === local.color;
+/**
+ * Returns whether the site's entry is still as the app sent it. The app's own note may be longer than the site's copy.
+ */
+export const isUnchangedSinceSent = ({ ovik, local }: SyncRow): boolean =>
+  ovik !== null && local !== null && ovik.note === shortenNote(local.note) && ovik.color === local.color;
 
-export const hasOvik = () => isConfigured("ovik");
+export const isOvikConfigured = () => isServiceConfigured("ovik");
 
-const ask = (path: string, request: { body?: string; totalMs: number }) =>
-  askSite("ovik", `/api/v1/targets/${path}`, { ...request, headers: sendsJson });
+const sendRequest = (path: string, request: { body?: string; totalMs: number }) =>
+  requestService("ovik", `/api/v1/targets/${path}`, { ...request, headers: jsonHeaders });
 
-const noContact = "There was a problem contacting Ovik. Try again in a moment.";
-const noUser = "We could not find your user in Ovik. Do you have an account there?";
+const contactError = "There was a problem contacting Ovik. Try again in a moment.";
+const unknownUserError = "We could not find your user in Ovik. Do you have an account there?";
 
-/** The site's list against the app's, or what to tell the player instead. */
+/** Compares the site's target list with the app's. Resolves to an error text for the user if that fails. */
 export async function compareWithOvik(targets: readonly TargetModel[]): Promise<SyncRow[] | { problem: string }> {
   try {
     const key = encodeURIComponent(the("UserController").alternativeOvikKey);
-    const reply = await ask(`export/?key=${key}`, { totalMs: 30_000 });
+    const reply = await sendRequest(`export/?key=${key}`, { totalMs: 30_000 });
     if (reply.status !== 200) {
       const isUnknown = reply.text.includes("Player not found");
-      return { problem: isUnknown ? noUser : `${noContact}\n\nError code: ${reply.status}` };
+      return { problem: isUnknown ? unknownUserError : `${contactError}\n\nError code: ${reply.status}` };
     }
     const { targets: listed } = OvikTargets.fromJson(readJsonObject(reply.text));
-    return listed ? split(listed, targets) : { problem: noContact };
+    return listed ? createSyncRows(listed, targets) : { problem: contactError };
   } catch (error) {
     log(`Ovik targets: ${errorText(error)}`);
-    return { problem: noContact };
+    return { problem: contactError };
   }
 }
 
-function split(listed: Map<string, OvikTarget>, targets: readonly TargetModel[]): SyncRow[] {
+function createSyncRows(listed: Map<string, OvikTarget>, targets: readonly TargetModel[]): SyncRow[] {
   const local = new Map(targets.map((target) => [String(target.playerId), target]));
-  const noted = (id: string): Noted => {
+  const noted = (id: string): ColoredNote => {
     const { note = "", color } = find("PlayerNotesController")?.getNoteForPlayer(id) ?? {};
-    return { note, color: ovikColorOf(color) };
+    return { note, color: toOvikColor(color) };
   };
   const theirs = [...listed]
-    // Nobody else's ids are asked about with the player's key.
+    // Drops invalid ids, because they would become part of later requests with the user's API key.
     .filter(([id]) => isPlayerId(id))
     .map(([id, { name, note, color }]) => ({
       id,
@@ -83,18 +85,18 @@ function split(listed: Map<string, OvikTarget>, targets: readonly TargetModel[])
   return [...theirs, ...ours];
 }
 
-/** Sends every target of the app; the site's notes and colours are overwritten. */
+/** Sends all targets of the app to the site, where they overwrite notes and colours. */
 export async function sendToOvik(rows: readonly SyncRow[]): Promise<{ success: boolean; text: string }> {
   const failed = (reason: string) => ({ success: false, text: `There was an error exporting!\n\n${reason}` });
   const targets = new Map(
-    rows.flatMap(({ id, local }) => (local ? [[id, { note: taken(local.note), color: local.color }]] : [])),
+    rows.flatMap(({ id, local }) => (local ? [[id, { note: shortenNote(local.note), color: local.color }]] : [])),
   );
   const body = writeJson({ targets, key: the("UserController").alternativeOvikKey });
   try {
-    const reply = await ask("import/", { body, totalMs: 15_000 });
+    const reply = await sendRequest("import/", { body, totalMs: 15_000 });
     if (reply.status !== 200) return failed(`Error: ${reply.status}`);
     const json = readJsonObject(reply.text);
-    const refusal = refusalIn(json);
+    const refusal = parseErrorReply(json);
     if (refusal) return failed(refusal.error);
     const text = asText([...json.entries.values()][0]);
     if (!text) return failed("Ovik sent no answer that can be read");

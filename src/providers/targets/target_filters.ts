@@ -1,33 +1,39 @@
-import { inRange, Range } from "../../models/chaining/range.ts";
+import { isInRange, Range } from "../../models/chaining/range.ts";
 import type { TargetModel } from "../../models/chaining/target_model.ts";
-import { bool, maybe, or, type RecordOf, record } from "../../models/record.ts";
-import { mostFairFight } from "../strength/strength.ts";
+import { bool, nullable, type RecordOf, record, withDefault } from "../../models/record.ts";
+import { maxFairFight } from "../strength/strength.ts";
 
-/** Which targets the list shows; a missing range lets everybody through. */
+/** Filters for the target list. A missing range accepts all targets. */
 export const TargetsFilters = record({
-  enabled: or(bool, false),
-  levelRange: maybe(Range),
-  lifeRange: maybe(Range),
-  fairFightRange: maybe(Range),
-  /** Minutes left in hospital; 0 for everybody else. */
-  hospitalTimeRange: maybe(Range),
+  enabled: withDefault(bool, false),
+  levelRange: nullable(Range),
+  lifeRange: nullable(Range),
+  fairFightRange: nullable(Range),
+  /** Minutes left in hospital; 0 for players who aren't there. */
+  hospitalTimeRange: nullable(Range),
 });
 export type TargetsFilters = Readonly<RecordOf<typeof TargetsFilters>>;
 export type RangeName = Exclude<keyof TargetsFilters, "enabled">;
 
 export const rangeNames: readonly RangeName[] = ["levelRange", "lifeRange", "fairFightRange", "hospitalTimeRange"];
 
-/** Whether any filter can hide somebody. */
-export const areInForce = (filters: TargetsFilters) => filters.enabled && rangeNames.some((name) => filters[name]);
+/** Returns whether the filters can hide any target. */
+export const hasActiveFilters = (filters: TargetsFilters) =>
+  filters.enabled && rangeNames.some((name) => filters[name]);
 
-export function passes(target: TargetModel, filters: TargetsFilters, fairFight: number, nowSeconds: number): boolean {
+export function passesFilters(
+  target: TargetModel,
+  filters: TargetsFilters,
+  fairFight: number,
+  nowSeconds: number,
+): boolean {
   if (!filters.enabled) return true;
   const { level, life, status } = target;
   const release = status?.state === "Hospital" ? (status.until ?? 0) : 0;
   return (
-    inRange(filters.levelRange, level) &&
-    inRange(filters.lifeRange, life?.current) &&
-    inRange(filters.fairFightRange, Math.min(fairFight, mostFairFight)) &&
-    inRange(filters.hospitalTimeRange, Math.max(0, release - nowSeconds) / 60)
+    isInRange(filters.levelRange, level) &&
+    isInRange(filters.lifeRange, life?.current) &&
+    isInRange(filters.fairFightRange, Math.min(fairFight, maxFairFight)) &&
+    isInRange(filters.hospitalTimeRange, Math.max(0, release - nowSeconds) / 60)
   );
 }

@@ -1,8 +1,8 @@
 import type { TargetModel } from "../../models/chaining/target_model.ts";
 import type { PlayerNote } from "../notes/player_note.ts";
-import { inOrder } from "../player_order.ts";
+import { sortPlayers } from "../sort_players.ts";
 
-/** The orders of the target list, by the names and in the places that they are stored under. */
+/** The orders of the target list. Their names and their positions in this array are stored in the user's settings. */
 export const targetSorts = [
   ["levelDes", "Sort by level (des)"],
   ["levelAsc", "Sort by level (asc)"],
@@ -29,25 +29,25 @@ export const targetSorts = [
 
 export type TargetSortType = (typeof targetSorts)[number][0];
 
-/** What an order looks at beside the targets themselves. */
-export interface OrderBy {
+/** Data and settings for sorting that aren't part of the targets themselves. */
+export interface SortContext {
   noteOf(target: TargetModel): PlayerNote | undefined;
   fairFightOf(target: TargetModel): number;
-  /** In the two hospital orders, who is free to attack comes first. */
+  /** Whether players who aren't in hospital come first when the list is sorted by hospital time. */
   okayAtTop: boolean;
-  /** How those stand among themselves. */
+  /** Order of the players who aren't in hospital among themselves. */
   okayOrder: TargetSortType;
 }
 
-export function sortTargets(targets: readonly TargetModel[], sort: TargetSortType, by: OrderBy): TargetModel[] {
+export function sortTargets(targets: readonly TargetModel[], sort: TargetSortType, by: SortContext): TargetModel[] {
   const { noteOf, fairFightOf, okayAtTop, okayOrder } = by;
   const note = (target: TargetModel) => noteOf(target)?.note.toLowerCase() ?? "";
-  return inOrder(targets, sort, {
+  return sortPlayers(targets, sort, {
     okayAtTop,
     okayOrder,
     name: ({ name }) => name,
     isOkay: ({ status }) => (status?.state ?? "Okay") === "Okay",
-    by: {
+    criterionBySort: {
       level: { value: ({ level }) => level ?? 0 },
       respect: { value: ({ respectGain }) => respectGain },
       ff: { value: fairFightOf },

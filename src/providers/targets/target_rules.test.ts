@@ -2,17 +2,17 @@ import { beforeEach, expect, test } from "vitest";
 import { clearRegistry } from "../../config/registry.ts";
 import { AttackModel } from "../../models/chaining/attack_model.ts";
 import { TargetModel } from "../../models/chaining/target_model.ts";
-import { readJsonObject, type Writable, writeJson } from "../../utils/exact_json.ts";
+import { type JsonWritable, readJsonObject, writeJson } from "../../utils/exact_json.ts";
 import type { PlayerNote } from "../notes/player_note.ts";
-import { bountyIn, judgeFights } from "./fights.ts";
-import { passes, TargetsFilters } from "./target_filters.ts";
-import { type OrderBy, sortTargets, type TargetSortType } from "./target_order.ts";
+import { parseBounty, summarizeFights } from "./fights.ts";
+import { passesFilters, TargetsFilters } from "./target_filters.ts";
+import { type SortContext, sortTargets, type TargetSortType } from "./target_order.ts";
 
-// Somebody of an earlier test would be the player.
+// Removes the user of an earlier test.
 beforeEach(clearRegistry);
 
 const [me, them] = [1, 7];
-const fight = (attacker: number, result: string, gain: Writable = 0, fairFight = 1) => {
+const fight = (attacker: number, result: string, gain: JsonWritable = 0, fairFight = 1) => {
   const sides = { attacker_id: attacker, defender_id: attacker === me ? them : me };
   return { ...sides, result, respect_gain: gain, modifiers: { fair_fight: fairFight } };
 };
@@ -23,10 +23,10 @@ test.each<[string, object[], [number, number, boolean]]>([
   ["only lost ones", [fight(me, "Lost"), fight(me, "Stalemate")], [0, 1, false]],
   ["held off", [fight(them, "Lost")], [0, 1, true]],
   ["beaten by them, after an older win", [fight(them, "Mugged"), fight(me, "Mugged", "1.5", 2)], [1.9979, 2, false]],
-])("%s", (_, fights, [respectGain, fairFight, userWonOrDefended]) => {
+])("summarizes the fights with a player: %s", (_, fights, [respectGain, fairFight, userWonOrDefended]) => {
   const attacks = AttackModel.fromJson(readJsonObject(JSON.stringify({ attacks: { ...fights } })));
   const before = { respectGain: 5, fairFight: 2, userWonOrDefended: false };
-  const judged = judgeFights(attacks, { playerId: them, level: 20 }, before);
+  const judged = summarizeFights(attacks, { playerId: them, level: 20 }, before);
   expect(judged).toEqual({ respectGain: expect.closeTo(respectGain, 3), fairFight, userWonOrDefended });
 });
 
@@ -34,10 +34,10 @@ test.each([
   ["Bounty - $1,250,000 by Otter", 1_250_000],
   ["Bounty - $5.50", null],
   ["Bounty", null],
-])("%s", (text, amount) => expect(bountyIn(text)).toBe(amount));
+])("reads the bounty from %s", (text, amount) => expect(parseBounty(text)).toBe(amount));
 
 const hospital = (until: number) => ({ status: { state: "Hospital", until }, hospitalSort: until });
-const targets = Object.entries<Record<string, Writable>>({
+const targets = Object.entries<Record<string, JsonWritable>>({
   ann: { level: 3, fairFight: 2, bountyAmount: null },
   Bob: { level: 9, fairFight: -1, bountyAmount: 5, status: { state: "Okay" } },
   cid: { level: 5, fairFight: 1, ...hospital(50) },
@@ -49,7 +49,7 @@ const notes: Record<string, Partial<PlayerNote>> = {
   Dot: { note: "ape", color: "red" },
 };
 
-test.each<[TargetSortType, string, Partial<OrderBy>?]>([
+test.each<[TargetSortType, string, Partial<SortContext>?]>([
   ["levelDes", "Bob Dot cid ann"],
   ["ffAsc", "Bob cid ann Dot"],
   ["nameDes", "Dot cid Bob ann"],
@@ -61,8 +61,8 @@ test.each<[TargetSortType, string, Partial<OrderBy>?]>([
   ["hospitalAsc", "ann Bob Dot cid", { okayAtTop: true, okayOrder: "levelAsc" }],
   ["hospitalDes", "cid Dot ann Bob"],
   ["hospitalDes", "Bob ann cid Dot", { okayAtTop: true }],
-])("%s: %s", (sort, order, more) => {
-  const by: OrderBy = {
+])("sorts by %s: %s", (sort, order, more) => {
+  const by: SortContext = {
     noteOf: ({ name }) => notes[name!] as PlayerNote | undefined,
     fairFightOf: ({ fairFight }) => fairFight,
     okayAtTop: false,
@@ -79,8 +79,8 @@ test.each<[string, Partial<TargetsFilters>, string]>([
   ["all known fair fights, also above what the game pays for", { fairFightRange: { start: 1, end: 3 } }, "ann cid Dot"],
   ["out of hospital within half a minute", { hospitalTimeRange: { start: 0, end: 0.5 } }, "ann Bob Dot"],
   ["only who is in hospital", { hospitalTimeRange: { start: 0.1, end: 30 } }, "cid Dot"],
-])("filtered by %s", (_, ranges, expected) => {
+])("filters by %s", (_, ranges, expected) => {
   const filters = { ...TargetsFilters.empty(), enabled: true, ...ranges };
-  const shown = targets.filter((one) => passes(one, filters, one.fairFight === 3 ? 4.2 : one.fairFight, 0));
+  const shown = targets.filter((one) => passesFilters(one, filters, one.fairFight === 3 ? 4.2 : one.fairFight, 0));
   expect(shown.map(({ name }) => name).join(" ")).toBe(expected);
 });

@@ -10,7 +10,7 @@ import { FFScouterPlayerStats } from "../../models/ffscouter/player_stats.ts";
 import { prefs } from "../../services/prefs.ts";
 import { standIn } from "../../testing.ts";
 import { clock } from "../../utils/clock.ts";
-import { readJsonObject, type Writable, writeJson } from "../../utils/exact_json.ts";
+import { type JsonWritable, readJsonObject, writeJson } from "../../utils/exact_json.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
 import { FFScouterCacheController } from "../ffscouter/ffscouter_cache_controller.ts";
@@ -19,7 +19,7 @@ import { PlayerNotesController } from "../notes/player_notes_controller.ts";
 import { UserController } from "../user_controller.ts";
 import { TargetsProvider } from "./targets_provider.ts";
 
-const made = (id: number, more: Record<string, Writable> = {}) =>
+const made = (id: number, more: Record<string, JsonWritable> = {}) =>
   TargetModel.fromJson(readJsonObject(writeJson({ player_id: id, name: `P${id}`, level: id, ...more })));
 const stored = (id: number, more = {}) => writeJson(TargetModel.toJson(made(id, more)));
 const noAttacks: AttackModel = { attacks: new Map() };
@@ -44,7 +44,7 @@ async function start(...texts: string[]) {
 const idsOf = ({ targets }: TargetsProvider) => targets.map(({ playerId }) => playerId);
 const keptIds = async () => (await prefs.getTargetsList()).map((text) => JSON.parse(text).player_id);
 
-test("an import that waits for the former player's fights isn't made with the next one's key", async () => {
+test("stops an import when the user changes while the attacks are being fetched", async () => {
   const targets = await start(stored(1));
   const user = register("UserController", new UserController());
   const attacks = Promise.withResolvers<AttackModel>();
@@ -57,7 +57,7 @@ test("an import that waits for the former player's fights isn't made with the ne
   expect([getTarget.mock.calls, idsOf(targets)]).toEqual([[], [1]]);
 });
 
-test("an answer finds its target wherever the list has taken it, and nobody comes back or stands there twice", async () => {
+test("updates targets correctly while the list is sorted and changed", async () => {
   const targets = await start(stored(1), stored(2), stored(3));
   const answers = new Map<string, PromiseWithResolvers<TargetModel>>();
   getTarget.mockImplementation((id) => {
@@ -80,12 +80,12 @@ test("an answer finds its target wherever the list has taken it, and nobody come
   await answer(2);
   await answer(1);
   expect([(await added).success, (await twice).success]).toEqual([true, false]);
-  expect(await run).toMatchObject({ updated: 3, failed: 0 });
+  expect(await run).toMatchObject({ updatedCount: 3, failedCount: 0 });
   expect(targets.targets.map(({ playerId, rank }) => [playerId, rank])).toEqual([1, 3, 4].map((id) => [id, "fresh"]));
   expect(await keptIds()).toEqual([1, 3, 4]);
 });
 
-test("who is cancelled before the game has told of them isn't added", async () => {
+test("doesn't add a target whose request was cancelled", async () => {
   const targets = await start();
   const answer = Promise.withResolvers<TargetModel>();
   getTarget.mockReturnValue(answer.promise);
@@ -97,18 +97,18 @@ test("who is cancelled before the game has told of them isn't added", async () =
   expect(targets.targets).toEqual([]);
 });
 
-test("what comes before the stored list is there joins it; an entry that can't be read is put aside", async () => {
+test("adds a target during loading to the stored list, and sets unreadable entries aside", async () => {
   await prefs.setTargetsList([stored(5), "{damaged", stored(5), '{"player_id":null}']);
   const targets = new TargetsProvider();
   await targets.addTarget(noAttacks, "6", { notes: "Easy", notesColor: "green" });
   expect(await keptIds()).toEqual([6, 5]);
-  expect(targets.list.unreadable).toBe(2);
+  expect(targets.list.unreadableCount).toBe(2);
   expect(notes.getNoteForPlayer("6")).toMatchObject({ note: "Easy", color: "green", playerName: "P6" });
   const aside = readFileSync(join(platform.folder, "documents/backup/targets_unreadable.txt"), "utf8");
   expect(aside).toContain("{damaged");
 });
 
-test("an order by fair fight is the same after a reload, and follows the scores that the service has for the others", async () => {
+test("sorts by fair fight after a reload, and again when new scores arrive", async () => {
   standIn("SettingsProvider", {
     preferFFScouterOverEstimated: true,
     ffScouterEnabledStatus: 1,
@@ -134,7 +134,7 @@ test("an order by fair fight is the same after a reload, and follows the scores 
   await vi.waitFor(() => expect(idsOf(targets)).toEqual([3, 4, 2, 1]));
 });
 
-test("whoever begins to prefer the service's scores needn't refresh the list for them", async () => {
+test("fetches missing scores when the user starts to prefer them", async () => {
   const settings = observable({
     preferFFScouterOverEstimated: false,
     ffScouterEnabledStatus: 1,
@@ -157,14 +157,14 @@ test.each<[string, AttackModel | ApiError, string]>([
   ["007", noAttacks, "007 is not a valid ID!"],
   ["9", new ApiError({ errorId: 2 }), "incorrect Key"],
   ["404", noAttacks, "incorrect ID"],
-])("%s isn't added, and the player learns why", async (id, attacks, errorReason) => {
+])("returns the reason why player %s can't be added", async (id, attacks, errorReason) => {
   const targets = await start(stored(5));
   getTarget.mockResolvedValue(new ApiError({ errorId: 6 }));
   expect(await targets.addTarget(attacks, id)).toMatchObject({ success: false, errorReason });
   expect(idsOf(targets)).toEqual([5]);
 });
 
-test("a refresh keeps what only the app knows", async () => {
+test("keeps the app's own data when a target is refreshed", async () => {
   const fights = { respectGain: 0, fairFight: 1, userWonOrDefended: true };
   const own = { timeAdded: 12, noteBackup: "x", personalNote: "old", ...fights };
   const targets = await start(stored(5, own));
@@ -179,13 +179,13 @@ test("a refresh keeps what only the app knows", async () => {
   expect(targets.targets).toMatchObject([known]);
 });
 
-test("a card tells at once that it is refreshed, and who has signed in meanwhile doesn't get the former one's fights", async () => {
+test("shows at once that a target is being refreshed, and ignores the former user's fights", async () => {
   const user = standIn("UserController", { playerId: 1 });
   const targets = await start(stored(5));
   const attacks = Promise.withResolvers<AttackModel>();
   vi.mocked(ApiCallsV1.getAttacks).mockReturnValue(attacks.promise);
   const done = targets.updateTarget(5);
-  expect(targets.refresh.markOf(5)).toBe("running");
+  expect(targets.refresh.statusOf(5)).toBe("running");
   Object.assign(user, { playerId: 2 });
   const attack = { attackerId: "1", defenderId: 5, respectGain: 3, result: "HOSPITALIZED" };
   attacks.resolve({ attacks: new Map([["1", attack as never]]) });
@@ -193,7 +193,7 @@ test("a card tells at once that it is refreshed, and who has signed in meanwhile
   expect(targets.targets).toMatchObject([{ playerId: 5, respectGain: -1, fairFight: -1 }]);
 });
 
-test("an online backup joins or replaces the list, but a damaged one doesn't empty it", async () => {
+test("adds an online backup to the list or replaces the list with it, but never with a damaged backup", async () => {
   const targets = await start(stored(1, { rank: "mine" }));
   await expect(targets.restoreTargetsFromServerSave(["{damaged"], true)).rejects.toThrow("None of the targets");
   expect(idsOf(targets)).toEqual([1]);
@@ -202,17 +202,17 @@ test("an online backup joins or replaces the list, but a damaged one doesn't emp
   await targets.restoreTargetsFromServerSave([stored(1), ...noted], false);
   expect(targets.targets).toMatchObject([{ playerId: 3 }, { playerId: 2 }, { playerId: 1, rank: "mine" }]);
   expect(notes.getNoteForPlayer("2")).toMatchObject({ note: "Slow", color: "red" });
-  // All of them are in each write.
+  // All notes are saved together.
   expect(writes).toHaveBeenCalledOnce();
   await targets.restoreTargetsFromServerSave([stored(3)], true);
   expect(await keptIds()).toEqual([3]);
 });
 
-test("search, colours and ranges each hide whom they should", async () => {
+test("hides targets by search text, colour and ranges", async () => {
   const targets = await start(stored(1), stored(12), stored(30, { status: { state: "Hospital", until: 1800 } }));
-  const { choices } = targets;
-  const shown = () => targets.shown(0).map(({ playerId }) => playerId);
-  // Phones put a blank behind a word that they complete.
+  const { listSettings: choices } = targets;
+  const shown = () => targets.getFilteredTargets(0).map(({ playerId }) => playerId);
+  // Phone keyboards add a space after a completed word.
   choices.setFilterText("p1 ");
   expect(shown()).toEqual([12, 1]);
   choices.setFilterText("");
@@ -227,5 +227,8 @@ test("search, colours and ranges each hide whom they should", async () => {
   expect(shown()).toEqual([12, 1]);
   choices.setFilters({ ...none, enabled: false, fairFightRange: { start: 1, end: 3 } });
   expect(shown()).toHaveLength(3);
-  expect((await start(...(await prefs.getTargetsList()))).choices.filters.fairFightRange).toEqual({ start: 1, end: 3 });
+  expect((await start(...(await prefs.getTargetsList()))).listSettings.filters.fairFightRange).toEqual({
+    start: 1,
+    end: 3,
+  });
 });

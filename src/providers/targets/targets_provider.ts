@@ -1,71 +1,71 @@
 import { makeAutoObservable, reaction } from "mobx";
 import { find, the } from "../../config/registry.ts";
 import type { AttackModel } from "../../models/chaining/attack_model.ts";
-import { noFights } from "../../models/chaining/fights.ts";
+import { unknownFightResults } from "../../models/chaining/fight_results.ts";
 import { TargetModel, targetModelFromJson } from "../../models/chaining/target_model.ts";
-import { writtenOnce } from "../../models/record.ts";
+import { createCachedWriter } from "../../models/record.ts";
 import { prefs } from "../../services/prefs.ts";
 import { clock } from "../../utils/clock.ts";
-import { idsOverReload } from "../../utils/over_reload.ts";
 import { pause } from "../../utils/pause.ts";
+import { createPendingIds } from "../../utils/tab_value.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
-import { askerOfFFScouter } from "../ffscouter/access.ts";
+import { getFFScouterAccessId } from "../ffscouter/ffscouter_access.ts";
 import {
-  type Added,
   type AddOptions,
-  type AskAbout,
+  type AddResult,
+  type FetchPlayer,
+  type ImportedPlayer,
   KeptPlayers,
-  type Newcomer,
 } from "../kept_players/kept_players.ts";
-import { noColor } from "../notes/player_note.ts";
-import { hospitalEndOf, isHospitalSort } from "../player_order.ts";
+import { noColorCode } from "../notes/player_note.ts";
 import type { RefreshRun } from "../refresh/paced_refresh.ts";
-import { bountyIn, judgeFights } from "./fights.ts";
-import { TargetChoices } from "./target_choices.ts";
-import { passes } from "./target_filters.ts";
-import { type OrderBy, sortTargets, type TargetSortType } from "./target_order.ts";
+import { getHospitalEndSeconds, isHospitalSort } from "../sort_players.ts";
+import { parseBounty, summarizeFights } from "./fights.ts";
+import { passesFilters } from "./target_filters.ts";
+import { TargetListSettings } from "./target_list_settings.ts";
+import { type SortContext, sortTargets, type TargetSortType } from "./target_order.ts";
 
-export type Attacks = AttackModel | ApiError;
+export type AttacksResult = AttackModel | ApiError;
 
-/** More of them are asked about one a second. */
-const mostUnpacedAfterAttacks = 40;
-/** The game needs a moment until its attacks hold the last one. */
-const afterAttacksSeconds = 15;
-/** Targets who are to be read anew after a fight. */
-export const attackedTargets = idsOverReload("kuvo_attackedTargets");
+/** Above this number of targets, they are fetched at one request a second. */
+const maxUnpacedAfterAttacks = 40;
+/** Wait before refreshing attacked targets, because the game lists an attack only after a while. */
+const refreshDelaySeconds = 15;
+/** Ids of attacked targets that are still to be refreshed. They survive a reload of the app. */
+export const pendingAttackedTargets = createPendingIds("kuvo_attackedTargets");
 
-/** Other players whom the player keeps for attacking, with how the fights went. */
+/** The user's list of players to attack, with the results of their fights. */
 export class TargetsProvider {
-  readonly choices = new TargetChoices();
-  /** In the order that the player chose. */
+  readonly listSettings = new TargetListSettings();
+  /** The targets in the order that the user has chosen. */
   readonly list = new KeptPlayers<TargetModel>({
     name: "targets",
-    twice: "Target already exists!",
+    alreadyAddedError: "Target already exists!",
     idOf: ({ playerId }) => playerId,
     read: targetModelFromJson,
-    write: writtenOnce(TargetModel),
-    stored: prefs.getTargetsList,
-    store: prefs.setTargetsList,
-    refreshing: (playerIds) => {
-      this._askForScores(playerIds);
+    write: createCachedWriter(TargetModel),
+    loadTexts: prefs.getTargetsList,
+    saveTexts: prefs.setTargetsList,
+    startRefresh: (playerIds) => {
+      this._fetchScores(playerIds);
       const attacks = this.getAttacks();
-      return (playerId) => askAbout(playerId, attacks);
+      return (playerId) => fetchTarget(playerId, attacks);
     },
-    mostUnpaced: 75,
-    first: (targets) => this._firstOrder(targets),
-    arranged: (targets) => this._inOrder(targets),
+    maxUnpaced: 75,
+    prepareLoaded: (targets) => this._sortLoadedTargets(targets),
+    sort: (targets) => this._sortTargets(targets),
   });
   readonly refresh = this.list.refresh;
   readonly loaded = this.list.loaded;
 
   constructor() {
-    makeAutoObservable(this, { choices: false, list: false, refresh: false, loaded: false }, { autoBind: true });
-    // The player has just begun to prefer them, or the service to answer.
+    makeAutoObservable(this, { listSettings: false, list: false, refresh: false, loaded: false }, { autoBind: true });
+    // Fetches missing battle scores when the user starts to prefer them or the service becomes available.
     reaction(
-      () => find("SettingsProvider")?.preferFFScouterOverEstimated && askerOfFFScouter(),
-      () => this._askForScores(this.targets.map(({ playerId }) => playerId!)),
+      () => find("SettingsProvider")?.preferFFScouterOverEstimated && getFFScouterAccessId(),
+      () => this._fetchScores(this.targets.map(({ playerId }) => playerId!)),
     );
   }
 
@@ -77,46 +77,49 @@ export class TargetsProvider {
     return this.list.get(playerId);
   }
 
-  /** Of the last fight; before the first one, what the battle-score service says if the player prefers it. -1: unknown. */
+  /**
+   * Returns the fair fight of the last attack. Without an attack it comes from the battle score, if the user prefers
+   * that. -1 if unknown.
+   */
   getEffectiveFairFight(target: TargetModel): number {
     if (target.fairFight !== -1 || !find("SettingsProvider")?.preferFFScouterOverEstimated) return target.fairFight;
     return find("FFScouterCacheController")?.get(target.playerId ?? 0)?.fairFight ?? -1;
   }
 
-  /** Whom the player's filters and search leave in the list. */
-  shown(nowSeconds: number): readonly TargetModel[] {
-    const { filters, colorFilterOut, filterText } = this.choices;
+  /** Returns the targets that pass the user's filters and search. */
+  getFilteredTargets(nowSeconds: number): readonly TargetModel[] {
+    const { filters, colorFilterOut, filterText } = this.listSettings;
     const text = filterText.trim().toUpperCase();
     return this.targets.filter(
       (target) =>
         (target.name ?? "").toUpperCase().includes(text) &&
-        (colorFilterOut.length === 0 || !colorFilterOut.includes(noteOf(target)?.color ?? noColor)) &&
-        passes(target, filters, this.getEffectiveFairFight(target), nowSeconds),
+        (colorFilterOut.length === 0 || !colorFilterOut.includes(noteOf(target)?.color ?? noColorCode)) &&
+        passesFilters(target, filters, this.getEffectiveFairFight(target), nowSeconds),
     );
   }
 
-  getAttacks(): Promise<Attacks> {
+  getAttacks(): Promise<AttacksResult> {
     return ApiCallsV1.getAttacks();
   }
 
-  async addTarget(attacks: Attacks, targetId: string, options?: AddOptions): Promise<Added> {
-    const added = await this.list.add(targetId, askWith(attacks), options);
-    if (added.success) this._askForScores([Number(targetId)]);
+  async addTarget(attacks: AttacksResult, targetId: string, options?: AddOptions): Promise<AddResult> {
+    const added = await this.list.add(targetId, createTargetFetcher(attacks), options);
+    if (added.success) this._fetchScores([Number(targetId)]);
     return added;
   }
 
-  /** Whoever is in the list already is fetched anew. */
-  async importTargets(newcomers: readonly Newcomer[], replacesAll = false): Promise<RefreshRun | ApiError> {
+  /** Adds players from a backup. Targets that are already in the list are refreshed. */
+  async importTargets(newcomers: readonly ImportedPlayer[], replacesAll = false): Promise<RefreshRun | ApiError> {
     const begin = async () => {
       const attacks = await this.getAttacks();
-      return attacks instanceof ApiError ? attacks : askWith(attacks);
+      return attacks instanceof ApiError ? attacks : createTargetFetcher(attacks);
     };
     const run = await this.list.importAll(newcomers, begin, { replacesAll });
-    if (!(run instanceof ApiError)) this._askForScores(newcomers.map(({ id }) => id));
+    if (!(run instanceof ApiError)) this._fetchScores(newcomers.map(({ id }) => id));
     return run;
   }
 
-  putBack(target: TargetModel): Promise<void> {
+  restoreTarget(target: TargetModel): Promise<void> {
     return this.list.putBack(target);
   }
 
@@ -124,13 +127,13 @@ export class TargetsProvider {
     return this.list.remove(Number(targetId));
   }
 
-  /** Ends what runs. */
-  stop() {
+  /** Stops running refreshes and imports. */
+  stopRefreshing() {
     this.list.stop();
   }
 
-  /** How they went is each player's own; the targets stay. */
-  forgetFights(): Promise<void> {
+  /** Removes the fight results, because they belong to the former user. The targets stay. */
+  clearFights(): Promise<void> {
     return this.list.change((targets) => targets.map(withoutFights));
   }
 
@@ -140,8 +143,8 @@ export class TargetsProvider {
 
   async sortTargets(sort: TargetSortType) {
     await this.loaded;
-    this.choices.setCurrentSort(sort);
-    await this.list.arrange();
+    this.listSettings.setCurrentSort(sort);
+    await this.list.sortAgain();
   }
 
   updateTarget(playerId: number): Promise<boolean> {
@@ -152,23 +155,26 @@ export class TargetsProvider {
     return this.list.updateAll();
   }
 
-  /** After a series of attacks in the browser, which may clear its list of ids right away. */
+  /**
+   * Refreshes the attacked targets after a series of attacks in the browser. The caller may clear its array of ids
+   * right after the call.
+   */
   updateTargetsAfterAttacks(targetIds: readonly string[]): Promise<void> {
     const attacked = new Set(targetIds.map(Number));
-    return attackedTargets.until([...targetIds], async () => {
-      await pause(afterAttacksSeconds);
+    return pendingAttackedTargets.until([...targetIds], async () => {
+      await pause(refreshDelaySeconds);
       await this.loaded;
       const ids = this.targets.flatMap(({ playerId }) => (playerId && attacked.has(playerId) ? [playerId] : []));
-      if (ids.length > 0) await this.list.updateSome(ids, mostUnpacedAfterAttacks).finished;
+      if (ids.length > 0) await this.list.updateSome(ids, maxUnpacedAfterAttacks).finished;
     });
   }
 
   /**
-   * The stored form of the list as an online backup holds it. What can't be read in it leaves the list as it is. How
-   * another player's fights went says nothing about this one's.
+   * Adds the targets of an online backup, or replaces the list with them. If none can be read, the list stays as it is.
+   * With `isOthers`, the backup is another player's, whose fight results are removed.
    */
   async restoreTargetsFromServerSave(texts: readonly string[], wipe: boolean, isOthers = false) {
-    const read = await this.list.read(texts, "targets_backup_unreadable");
+    const read = await this.list.parseStored(texts, "targets_backup_unreadable");
     const restored = isOthers ? read.map(withoutFights) : read;
     if (restored.length === 0 && texts.length > 0) throw new Error("None of the targets can be read");
     if (restored.length === 0) return;
@@ -177,7 +183,7 @@ export class TargetsProvider {
     await this.list.change((targets) => (wipe ? fresh : [...targets, ...fresh]));
     const notes = the("PlayerNotesController");
     await notes.loaded;
-    // A note that is there is the player's last word.
+    // Keeps notes that the app already has, because they may be newer.
     const noted = fresh.filter(
       ({ playerId, noteBackup, colorBackup }) =>
         (noteBackup || colorBackup) && !notes.getNoteForPlayer(String(playerId)),
@@ -190,63 +196,66 @@ export class TargetsProvider {
         playerName: name ?? "",
       })),
     );
-    if (this.choices.currentSort) await this.list.arrange();
+    if (this.listSettings.currentSort) await this.list.sortAgain();
   }
 
-  /** Another list's view of the targets, such as the game's own: `merge` gives the new list from the present one. */
+  /** Replaces the list with the result of `merge`, e.g. to merge the game's own list. */
   async replaceAll(merge: (targets: readonly TargetModel[]) => TargetModel[]) {
-    await this.list.change((targets) => this._inOrder(merge(targets)));
-    this._askForScores(this.targets.map(({ playerId }) => playerId!));
+    await this.list.change((targets) => this._sortTargets(merge(targets)));
+    this._fetchScores(this.targets.map(({ playerId }) => playerId!));
   }
 
-  private _inOrder(targets: readonly TargetModel[]): TargetModel[] {
-    const { currentSort, hospitalOkayAtTop: okayAtTop, secondarySortForOkay: okayOrder } = this.choices;
-    if (!currentSort) this.choices.setCurrentSort("nameAsc");
-    const by: OrderBy = { noteOf, fairFightOf: this.getEffectiveFairFight, okayAtTop, okayOrder };
+  private _sortTargets(targets: readonly TargetModel[]): TargetModel[] {
+    const { currentSort, hospitalOkayAtTop: okayAtTop, secondarySortForOkay: okayOrder } = this.listSettings;
+    if (!currentSort) this.listSettings.setCurrentSort("nameAsc");
+    const by: SortContext = { noteOf, fairFightOf: this.getEffectiveFairFight, okayAtTop, okayOrder };
     return sortTargets(targets, currentSort ?? "nameAsc", by);
   }
 
-  /** As it was stored, unless the player has chosen an order. */
-  private async _firstOrder(targets: readonly TargetModel[]): Promise<readonly TargetModel[]> {
-    await this.choices.loaded;
-    if (this._isByFairFight) await find("FFScouterCacheController")?.restored;
-    this._askForScores(targets.map(({ playerId }) => playerId!));
-    return this.choices.currentSort ? this._inOrder(targets) : targets;
+  /** Returns the loaded targets in their stored order, or sorted if the user has chosen an order. */
+  private async _sortLoadedTargets(targets: readonly TargetModel[]): Promise<readonly TargetModel[]> {
+    await this.listSettings.loaded;
+    if (this._isSortedByFairFight) await find("FFScouterCacheController")?.loaded;
+    this._fetchScores(targets.map(({ playerId }) => playerId!));
+    return this.listSettings.currentSort ? this._sortTargets(targets) : targets;
   }
 
-  private _askForScores(playerIds: readonly number[]) {
+  private _fetchScores(playerIds: readonly number[]) {
     if (!find("SettingsProvider")?.preferFFScouterOverEstimated) return;
     unawaited(async () => {
       const news = await find("FFScouterCacheController")?.ensureFresh([...playerIds]);
-      if (news && this._isByFairFight) await this.list.arrange();
+      if (news && this._isSortedByFairFight) await this.list.sortAgain();
     }, "battle scores of targets");
   }
-  /** Before the first fight that goes by scores, which may come later than the list. */
-  private get _isByFairFight(): boolean {
-    const { currentSort, secondarySortForOkay } = this.choices;
+  /**
+   * Whether the list is sorted by fair fight. Targets without a fight are then sorted by battle scores, which may
+   * arrive later than the list.
+   */
+  private get _isSortedByFairFight(): boolean {
+    const { currentSort, secondarySortForOkay } = this.listSettings;
     const sort = currentSort && isHospitalSort(currentSort) ? secondarySortForOkay : currentSort;
     return sort === "ffAsc" || sort === "ffDes";
   }
 }
 
-const withoutFights = (target: TargetModel): TargetModel => ({ ...target, ...noFights });
+const withoutFights = (target: TargetModel): TargetModel => ({ ...target, ...unknownFightResults });
 
 const noteOf = ({ playerId }: TargetModel) => find("PlayerNotesController")?.getNoteForPlayer(String(playerId));
 
-/** The player's own attacks are asked for once for many, and may still be on their way. */
-async function askAbout(playerId: number, asked: Attacks | Promise<Attacks>) {
+/** Fetches one player. `asked` holds the user's own attacks, fetched once for many players. */
+async function fetchTarget(playerId: number, asked: AttacksResult | Promise<AttacksResult>) {
   const [fresh, attacks] = await Promise.all([ApiCallsV1.getTarget(String(playerId)), asked]);
-  return fresh instanceof ApiError ? fresh : (before?: TargetModel) => completed(fresh, attacks, before);
+  return fresh instanceof ApiError ? fresh : (before?: TargetModel) => completeTarget(fresh, attacks, before);
 }
 
-/** For newcomers: they come with their fights or not at all. */
-const askWith =
-  (attacks: Attacks): AskAbout<TargetModel> =>
+/** Fetches new targets. Fails if the user's attacks couldn't be fetched. */
+const createTargetFetcher =
+  (attacks: AttacksResult): FetchPlayer<TargetModel> =>
   async (playerId) =>
-    attacks instanceof ApiError ? attacks : askAbout(playerId, attacks);
+    attacks instanceof ApiError ? attacks : fetchTarget(playerId, attacks);
 
-/** The game's profile with what only the app knows. Without the player's attacks, what earlier ones told stays. */
-function completed(fresh: TargetModel, attacks: Attacks, before?: TargetModel): TargetModel {
+/** Adds the app's own data to a fetched profile. Without the user's attacks, the earlier fight results stay. */
+function completeTarget(fresh: TargetModel, attacks: AttacksResult, before?: TargetModel): TargetModel {
   const kept = before && {
     respectGain: before.respectGain,
     fairFight: before.fairFight,
@@ -261,10 +270,10 @@ function completed(fresh: TargetModel, attacks: Attacks, before?: TargetModel): 
     ...fresh,
     timeAdded: clock.now(),
     ...kept,
-    ...(attacks instanceof ApiError ? {} : judgeFights(attacks, fresh, before)),
+    ...(attacks instanceof ApiError ? {} : summarizeFights(attacks, fresh, before)),
     hasFaction: (fresh.faction?.factionId ?? 0) !== 0,
-    hospitalSort: hospitalEndOf(fresh.status),
+    hospitalSort: getHospitalEndSeconds(fresh.status),
     lastUpdated: clock.date(),
-    bountyAmount: bountyIn(fresh.basicicons?.icon13),
+    bountyAmount: parseBounty(fresh.basicicons?.icon13),
   };
 }

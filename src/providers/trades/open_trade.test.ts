@@ -23,7 +23,7 @@ beforeEach(async () => {
   register("ItemCatalogue", { get: getItems } as never);
   getItems.mockResolvedValue(catalogue);
   http.mockReset();
-  // A trade is left to settle before its site is asked.
+  // The app waits before it asks a site for prices.
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
 });
 afterEach(() => {
@@ -63,30 +63,30 @@ const reply = (body: unknown, status = 200, reason = "") => ({
 const exchange = (quantity: number, price: number) =>
   reply({ items: ["Teapot"], quantities: [quantity], prices: [price], profit_per_item: [9] });
 
-test("without the items' values there is no total, also not an old one, until the player tries again", async () => {
+test("shows no total while market values are missing, until a retry succeeds", async () => {
   the("SettingsProvider").tradePriceProvider = "none";
   getItems.mockResolvedValueOnce(new ApiError({ errorId: 100 })).mockResolvedValueOnce(new ApiError({ errorId: 9 }));
   const { trade, show } = open(texts("Teapot x2"));
-  await soon(() => expect(trade.problem).not.toBe(""));
-  // A key that comes later is a try, too.
+  await soon(() => expect(trade.totalsError).not.toBe(""));
+  // A new API key also causes a retry.
   runInAction(() => Object.assign(the("UserController"), { apiKey: "Key" }));
-  await soon(() => expect(trade.problem).toContain("API disabled"));
+  await soon(() => expect(trade.totalsError).toContain("API disabled"));
   expect(trade.sides).toBeNull();
-  // Money needs none.
+  // A side with only money needs no market values.
   const { left, right, seller } = texts();
   show({ left: { ...left, money: ["$5"] }, right, seller });
-  expect([trade.problem, trade.sides?.left.total]).toEqual(["", 5]);
+  expect([trade.totalsError, trade.sides?.left.total]).toEqual(["", 5]);
   show(texts("Teapot x2"));
-  const again = trade.readValues();
-  // The page below would move, and move back after another refusal.
-  expect([trade.problem === "", trade.lacksValues]).toEqual([false, true]);
+  const again = trade.fetchMarketValues();
+  // The error message stays during the retry, so that the page doesn't move twice.
+  expect([trade.totalsError === "", trade.isMissingValues]).toEqual([false, true]);
   await again;
-  expect([trade.sides?.right.total, trade.lacksValues]).toEqual([500, false]);
+  expect([trade.sides?.right.total, trade.isMissingValues]).toEqual([500, false]);
   expect(http).not.toHaveBeenCalled();
   trade.dispose();
 });
 
-test("the site is asked once for the same lines; a late answer never covers a newer trade, nor does its receipt", async () => {
+test("requests prices once for the same items, and ignores late responses and their receipts", async () => {
   the("SettingsProvider").tradePriceProvider = "zendraExchange";
   const late = Promise.withResolvers<unknown>();
   http.mockReturnValueOnce(late.promise).mockResolvedValueOnce(exchange(3, 200));
@@ -101,13 +101,13 @@ test("the site is asked once for the same lines; a late answer never covers a ne
   expect(trade.siteView?.prices.total).toBe(600);
 
   http.mockResolvedValueOnce(reply({ receipt_id: "a/b", trade_message: "Thanks &amp; bye", total: 600, profit: 9 }));
-  const receipt = await trade.receipt();
+  const receipt = await trade.getReceipt();
   expect(receipt).toEqual({ id: "a/b", url: "https://ze.test/receipt/a%2Fb", message: "Thanks & bye" });
-  expect(await trade.receipt()).toBe(receipt);
+  expect(await trade.getReceipt()).toBe(receipt);
   expect(http).toHaveBeenCalledTimes(3);
   show(texts("Teapot x4"));
   expect(trade.siteView).toBeNull();
-  await expect(trade.receipt()).rejects.toThrow("no receipt information");
+  await expect(trade.getReceipt()).rejects.toThrow("no receipt information");
   trade.dispose();
 });
 
@@ -125,30 +125,30 @@ test.each([
   ],
   ["a price below nothing", exchange(2, -5), "can't be read"],
   ["more than there is", exchange(20, 200), "more than the trade holds"],
-])("%s is said, and nothing of it is applied", async (_, answer, problem) => {
+])("reports an unusable response and ignores its prices: %s", async (_, answer, problem) => {
   the("SettingsProvider").tradePriceProvider = "zendraExchange";
   http.mockResolvedValueOnce(answer);
   const { trade } = open(texts("Teapot x2"));
-  await soon(() => expect(trade.sitePriceProblem).toContain(problem));
+  await soon(() => expect(trade.sitePriceError).toContain(problem));
   expect([trade.siteView, trade.sides?.right.total]).toEqual([null, 500]);
   trade.dispose();
 });
 
-test("a site that is away can be asked again, without a word until it answers; what it refuses stays refused", async () => {
+test("keeps the error message while it asks an unavailable site again", async () => {
   the("SettingsProvider").tradePriceProvider = "zendraExchange";
   http.mockRejectedValueOnce(new PlatformError("network", "x")).mockResolvedValueOnce(reply("", 503, "Busy"));
   const { trade, show } = open(texts("Teapot x2"));
-  await soon(() => expect([trade.sitePriceProblem, trade.isSiteAway]).toEqual(["It can't be reached", true]));
-  const again = trade.askSiteAgain();
-  expect(trade.sitePriceProblem).toBe("It can't be reached");
+  await soon(() => expect([trade.sitePriceError, trade.isSiteUnavailable]).toEqual(["It can't be reached", true]));
+  const again = trade.retrySiteRequest();
+  expect(trade.sitePriceError).toBe("It can't be reached");
   await again;
-  expect([trade.sitePriceProblem, trade.isSiteAway]).toEqual(["503 Busy", true]);
+  expect([trade.sitePriceError, trade.isSiteUnavailable]).toEqual(["503 Busy", true]);
   http.mockResolvedValueOnce(exchange(2, 200)).mockResolvedValueOnce(reply("No such trader", 404, "Not Found"));
-  await trade.askSiteAgain();
-  expect([trade.siteView?.prices.total, trade.sitePriceProblem, trade.isSiteAway]).toEqual([400, "", false]);
+  await trade.retrySiteRequest();
+  expect([trade.siteView?.prices.total, trade.sitePriceError, trade.isSiteUnavailable]).toEqual([400, "", false]);
   show(texts("Teapot x3"));
-  await soon(() => expect(trade.sitePriceProblem).toContain("No such trader"));
-  expect(trade.isSiteAway).toBe(false);
+  await soon(() => expect(trade.sitePriceError).toContain("No such trader"));
+  expect(trade.isSiteUnavailable).toBe(false);
   trade.dispose();
 });
 
@@ -156,17 +156,17 @@ test.each([
   ["no prices", {}, "no prices"],
   ["a total of its own", { receipt: { items: [{ itemId: 1, quantity: 2, priceUsed: 5 }], total_value: 999 } }, "sum"],
   ["another item", { receipt: { items: [{ itemId: 9, quantity: 1, priceUsed: 5 }], total_value: 5 } }, null],
-])("a price list with %s is no price list", async (_, list, problem) => {
+])("checks a price list: %s", async (_, list, problem) => {
   the("SettingsProvider").tradePriceProvider = "zendraW3b";
   http.mockImplementation(async ({ url }: { url: string }) => reply(url.endsWith("/marketplace") ? {} : list));
   const { trade } = open(texts("Teapot x2"));
-  await soon(() => expect(trade.siteView ?? trade.sitePriceProblem).not.toBe(""));
-  if (problem) expect(trade.sitePriceProblem).toContain(problem);
+  await soon(() => expect(trade.siteView ?? trade.sitePriceError).not.toBe(""));
+  if (problem) expect(trade.sitePriceError).toContain(problem);
   else expect(trade.siteView).toMatchObject({ isIncomplete: true, left: [{ name: "Teapot", quantity: 2 }] });
   trade.dispose();
 });
 
-test("a price list comes with its receipt, whose prices can be changed", async () => {
+test("creates a receipt with the price list, and can change its prices", async () => {
   the("SettingsProvider").tradePriceProvider = "zendraW3b";
   const line = { itemId: 1, name: "Teapot", quantity: 0, priceUsed: "0", totalValue: "$1,000" };
   const list = { receipt: { items: [line], total_value: "1,000" }, receiptURL: "https://w3b.test/r/5" };
@@ -180,7 +180,7 @@ test("a price list comes with its receipt, whose prices can be changed", async (
   await soon(() => expect(trade.siteView?.prices.total).toBe(1000));
   expect(trade.siteView).toMatchObject({ isIncomplete: true, matched: [{ priced: { quantity: 3, price: 333 } }] });
   const changing = trade.editPrices(new Map([[1, 300]]));
-  // The page may end now, or a second tap come.
+  // The flag is set at once, before a second tap.
   expect(trade.isChangingReceipt).toBe(true);
   expect(http.mock.lastCall![0]).toMatchObject({
     url: "https://w3b.test/api/updateReceipt/5",
@@ -189,15 +189,15 @@ test("a price list comes with its receipt, whose prices can be changed", async (
   await changing;
   expect(trade.siteView?.prices).toMatchObject({ total: 900, receipt: { url: "https://w3b.test/r/5" } });
 
-  // What was changed belongs to a trade that is another one by now.
+  // The trade changes during the request, so the changed prices are rejected.
   const editing = trade.editPrices(new Map([[1, 400]]));
   show(texts("Teapot x3", "Riddle"));
   await expect(editing).rejects.toThrow("changed meanwhile");
-  // The player's price holds when something comes in, but in no other trade.
+  // The user's prices also apply to added items, but not to other trades.
   await soon(() => expect(trade.siteView?.prices.total).toBe(900));
   show(texts("Teapot x3"), 2);
   await soon(() => expect(trade.siteView?.prices.total).toBe(1000));
-  // New trades have no number yet.
+  // New trades have no id yet.
   show(texts("Teapot x3"), 0);
   await soon(() => expect(trade.siteView?.prices.total).toBe(1000));
   await trade.editPrices(new Map([[1, 300]]));
@@ -206,7 +206,7 @@ test("a price list comes with its receipt, whose prices can be changed", async (
   trade.dispose();
 });
 
-test("what the market pays is asked once while a trade changes, again after a failure and when it is old", async () => {
+test("fetches market prices once per trade, again after a failure, and when they are old", async () => {
   the("SettingsProvider").tradePriceProvider = "zendraW3b";
   clock.stopAt(0);
   const market = vi.fn().mockRejectedValueOnce(new PlatformError("network", "x"));
@@ -232,7 +232,7 @@ test("what the market pays is asked once while a trade changes, again after a fa
   trade.dispose();
 });
 
-test("after the app was opened anew a trade has the same receipt, and the player's prices hold for what comes in", async () => {
+test("keeps the receipt and the user's prices after a reload", async () => {
   the("SettingsProvider").tradePriceProvider = "zendraW3b";
   let receipts = 0;
   let listed = 100;
@@ -255,17 +255,17 @@ test("after the app was opened anew a trade has the same receipt, and the player
   expect(receipts).toBe(1);
   show(texts("Teapot x2", "Riddle"));
   await soon(() => expect(trade.siteView?.prices).toMatchObject({ total: 600, receipt: { id: "2" } }));
-  // Another one's trade, or another trade, knows nothing of it.
+  // Another trade doesn't use the saved prices.
   show(texts("Teapot x2"), 2);
   await soon(() => expect(trade.siteView?.prices).toMatchObject({ total: 200, receipt: { id: "3" } }));
-  // The trader has changed their list and loads the trade's page again.
+  // The trader has changed their price list and reloads the trade's web page.
   listed = 150;
-  trade.renew();
+  trade.refresh();
   await soon(() => expect(trade.siteView?.prices).toMatchObject({ total: 300, receipt: { id: "4" } }));
   trade.dispose();
 });
 
-test("prices that the player changes right before the app is closed hold when it is opened anew; refused ones don't", async () => {
+test("keeps prices that were changed right before the app closed, but not rejected ones", async () => {
   the("SettingsProvider").tradePriceProvider = "zendraW3b";
   const update = vi.fn();
   const list = (price: number) => ({

@@ -4,338 +4,357 @@ import { clock } from "../../utils/clock.ts";
 import { errorText } from "../../utils/log.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ApiError } from "../api/api_error.ts";
-import { keepTrade, keptOwnPrices, keptPrices } from "./kept_trades.ts";
+import { loadSavedPrices, loadUserPrices, saveTrade } from "./saved_trades.ts";
 import {
+  applyMarketPrices,
+  combineSets,
   isIncomplete,
-  type Matched,
+  type MatchedItem,
   matchPrices,
   type Receipt,
-  revalued,
   type SitePrices,
-  withSets,
 } from "./site_prices.ts";
 import {
-  exact,
+  AmountTooLargeError,
   hasItems,
-  readSide,
+  type MarketValues,
+  parseTradeSide,
+  requireExact,
   type SideTexts,
   sumOf,
-  TooMuchMoney,
   type TradeItem,
   type TradeSide,
-  type Values,
-  valuesOf,
-} from "./trade_lines.ts";
+  toMarketValues,
+} from "./trade_sides.ts";
 import {
-  hasTradeSite,
+  isTradeSiteConfigured,
   type PriceRequest,
-  SiteAway,
+  SiteUnavailableError,
   type TradeSite,
   type TradeSiteName,
   tradeSites,
 } from "./trade_sites.ts";
 
-/** What stands on the page of a trade that is still open. */
+/** The texts on the game's web page of an open trade. */
 export interface TradeTexts {
   left: SideTexts;
   right: SideTexts;
-  /** Markup of the other side's heading. */
+  /** HTML of the heading above the other player's side. */
   seller: string;
 }
 
-interface Sides {
+interface TradeSides {
   left: TradeSide;
   right: TradeSide;
 }
 
 type SiteRequest = PriceRequest & { site: TradeSiteName };
 
-/** A site's prices beside the lines that it was asked about. */
-interface PricedLines {
+/** The site's prices, matched with the items for which they were requested. */
+interface MatchedPrices {
   prices: SitePrices;
-  asked: readonly TradeItem[];
-  /** The lines, by what the site says that the market pays. */
+  requestedItems: readonly TradeItem[];
+  /** The items, valued at the site's market prices. */
   items: readonly TradeItem[];
-  /** Complete sets as one. */
-  matched: readonly Matched[];
-  /** What the site doesn't pay for. */
+  /** Priced items. Complete sets are combined into one entry. */
+  matched: readonly MatchedItem[];
+  /** Items for which the site gives no price. */
   left: readonly TradeItem[];
 }
-export interface SiteView extends PricedLines {
+export interface SiteView extends MatchedPrices {
   isIncomplete: boolean;
 }
 
-type Private =
-  | "_texts"
-  | "_tradeId"
+type PrivateFields =
+  | "_getTexts"
+  | "_getTradeId"
   | "_marketValues"
-  | "_asked"
-  | "_priced"
-  | "_own"
-  | "_market"
-  | "_hasLoaded"
-  | "_stops"
+  | "_lastRequest"
+  | "_matchedPrices"
+  | "_userPrices"
+  | "_marketRequest"
+  | "_hasReloaded"
+  | "_disposers"
   | "_timer";
 
-/** While the other player still adds items, the site isn't asked about each. */
-const settleMs = 700;
-const marketKeptMs = 600_000;
+/**
+ * Wait after a change of the trade before the site is asked for prices, because the other player may add more items.
+ */
+const requestDelayMs = 700;
+const marketCacheMs = 600_000;
 
-const noValues: Values = new Map();
+const noValues: MarketValues = new Map();
 
-/** The trade that one tab shows: what both sides give and what it is worth. Another trade begins with nothing. */
+/**
+ * The trade that is open in a browser tab: what both sides give, what it is worth, and the prices that the user's
+ * chosen trading site gives.
+ */
 export class OpenTrade {
-  private readonly _texts: () => TradeTexts | null;
-  private readonly _tradeId: () => number | null;
-  private _marketValues: Values | null = null;
-  /** Why there are no market values. */
-  private _valuesProblem = "";
-  /** What the site was asked last: only the answer to that counts. */
-  private _asked: SiteRequest | null = null;
-  private _priced: PricedLines | null = null;
-  /** Why the site gave no prices. */
-  sitePriceProblem = "";
-  /** It didn't answer, and may do so when it is asked again. */
-  isSiteAway = false;
+  private readonly _getTexts: () => TradeTexts | null;
+  private readonly _getTradeId: () => number | null;
+  private _marketValues: MarketValues | null = null;
+  /** Why market values are missing, as a message for the user; empty if they aren't. */
+  private _valuesError = "";
+  /** The last request to the site. Responses to earlier requests are ignored. */
+  private _lastRequest: SiteRequest | null = null;
+  private _matchedPrices: MatchedPrices | null = null;
+  /** Why the site gave no prices, as a message for the user; empty if it did. */
+  sitePriceError = "";
+  /** Whether the site didn't respond, so that a retry may help. */
+  isSiteUnavailable = false;
   isChangingReceipt = false;
-  /** What the player pays for items of this trade, by their ids: it holds when more comes in, too. */
-  private _own: { of: PriceRequest; prices: ReadonlyMap<number, number> } | null = null;
-  private _market: { askedMs: number; prices: Promise<SitePrices["market"]> } | null = null;
-  /** The page has loaded since the app did: prices from before that may be old. */
-  private _hasLoaded = false;
-  private readonly _stops: readonly (() => void)[];
+  /**
+   * The prices that the user has set for items of this trade, by item id. They also apply to items that are added
+   * later.
+   */
+  private _userPrices: { of: PriceRequest; prices: ReadonlyMap<number, number> } | null = null;
+  private _marketRequest: { askedMs: number; prices: Promise<SitePrices["market"]> } | null = null;
+  /** Whether the trade's web page was reloaded since the app was opened. Saved prices may then be stale. */
+  private _hasReloaded = false;
+  private readonly _disposers: readonly (() => void)[];
   private _timer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(texts: () => TradeTexts | null, tradeId: () => number | null) {
-    this._texts = texts;
-    this._tradeId = tradeId;
-    makeAutoObservable<OpenTrade, Private>(
+    this._getTexts = texts;
+    this._getTradeId = tradeId;
+    makeAutoObservable<OpenTrade, PrivateFields>(
       this,
       {
-        _texts: false,
-        _tradeId: false,
+        _getTexts: false,
+        _getTradeId: false,
         _marketValues: observableRef,
-        _asked: observableRef,
-        _priced: observableRef,
-        _own: false,
-        _market: false,
-        _hasLoaded: false,
-        _stops: false,
+        _lastRequest: observableRef,
+        _matchedPrices: observableRef,
+        _userPrices: false,
+        _marketRequest: false,
+        _hasReloaded: false,
+        _disposers: false,
         _timer: false,
       },
       { autoBind: true },
     );
-    this._stops = [
-      // A player without a key may enter one while the page is open.
+    this._disposers = [
+      // Retries when the user enters an API key while the trade is open.
       reaction(
         () => [this.isOpen, the("UserController").apiKey],
-        ([isOpen]) => isOpen && unawaited(this.readValues, "market values"),
+        ([isOpen]) => isOpen && unawaited(this.fetchMarketValues, "market values"),
         { equals: compareStructural, fireImmediately: true },
       ),
-      reaction(() => this._request, this.askSite, { equals: compareStructural, fireImmediately: true }),
+      reaction(() => this._nextRequest, this.requestSitePrices, { equals: compareStructural, fireImmediately: true }),
     ];
   }
 
   dispose() {
-    for (const stop of this._stops) stop();
+    for (const stop of this._disposers) stop();
     clearTimeout(this._timer);
   }
 
   get isOpen(): boolean {
-    return this._texts() !== null;
+    return this._getTexts() !== null;
   }
 
-  /** What the game's market pays for each item. Until it answers, what was said of that stays. */
-  async readValues() {
+  /** Fetches the market values of all items. The last error message stays until the response arrives. */
+  async fetchMarketValues() {
     const items = await the("ItemCatalogue").get();
     runInAction(() => {
       const hasFailed = items instanceof ApiError;
-      this._valuesProblem = hasFailed ? `Market values are missing: ${items.zendraErrorDetails}` : "";
-      if (!hasFailed) this._marketValues = valuesOf(items);
+      this._valuesError = hasFailed ? `Market values are missing: ${items.zendraErrorDetails}` : "";
+      if (!hasFailed) this._marketValues = toMarketValues(items);
     });
   }
-  /** The sums wait for them, and the last question had no answer. */
-  get lacksValues(): boolean {
-    return this.isOpen && !this._values && this._valuesProblem !== "";
+  /** Whether the totals are missing because the market values couldn't be fetched. */
+  get isMissingValues(): boolean {
+    return this.isOpen && !this._values && this._valuesError !== "";
   }
 
-  /** The page loads anew: the trader may have changed their price list, and what failed is tried once more. */
-  renew() {
-    this._hasLoaded = true;
-    if (this.isOpen) unawaited(this.readValues, "market values");
-    if (this._asked) this.askSite();
+  /**
+   * Fetches prices again after a reload of the trade's web page, because the trader may have changed their price list.
+   */
+  refresh() {
+    this._hasReloaded = true;
+    if (this.isOpen) unawaited(this.fetchMarketValues, "market values");
+    if (this._lastRequest) this.requestSitePrices();
   }
 
-  /** Null until all of it can be told. */
-  get sides(): Sides | null {
-    return this._valued instanceof Error ? null : this._valued;
+  /** What both sides give, or null if the totals can't be calculated. */
+  get sides(): TradeSides | null {
+    return this._valuedSides instanceof Error ? null : this._valuedSides;
   }
-  /** Why there are no sums. */
-  get problem(): string {
-    if (this._texts() === null) return "";
-    return this._valued instanceof Error ? this._valued.message : this._values ? "" : this._valuesProblem;
+  /** Why there are no totals, as a message for the user; empty if there are. */
+  get totalsError(): string {
+    if (this._getTexts() === null) return "";
+    return this._valuedSides instanceof Error ? this._valuedSides.message : this._values ? "" : this._valuesError;
   }
 
-  /** The site that prices what the other side gives; null: none, or there is nothing to price. */
+  /** The site that prices the other side's items, or null if the user has chosen none or there are no items. */
   get site(): TradeSite | null {
     const name = this._siteName;
-    const texts = this._texts();
+    const texts = this._getTexts();
     return name && texts && hasItems(texts.right) ? tradeSites[name] : null;
   }
-  /** Null: it hasn't answered for what the trade holds now. */
+  /** The site's prices for the trade as it is now, or null if the response hasn't arrived yet. */
   get siteView(): SiteView | null {
-    const { _fitting: priced, sides } = this;
+    const { _currentPrices: priced, sides } = this;
     return priced && sides && { ...priced, isIncomplete: isIncomplete(sides.right, priced.left, priced.prices) };
   }
 
-  /** A receipt for other lines is forgotten with its prices. */
-  askSite() {
+  /** Requests new prices after a short wait, and drops the old prices with their receipt. */
+  requestSitePrices() {
     clearTimeout(this._timer);
-    const request = this._request;
-    const asked = request && { ...request, seller: this._texts()?.seller ?? "" };
-    Object.assign(this, { _asked: asked, _priced: null, sitePriceProblem: "", isSiteAway: false });
-    if (asked) this._timer = setTimeout(() => unawaited(this._ask(asked), "trader's prices"), settleMs);
+    const request = this._nextRequest;
+    const asked = request && { ...request, seller: this._getTexts()?.seller ?? "" };
+    Object.assign(this, { _lastRequest: asked, _matchedPrices: null, sitePriceError: "", isSiteUnavailable: false });
+    if (asked)
+      this._timer = setTimeout(() => unawaited(this._fetchSitePrices(asked), "trader's prices"), requestDelayMs);
   }
 
-  /** The same question once more. What is said of the last try stays until the answer is there. */
-  async askSiteAgain() {
-    if (this._asked) await this._ask(this._asked);
+  /** Repeats the last request. The last error message stays until the response arrives. */
+  async retrySiteRequest() {
+    if (this._lastRequest) await this._fetchSitePrices(this._lastRequest);
   }
 
-  /** The site's receipt for what the trade holds now; it is made when it is first wanted. */
-  async receipt(): Promise<Receipt> {
-    const { site, _asked: asked, _priced: priced } = this;
+  /** Returns the site's receipt for the trade. Creates the receipt if there is none yet. */
+  async getReceipt(): Promise<Receipt> {
+    const { site, _lastRequest: asked, _matchedPrices: priced } = this;
     if (!site || !asked || !priced) throw new Error("There is no receipt information available for this trade.");
     const { prices } = priced;
     if (prices.receipt) return prices.receipt;
-    if (!site.receipt) throw new Error(`${site.name} gave no receipt.`);
-    const receipt = await this._whileChanging(() => site.receipt!(asked, prices));
+    if (!site.createReceipt) throw new Error(`${site.name} gave no receipt.`);
+    const receipt = await this._whileChanging(() => site.createReceipt!(asked, prices));
     this._replacePrices(priced, { ...prices, receipt });
-    unawaited(this._keep(), "kept trade");
+    unawaited(this._saveTrade(), "kept trade");
     return receipt;
   }
 
   async editPrices(changes: ReadonlyMap<number, number>) {
-    const { site, _priced: priced, _asked: asked } = this;
-    if (!site?.edit || !priced || !asked) throw new Error("There is no receipt for this trade yet.");
-    // Should the page end before the site answers, the next one sees that these prices aren't the receipt's yet.
+    const { site, _matchedPrices: priced, _lastRequest: asked } = this;
+    if (!site?.editPrices || !priced || !asked) throw new Error("There is no receipt for this trade yet.");
+    // Saves the new prices before the site responds. If the page ends first, the next page applies them again.
     const keepWanted = async () => {
-      const own = await this._ownPrices(asked);
-      this._own = { of: asked, prices: own };
+      const own = await this._getUserPrices(asked);
+      this._userPrices = { of: asked, prices: own };
       const wanted = new Map([...own, ...changes]);
-      unawaited(keepTrade(asked, priced.prices, [...wanted]), "kept trade");
+      unawaited(saveTrade(asked, priced.prices, [...wanted]), "kept trade");
       return wanted;
     };
     try {
-      // Both at once: the page may end, or the player tap again, before the kept prices are read.
+      // Starts both at once, because the page may end or the user may tap again before the saved prices are loaded.
       const [prices, own] = await this._whileChanging(() =>
-        Promise.all([site.edit!(priced.prices, changes), keepWanted()]),
+        Promise.all([site.editPrices!(priced.prices, changes), keepWanted()]),
       );
       this._replacePrices(priced, prices);
-      this._own = { of: asked, prices: own };
+      this._userPrices = { of: asked, prices: own };
     } finally {
-      unawaited(this._keep(), "kept trade");
+      unawaited(this._saveTrade(), "kept trade");
     }
   }
 
   private get _siteName(): TradeSiteName | null {
     const { tradePriceProvider: name, zendraExchangeEnabledStatusRemoteConfig: mayExchange } = the("SettingsProvider");
-    if (name === "none" || !hasTradeSite(name) || (name === "zendraExchange" && !mayExchange)) return null;
-    // A site's prices are a player's own.
+    if (name === "none" || !isTradeSiteConfigured(name) || (name === "zendraExchange" && !mayExchange)) return null;
+    // Without a signed-in player no site is used, because sites keep separate prices for each player.
     return the("UserController").playerId === 0 ? null : name;
   }
 
-  /** Money and shares tell their worth themselves. */
-  private get _values(): Values | null {
-    const texts = this._texts();
+  /** Market values by item name. Empty if neither side has items, because money and shares need no market values. */
+  private get _values(): MarketValues | null {
+    const texts = this._getTexts();
     const needsNone = texts && !hasItems(texts.left) && !hasItems(texts.right);
     return this._marketValues ?? (needsNone ? noValues : null);
   }
 
-  private get _read(): Sides | TooMuchMoney | null {
+  private get _parsedSides(): TradeSides | AmountTooLargeError | null {
     const { _values: values } = this;
-    const texts = this._texts();
+    const texts = this._getTexts();
     if (!texts || !values) return null;
-    return unlessTooMuch(() => ({ left: readSide(texts.left, values), right: readSide(texts.right, values) }));
+    return catchAmountTooLarge(() => ({
+      left: parseTradeSide(texts.left, values),
+      right: parseTradeSide(texts.right, values),
+    }));
   }
-  private get _sides(): Sides | null {
-    return this._read instanceof Error ? null : this._read;
+  private get _sides(): TradeSides | null {
+    return this._parsedSides instanceof Error ? null : this._parsedSides;
   }
-  private get _fitting(): PricedLines | null {
-    const priced = this._priced;
-    return priced && compareStructural(priced.asked, this._sides?.right.items) ? priced : null;
+  private get _currentPrices(): MatchedPrices | null {
+    const priced = this._matchedPrices;
+    return priced && compareStructural(priced.requestedItems, this._sides?.right.items) ? priced : null;
   }
-  private get _valued(): Sides | TooMuchMoney | null {
-    const { _sides: sides, _fitting: priced } = this;
-    if (!sides || !priced) return this._read;
-    return unlessTooMuch(() => ({ ...sides, right: withItems(sides.right, priced.items) }));
+  private get _valuedSides(): TradeSides | AmountTooLargeError | null {
+    const { _sides: sides, _currentPrices: priced } = this;
+    if (!sides || !priced) return this._parsedSides;
+    return catchAmountTooLarge(() => ({ ...sides, right: replaceItems(sides.right, priced.items) }));
   }
 
-  /** What the site is asked: the same trade with the same lines isn't asked about again. */
-  private get _request(): Omit<SiteRequest, "seller"> | null {
+  /** The next request to the site. Observers compare it with the last one, so an unchanged trade isn't priced twice. */
+  private get _nextRequest(): Omit<SiteRequest, "seller"> | null {
     const { _siteName: site, _sides: sides } = this;
     if (!site || !sides || sides.right.items.length === 0) return null;
     const { playerId, playerName } = the("UserController");
-    return { site, playerId, playerName, tradeId: this._tradeId() ?? 0, items: sides.right.items };
+    return { site, playerId, playerName, tradeId: this._getTradeId() ?? 0, items: sides.right.items };
   }
 
-  private async _ask(asked: SiteRequest) {
-    const kept = this._hasLoaded ? null : await keptPrices(asked);
+  private async _fetchSitePrices(asked: SiteRequest) {
+    const kept = this._hasReloaded ? null : await loadSavedPrices(asked);
     let isNew = false;
-    let news: { _priced?: PricedLines; sitePriceProblem: string; isSiteAway: boolean };
+    let result: { _matchedPrices?: MatchedPrices; sitePriceError: string; isSiteUnavailable: boolean };
     try {
       const site = tradeSites[asked.site];
-      const [prices, market] = await Promise.all([this._pricesOf(site, asked, kept), this._marketOf(site)]);
+      const [prices, market] = await Promise.all([this._fetchPrices(site, asked, kept), this._fetchMarketPrices(site)]);
       isNew = prices !== kept;
-      news = { _priced: pricedLines(asked, { ...prices, market }), sitePriceProblem: "", isSiteAway: false };
+      const _matchedPrices = matchSitePrices(asked, { ...prices, market });
+      result = { _matchedPrices, sitePriceError: "", isSiteUnavailable: false };
     } catch (error) {
-      news = { sitePriceProblem: errorText(error), isSiteAway: error instanceof SiteAway };
+      result = { sitePriceError: errorText(error), isSiteUnavailable: error instanceof SiteUnavailableError };
     }
-    if (this._asked !== asked) return;
-    runInAction(() => Object.assign(this, news));
-    // What was kept grows old from when it was told.
-    if (isNew) await this._keep();
+    if (this._lastRequest !== asked) return;
+    runInAction(() => Object.assign(this, result));
+    // Prices that were already saved keep their original time.
+    if (isNew) await this._saveTrade();
   }
 
-  private async _pricesOf(site: TradeSite, asked: SiteRequest, kept: Omit<SitePrices, "market"> | null) {
-    const prices = kept ?? (await site.prices(asked));
-    const own = [...(await this._ownPrices(asked))].filter(([id, own]) =>
+  private async _fetchPrices(site: TradeSite, asked: SiteRequest, kept: Omit<SitePrices, "market"> | null) {
+    const prices = kept ?? (await site.fetchPrices(asked));
+    const own = [...(await this._getUserPrices(asked))].filter(([id, own]) =>
       prices.items.some(({ itemId, price }) => itemId === id && price !== own),
     );
-    return site.edit && own.length > 0 ? site.edit(prices, new Map(own)) : prices;
+    return site.editPrices && own.length > 0 ? site.editPrices(prices, new Map(own)) : prices;
   }
 
-  private async _keep() {
-    const { _asked: asked, _priced: priced } = this;
-    if (asked && priced) await keepTrade(asked, priced.prices, [...(await this._ownPrices(asked))]);
+  private async _saveTrade() {
+    const { _lastRequest: asked, _matchedPrices: priced } = this;
+    if (asked && priced) await saveTrade(asked, priced.prices, [...(await this._getUserPrices(asked))]);
   }
 
-  /** One answer does for all changes of a trade. Without it only the comparison with the market is missing. */
-  private async _marketOf(site: TradeSite): Promise<SitePrices["market"]> {
-    if (!site.market) return new Map();
-    if (!this._market || clock.now() - this._market.askedMs >= marketKeptMs) {
-      this._market = { askedMs: clock.now(), prices: site.market() };
+  /**
+   * Returns the site's market prices, cached for ten minutes. Returns an empty map on failure, because only the
+   * comparison with the market needs them.
+   */
+  private async _fetchMarketPrices(site: TradeSite): Promise<SitePrices["market"]> {
+    if (!site.fetchMarketPrices) return new Map();
+    if (!this._marketRequest || clock.now() - this._marketRequest.askedMs >= marketCacheMs) {
+      this._marketRequest = { askedMs: clock.now(), prices: site.fetchMarketPrices() };
     }
-    const asked = this._market;
+    const asked = this._marketRequest;
     try {
       return await asked.prices;
     } catch {
-      if (this._market === asked) this._market = null;
+      if (this._marketRequest === asked) this._marketRequest = null;
       return new Map();
     }
   }
 
-  private async _ownPrices(asked: SiteRequest): Promise<ReadonlyMap<number, number>> {
+  private async _getUserPrices(asked: SiteRequest): Promise<ReadonlyMap<number, number>> {
     const { tradeId, playerId, seller } = asked;
-    const { of, prices } = this._own ?? {};
-    if (!of || !prices || of.tradeId !== tradeId || of.playerId !== playerId) return keptOwnPrices(asked);
-    // Without an id, another player's trade is another one.
+    const { of, prices } = this._userPrices ?? {};
+    if (!of || !prices || of.tradeId !== tradeId || of.playerId !== playerId) return loadUserPrices(asked);
+    // Trades without an id are told apart by the other player.
     return tradeId === 0 && of.seller !== seller ? new Map() : prices;
   }
 
-  private _replacePrices(before: PricedLines, prices: SitePrices) {
-    if (this._priced !== before || !this._asked) throw new Error("The trade has changed meanwhile, try again.");
-    this._priced = pricedLines(this._asked, prices);
+  private _replacePrices(before: MatchedPrices, prices: SitePrices) {
+    if (this._matchedPrices !== before || !this._lastRequest)
+      throw new Error("The trade has changed meanwhile, try again.");
+    this._matchedPrices = matchSitePrices(this._lastRequest, prices);
   }
 
   private async _whileChanging<T>(work: () => Promise<T>): Promise<T> {
@@ -351,25 +370,25 @@ export class OpenTrade {
   }
 }
 
-function unlessTooMuch<T>(work: () => T): T | TooMuchMoney {
+function catchAmountTooLarge<T>(work: () => T): T | AmountTooLargeError {
   try {
     return work();
   } catch (error) {
-    if (error instanceof TooMuchMoney) return error;
+    if (error instanceof AmountTooLargeError) return error;
     throw error;
   }
 }
 
-/** Throws when the prices are for something else than the lines. */
-function pricedLines({ site, items: asked }: SiteRequest, prices: SitePrices): PricedLines {
-  const items = revalued(asked, prices.market);
-  const rows = tradeSites[site].edit ? withSets(prices.items) : prices.items;
-  return { prices, asked, items, ...matchPrices(items, { ...prices, items: rows }) };
+/** Matches the site's prices with the items. Throws if they don't fit together. */
+function matchSitePrices({ site, items: asked }: SiteRequest, prices: SitePrices): MatchedPrices {
+  const items = applyMarketPrices(asked, prices.market);
+  const rows = tradeSites[site].editPrices ? combineSets(prices.items) : prices.items;
+  return { prices, requestedItems: asked, items, ...matchPrices(items, { ...prices, items: rows }) };
 }
 
-/** The same side with other values for its items. */
-function withItems(side: TradeSide, items: readonly TradeItem[]): TradeSide {
+/** Returns the side with other values for its items and a new total. */
+function replaceItems(side: TradeSide, items: readonly TradeItem[]): TradeSide {
   const gained = sumOf(items.map(({ total }, place) => total - side.items[place]!.total));
   const unvalued = side.unvalued.filter((name) => !items.some((item) => item.name === name && item.total > 0));
-  return { ...side, items, total: exact(side.total + gained), unvalued };
+  return { ...side, items, total: requireExact(side.total + gained), unvalued };
 }

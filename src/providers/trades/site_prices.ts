@@ -1,21 +1,21 @@
-/** What a trader's site pays for the other side's items, laid against the trade's own lines. */
-import { exact, sumOf, type TradeItem, type TradeSide } from "./trade_lines.ts";
+/** Matches the prices of a trading site with the items of a trade. */
+import { requireExact, sumOf, type TradeItem, type TradeSide } from "./trade_sides.ts";
 
 export interface PricedItem {
-  /** 0: the site knows it by name only. */
+  /** 0 if the site gave only the name. */
   itemId: number;
   name: string;
   quantity: number;
-  /** For one. */
+  /** Price of one item. */
   price: number;
   total: number;
-  /** As the site counts it; null: it doesn't. */
+  /** Profit calculated by the site, or null if it gives none. */
   profit: number | null;
 }
 
 export interface Receipt {
   id: string;
-  /** For the other player. */
+  /** Text to send to the other player. */
   message: string;
   url: string;
 }
@@ -24,14 +24,14 @@ export interface SitePrices {
   total: number;
   profit: number | null;
   items: readonly PricedItem[];
-  /** Names that the site doesn't know or buy. */
+  /** Names of items that the site doesn't know or buy. */
   missing: readonly string[];
-  /** The site's market prices by item id; sets have ids below 0. */
+  /** The site's market prices by item id. Sets of items have negative ids. */
   market: ReadonlyMap<number, number>;
   receipt: Receipt | null;
 }
 
-/** A complete collection counts as one thing. */
+/** Collections of items that are traded as a set. */
 export const itemSets: readonly { id: number; name: string; members: readonly string[] }[] = [
   {
     id: -1,
@@ -70,10 +70,10 @@ export const itemSets: readonly { id: number; name: string; members: readonly st
     ],
   },
 ];
-const setOf = (name: string) => itemSets.find((set) => set.name === name);
+const findItemSet = (name: string) => itemSets.find((set) => set.name === name);
 
-/** Complete sets among them stand as one row each, before the rest. What the site doesn't pay for completes none. */
-export function withSets(items: readonly PricedItem[]): PricedItem[] {
+/** Combines complete sets of items into one entry each, listed first. Items without a price aren't used for sets. */
+export function combineSets(items: readonly PricedItem[]): PricedItem[] {
   let rest = items.map((item) => ({ ...item }));
   const sets: PricedItem[] = [];
   for (const { id: itemId, name, members } of itemSets) {
@@ -81,29 +81,35 @@ export function withSets(items: readonly PricedItem[]): PricedItem[] {
     const quantity = Math.min(...found.map((item) => item?.quantity ?? 0));
     if (quantity < 1) continue;
     const price = sumOf(found.map((item) => item!.price));
-    sets.push({ itemId, name, quantity, price, total: exact(price * quantity), profit: null });
+    sets.push({ itemId, name, quantity, price, total: requireExact(price * quantity), profit: null });
     for (const item of found) {
       item!.quantity -= quantity;
-      item!.total = exact(item!.quantity * item!.price);
+      item!.total = requireExact(item!.quantity * item!.price);
     }
     rest = rest.filter((item) => item.quantity > 0);
   }
   return [...sets, ...rest];
 }
 
-const isSame = (priced: PricedItem, { id, name }: TradeItem) =>
+const isSameItem = (priced: PricedItem, { id, name }: TradeItem) =>
   priced.itemId > 0 && id > 0 ? priced.itemId === id : priced.name === name;
 
-export interface Matched {
+export interface MatchedItem {
   priced: PricedItem;
-  /** What the market pays more than the site; null: the market's price is unknown. */
+  /** Market value minus the site's price, or null if the market value is unknown. */
   marketProfit: number | null;
 }
 
-/** The priced rows with what they bring, and the lines of the trade that they leave over. Throws when they don't fit. */
+/**
+ * Matches priced items with the items of the trade. `left` holds the items without a price. Throws if the site has
+ * priced items that aren't in the trade.
+ */
 export function matchPrices(lines: readonly TradeItem[], prices: Pick<SitePrices, "items" | "market">) {
   const rest = lines.map((line) => ({ ...line }));
-  /** What the market pays for them. Null: nobody knows; undefined: the trade has none. */
+  /**
+   * Removes a quantity of matching items from `rest` and returns their market value: null if unknown, undefined if the
+   * trade has no such items.
+   */
   const take = (isIt: (line: TradeItem) => boolean, quantity: number): number | null | undefined => {
     const fitting = rest.filter((line) => line.quantity > 0 && isIt(line));
     if (fitting.length === 0) return undefined;
@@ -112,47 +118,50 @@ export function matchPrices(lines: readonly TradeItem[], prices: Pick<SitePrices
       const count = Math.min(line.quantity, missing);
       missing -= count;
       line.quantity -= count;
-      line.total = exact(line.quantity * line.unit);
-      return count > 0 && line.unit === 0 ? null : exact(count * line.unit);
+      line.total = requireExact(line.quantity * line.unitValue);
+      return count > 0 && line.unitValue === 0 ? null : requireExact(count * line.unitValue);
     });
     if (missing > 0) throw new Error("It has priced more than the trade holds");
-    return allOf(worths);
+    return sumUnlessMissing(worths);
   };
   const rows = prices.items
     .filter(({ price }) => price > 0)
     .map((priced) => {
-      const set = setOf(priced.name);
+      const set = findItemSet(priced.name);
       const worth = set
-        ? allOf(set.members.map((member) => take(({ name }) => name === member, priced.quantity)))
-        : take((line) => isSame(priced, line), priced.quantity);
+        ? sumUnlessMissing(set.members.map((member) => take(({ name }) => name === member, priced.quantity)))
+        : take((line) => isSameItem(priced, line), priced.quantity);
       const ofSet = set && prices.market.get(set.id);
-      return { priced, worth: ofSet && worth !== undefined ? exact(ofSet * priced.quantity) : worth };
+      return { priced, worth: ofSet && worth !== undefined ? requireExact(ofSet * priced.quantity) : worth };
     });
   const left = rest.filter(({ quantity }) => quantity > 0);
-  // It may know more kinds of sets than the app: those are made of what is left.
+  // The site may know sets that the app doesn't know. Such sets consist of the remaining items.
   if (left.length === 0 && rows.some(({ worth }) => worth === undefined)) {
     throw new Error("It has priced what isn't in the trade");
   }
   const matched = rows.map(
-    ({ priced, worth }): Matched => ({ priced, marketProfit: worth == null ? null : exact(worth - priced.total) }),
+    ({ priced, worth }): MatchedItem => ({
+      priced,
+      marketProfit: worth == null ? null : requireExact(worth - priced.total),
+    }),
   );
   return { matched, left };
 }
 
-/** Their sum, unless one of them is unknown. */
-function allOf(amounts: readonly (number | null | undefined)[]): number | null | undefined {
+/** Returns the sum of the amounts, or the first missing amount (null or undefined). */
+function sumUnlessMissing(amounts: readonly (number | null | undefined)[]): number | null | undefined {
   const missing = amounts.findIndex((one) => one == null);
   return missing < 0 ? sumOf(amounts as number[]) : amounts[missing];
 }
 
-/** Lines by what the site says that the market pays. */
-export const revalued = (lines: readonly TradeItem[], market: ReadonlyMap<number, number>): TradeItem[] =>
+/** Returns the items, valued at the site's market prices where it has one. */
+export const applyMarketPrices = (lines: readonly TradeItem[], market: ReadonlyMap<number, number>): TradeItem[] =>
   lines.map((line) => {
-    const unit = market.get(line.id) ?? line.unit;
-    return { ...line, unit, total: exact(unit * line.quantity) };
+    const unitValue = market.get(line.id) ?? line.unitValue;
+    return { ...line, unitValue, total: requireExact(unitValue * line.quantity) };
   });
 
-/** Whether the site's total leaves out something that the other side gives. */
+/** Returns whether the other side gives something that isn't part of the site's total. */
 export const isIncomplete = (side: TradeSide, left: readonly TradeItem[], prices: SitePrices): boolean =>
   prices.missing.length > 0 ||
   left.length > 0 ||

@@ -1,14 +1,20 @@
 import { expect, test } from "vitest";
-import { isIncomplete, itemSets, matchPrices, type PricedItem, withSets } from "./site_prices.ts";
-import { readSide, type SideTexts, TooMuchMoney, type TradeItem, type Values } from "./trade_lines.ts";
+import { combineSets, isIncomplete, itemSets, matchPrices, type PricedItem } from "./site_prices.ts";
+import {
+  AmountTooLargeError,
+  type MarketValues,
+  parseTradeSide,
+  type SideTexts,
+  type TradeItem,
+} from "./trade_sides.ts";
 
-const values: Values = new Map([
+const values: MarketValues = new Map([
   ["Teapot", { id: 1, value: 250 }],
   ["Box x Two", { id: 2, value: 10 }],
   ["Golden Anchor", { id: 3, value: 9_000_000_000_000 }],
 ]);
 const side = (texts: Partial<SideTexts>) =>
-  readSide({ money: [], items: [], properties: [], shares: [], ...texts }, values);
+  parseTradeSide({ money: [], items: [], properties: [], shares: [], ...texts }, values);
 
 test.each<[string, Partial<SideTexts>, number, string?]>([
   ["nothing", { money: ["No money in trade"], items: ["No items in trade"], shares: ["No shares in trade"] }, 0],
@@ -20,17 +26,17 @@ test.each<[string, Partial<SideTexts>, number, string?]>([
   ["shares without cents", { shares: ["FHG x10 at $12 ($120)"] }, 120],
   ["what nobody knows the worth of", { items: ["Riddle x2", "Teapot"], shares: ["FHG"] }, 250, "Riddle, FHG"],
   ["a home", { properties: ["Private Island (4,225 happiness)"] }, 0],
-])("a side with %s is worth its sum, or says what is missing", (_, texts, total, unvalued = "") => {
+])("adds up a side with %s, and lists items without a value", (_, texts, total, unvalued = "") => {
   const read = side(texts);
   expect([read.total, read.unvalued.join(", ")]).toEqual([total, unvalued]);
 });
 
-test("amounts that a number can't hold exactly give no sum", () => {
-  expect(() => side({ items: ["Golden Anchor x1,001"] })).toThrow(TooMuchMoney);
-  expect(() => side({ money: ["$9,007,199,254,740,993"] })).toThrow(TooMuchMoney);
+test("rejects amounts that a number can't hold exactly", () => {
+  expect(() => side({ items: ["Golden Anchor x1,001"] })).toThrow(AmountTooLargeError);
+  expect(() => side({ money: ["$9,007,199,254,740,993"] })).toThrow(AmountTooLargeError);
 });
 
-test("a hundred random trades", () => {
+test("adds up a hundred random trades", () => {
   const random = (most: number) => Math.floor(Math.random() * most);
   for (let n = 0; n < 100; n++) {
     const money = random(1e9);
@@ -50,12 +56,12 @@ const priced = (name: string, quantity: number, price: number, itemId = 0): Pric
   total: quantity * price,
   profit: null,
 });
-const line = (name: string, quantity: number, unit: number, id = 0): TradeItem => ({
+const line = (name: string, quantity: number, unitValue: number, id = 0): TradeItem => ({
   id,
   name,
   quantity,
-  unit,
-  total: quantity * unit,
+  unitValue,
+  total: quantity * unitValue,
 });
 const told = ({ matched, left }: ReturnType<typeof matchPrices>) => [
   matched.map(
@@ -64,27 +70,27 @@ const told = ({ matched, left }: ReturnType<typeof matchPrices>) => [
   left.map(({ name, quantity, total }) => `${name} x${quantity} $${total}`),
 ];
 
-test("complete collections stand as sets, what is over beside them, and nothing is left of the trade", () => {
+test("combines complete collections into sets, and lists the remaining items separately", () => {
   const lines = flowers.map((name) => line(name, name === "Dahlia" ? 3 : 2, 100));
-  const items = withSets(flowers.map((name) => priced(name, name === "Dahlia" ? 3 : 2, 90)));
+  const items = combineSets(flowers.map((name) => priced(name, name === "Dahlia" ? 3 : 2, 90)));
   expect(told(matchPrices(lines, { items, market: new Map([[-1, 1200]]) }))).toEqual([
     ["Flower Set x2 $1980 420", "Dahlia x1 $90 10"],
     [],
   ]);
-  const unpaid = withSets(flowers.map((name) => priced(name, 2, name === "Dahlia" ? 0 : 90)));
+  const unpaid = combineSets(flowers.map((name) => priced(name, 2, name === "Dahlia" ? 0 : 90)));
   expect(told(matchPrices(lines, { items: unpaid, market: new Map() }))[1]).toEqual(["Dahlia x3 $300"]);
 });
 
-test("what the site doesn't pay for is left, and its total says so", () => {
+test("lists items that the site doesn't pay for, and marks its total as incomplete", () => {
   const lines = [line("Teapot", 5, 250, 1), line("Riddle", 1, 0), line("Box x Two", 2, 10, 2)];
-  // One is known by its id, one by its name, one without a price.
+  // Matched by id, matched by name, and without a price.
   const items = [priced("TEAPOT", 3, 200, 1), priced("Box x Two", 2, 5), priced("Riddle", 1, 0)];
   const result = matchPrices(lines, { items, market: new Map() });
   expect(told(result)).toEqual([
     ["TEAPOT x3 $600 150", "Box x Two x2 $10 10"],
     ["Teapot x2 $500", "Riddle x1 $0"],
   ]);
-  // The game lists each weapon by itself, a site counts them.
+  // The game lists each weapon separately, but a site combines them.
   const twins = [line("Teapot", 1, 250, 1), line("Teapot", 1, 250, 1)];
   expect(told(matchPrices(twins, { items: [priced("Teapot", 2, 200, 1)], market: new Map() }))).toEqual([
     ["Teapot x2 $400 100"],

@@ -1,6 +1,9 @@
 import { platform } from "../../platform/platform.ts";
 
-/** By the number that older stored lists know each example by; some numbers are no longer in use. */
+/**
+ * File names of the example scripts. Old stored lists refer to the examples by their position here (from 1), so removed
+ * ones leave a gap.
+ */
 const files = [
   "bazaar_auto_pricing",
   null,
@@ -11,7 +14,10 @@ const files = [
   null,
 ];
 
-/** Addresses of the example scripts, with a gap for each number out of use. All are gaps where no address is configured. */
+/**
+ * Returns the URLs of the example scripts, with null for removed ones. All are null if the configuration has no base
+ * URL.
+ */
 export function exampleScriptURLs(): (string | null)[] {
   const base = platform().config.services.userscripts;
   return files.map((file) => (base && file ? `${base}/${file}.user.js` : null));

@@ -1,9 +1,9 @@
 import type { PageScript } from "../../platform/web_views.ts";
-import { pageScript } from "../../utils/page_script.ts";
+import { createPageScript } from "../../utils/page_script.ts";
 
 /**
- * Runs on the public site for userscripts. It asks a manager of this name, and in this form, which version the player has
- * of a script, and offers an update in place of an installation.
+ * Page script for the public userscript site. Provides the object through which the site asks a userscript manager for
+ * installed versions, so that it offers an update instead of an installation.
  */
 function tellInstalled(versions: [name: string, version: string][]) {
   const known = new Map(versions);
@@ -13,7 +13,7 @@ function tellInstalled(versions: [name: string, version: string][]) {
 
 export const installedScripts = (scripts: readonly { name: string; version: string }[]): PageScript => ({
   name: "installed scripts",
-  source: pageScript(
+  source: createPageScript(
     tellInstalled,
     scripts.map(({ name, version }) => [name, version]),
   ),

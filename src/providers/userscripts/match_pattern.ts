@@ -6,7 +6,7 @@ const hostOnly = /^(https?|http\*|file|\*):\/\/([^/]*)$/;
 const escaped = (text: string) => text.replace(/[.*+?^${}()|[\]\\/-]/g, "\\$&");
 const withStars = (text: string, star: string) => text.split("*").map(escaped).join(star);
 
-/** The expression for a header's "@match" pattern. Scheme and path may be missing. */
+/** Converts an "@match" pattern of a script header to a regular expression. Scheme and path may be missing. */
 function patternToRegex(given: string): RegExp {
   let pattern = hostOnly.test(given) ? `${given}/*` : given;
   let parts = fullForm.exec(pattern);
@@ -21,13 +21,16 @@ function patternToRegex(given: string): RegExp {
   if (!parts) throw new Error(`Invalid @match pattern: ${pattern}`);
   const [, scheme, host, path] = parts as unknown as [string, string, string, string];
   const schemeText = scheme.endsWith("*") ? "https?" : escaped(scheme);
-  // "*.zendra.com" is the bare domain too.
+  // "*.zendra.com" also matches "zendra.com".
   const hostText = host.startsWith("*.") ? `(?:[^/]+\\.)?${escaped(host.slice(2))}` : withStars(host, "[^/]*");
-  // Behind "#" stands a place in the page: it is the same page.
+  // Ignores the part after "#", which belongs to the same web page.
   return new RegExp(`^${schemeText}:\\/\\/${hostText}\\/${withStars(path, ".*")}(?:#.*)?$`);
 }
 
-/** Every page asks for every pattern of every script, so each is built once. Null: it can't be. */
+/**
+ * Regular expressions by pattern, cached because every loaded web page is checked against all patterns. Null if the
+ * pattern is invalid.
+ */
 const built = new Map<string, RegExp | null>();
 
 function expressionOf(pattern: string): RegExp | null {
@@ -45,7 +48,7 @@ function expressionOf(pattern: string): RegExp | null {
 
 const withoutStars = (pattern: string) => pattern.replaceAll("*", "");
 
-/** Without "/" in it a bare host would match no pattern. */
+/** Adds "/" to a URL that has only a host, because the patterns expect a path. */
 function withPath(url: string): string {
   return /^[a-z][a-z0-9+.-]*:\/\/[^/?#]+$/i.test(url) ? `${url}/` : url;
 }
@@ -56,38 +59,47 @@ export function matchPattern(pattern: string, url: string): boolean {
   return expression ? expression.test(withPath(url)) : withPath(url).includes(withoutStars(pattern));
 }
 
-/** Of "@include" and "@exclude": an expression between slashes, or an address in which "*" stands for anything. */
+/**
+ * Converts a pattern of "@include" or "@exclude": a regular expression between slashes, or a URL in which "*" matches
+ * any text.
+ */
 function addressOf(pattern: string): RegExp {
   const written = /^\/(.+)\/$/.exec(pattern)?.[1];
   if (written !== undefined) {
     try {
       return new RegExp(written, "i");
     } catch {
-      // Then it is taken for an address.
+      // An invalid regular expression is treated as a URL.
     }
   }
   return new RegExp(`^${withStars(pattern, ".*")}(?:#.*)?$`, "i");
 }
 
-/** Scripts also write there what "@match" would take. */
+/**
+ * Returns the expressions for "@exclude" patterns. Each pattern is also tried in the syntax of "@match", because script
+ * authors mix the two.
+ */
 const exclusionsOf = (patterns: readonly string[]): RegExp[] =>
   patterns.flatMap((pattern) => [addressOf(pattern), expressionOf(pattern) ?? []].flat());
 
-/** Not the two slashes behind a scheme. */
+/** Matches patterns that contain a host and a path. */
 const hostAndPath = /^(?:[^/]*:\/\/)?[^/]+\/(?!\/)/;
 
-/** A stranger's address may mention any host: a script that names one gets only pages from there. */
+/**
+ * Returns the expressions for "@include" patterns. A pattern with a host matches only that host, because a foreign URL
+ * could contain the host's name elsewhere.
+ */
 const inclusionsOf = (patterns: readonly string[]): RegExp[] =>
   patterns.flatMap((pattern) => {
     const expression = hostAndPath.test(pattern) ? expressionOf(pattern) : null;
-    // Small and capital letters are alike here, and a page's address has its host in small ones.
+    // Ignores case, because URLs have their host in lower case.
     return expression ? [new RegExp(expression, "i")] : exclusionsOf([pattern]);
   });
 
 const isAmong = (expressions: readonly RegExp[], url: string): boolean =>
   expressions.some((expression) => expression.test(withPath(url)));
 
-/** What a script says of the addresses where it belongs. */
+/** The URL patterns that decide on which web pages a script runs. */
 type Reach = Pick<PageScript, "matches" | "includes" | "excludes">;
 
 export function runsAt({ matches = ["*"], includes = [], excludes = [] }: Reach, url: string): boolean {
@@ -109,7 +121,7 @@ function matchesAsSource(patterns: readonly string[]): string {
   return tests.join(" || ") || "false";
 }
 
-/** JavaScript that tells a page whether the script belongs at its own address. */
+/** Returns a JavaScript condition that is true on web pages where the script should run. */
 export function runsHere({ matches = ["*"], includes = [], excludes = [] }: Reach): string {
   const belongs = `${matchesAsSource(matches)} || ${asSource(inclusionsOf(includes))}`;
   return `(${belongs}) && !(${asSource(exclusionsOf(excludes))})`;

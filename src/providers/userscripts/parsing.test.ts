@@ -4,7 +4,7 @@ import { parseHeader, tryParseHeader } from "./script_header.ts";
 import { UserScriptModel } from "./user_script_model.ts";
 import { isNewerVersion } from "./version_model.ts";
 
-test("a header's rows, as far as they are rows", () => {
+test("parses the valid rows of a script header", () => {
   const source = `
    // ==UserScript==
 // @NAME     My script \r
@@ -44,7 +44,7 @@ test.each([
   "// ==UserScript==\n// @name Never closed",
   "//  ==UserScript==\n// @name Two blanks\n// ==/UserScript==",
   "x(); // ==UserScript==\n// @name Not at a line's start\n// ==/UserScript==",
-])("no header: %j", (source) => {
+])("finds no header in %j", (source) => {
   expect(() => parseHeader(source)).toThrow("No header found in userscript.");
   expect(tryParseHeader(source)).toBe(undefined);
 });
@@ -68,7 +68,7 @@ test.each([
   ["https://www.zendra.com/item.php", "https://www.zendra.com/item.php#medical-items", true],
   ["*://*/factions.php*#/tab=armoury*", "https://www.zendra.com/factions.php?step=your#/tab=crimes", false],
   ["https://www.zendra.com/*", "file:///etc/passwd", false],
-])("%s on %s: %s", (pattern, url, matches) => {
+])("matches the pattern %s with %s: %s", (pattern, url, matches) => {
   expect(matchPattern(pattern, url)).toBe(matches);
 });
 
@@ -80,7 +80,7 @@ test.each([
   ["/[?&]SID=attack/", "https://www.zendra.com/page.php?sid=attack", true],
   ["/(/", "https://www.zendra.com/(", false],
   ["*", "https://www.zendra.com/", true],
-])("left out by %s, %s: %s", (pattern, url, isOut) => {
+])("excludes by the pattern %s the page %s: %s", (pattern, url, isOut) => {
   const source = `// ==UserScript==\n// @name x\n// @exclude https://other.test/*\n// @exclude ${pattern}\n// ==/UserScript==`;
   const script = UserScriptModel.fromMetaMap(parseHeader(source));
   expect(script.shouldInject(url)).toBe(!isOut);
@@ -93,7 +93,7 @@ test.each([
   ["// @include /GYM|city/", ["gym", "city"]],
   ["// @match https://www.zendra.com/city.php\n// @include *gym.php*", ["gym", "city"]],
   ["// @include *\n// @exclude *gym.php*", ["city", "elsewhere"]],
-])("%j lets a script run on %j", (rows, expected) => {
+])("with the header rows %j, a script runs on %j", (rows, expected) => {
   const source = `// ==UserScript==\n// @name x\n${rows}\n// ==/UserScript==`;
   const script = UserScriptModel.fromMetaMap(parseHeader(source));
   const pages = {
@@ -121,6 +121,6 @@ test.each([
   ["alpha", "beta", true],
   ["beta", "alpha", true],
   ["alpha", "alpha", false],
-])("%s is newer than %s: %s", (remote, local, newer) => {
+])("compares versions: %s is newer than %s: %s", (remote, local, newer) => {
   expect(isNewerVersion(remote, local)).toBe(newer);
 });

@@ -2,7 +2,7 @@ import { observable } from "mobx";
 import { isNewerVersion } from "./version_model.ts";
 
 export interface RemoteSnippet {
-  /** Remote configuration must bring a newer one to replace it. */
+  /** Version of the built-in script. The remote configuration replaces it only with a newer version. */
   version: string;
   source(): string;
 }
@@ -11,15 +11,15 @@ const registry = new Map<string, RemoteSnippet>();
 const overrides = observable.map<string, { version: string; js: string }>();
 
 /**
- * The app's own page scripts that remote configuration may replace by a newer version. They are registered from above,
- * as the code for pages isn't for the host, which knows the providers.
+ * The app's own page scripts that the remote configuration can replace with newer versions. Other modules register
+ * them, because the host loads this file and must not load code for web pages.
  */
 export const RemoteSnippets = {
   register(id: string, snippet: RemoteSnippet) {
     registry.set(id, snippet);
   },
 
-  /** The server's versions, also of scripts that come with the browser and aren't registered yet. */
+  /** Stores the scripts in the remote configuration, including those for page scripts that aren't registered yet. */
   configure(values: Record<string, string>) {
     const sent = Object.keys(values).flatMap((key) => /^snippet_(\w+)_js$/.exec(key)?.[1] ?? []);
     for (const id of new Set([...overrides.keys(), ...sent])) {
@@ -27,7 +27,7 @@ export const RemoteSnippets = {
     }
   },
 
-  /** Blank texts take the override away. */
+  /** Sets the remote version of a script. Empty texts remove it. */
   setOverride(id: string, version: string, js: string) {
     if (version.trim() === "" || js.trim() === "") overrides.delete(id);
     else overrides.set(id, { version: version.trim(), js });
@@ -38,7 +38,7 @@ export const RemoteSnippets = {
     return snippet !== undefined && override !== undefined && isNewerVersion(override.version, snippet.version);
   },
 
-  /** The source to run now; empty for an id that there isn't. */
+  /** Returns the source code to run, or an empty text for an unknown id. */
   resolve(id: string): string {
     return RemoteSnippets.usingOverride(id) ? overrides.get(id)!.js : (registry.get(id)?.source() ?? "");
   },

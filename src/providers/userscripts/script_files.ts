@@ -1,15 +1,15 @@
 import { platform } from "../../platform/platform.ts";
 import { writeJson } from "../../utils/exact_json.ts";
-import { fromUtf8 } from "../../utils/utf8.ts";
+import { decodeUtf8 } from "../../utils/utf8.ts";
 import type { UserScriptModel } from "./user_script_model.ts";
 
 const exportName = "userscripts_export.json";
 
-/** The scripts as a file's text. Nobody's game key leaves the app with them. */
+/** Returns the scripts as JSON text for a file. The user's API keys are removed. */
 export const exportText = (scripts: readonly UserScriptModel[]) =>
   writeJson(scripts.map((script) => ({ ...script.toJson(), customApiKey: "" })));
 
-/** Hands the scripts over as a file; where the browser can't share one, it is saved. */
+/** Shares the scripts as a file, or saves the file if the browser can't share it. */
 export async function shareScripts(scripts: readonly UserScriptModel[]) {
   const { hand } = platform();
   const text = exportText(scripts);
@@ -17,8 +17,8 @@ export async function shareScripts(scripts: readonly UserScriptModel[]) {
   if ((await hand.shareFile(exportName, text, type)) === "unavailable") await hand.saveFile(exportName, text, type);
 }
 
-/** The text of a file that the player picks, for `readScripts`; null when none was. */
+/** Lets the user pick a file and returns its text, which `readScripts` parses. Null if the user picked none. */
 export async function pickScriptFile(): Promise<string | null> {
   const [file] = await platform().hand.pickFiles(".json");
-  return file ? fromUtf8(file.bytes) : null;
+  return file ? decodeUtf8(file.bytes) : null;
 }

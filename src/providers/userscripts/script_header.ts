@@ -1,18 +1,18 @@
-/** What a script says of itself in the comment block at its top. */
+/** The metadata in the comment block at the top of a userscript. */
 export interface ScriptHeader {
   name: string | null;
   version: string | null;
-  /** ["*"] when it names none. */
+  /** Patterns of web pages on which the script runs; ["*"] if the header has none. */
   matches: string[];
-  /** Where it runs, too, in the older way to write it. */
+  /** Further patterns of web pages on which the script runs, in the older "@include" syntax. */
   includes: string[];
-  /** Where it must not run, whatever else matches. */
+  /** Patterns of web pages on which the script must not run, even if other patterns match. */
   excludes: string[];
   grants: string[];
   requires: string[];
   injectionTime: string;
   downloadURL: string | null;
-  /** The whole text. */
+  /** The source code of the script, including the header. */
   source: string;
 }
 
@@ -45,7 +45,7 @@ export function parseHeader(source: string): ScriptHeader {
   };
 }
 
-/** The same for scripts that may have none. */
+/** Parses the header of a script. Returns undefined if there is none. */
 export function tryParseHeader(source: string): ScriptHeader | undefined {
   try {
     return parseHeader(source);

@@ -1,27 +1,27 @@
 import { logErrorToCrashlytics } from "../../platform/crash_reports.ts";
 import { platform } from "../../platform/platform.ts";
-import { decodeScripts, encodeScripts, isEncoded } from "../../services/encoded_scripts.ts";
+import { areScriptsEncoded, decodeScripts, encodeScripts } from "../../services/encoded_scripts.ts";
 import { prefs } from "../../services/prefs.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { logToUser } from "../../utils/log_to_user.ts";
-import { fromUtf8 } from "../../utils/utf8.ts";
+import { decodeUtf8 } from "../../utils/utf8.ts";
 
 const backupName = "backup/userscripts_backup.json";
 
 export const note = (text: string) => log(text, "UserScriptsProvider");
 
-/** Tells of a caught error where it is noticed: the crash reports, and players who switched debug messages on. */
+/** Sends a caught error to the crash reports, and shows the text to users who have enabled debug messages. */
 export function reportError(text: string, error: unknown) {
   logErrorToCrashlytics(text, error);
   logToUser(text);
 }
 
-/** The list of scripts as JSON text: in the settings, and once more as a file that heals them. */
+/** Stores the userscripts as JSON text in the settings, with a copy in a backup file. */
 export const scriptStorage = {
-  /** Null: nothing is stored, or nothing that can be decoded. */
+  /** Loads the stored list. Resolves to null if there is none or if it can't be decoded. */
   async read(): Promise<string | null> {
     const stored = await prefs.getUserScriptsList();
-    if (stored === null || !isEncoded(stored)) {
+    if (stored === null || !areScriptsEncoded(stored)) {
       if (stored !== null) note("📜 UserScripts loaded from legacy format");
       return stored;
     }
@@ -42,7 +42,7 @@ export const scriptStorage = {
   async readBackup(): Promise<string | null> {
     try {
       const bytes = await platform().files.read("documents", backupName);
-      return bytes && fromUtf8(bytes);
+      return bytes && decodeUtf8(bytes);
     } catch (error) {
       note(`📜❌ Error reading backup file: ${errorText(error)}`);
       logErrorToCrashlytics(`Kuvo error reading backup file. Error: ${errorText(error)}`, error);
@@ -50,7 +50,7 @@ export const scriptStorage = {
     }
   },
 
-  /** Never fails. */
+  /** Saves the backup file. Errors are only reported; never rejects. */
   async writeBackup(text: string) {
     try {
       await platform().files.write("documents", backupName, text);

@@ -1,20 +1,21 @@
 import { find } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
-import { channelOf, getNotificationChannelsModifiers } from "../../services/notification_channels.ts";
+import { getChannel, getNotificationChannelsModifiers } from "../../services/notification_channels.ts";
 
-/** Looks for newer versions of the player's scripts and tells of them, once for the same ones. */
+/** Checks for newer versions of the user's scripts, and shows a notification once for each new version. */
 export class ScriptUpdateNotice {
   private _told: ReadonlySet<string> = new Set();
 
   async check() {
     const scripts = find("UserScriptsProvider");
     if (!scripts?.userScriptsEnabled) return;
-    // With the version that the player has: once they take the newer one, the next is news again.
+    // Returns outdated scripts with their installed version. After an update, the next new version therefore counts as
+    // new again.
     const outdated = () =>
       scripts.userScriptList
         .filter(({ updateStatus }) => updateStatus === "updateAvailable")
         .map(({ name, version }) => `${name} ${version}`);
-    // What an earlier start has found is no news, nor what the player has found themselves.
+    // Updates that were already found before this check cause no notification.
     this._told = new Set([...this._told, ...outdated()]);
     await scripts.checkForUpdates();
     const found = outdated();
@@ -30,7 +31,7 @@ export class ScriptUpdateNotice {
           ? "One of your scripts has a newer version"
           : `${found.length} of your scripts have newer versions`,
       payload: "scriptupdate",
-      channel: channelOf("Manual scripts", await getNotificationChannelsModifiers()),
+      channel: getChannel("Manual scripts", await getNotificationChannelsModifiers()),
       icon: "notification_icon",
       color: 0xff9e9e9e,
     });

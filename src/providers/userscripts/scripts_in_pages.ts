@@ -4,8 +4,8 @@ import { platform } from "../../platform/platform.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
 /**
- * From now on the browser's pages have the scripts that the player has on, with the player's present key. It begins when
- * both are loaded: pages may have gone on in the host with those of before.
+ * Sends the enabled userscripts to the host whenever the scripts or the API key change. Must start after both are
+ * loaded, because web pages may still be running with the previous scripts.
  */
 export function keepScriptsInPages() {
   autorun(() => {

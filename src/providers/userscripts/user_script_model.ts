@@ -2,20 +2,20 @@ import { makeAutoObservable } from "mobx";
 import { replyText } from "../../platform/http.ts";
 import { platform } from "../../platform/platform.ts";
 import { secureAddress } from "../../services/secure_address.ts";
-import { asBool, asInt, asList, asText, type JsonObject, type Writable } from "../../utils/exact_json.ts";
+import { asBool, asInt, asList, asText, type JsonObject, type JsonWritable } from "../../utils/exact_json.ts";
 import { errorText } from "../../utils/log.ts";
 import { exampleScriptURLs } from "./example_scripts.ts";
 import { runsAt } from "./match_pattern.ts";
 import { parseHeader, type ScriptHeader, tryParseHeader } from "./script_header.ts";
 import { isNewerVersion } from "./version_model.ts";
 
-/** When a script runs: before the page's own, or when the page has loaded. */
+/** When a script runs: before the web page's own scripts, or after the page has loaded. */
 export type UserScriptTime = "start" | "end";
 
 const statuses = ["upToDate", "updateAvailable", "localModified", "noRemote", "error", "updating"] as const;
 export type UserScriptUpdateStatus = (typeof statuses)[number];
 
-/** Stands in a script where a game API key belongs. */
+/** Placeholder in a script's source code for a game API key. */
 export const apiKeyPlaceholder = "###KUVO-APIKEY###";
 
 interface Fields {
@@ -64,8 +64,8 @@ const timeOf = (header?: Partial<ScriptHeader>): UserScriptTime =>
   header?.injectionTime === "document-start" ? "start" : "end";
 
 /**
- * Scripts run with the player's login, so nobody on the way may change them: only https, and what the configuration
- * itself gives as http.
+ * Returns whether scripts may be loaded from a URL. Only https is safe, because scripts run with the user's login. The
+ * one exception is http for addresses in the app's own configuration.
  */
 export function isScriptAddress(url: string): boolean {
   if (!URL.canParse(url)) return false;
@@ -79,23 +79,23 @@ async function fetchText(url: string) {
   return { status: reply.status, text: replyText(reply) };
 }
 
-/** One script of the player's. */
+/** A userscript of the user. */
 export class UserScriptModel implements Fields {
   enabled: boolean;
   matches: string[];
-  /** Unique among the player's scripts, in whatever case. */
+  /** Unique among the user's scripts, ignoring case. */
   name: string;
   version: string;
   edited: boolean;
-  /** Its header included. */
+  /** The source code, including the header. */
   source: string;
   url: string | null;
   updateStatus: UserScriptUpdateStatus;
   isExample: boolean;
   time: UserScriptTime;
-  /** Used for this script alone; empty: the app's own. */
+  /** API key for this script only. If empty, the app's key is used. */
   customApiKey: string;
-  /** The source asks for a key. */
+  /** Whether the source code contains the placeholder for an API key. */
   customApiKeyCandidate: boolean;
   grants: string[];
   requires: string[];
@@ -146,7 +146,7 @@ export class UserScriptModel implements Fields {
     });
   }
 
-  /** Never fails: the message says what went wrong. */
+  /** Loads a script from a URL. Never rejects: `message` contains any error. */
   static async fromURL(url: string, { isExample = false } = {}): Promise<FetchedScript> {
     try {
       const { status, text } = await fetchText(url);
@@ -160,7 +160,7 @@ export class UserScriptModel implements Fields {
     }
   }
 
-  /** Reads a stored script, also as old versions stored it. Throws for one that is damaged. */
+  /** Parses a stored script, including formats of old app versions. Throws if it is damaged. */
   static fromJson(json: JsonObject): UserScriptModel {
     const code = asInt(json.get("exampleCode"));
     const texts = (key: string) => (asList(json.get(key)) ? json.texts(key) : undefined);
@@ -204,7 +204,7 @@ export class UserScriptModel implements Fields {
     });
   }
 
-  toJson(): { readonly [key in keyof Fields]: Writable } {
+  toJson(): { readonly [key in keyof Fields]: JsonWritable } {
     const { enabled, matches, name, version, edited, source, url, updateStatus, isExample, time } = this;
     const { customApiKey, customApiKeyCandidate, grants, requires } = this;
     return {
@@ -225,18 +225,18 @@ export class UserScriptModel implements Fields {
     };
   }
 
-  /** Takes an edited or newer script over; what the new header says counts, where there is one. */
+  /** Replaces the script with an edited or newer one. Values in the new header override the given fields. */
   update(fields: ScriptUpdate) {
     Object.assign(this, fields);
     const header = tryParseHeader(fields.source);
     if (header?.version != null) this.version = header.version;
-    // Of "none", or of an address that nothing is loaded from, no update would ever come.
+    // Ignores invalid update addresses such as "none", so that the script still receives updates.
     if (header?.downloadURL != null && isScriptAddress(header.downloadURL)) this.url = header.downloadURL;
     this.grants = header?.grants ?? [];
     this.requires = header?.requires ?? [];
   }
 
-  /** Asks the remote address; changes nothing. */
+  /** Checks the script's URL for a newer version, without changing the script. */
   async checkUpdateStatus(): Promise<UserScriptUpdateStatus> {
     if (this.url === null) return "noRemote";
     try {
@@ -249,7 +249,9 @@ export class UserScriptModel implements Fields {
     }
   }
 
-  /** Where it runs and where not. Without "@match" it runs everywhere, but not if "@include" says where. */
+  /**
+   * URL patterns for pages on which the script runs. The default "*" is dropped if the script has "@include" patterns.
+   */
   get addresses() {
     const header = tryParseHeader(this.source);
     const includes = header?.includes ?? [];
@@ -257,7 +259,7 @@ export class UserScriptModel implements Fields {
     return { matches, includes, excludes: header?.excludes ?? [] };
   }
 
-  /** Without a time: at any. */
+  /** Returns whether the script runs on a web page, at the given time or at any time. */
   shouldInject(url: string, time?: UserScriptTime): boolean {
     if (!this.enabled || (time !== undefined && time !== this.time)) return false;
     return runsAt(this.addresses, url);
@@ -268,6 +270,6 @@ function statusIn(json: JsonObject): UserScriptUpdateStatus | undefined {
   const name = json.text("updateStatus", undefined);
   const status = statuses.find((one) => one === name);
   if (name !== undefined && !status) throw new Error(`${json.path("updateStatus")}: there is no such status`);
-  // The app was closed in the midst of a check, which nobody goes on with.
+  // The app was closed during a check for updates, which won't continue.
   return status === "updating" ? "error" : status;
 }

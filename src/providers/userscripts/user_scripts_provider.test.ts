@@ -12,7 +12,7 @@ import type { PageScript } from "../../platform/web_views.ts";
 import { prefs } from "../../services/prefs.ts";
 import { onLog } from "../../utils/log.ts";
 import { runFlags } from "../../utils/run_flags.ts";
-import { hearToasts } from "../../utils/testing.ts";
+import { recordToasts } from "../../utils/testing.ts";
 import type { UserController } from "../user_controller.ts";
 import { exportText } from "./script_files.ts";
 import { ScriptUpdateNotice } from "./script_update_notice.ts";
@@ -34,7 +34,7 @@ beforeEach(async () => {
   platform = await testPlatform({ folder });
   lines = [];
   stopLog = onLog(({ text }) => lines.push(text));
-  toasts = hearToasts(({ title = "", text }) => title + text);
+  toasts = recordToasts(({ title = "", text }) => title + text);
 });
 afterEach(async () => {
   stopLog();
@@ -45,7 +45,7 @@ afterEach(async () => {
   rmSync(folder, { recursive: true, force: true });
 });
 
-/** The host and the page start anew on the same folder. */
+/** Restarts the host and the client with the same data folder. */
 async function restart(options: { settleMs?: number } = {}) {
   await platform.end();
   platform = await testPlatform({ folder, game });
@@ -71,14 +71,14 @@ const change = (source: string, rest = {}) => ({
   customApiKeyCandidate: false,
   ...rest,
 });
-/** Saves run in their order, so after this one all before are done. */
+/** Saves run in order, so all earlier saves are done after this one. */
 const stored = (scripts: UserScriptsProvider) => scripts.importScriptsFromList(false, []);
 const textOf = async (name: string) => {
   const bytes = await platform.files.read("documents", name);
   return bytes && new TextDecoder().decode(bytes);
 };
 
-test("scripts come back as they were, whatever is in them", async () => {
+test("loads saved scripts unchanged, with any characters", async () => {
   const first = await loaded();
   first.addUserScriptByModel(script("b “ünï”", "// @grant GM_getValue\n// @require x", 'alert("🎲\u2028");'));
   first.addUserScriptByModel(script("A"));
@@ -91,7 +91,7 @@ test("scripts come back as they were, whatever is in them", async () => {
   expect(await textOf(backupName)).toBe(await second.getUserScriptsAsJsonString());
 });
 
-test("a change right after loading is stored, and the last of many changes counts", async () => {
+test("saves a change made right after loading, and the last of many changes", async () => {
   const scripts = await loaded({ settleMs: 50 });
   for (const name of ["A", "B", "C"]) scripts.addUserScriptByModel(script(name));
   scripts.removeUserScript(scripts.userScriptList[1]!);
@@ -103,7 +103,7 @@ test("a change right after loading is stored, and the last of many changes count
 test.each([
   [new PlatformError("refused", "That is too much at once"), "larger than 48 MB"],
   [new Error("The disk is gone"), "The disk is gone"],
-])("the player is told why their scripts couldn't be saved (%s)", async (error, reason) => {
+])("shows why the scripts couldn't be saved: %s", async (error, reason) => {
   const scripts = await loaded();
   await stored(scripts);
   vi.spyOn(platform.settings, "put").mockRejectedValueOnce(error);
@@ -111,7 +111,7 @@ test.each([
   await vi.waitFor(() => expect(toasts).toEqual([expect.stringContaining(reason)]));
 });
 
-test("whoever has accepted the caution before any example came isn't told at the next start that scripts are lost", async () => {
+test("doesn't report lost scripts to a user who opened the scripts page before the examples arrived", async () => {
   vi.spyOn(platform.http, "request").mockRejectedValue(new Error("no line"));
   const first = await loaded();
   first.changeScriptsFirstTime(false);
@@ -125,7 +125,7 @@ test.each([
   ["not a list", () => '{"oops": 1}'],
   ["a damaged script", () => '[{"name": "A"}]'],
   ["gone", () => ""],
-])("a damaged list (%s) is healed from the backup file", async (_, damage) => {
+])("restores a damaged list from the backup file: %s", async (_, damage) => {
   const first = await loaded();
   first.addUserScriptByModel(script("A"));
   first.addUserScriptByModel(script("B"));
@@ -143,7 +143,7 @@ test.each([
   expect(toasts).toEqual([]);
 });
 
-test("settings that answer only at the fifth try lose nothing", async () => {
+test("loads the scripts when the settings respond only to the fifth request", async () => {
   const first = await loaded();
   first.addUserScriptByModel(script("A"));
   await stored(first);
@@ -155,7 +155,7 @@ test("settings that answer only at the fifth try lose nothing", async () => {
   read.mockRestore();
 });
 
-test("without any readable copy nothing is overwritten until the player decides", async () => {
+test("overwrites nothing without a readable copy, until the user decides", async () => {
   await prefs.setUserScriptsSectionNeverVisited();
   await prefs.setUserScriptsList("[broken");
   await platform.files.write("documents", backupName, "[broken too");
@@ -166,7 +166,7 @@ test("without any readable copy nothing is overwritten until the player decides"
   await vi.waitFor(() => expect(toasts.at(-1)).toContain("changes will not be saved"));
   expect(await prefs.getUserScriptsList()).toBe("[broken");
 
-  // A backup that is none doesn't open the lock.
+  // An invalid backup doesn't allow saving either.
   await expect(scripts.restoreScriptsFromServerSave(true, "{}")).rejects.toThrow("JSON is not a list");
   await expect(scripts.restoreScriptsFromServerSave(true, '[{"name":1}]')).rejects.toThrow("None of the scripts");
   expect(scripts.scriptsLoadedCorrectly).toBe(false);
@@ -177,21 +177,21 @@ test("without any readable copy nothing is overwritten until the player decides"
   expect(await textOf("backup/userscripts_unreadable_backup.txt")).toBe("[broken too");
 });
 
-test("a list that can't be decoded is no first start, also where the scripts' page was never opened", async () => {
+test("treats an undecodable list as damaged, not as a first start", async () => {
   await prefs.setUserScriptsList("KUVO_B64:%");
   const scripts = await loaded();
   expect(scripts).toMatchObject({ scriptsFirstTime: true, scriptsLoadedCorrectly: false, userScriptList: [] });
   expect(await prefs.getUserScriptsList()).toBe("KUVO_B64:%");
 });
 
-test("a check for updates that the end of the app has cut short isn't shown as under way for ever", async () => {
+test("replaces the status of a check that was interrupted by the end of the app", async () => {
   const first = await loaded();
   first.addUserScriptByModel(Object.assign(script("A"), { updateStatus: "updating" }));
   await stored(first);
   expect((await restart()).userScriptList[0]).toMatchObject({ name: "A", updateStatus: "error" });
 });
 
-test("old stored forms are read", async () => {
+test("loads scripts in old formats", async () => {
   const old = { name: "Old", exampleCode: 2, source: header("Old", "// @version 3.1.4"), urls: ["https://a.test/*"] };
   const odd = { exampleCode: 0, source: header("x", "// @downloadURL https://a.test/x.user.js"), time: "start" };
   await prefs.setUserScriptsList(JSON.stringify([old, odd, { ...old, name: "OLD" }]));
@@ -203,7 +203,7 @@ test("old stored forms are read", async () => {
   expect(scripts.userScriptList[0]?.matches).toEqual(["https://a.test/*"]);
 });
 
-test("an edit or an update takes all from the new text and never another script's name", async () => {
+test("takes all fields from an edited or updated source, but never another script's name", async () => {
   const scripts = await loaded();
   const a = script("A", "// @version 1\n// @grant old");
   scripts.addUserScriptByModel(a);
@@ -226,7 +226,7 @@ test.each([
   ["https://b.test/A", "https://b.test/A"],
   ["http://b.test/A", "https://a.test/A"],
   ["none", "https://a.test/A"],
-])("a newer version that names %s for updates is followed at %s", async (named, followed) => {
+])("takes the update address %s from a new version: the next check uses %s", async (named, followed) => {
   const scripts = await loaded();
   const a = script("A");
   scripts.addUserScriptByModel(a);
@@ -236,7 +236,7 @@ test.each([
   await stored(scripts);
 });
 
-test("all off and back on, unless something was changed by hand between", async () => {
+test("disables all scripts and enables them again, unless one was changed in between", async () => {
   const scripts = await loaded();
   for (const name of ["1", "B"]) scripts.addUserScriptByModel(script(name));
   scripts.changeUserScriptEnabled(scripts.userScriptList[1]!, false);
@@ -258,7 +258,7 @@ test("all off and back on, unless something was changed by hand between", async 
   expect((await restart()).globalDisableState).toBe(null);
 });
 
-test("an exported file holds no key and comes in beside or instead of what is there", async () => {
+test("exports scripts without API keys, and imports them beside or instead of the existing ones", async () => {
   const scripts = await loaded();
   const keyed = script("Foo", "", 'use("###KUVO-APIKEY###");');
   keyed.customApiKey = "SecretKey1234567";
@@ -274,7 +274,7 @@ test("an exported file holds no key and comes in beside or instead of what is th
   expect(() => readScripts("{}")).toThrow("JSON is not a list");
 });
 
-test("a backup from elsewhere is merged without touching what is there", async () => {
+test("merges a backup without changing existing scripts", async () => {
   const scripts = await loaded();
   scripts.addUserScriptByModel(script("A"));
   const text = exportText([script("a"), script("B", "// @grant x")]);
@@ -286,7 +286,7 @@ test("a backup from elsewhere is merged without touching what is there", async (
   expect(scripts.userScriptList[1]?.grants.slice()).toEqual(["x"]);
 });
 
-test("pages always have the scripts that are on, each closed in itself, with the key of now", async () => {
+test("gives web pages the enabled scripts, each in its own function, with the current API key", async () => {
   const scripts = await loaded();
   const setScripts = vi.fn(async (_: PageScript[]) => undefined);
   vi.spyOn(platform, "webViews", "get").mockReturnValue({ setScripts } as never);
@@ -324,7 +324,7 @@ test.each([
   ["“don't”", "don't"],
   ["'don’t'", "don’t"],
   ['"it’s"', "it's"],
-])("typographic quotes that come with a script never keep it from running: %s", async (code, said) => {
+])("runs a script with typographic quotes: %s", async (code, said) => {
   const scripts = await loaded();
   scripts.addUserScriptByModel(script("Says", "", `said = ${code};`));
   const [, says] = scripts.scriptsForPages("AppKey");
@@ -332,12 +332,12 @@ test.each([
   await stored(scripts);
 });
 
-test("the first start brings the examples; updates are found; a failed download takes nothing away", async () => {
+test("loads the examples at the first start, finds updates, and keeps scripts whose download fails", async () => {
   await platform.end();
   game = await startSandbox({ stateFolder: join(folder, "game") });
   platform = await testPlatform({ folder, game });
   runFlags.firstRunThisInstall = true;
-  // This start ends before a single example is here.
+  // The app is closed before any example is loaded.
   await loaded({ settleMs: 60_000 });
   runFlags.firstRunThisInstall = false;
   const scripts = await restart();
@@ -364,7 +364,7 @@ test("the first start brings the examples; updates are found; a failed download 
   expect(scripts.userScriptList).toHaveLength(5);
 });
 
-test("a newer version is told of once, also over a restart; who asks during a check learns of it too", async () => {
+test("notifies once about a new version, also after a restart, and shares a running check", async () => {
   const look = async (scripts: UserScriptsProvider, status = 200) => {
     const body = new TextEncoder().encode(header("A", "// @version 2"));
     vi.spyOn(platform.http, "request").mockResolvedValue({ status, reason: "", headers: {}, cookies: [], body });
@@ -382,7 +382,7 @@ test("a newer version is told of once, also over a restart; who asks during a ch
   expect(await look(await restart())).toEqual([1, []]);
 });
 
-test("a newer version is told of also when the player has just taken that of another script", async () => {
+test("notifies about a new version right after the user has updated another script", async () => {
   const scripts = await loaded();
   provide("UserScriptsProvider", () => scripts);
   const versions: Record<string, number> = { A: 2, B: 1 };
@@ -410,7 +410,7 @@ test("a newer version is told of also when the player has just taken that of ano
   expect([await told(), await told()]).toEqual([1, 0]);
 });
 
-test("scripts are loaded from safe addresses, and a failure says why", async () => {
+test("loads scripts only from safe URLs, and returns the reason for a failure", async () => {
   const answer = vi.spyOn(platform.http, "request");
   for (const url of ["http://a.test/x.user.js", "file:///x", "javascript:1", "nonsense"]) {
     expect((await UserScriptModel.fromURL(url)).message).toContain("Error: ");

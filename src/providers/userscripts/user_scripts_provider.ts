@@ -5,13 +5,13 @@ import { logErrorToCrashlytics } from "../../platform/crash_reports.ts";
 import { isFailure } from "../../platform/platform_error.ts";
 import type { PageScript } from "../../platform/web_views.ts";
 import { prefs } from "../../services/prefs.ts";
-import { keepUnreadable } from "../../services/stored_list.ts";
+import { saveUnreadable } from "../../services/stored_list.ts";
+import { onClientLeave } from "../../utils/client_leave.ts";
 import { asBool, JsonError, JsonObject, readJson, readJsonObject, writeJson } from "../../utils/exact_json.ts";
 import { errorText, keepOutOfLogs } from "../../utils/log.ts";
 import { runFlags } from "../../utils/run_flags.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { whenLeaving } from "../../utils/when_leaving.ts";
 import { exampleScriptURLs } from "./example_scripts.ts";
 import { installedScripts } from "./installed_scripts.ts";
 import { note, reportError, scriptStorage } from "./script_storage.ts";
@@ -23,13 +23,13 @@ export interface ScriptChange {
   name: string;
   time: UserScriptTime;
   source: string;
-  /** It was loaded from its address. */
+  /** Whether the source code was loaded from the script's URL. */
   fromRemote: boolean;
-  /** The player changed source or name. */
+  /** Whether the user changed the source code or the name. */
   edited: boolean;
   customApiKey: string;
   customApiKeyCandidate: boolean;
-  /** Where it was loaded from: later updates are looked for there. */
+  /** URL from which the script was loaded, where later updates are found. */
   url?: string;
 }
 
@@ -39,7 +39,7 @@ type Private = "_lastSave" | "_nextSave" | "_checking" | "_warning" | "_adapted"
 
 const isSameName = (one: string, other: string) => one.toLowerCase() === other.toLowerCase();
 
-/** Throws for anything but a list of objects. */
+/** Parses a JSON list of objects. Throws for any other text. */
 function readElements(text: string): JsonObject[] {
   const list = readJson(text);
   if (!Array.isArray(list)) throw new JsonError("JSON is not a list");
@@ -49,22 +49,24 @@ function readElements(text: string): JsonObject[] {
   });
 }
 
-/** Reads a whole list of scripts; one that is damaged fails it all. */
+/** Parses a list of scripts. Throws if any of them is damaged. */
 export const readScripts = (text: string) => readElements(text).map((element) => UserScriptModel.fromJson(element));
 
-/** The player's userscripts: where they are kept, changed, checked for updates, and made ready for pages. */
+/** The user's userscripts: loads and saves them, checks for updates, and prepares them for web pages. */
 export class UserScriptsProvider {
-  /** Sorted by name. */
+  /** Scripts, sorted by name. */
   userScriptList: UserScriptModel[] = [];
   userScriptsEnabled = true;
   userScriptsNotifyUpdates = true;
-  /** The player has never opened the scripts' page. */
+  /** Whether the user has never opened the scripts page. */
   scriptsFirstTime = true;
-  /** While all scripts are switched off at once: which of them were on. */
+  /** While all scripts are disabled at once: whether each one was enabled before, by name. Otherwise null. */
   globalDisableState: ReadonlyMap<string, boolean> | null = null;
-  /** The safe lock: nothing is stored while it is false, so that a failed load overwrites nothing. */
+  /**
+   * Whether loading succeeded. While false, nothing is saved, so that a failed load can't overwrite the stored scripts.
+   */
   scriptsLoadedCorrectly = false;
-  /** Resolves a moment after loading; changes are stored from then on. */
+  /** Resolves shortly after loading. Changes are saved only from then on. */
   readonly loadCompleter = Promise.withResolvers<void>();
 
   private readonly _pageScripts: () => PageScript[];
@@ -75,7 +77,7 @@ export class UserScriptsProvider {
   private _warning: Promise<unknown> | undefined;
   private readonly _adapted = new WeakMap<UserScriptModel, { source: string; key: string; text: Adapted }>();
 
-  /** `pageScripts`: the app's own, which offer pages what the player's scripts need. */
+  /** `pageScripts` returns the app's own page scripts, which provide functions for userscripts. */
   constructor(pageScripts: () => PageScript[], pace = { retryMs: 500, settleMs: 2000 }) {
     this._pageScripts = pageScripts;
     this._pace = pace;
@@ -94,8 +96,8 @@ export class UserScriptsProvider {
       },
       { autoBind: true },
     );
-    // There is no time to wait for a turn.
-    whenLeaving(() => {
+    // The client is closing, so the waiting save must start at once.
+    onClientLeave(() => {
       if (this._nextSave && this.scriptsLoadedCorrectly) unawaited(this._saveUserScriptsToStorage(), "scripts");
     });
   }
@@ -147,13 +149,13 @@ export class UserScriptsProvider {
 
     note("📜 SharedPreferences empty. Attempting Shadow Backup recovery...");
     const unreadable = await prefs.getUserScriptsList();
-    if (unreadable !== null) await keepUnreadable("userscripts_unreadable_list", unreadable);
+    if (unreadable !== null) await saveUnreadable("userscripts_unreadable_list", unreadable);
     const backup = await scriptStorage.readBackup();
     if (backup !== null) {
       try {
         this._take(readScripts(backup), "loadPreferencesAndScripts-backup");
       } catch (error) {
-        await keepUnreadable("userscripts_unreadable_backup", backup);
+        await saveUnreadable("userscripts_unreadable_backup", backup);
         throw error;
       }
       await scriptStorage.write(this._asJson());
@@ -164,18 +166,21 @@ export class UserScriptsProvider {
 
     if (fault) throw fault;
     if (unreadable !== null) throw new Error("The stored scripts can't be read");
-    // The first start may have been cut short before the examples were there.
+    // The app may have been closed during its first start, before the examples were loaded.
     if (runFlags.firstRunThisInstall || this.scriptsFirstTime) {
       note("📜 No scripts were ever stored, loading default scripts");
       this._take([], "");
-      // The first screen doesn't wait for downloads.
+      // Doesn't wait for the downloads, so that the app starts quickly.
       unawaited(this.addDefaultScripts(), "example scripts");
     } else {
       throw new Error("Kuvo error in loadPreferencesAndScripts. Scripts are null after app update.");
     }
   }
 
-  /** The settings may fail to answer for a moment; only a new installation surely has none. */
+  /**
+   * Loads the stored text, with retries because the settings may be unavailable for a moment. A new installation needs
+   * no retries.
+   */
   private async _readPatiently(): Promise<string | null> {
     const most = runFlags.firstRunThisInstall ? 1 : mostReads;
     for (let attempt = 1; ; attempt++) {
@@ -204,7 +209,7 @@ export class UserScriptsProvider {
     note(problem);
     logErrorToCrashlytics(`UserScriptsProvider: ${problem}`, error);
     if (hasPage("UserScriptsWarningDialog")) {
-      unawaited(the("Navigation").ask("UserScriptsWarningDialog", { problem: "load" }), "scripts warning");
+      unawaited(the("Navigation").openDialog("UserScriptsWarningDialog", { problem: "load" }), "scripts warning");
       return;
     }
     const text = `⚠️\n\nThere was a problem retrieving userscripts: ${errorText(error)}\n\nConsider restarting the app to ensure that no data is lost!`;
@@ -217,7 +222,10 @@ export class UserScriptsProvider {
     return writeJson(this.userScriptList);
   }
 
-  /** Stores the list as it is when its turn comes. False: it could not be stored; the player has been told. */
+  /**
+   * Queues a save, which writes the list as it is at that time. Resolves to false if it fails; the user has then seen a
+   * message.
+   */
   private _save(): Promise<boolean> {
     if (this._nextSave) return this._nextSave;
     const save = Promise.all([this._lastSave, this.loadCompleter.promise]).then(() => {
@@ -249,12 +257,12 @@ export class UserScriptsProvider {
   }
 
   private _tellFailedSave(error: unknown) {
-    // The settings refuse only what is too large for one message.
+    // This error occurs only if the text is too large for one message to the host.
     const text = isFailure(error, "refused")
       ? "Together they are larger than 48 MB. Remove some, or your latest changes are lost when the app closes."
       : `${errorText(error)}. Your latest changes are lost when the app closes.`;
     const title = "Your scripts couldn't be saved\n";
-    showToast({ title, text, color: toastColors.red, seconds: 8, about: "saving userscripts" });
+    showToast({ title, text, color: toastColors.red, seconds: 8, subject: "saving userscripts" });
   }
 
   private async _saveOrFail() {
@@ -265,7 +273,7 @@ export class UserScriptsProvider {
     return scriptStorage.read();
   }
 
-  /** Tells that nothing is stored for now, and offers to begin anew. */
+  /** Warns that scripts aren't saved at the moment, and offers to reset them. */
   async showSafeModeWarning() {
     if (!hasPage("UserScriptsWarningDialog")) {
       const text =
@@ -273,15 +281,15 @@ export class UserScriptsProvider {
       showToast({ title: "⚠️ Error restoring scripts\n", text, color: toastColors.orange, seconds: 8 });
       return;
     }
-    this._warning ??= the("Navigation").ask("UserScriptsWarningDialog", { problem: "locked" });
+    this._warning ??= the("Navigation").openDialog("UserScriptsWarningDialog", { problem: "locked" });
     const answer = await this._warning;
-    // Several may have waited for the same dialog; the first acts on its answer.
+    // Several calls may wait for the same dialog. Only the first one handles the response.
     if (!this._warning) return;
     this._warning = undefined;
     if (answer === "reset") await this.forceResetScripts();
   }
 
-  /** Deletes all scripts and begins with the examples. */
+  /** Deletes all scripts and adds the examples. */
   async forceResetScripts() {
     this.userScriptList = [];
     this.scriptsLoadedCorrectly = true;
@@ -304,7 +312,7 @@ export class UserScriptsProvider {
   changeScriptsFirstTime(value: boolean) {
     this.scriptsFirstTime = value;
     if (value) return;
-    // From now on a start that finds no list takes it for lost, and the examples may still be on their way.
+    // Saves the list now, because from the next start on, a missing list counts as lost.
     this._saveLater();
     unawaited(prefs.setUserScriptsSectionNeverVisited(), "userscripts switch");
   }
@@ -315,7 +323,7 @@ export class UserScriptsProvider {
 
   // Changes by the player
 
-  /** Whether another script than this one has the name, in whatever case. */
+  /** Returns whether another script has this name, ignoring case. */
   isNameTaken(name: string, by?: UserScriptModel): boolean {
     return this.userScriptList.some((script) => script !== by && isSameName(script.name, name));
   }
@@ -338,14 +346,14 @@ export class UserScriptsProvider {
     for (const script of this.userScriptList) script.customApiKeyCandidate = script.source.includes(apiKeyPlaceholder);
   }
 
-  /** The name, or with the first number behind it that no script has. */
+  /** Returns the name, with a number added if another script already has it. */
   private _getUniqueScriptName(name: string, of?: UserScriptModel): string {
     let unique = name;
     for (let count = 1; this.isNameTaken(unique, of); count++) unique = `${name} (${count})`;
     return unique;
   }
 
-  /** False: its name is taken, and nothing was added. */
+  /** Adds a script. Returns false without adding it if the name is taken. */
   addUserScriptByModel(script: UserScriptModel): boolean {
     if (!this._addScript(this.userScriptList, script, "addUserScriptByModel")) return false;
     this._invalidateGlobalDisable();
@@ -355,8 +363,8 @@ export class UserScriptsProvider {
   }
 
   /**
-   * False: the script is not in the list, or the player gave it another script's name; nothing was changed. One that
-   * takes such a name by an update gets a number behind it.
+   * Applies an edit or an update to a script. Returns false without changes if the script isn't in the list, or if the
+   * user chose another script's name. An update with a taken name gets a number added.
    */
   updateUserScript(edited: UserScriptModel, change: ScriptChange): boolean {
     const script = this.userScriptList.find((one) => one.name === edited.name);
@@ -393,14 +401,14 @@ export class UserScriptsProvider {
     this._saveLater();
   }
 
-  /** The scripts' own game keys belong to the player who entered them. */
+  /** Removes the API keys of individual scripts, because they belong to the former user. */
   forgetApiKeys() {
     const keyed = this.userScriptList.filter(({ customApiKey }) => customApiKey !== "");
     for (const script of keyed) script.customApiKey = "";
     if (keyed.length > 0) this._saveLater();
   }
 
-  /** Switches all scripts off, or those back on that were on before. */
+  /** Disables all scripts, or restores the state that they had before. */
   toggleGlobalDisable() {
     const states = this.globalDisableState;
     if (states) {
@@ -418,7 +426,7 @@ export class UserScriptsProvider {
     unawaited(prefs.setUserScriptsGlobalDisableState(states ? writeJson(states) : ""), "global disable");
   }
 
-  /** The player changes something by hand: what was on before no longer counts. */
+  /** Forgets the states from before "disable all", because the user has changed a script since. */
   private _invalidateGlobalDisable() {
     if (!this.globalDisableState) return;
     this._setGlobalDisable(null);
@@ -427,16 +435,16 @@ export class UserScriptsProvider {
 
   // Many at once
 
-  /** Adds the examples that are missing, or with `overwriteExisting` puts fresh copies in place of those that are there. */
+  /** Adds missing examples. With `overwriteExisting`, existing examples are replaced with fresh copies. */
   async addDefaultScripts(overwriteExisting = false): Promise<{ added: number; failed: number; removed: number }> {
     const urls = exampleScriptURLs().filter((url) => url !== null);
     const fetched = await Promise.all(urls.map((url) => UserScriptModel.fromURL(url, { isExample: true })));
     const scripts = fetched.flatMap(({ script }) => script ?? []);
-    // What can't be loaded anew stays.
+    // Keeps examples that couldn't be downloaded again.
     const failed = urls.filter((_, n) => !fetched[n]!.script);
     const removed = overwriteExisting ? this._removeExamples(failed) : 0;
     const added = this._addAll(scripts, "addDefaultScripts");
-    // Without any examples, the next start finds the empty list at once instead of looking for it five times.
+    // Without examples, saves the empty list, so that the next start doesn't search for a missing list.
     if (added + removed > 0 || urls.length === 0) await this._save();
     return { added, failed: failed.length, removed };
   }
@@ -455,7 +463,7 @@ export class UserScriptsProvider {
     return added;
   }
 
-  /** Replaces all scripts, or adds these under names that are free. Fails when they could not be stored. */
+  /** Replaces all scripts, or adds these under unused names. Rejects if they can't be saved. */
   async importScriptsFromList(overwrite: boolean, scripts: readonly UserScriptModel[]) {
     if (overwrite) this.userScriptList = [];
     for (const script of scripts) {
@@ -468,8 +476,9 @@ export class UserScriptsProvider {
   }
 
   /**
-   * Takes the scripts of an online backup. One that can't be read is left out; a text that is no list changes nothing.
-   * Keys don't go online: the player's own scripts keep those that they have here, another player's come without any.
+   * Restores scripts from an online backup, leaving out damaged ones. Throws without changes if the text is no list.
+   * Backups contain no API keys: the user's own scripts keep their current keys, and another player's scripts
+   * (`defaultToDisabled`) get none.
    */
   async restoreScriptsFromServerSave(overwrite: boolean, text: string, defaultToDisabled = false) {
     const elements = readElements(text);
@@ -497,7 +506,10 @@ export class UserScriptsProvider {
 
   // Updates
 
-  /** Asks the scripts' addresses for newer versions, once for all who want to know. Returns how many have one. */
+  /**
+   * Checks all scripts for newer versions. Simultaneous calls share one check. Returns the number of scripts with a new
+   * version.
+   */
   checkForUpdates(): Promise<number> {
     this._checking ??= this._checkAll().finally(() => {
       this._checking = undefined;
@@ -519,9 +531,9 @@ export class UserScriptsProvider {
         script.updateStatus = "updating";
       });
       const answer = await script.checkUpdateStatus();
-      // A newer version that was found before is still there, and no news once its address answers again.
+      // Keeps the status of an update that was found before if its URL is unavailable now.
       const status = answer === "error" && before === "updateAvailable" ? before : answer;
-      // The player may have edited it meanwhile.
+      // The user has edited the script during the check.
       if (script.updateStatus !== "updating") return;
       if (status === "updateAvailable") found++;
       if (status !== before) changed = true;
@@ -536,7 +548,10 @@ export class UserScriptsProvider {
 
   // What pages get
 
-  /** The app's own scripts and the player's, with this key where they ask for one; none while userscripts are off. */
+  /**
+   * Returns the page scripts for all web pages: the app's own, and the enabled userscripts with the API key filled in.
+   * Empty while userscripts are disabled.
+   */
   scriptsForPages(apiKey: string): PageScript[] {
     if (!this.userScriptsEnabled) return [];
     const active = this.userScriptList.filter(({ enabled }) => enabled);
@@ -554,13 +569,17 @@ export class UserScriptsProvider {
     if (known?.source === source && known.key === key) return known.text;
     keepOutOfLogs(key);
     const text: Adapted = { source: this.adaptSource(key, source) };
-    // Made plain, an apostrophe in one of the script's own texts may end that text.
+    // Also passes the script with its typographic quotes. Replacing such a quote inside a text could end that text and
+    // break the script.
     if (/[“”‘’]/.test(source)) text.asWritten = enclosed(key, source);
     this._adapted.set(script, { source, key, text });
     return text;
   }
 
-  /** A function of its own around the script, its key filled in, and typographic quotes, which phones type, made plain. */
+  /**
+   * Prepares source code for web pages: encloses it in a function, fills in the API key, and replaces the typographic
+   * quotes that phones type.
+   */
   adaptSource(apiKey: string, source: string): string {
     return enclosed(apiKey, source).replace(/[“”]/g, '"').replace(/[‘’]/g, "'");
   }
@@ -570,7 +589,7 @@ export class UserScriptsProvider {
   }
 }
 
-/** The line break ends a comment in the script's last line. */
+/** Encloses a script in a function. The line break ends a comment in the script's last line. */
 const enclosed = (apiKey: string, source: string) =>
   `(function() {${source.replaceAll(apiKeyPlaceholder, () => apiKey)}\n}());`;
 

@@ -1,7 +1,7 @@
-/** The named expressions that headers are read with. */
+/** Regular expressions for parsing script headers. */
 export const ScriptHeaderModel: Readonly<Record<"VERSION", RegExp>> = { VERSION: /^(\d+(?:\.\d+)*)(?:-([\S]+))?$/ };
 
-/** A dotted version of three numbers, perhaps with a pre-release behind a hyphen. */
+/** A version of three numbers, optionally followed by a hyphen and a pre-release label. */
 export class VersionModel {
   readonly major: number;
   readonly minor: number;
@@ -23,7 +23,7 @@ export class VersionModel {
     return new VersionModel(major!, minor!, patch, match[2] ?? null);
   }
 
-  /** Below 0: this one is older. */
+  /** Returns a negative number if this version is older than the other. */
   compareTo(other: VersionModel): number {
     const difference = this.major - other.major || this.minor - other.minor || this.patch - other.patch;
     if (difference !== 0) return difference;
@@ -55,7 +55,10 @@ const parsed = (text: string) => {
   }
 };
 
-/** Versions of any number of parts are compared part by part; of texts that are no versions, another one is newer. */
+/**
+ * Returns whether the remote version is newer. Supports any number of parts. If a text is no valid version, any
+ * difference counts as newer.
+ */
 export function isNewerVersion(remote: string, local: string): boolean {
   const [newer, older] = [parsed(remote), parsed(local)];
   if (newer && older) return newer.compareTo(older) > 0;

@@ -1,33 +1,36 @@
 import { compareStructural, makeAutoObservable, observableRef, runInAction } from "mobx";
-import { provideWithPages, the } from "../../config/registry.ts";
+import { provideForPages, the } from "../../config/registry.ts";
 import { prefs } from "../../services/prefs.ts";
 import { readJsonObject, writeJson } from "../../utils/exact_json.ts";
 import { errorText, log } from "../../utils/log.ts";
-import { overReload } from "../../utils/over_reload.ts";
+import { createTabValue } from "../../utils/tab_value.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { type VaultShares, VaultStatusModel, type VaultTransaction } from "./vault_status.ts";
 
-/** The last known distribution of the vault; every tab follows the same. */
+/** The shares of the vault's money that belong to the user and their spouse. All browser tabs use the same values. */
 export class VaultProvider {
   isLoaded = false;
-  /** The list of transactions that was followed last, newest first. */
-  seen: readonly VaultTransaction[];
+  /** The transactions from which the shares were last calculated, newest first. */
+  lastTransactions: readonly VaultTransaction[];
   private _shares: VaultShares | null = null;
-  /** Whose they are. */
+  /** Id of the user who set the shares. */
   private _playerId = 0;
-  private readonly _seenBefore = overReload<readonly VaultTransaction[]>("kuvo_vaultSeen");
+  private readonly _savedTransactions = createTabValue<readonly VaultTransaction[]>("kuvo_vaultSeen");
 
   constructor() {
-    this.seen = this._seenBefore.get() ?? [];
-    makeAutoObservable<VaultProvider, "_shares" | "_seenBefore">(
+    this.lastTransactions = this._savedTransactions.get() ?? [];
+    makeAutoObservable<VaultProvider, "_shares" | "_savedTransactions">(
       this,
-      { seen: observableRef, _shares: observableRef, _seenBefore: false },
+      { lastTransactions: observableRef, _shares: observableRef, _savedTransactions: false },
       { autoBind: true },
     );
     unawaited(this._load(), "vault share");
   }
 
-  /** Null: the player has set none. Another one's stay until this one sets their own. */
+  /**
+   * The current shares, or null if the user has set none. A former user's shares stay stored until this user sets their
+   * own.
+   */
   get shares(): VaultShares | null {
     return this._playerId === 0 || this._playerId === the("UserController").playerId ? this._shares : null;
   }
@@ -40,15 +43,15 @@ export class VaultProvider {
     unawaited(prefs.setVaultSharePlayer(this._playerId), "vault share");
   }
 
-  /** What the shares have become by these transactions. */
-  follow(shares: VaultShares, transactions: readonly VaultTransaction[]) {
-    this.seen = transactions;
-    this._seenBefore.set(transactions);
+  /** Saves the shares after these transactions. */
+  applyTransactions(shares: VaultShares, transactions: readonly VaultTransaction[]) {
+    this.lastTransactions = transactions;
+    this._savedTransactions.set(transactions);
     if (!compareStructural(shares, this.shares)) this.setShares(shares);
   }
 
   private async _load() {
-    const shares = read(await prefs.getVaultShareCurrent());
+    const shares = parseShares(await prefs.getVaultShareCurrent());
     const playerId = await prefs.getVaultSharePlayer();
     runInAction(() => {
       this._shares = shares;
@@ -58,7 +61,7 @@ export class VaultProvider {
   }
 }
 
-function read(text: string): VaultShares | null {
+function parseShares(text: string): VaultShares | null {
   if (text === "") return null;
   try {
     const { player, spouse, timestamp, total } = VaultStatusModel.fromJson(readJsonObject(text));
@@ -70,4 +73,4 @@ function read(text: string): VaultShares | null {
   return null;
 }
 
-provideWithPages("VaultProvider", () => new VaultProvider());
+provideForPages("VaultProvider", () => new VaultProvider());

@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
-import { followShares, readTransaction, type VaultRowTexts, type VaultShares } from "./vault_status.ts";
+import { calculateShares, parseTransaction, type VaultRowTexts, type VaultShares } from "./vault_status.ts";
 
 const start: VaultShares = { player: 600, spouse: 400, timestamp: Date.UTC(2026, 11, 24, 9), total: 1000 };
-/** A day of December, who, "+500" or "-500", and the balance after it. */
+/** Creates a row: day in December, player id, change such as "+500" or "-500", and the balance after that. */
 const row = (day: number, who: number, change: string, balance: string): VaultRowTexts => ({
   date: `${day}/12/26`,
   time: "09:00:00",
@@ -16,22 +16,22 @@ const known = row(24, 7, "+1", "1,000");
 test.each<[string, VaultRowTexts[], [number, number] | null]>([
   ["nothing new", [known], [600, 400]],
   ["both", [row(26, 8, "-400", "1,600"), row(25, 7, "+1,000", "2,000"), known], [1600, 0]],
-  // Whoever isn't the player counts as the spouse; a name may hold the player's number.
+  // Every player except the user counts as the spouse. A name may contain the user's id.
   ["somebody else", [{ ...row(25, 77, "+5", "1,005"), who: "7 [77]" }, known], [600, 405]],
   ["a sum that doesn't fit", [row(25, 7, "+1,000", "2,001"), known], null],
   ["an amount that can't be read", [row(25, 7, "+a lot", "2,000"), known], null],
   ["the known one has left the list", [row(25, 7, "+1,000", "2,000")], null],
   ["a page from before the last visit", [row(23, 7, "+1", "999")], [600, 400]],
   ["another vault", [row(23, 7, "+1", "5,000")], null],
-])("%s", (_, rows, shares) => {
+])("calculates the shares from transactions: %s", (_, rows, shares) => {
   const [list, seen] = [rows, [known, row(23, 7, "+1", "999")]].map((some) =>
-    some.map((one) => readTransaction(one, 7)!),
+    some.map((one) => parseTransaction(one, 7)!),
   );
-  const now = followShares(start, list!, seen);
+  const now = calculateShares(start, list!, seen);
   expect(now && [now.player, now.spouse]).toEqual(shares);
 });
 
-test("two hundred transactions: both shares make up the balance after each", () => {
+test("keeps the sum of both shares equal to the balance over two hundred transactions", () => {
   let [balance, shares] = [start.total, start];
   const rows = [known];
   for (let n = 0; n < 200; n++) {
@@ -40,14 +40,14 @@ test("two hundred transactions: both shares make up the balance after each", () 
     const at = { date: "25/12/26", time: `0${Math.floor(n / 60)}:${String(n % 60).padStart(2, "0")}:00` };
     const sign = change < 0 ? "-" : "+";
     rows.unshift({ ...row(25, n % 3 ? 7 : 8, `${sign}${Math.abs(change)}`, String(balance)), ...at });
-    const now = followShares(
+    const now = calculateShares(
       shares,
-      rows.slice(0, 25).map((one) => readTransaction(one, 7)!),
+      rows.slice(0, 25).map((one) => parseTransaction(one, 7)!),
     );
     expect(now && now.player + now.spouse).toBe(balance);
     shares = now!;
   }
 });
 
-test("a row without a time makes the list unreadable", () =>
-  expect(readTransaction({ ...known, date: "yesterday" }, 7)).toBeNull());
+test("returns null for a row without a valid time", () =>
+  expect(parseTransaction({ ...known, date: "yesterday" }, 7)).toBeNull());

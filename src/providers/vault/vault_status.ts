@@ -1,17 +1,17 @@
-import { bool, int, maybe, type RecordOf, record } from "../../models/record.ts";
+import { bool, int, nullable, type RecordOf, record } from "../../models/record.ts";
 
-/** How the vault's money was shared between the player and their spouse at one of its transactions. */
+/** Shares of the vault's money that belonged to the user and their spouse after one transaction. */
 export const VaultStatusModel = record({
-  player: maybe(int),
-  spouse: maybe(int),
-  /** Of the transaction, in milliseconds since the epoch. */
-  timestamp: maybe(int),
-  total: maybe(int),
-  error: maybe(bool),
+  player: nullable(int),
+  spouse: nullable(int),
+  /** Time of the transaction, in epoch milliseconds. */
+  timestamp: nullable(int),
+  total: nullable(int),
+  error: nullable(bool),
 });
 export type VaultStatusModel = RecordOf<typeof VaultStatusModel>;
 
-/** A distribution that says all that is needed. */
+/** Shares without missing values. */
 export interface VaultShares {
   player: number;
   spouse: number;
@@ -19,13 +19,13 @@ export interface VaultShares {
   total: number;
 }
 
-/** The texts of one row of the vault's list. */
+/** The texts of one row in the vault's list of transactions. */
 export interface VaultRowTexts {
-  /** "25/12/26" */
+  /** Day, month and year, e.g. "25/12/26". */
   date: string;
-  /** "14:07:00" */
+  /** Time of day, e.g. "14:07:00". */
   time: string;
-  /** "MaraQuill [12]" */
+  /** Name and id of the player who made the transaction, e.g. "MaraQuill [12]". */
   who: string;
   type: string;
   amount: string;
@@ -33,39 +33,42 @@ export interface VaultRowTexts {
 }
 
 export interface VaultTransaction {
+  /** In epoch milliseconds. */
   date: number;
+  /** Whether the user made the transaction. Otherwise it counts as the spouse's. */
   isPlayers: boolean;
-  /** Below 0: taken out. Null: it can't be read. */
+  /** Negative for a withdrawal. Null if the text can't be parsed. */
   change: number | null;
-  /** What the vault holds after it. */
+  /** Balance of the vault after the transaction. */
   balance: number | null;
 }
 
-function amountIn(text: string): number | null {
+function parseAmount(text: string): number | null {
   const digits = text.replace(/[$\s,+-]/g, "");
   const amount = Number(digits);
   return /^\d+$/.test(digits) && Number.isSafeInteger(amount) ? amount : null;
 }
 
-/** Null: it says no time, so nobody knows where in the list it belongs. */
-export function readTransaction(row: VaultRowTexts, playerId: number): VaultTransaction | null {
+/** Parses a row. Returns null if the row has no valid time, because its position in the list is then unknown. */
+export function parseTransaction(row: VaultRowTexts, playerId: number): VaultTransaction | null {
   const [, day, month, year] = /^(\d\d)\/(\d\d)\/(\d\d)$/.exec(row.date) ?? [];
   const date = Date.parse(`20${year}-${month}-${day}T${row.time}Z`);
   if (!Number.isFinite(date)) return null;
-  const amount = amountIn(row.amount);
+  const amount = parseAmount(row.amount);
   return {
     date,
     isPlayers: row.who.includes(`[${playerId}]`),
     change: amount === null ? null : row.type.includes("Deposit") ? amount : -amount,
-    balance: amountIn(row.balance),
+    balance: parseAmount(row.balance),
   };
 }
 
 /**
- * The shares after the newest transaction, from those at an earlier one; null: they can't be told any more. The list is
- * short: what lies too far back has left it. `seen`: the list that led to the saved ones.
+ * Calculates the shares after the newest transaction from the saved ones. `seen` is the list from which the saved
+ * shares were calculated. Returns null if that isn't possible, e.g. because the saved transaction is no longer in the
+ * short list.
  */
-export function followShares(
+export function calculateShares(
   saved: VaultShares,
   transactions: readonly VaultTransaction[],
   seen: readonly VaultTransaction[] = [],
@@ -73,7 +76,7 @@ export function followShares(
   const newest = transactions[0];
   if (!newest || newest.balance === null) return null;
   if (newest.date < saved.timestamp) {
-    // A page from before the last visit to this vault, or one of another vault.
+    // The web page was loaded before the last visit to this vault, or shows another vault.
     return seen.some(({ date, balance }) => date === newest.date && balance === newest.balance) ? saved : null;
   }
   const known = transactions.findIndex(({ date, balance }) => date === saved.timestamp && balance === saved.total);

@@ -21,7 +21,7 @@ test.each([
   ["upcoming#progressAsc-active#bogus", "progressDes timeDes timeDes"],
   ["finished#timeAsc-finished#timeDes", "progressDes timeDes timeDes"],
   ["active-upcoming#timeAsc#x--soon#timeAsc", "progressDes timeDes timeDes"],
-])("%s is read as %s", (text, expected) => {
+])("parses the stored orders %s as %s", (text, expected) => {
   expect(Object.values(readSorts(text)).join(" ")).toBe(expected);
 });
 
@@ -37,7 +37,7 @@ const reply = `{"rankedwars":{${[
   war(6, ["J", "K"], [0, 0], '"start":900'),
 ].join()}}}`;
 
-test("each war stands in its tab, the own faction's apart; search finds names as they read", async () => {
+test("lists wars by status, the user's own war separately, and finds factions by their displayed name", async () => {
   vi.spyOn(ApiCallsV1, "getRankedWars").mockResolvedValue(RankedWarsModel.fromJson(readJsonObject(reply)));
   const state = new RankedWarsState();
   await state.load();
@@ -58,7 +58,7 @@ test("each war stands in its tab, the own faction's apart; search finds names as
   expect(list("active")).toBe("|5");
 });
 
-test("an error is none of the game's empty lists, and doesn't take away what was there", async () => {
+test("keeps the wars when a fetch fails, and reports the error", async () => {
   const ask = vi.spyOn(ApiCallsV1, "getRankedWars").mockResolvedValue(new ApiError({ errorId: 5 }));
   const state = new RankedWarsState();
   await state.load();

@@ -18,13 +18,15 @@ export const rankedWarSorts = {
 };
 export type RankedWarSort = keyof typeof rankedWarSorts;
 const allSorts = Object.keys(rankedWarSorts) as RankedWarSort[];
-/** Only while a war runs it has a progress. */
+/** Returns the orders for a tab. Sorting by progress is possible only for active wars. */
 export const sortsOf = (status: WarStatus) => (status === "active" ? allSorts : allSorts.slice(0, 2));
 
 type Sorts = Readonly<Record<WarStatus, RankedWarSort>>;
 const standard: Sorts = { active: "progressDes", upcoming: "timeDes", finished: "timeDes" };
 
-/** From "active#progressDes-upcoming#timeAsc"; what can't be read is as for a new player. */
+/**
+ * Parses the stored orders, e.g. "active#progressDes-upcoming#timeAsc". Invalid entries are replaced by the defaults.
+ */
 export function readSorts(text: string): Sorts {
   const sorts = { ...standard };
   for (const entry of text.split("-")) {
@@ -45,7 +47,7 @@ export function statusOf({ war }: RankedWar, now: number): WarStatus | null {
   return start !== null && end === 0 ? "active" : null;
 }
 
-/** How far the leading side is ahead, from 0 to 1; more once it has won. */
+/** Returns the lead divided by the target score: from 0 to 1, or more once the war is won. */
 export function progressOf({ factions, war }: RankedWar): number {
   const [one = 0, other = 0] = [...(factions?.values() ?? [])].map(({ score }) => score ?? 0);
   return war?.target ? Math.abs(one - other) / war.target : 0;
@@ -65,17 +67,17 @@ const bears = ({ factions }: RankedWar, text: string) =>
       .includes(text.trim().toLowerCase()),
   );
 
-/** The game's ranked wars, as the player orders and searches them. */
+/** The list of the game's ranked wars, with the user's search and order. */
 export class RankedWarsState {
-  /** Null: the game hasn't told any yet. */
+  /** Ranked wars by id, or null before the first successful fetch. */
   wars: ReadonlyMap<string, RankedWar> | null = null;
-  /** Why the last question stayed without an answer. */
+  /** The error of the last fetch, or null if that succeeded. */
   error: ApiError | null = null;
   status: WarStatus = "active";
   sorts: Sorts = standard;
-  /** Null: no search. */
+  /** The text of the search field, or null if that is closed. */
   search: string | null = null;
-  /** Of `wars`. */
+  /** When `wars` was last fetched, in epoch milliseconds. */
   loadedAt = 0;
   private _loading: Promise<void> | null = null;
 
@@ -105,12 +107,12 @@ export class RankedWarsState {
     this.search = text;
   }
 
-  /** How many wars have begun. */
+  /** Returns the number of wars that have started. */
   begunBy(now: number): number {
     return [...(this.wars ?? [])].filter(([, { war }]) => (war?.start ?? 0) <= now).length;
   }
 
-  /** Whom the player's faction fights, or soon will. */
+  /** Returns the faction against which the user's faction has an active or upcoming war. */
   enemyOf(ownFaction: number, now: number): { id: string; name: string } | undefined {
     const isOn = (war: RankedWar) => ["active", "upcoming"].includes(statusOf(war, now) ?? "");
     const own = [...(this.wars?.values() ?? [])].find((war) => war.factions?.has(String(ownFaction)) && isOn(war));
@@ -118,7 +120,7 @@ export class RankedWarsState {
     return id && faction ? { id, name: HtmlParser.fix(faction.name ?? "") } : undefined;
   }
 
-  /** The war of the player's own faction, and the others in order. */
+  /** Returns the wars in the current tab that match the search: the user's own war, and the others in order. */
   listOf(ownFaction: number, now: number): { own: ListedWar | undefined; others: ListedWar[] } {
     const { status, search } = this;
     const sort = this.sorts[status];

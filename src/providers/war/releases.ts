@@ -2,10 +2,10 @@ import { compareStructural, reaction } from "mobx";
 import { find } from "../../config/registry.ts";
 import type { Member } from "../../models/faction/faction_model.ts";
 import type { Status } from "../../models/profile/shared_blocks.ts";
-import { rareChannelOf } from "../../services/notification_channels.ts";
+import { getRareChannel } from "../../services/notification_channels.ts";
 import { clock } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { type ReminderLook, Reminders, reminderChoices } from "../notifications/reminders.ts";
+import { getReminderSettings, type ReminderContent, Reminders } from "../notifications/reminders.ts";
 
 const secondsAhead = 15;
 const red = 0xfff44336;
@@ -16,37 +16,40 @@ interface Roster {
   memberOf(playerId: number): Member | undefined;
 }
 
-/** When hospital or jail lets them go, in seconds since the epoch; 0: they are free. */
+/** Returns when a player leaves hospital or jail, in epoch seconds; 0 if they are in neither. */
 export const releaseOf = ({ status: { state, until } }: { status: Status }): number =>
   state === "Hospital" || state === "Jail" ? (until ?? 0) : 0;
 
-/** The game takes a moment to let somebody go. */
+/** Time that the game needs to release a player after the stay has ended. */
 export const graceSeconds = 5;
 
-/** Their time is over: they can be hit, though no update has told so yet. */
+/** Returns whether a member's stay in hospital or jail is over, although no update has shown that yet. */
 export function isOut(member: Member, now: number): boolean {
   const release = releaseOf(member);
   return release > 0 && release + graceSeconds <= now;
 }
 
-/** Tell the player shortly before a member can be hit again, and follow what each update says of them. */
+/**
+ * Creates reminders that come 15 seconds before a member leaves hospital or jail. They move when an update changes the
+ * release time.
+ */
 export function releaseReminders(war: Roster): Reminders {
   const release = (playerId: number) => {
     const member = war.memberOf(playerId);
     return member ? releaseOf(member) * 1000 : 0;
   };
 
-  const look = (playerId: number): ReminderLook => {
+  const look = (playerId: number): ReminderContent => {
     const member = war.memberOf(playerId);
     const name = member?.name ?? String(playerId);
     const place = member?.status.state === "Jail" ? "jail" : "hospital";
     return {
       name: `${name}'s ${place} release`,
-      short: "WT",
+      shortName: "WT",
       title: place === "jail" ? "" : "War target",
       body: `${name} is about to be released from ${place}!`,
       payload: `300-${playerId}-${release(playerId)}-#${place[0]}#`,
-      channel: (vibration) => rareChannelOf("war member", vibration),
+      channel: (vibration) => getRareChannel("war member", vibration),
       icon: "notification_assists",
       color: red,
     };
@@ -54,24 +57,26 @@ export function releaseReminders(war: Roster): Reminders {
 
   const reminders = new Reminders({
     purpose: "warRelease",
-    look,
-    due: (playerId) => {
+    getContent: look,
+    getEventTime: (playerId) => {
       if (!war.initialised) return undefined;
       const due = release(playerId);
       return due > clock.now() ? due : null;
     },
-    ahead: () => secondsAhead,
+    getSecondsAhead: () => secondsAhead,
     isExact: true,
   });
-  const check = () => unawaited(reminders.check, "release reminders");
+  const check = () => unawaited(reminders.syncWithEvents, "release reminders");
   unawaited(async () => {
     await war.loaded;
     reaction(
-      () => [find("UserController")?.playerId, reminders.planned.map(({ subject }) => release(subject))],
+      () => [find("UserController")?.playerId, reminders.plannedReminders.map(({ subject }) => release(subject))],
       check,
       { equals: compareStructural, fireImmediately: true },
     );
-    reaction(reminderChoices, () => unawaited(reminders.planAnew, "release reminders"), { equals: compareStructural });
+    reaction(getReminderSettings, () => unawaited(reminders.rescheduleAll, "release reminders"), {
+      equals: compareStructural,
+    });
   }, "release reminders");
   return reminders;
 }

@@ -1,39 +1,51 @@
 import { find } from "../../config/registry.ts";
 import type { Member } from "../../models/faction/faction_model.ts";
-import { countryCheck, home } from "../../services/places.ts";
+import { countryCheck, homeCity } from "../../services/places.ts";
 import { TravelTimes } from "../../services/travel/travel_times.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
 import type { PlayerNote } from "../notes/player_note.ts";
 import type { Spy } from "../spies/spy.ts";
-import { type Beholder, estimateValue, fairFightOf, type Strength, strengthOf } from "../strength/strength.ts";
-import { compareUses, type PublicFigures } from "../strength/training.ts";
+import {
+  fairFightOf,
+  getEstimateValue,
+  type Strength,
+  type StrengthContext,
+  strengthOf,
+} from "../strength/strength.ts";
+import { compareTraining, type PublicFigures } from "../strength/training.ts";
 
-/** A member with all that orders, filters and score look at. It is put together once a change, not once a comparison. */
+/**
+ * A faction member with all data for sorting, filters and the smart score. Calculated once per change, because sorting
+ * reads it many times.
+ */
 export interface Scouted {
   member: Member;
   strength: Strength;
-  /** All battle stats together, as seen or scored; 0: neither. One that was seen alone says nothing of the others. */
+  /**
+   * Total of the battle stats from a spy, else the battle score; 0 if unknown. A spy that saw only some of the stats
+   * doesn't count.
+   */
   total: number;
-  /** The app's own estimate, or else the score for those who prefer it; 0: neither. */
+  /** The app's own estimate of the battle stats, else the battle score; 0 if unknown. */
   estimated: number;
   spy: Spy | undefined;
-  /** -1: unknown. */
+  /** -1 if unknown. */
   fairFight: number;
   note: PlayerNote | undefined;
   place: string;
 }
 
-export function scout(member: Member, by: Beholder): Scouted {
+export function scout(member: Member, by: StrengthContext): Scouted {
   const { memberId: playerId, name: playerName, statsEstimated: estimate, status } = member;
   const strength = strengthOf({ playerId, playerName, estimate }, by);
-  const score = (by.prefersScores && find("FFScouterCacheController")?.get(playerId)?.estimate) || 0;
+  const score = (by.prefersBattleScores && find("FFScouterCacheController")?.get(playerId)?.estimate) || 0;
   const spy = find("SpiesController")?.find(String(playerId), playerName ?? undefined);
-  const isSeen = strength.from === "spy" && (!strength.isPartial || spy!.total.value > 0);
+  const isSeen = strength.source === "spy" && (!strength.isPartial || spy!.total.value > 0);
   return {
     member,
     strength,
     total: isSeen ? strength.value : score,
-    estimated: estimateValue(estimate) || score,
+    estimated: getEstimateValue(estimate) || score,
     spy,
     fairFight: fairFightOf(playerId, member.fairFight, by),
     note: find("PlayerNotesController")?.getNoteForPlayer(String(playerId)),
@@ -41,17 +53,17 @@ export function scout(member: Member, by: Beholder): Scouted {
   };
 }
 
-/** Seconds until they leave; 0: not in hospital. */
+/** Returns the seconds until a member leaves hospital, or 0 if they aren't in hospital. */
 export const hospitalSeconds = ({ status: { state, until } }: Member, now: number): number =>
   state === "Hospital" ? Math.max(0, (until ?? 0) - now) : 0;
 
-/** Longer than any flight: nobody knows where they are. */
+/** Travel time for an unknown place. Longer than any flight, so that such members are sorted last. */
 const unknownMinutes = 9999;
 
 export const tripMinutes = ({ place }: Scouted): number =>
-  place === home ? 0 : TravelTimes.travelTimeMinutesOneWay("standard", { countryName: place }) || unknownMinutes;
+  place === homeCity ? 0 : TravelTimes.travelTimeMinutesOneWay("standard", { countryName: place }) || unknownMinutes;
 
-/** What their card can say of them without asking the game. */
+/** Returns the figures for a member's card that are known without another request. */
 export function memberFigures(member: Member): PublicFigures {
   const { factionName, lastAction, statsEstimated: estimate, statsComparisonSuccess: hasCounts } = member;
   const theirs = {
@@ -74,6 +86,6 @@ export function memberFigures(member: Member): PublicFigures {
     factionName: HtmlParser.fix(factionName),
     lastAction: lastAction.relative ?? "",
     estimate,
-    training: hasCounts ? compareUses(theirs, own) : null,
+    training: hasCounts ? compareTraining(theirs, own) : null,
   };
 }

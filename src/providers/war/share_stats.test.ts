@@ -15,16 +15,16 @@ let platform: TestPlatform;
 beforeEach(async () => {
   platform = await testPlatform();
   clock.stopAt(1_900_000_000_000);
-  const at = clock.seconds() - 40 * day;
-  const spied = (value: number) => ({ value, at });
-  const unseen = { value: -1, at };
+  const seenAt = clock.seconds() - 40 * day;
+  const spied = (value: number) => ({ value, seenAt });
+  const unseen = { value: -1, seenAt };
   const spy = {
     strength: spied(1500),
     speed: spied(900),
     defense: unseen,
     dexterity: unseen,
     total: unseen,
-    updated: at,
+    updatedAt: seenAt,
   };
   const estimate = { bsEstimate: 12_500_000, fairFight: 1.5, lastUpdatedByFfscouter: clock.seconds() };
   const score = new FFScouterCacheEntry({ ...StoredEstimate.empty(), ...estimate });
@@ -53,7 +53,10 @@ const members = (choices: Parameters<typeof toTell>[1]) => {
     { name: "Scored" },
     { name: "Nobody" },
   ].map((told: Partial<Member>, place) =>
-    scout({ ...blank, ...told, memberId: place + 1 }, { total: 1, prefersScores: false, overrideMonths: 0, now: 0 }),
+    scout(
+      { ...blank, ...told, memberId: place + 1 },
+      { ownTotalStats: 1, prefersBattleScores: false, maxSpyMonths: 0, now: 0 },
+    ),
   );
   return toTell(all, choices);
 };
@@ -64,7 +67,7 @@ const choices = {
   statsShareIncludeFFScouterFairFight: true,
 };
 
-test("the text tells of each member what is known, and how old it is", () => {
+test("lists the known stats of each member and their age as text", () => {
   expect(statsText(members(choices), choices)).toBe(`Spied [1] - Fox & Thistle, "F&T"
 * Spied stats *
 Strength: 1.5K (1 month old)
@@ -88,7 +91,7 @@ FFScouter fair fight: 1.50
 `);
 });
 
-test("a spreadsheet gets each name as it is, and nothing that it would run", () => {
+test("writes names to a spreadsheet unchanged, except those that would run as a formula", () => {
   const only = { ...choices, statsShareShowOnlyTotals: true, statsShareIncludeTargetsWithNoStatsAvailable: true };
   expect(writeCsv(statsTable(members(only), only)).split("\r\n")).toEqual([
     "Name,ID,Faction Name,Type of Stats,Total,Total Updated,FFScouter Battle Score,FFScouter Updated,FFScouter Fair Fight",

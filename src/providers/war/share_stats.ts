@@ -23,13 +23,13 @@ const stats = [
   ["Dexterity", "dexterity"],
 ] as const;
 
-/** What there is to tell of a member. */
+/** The data about a member that the user shares. */
 export interface Told {
   member: Member;
   name: string;
   factionName: string;
   spy: Spy | undefined;
-  /** "2M - 25M"; empty: none, or not wanted. */
+  /** Estimated battle stats, e.g. "2M - 25M"; empty if there is none or the user doesn't share estimates. */
   estimate: string;
   score: FFScouterCacheEntry | undefined;
 }
@@ -49,11 +49,11 @@ const isKnown = ({ spy, estimate, score }: Told) => spy !== undefined || estimat
 
 const figure = (value: number) => (value === -1 ? "?" : formatBigNumbers(value));
 const aged = (at: number | null) => (at === null ? "" : ` (${statsOld(at)})`);
-/** One site dates also what nobody saw. */
-const seenAt = ({ value, at }: SpiedValue) => (value === -1 ? null : at);
+/** Returns when a value was seen. Returns null for unknown values, which one of the sites also gives a time. */
+const seenAt = ({ value, seenAt: at }: SpiedValue) => (value === -1 ? null : at);
 const fairFight = ({ score }: Told) => score?.fairFight?.toFixed(2) ?? "";
 
-/** How likely they train in the gym that is closed to who takes many drugs. */
+/** Returns how likely the member trains in the gym that is closed to players who take many drugs. */
 function gymProbability({ memberXanax, memberEcstasy, memberLsd }: Member): string {
   if (memberXanax + memberEcstasy > 150) return "none";
   return memberLsd < 50 ? "low" : memberLsd < 100 ? "medium" : "high";
@@ -69,7 +69,7 @@ function linesOf(told: Told, choices: Choices): string[] {
       lines.push("* Spied stats *");
       for (const [title, stat] of stats) lines.push(`${title}: ${figure(spy[stat].value)}${aged(seenAt(spy[stat]))}`);
     }
-    lines.push(`Total: ${figure(spy.total.value)}${aged(spy.updated)}`);
+    lines.push(`Total: ${figure(spy.total.value)}${aged(spy.updatedAt)}`);
   } else if (estimate && onlyTotals) {
     lines.push(`Estimated stats: ${estimate}`);
   } else if (estimate) {
@@ -90,13 +90,13 @@ function linesOf(told: Told, choices: Choices): string[] {
   return lines;
 }
 
-/** Whom there is something to tell of, or everybody when the player wants that. */
+/** Returns the members to share. Members without any stats are included only if the user has chosen that. */
 export const toTell = (members: readonly Scouted[], choices: Choices): Told[] =>
   members
     .map((one) => tell(one, choices))
     .filter((told) => choices.statsShareIncludeTargetsWithNoStatsAvailable || isKnown(told));
 
-/** One paragraph a member. */
+/** Returns the shared text, with one paragraph for each member. */
 export const statsText = (members: readonly Told[], choices: Choices): string =>
   members.map((told) => `${linesOf(told, choices).join("\n")}\n\n`).join("");
 
@@ -107,7 +107,7 @@ const single = stats.flatMap(([title, stat]): Column[] => [
   [title, ({ spy }) => (spy && spy[stat].value !== -1 ? formatBigNumbers(spy[stat].value) : "")],
   [`${title} Updated`, ({ spy }) => (spy ? age(seenAt(spy[stat])) : "")],
 ]);
-/** Only of whom the app has made an estimate. */
+/** Creates a column that is filled only for members with an estimate. */
 const counted = (title: string, value: (member: Member) => string | number): Column => [
   title,
   ({ member, estimate }) => (estimate ? String(value(member)) : ""),
@@ -124,7 +124,7 @@ const who: Column[] = [
 ];
 const totals: Column[] = [
   ["Total", ({ spy, estimate, score }) => (spy ? figure(spy.total.value) : estimate || (score ? "" : "?"))],
-  ["Total Updated", ({ spy }) => age(spy?.updated)],
+  ["Total Updated", ({ spy }) => age(spy?.updatedAt)],
 ];
 const uses: Column[] = [
   counted("Xanax", ({ memberXanax }) => memberXanax),
@@ -138,7 +138,7 @@ const scores: Column[] = [
   ["FFScouter Updated", ({ score }) => age(score?.stored.lastUpdatedByFfscouter)],
 ];
 
-/** One row a member, below the titles. */
+/** Returns the shared table: a row of titles, then one row for each member. */
 export function statsTable(members: readonly Told[], choices: Choices): string[][] {
   const columns = [
     ...who,

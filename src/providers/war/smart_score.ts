@@ -2,23 +2,23 @@ import type { WarSettings, WarWeight } from "../../models/chaining/war_settings.
 import { type BattleStat, battleStats } from "../spies/spy.ts";
 import { hospitalSeconds, type Scouted } from "./scouted.ts";
 
-/** What members differ in by orders of magnitude, between the lowest and the highest of them. */
+/** Values that differ between members by orders of magnitude. The score compares them on a logarithmic scale. */
 export type RangedAttribute = "Stats" | "Estimated" | "Str" | "Def" | "Spd" | "Dex" | "Hospital";
 
 export interface AttributeRange {
-  /** In powers of ten, and never close together. */
+  /** The range on the logarithmic scale (powers of ten), with a minimum width. */
   min: number;
   max: number;
   lowest: number;
   highest: number;
-  /** How many were counted. */
+  /** Number of members whose value is known. */
   count: number;
 }
 export type AttributeRanges = Readonly<Record<RangedAttribute, AttributeRange>>;
 
 const power = (value: number) => Math.log10(value + 1);
 const longestStay = 360_000;
-/** Small differences would count as much as large ones. */
+/** Minimum width of a range, in powers of ten. Without that, small differences would count as much as large ones. */
 const leastSpread = 2;
 
 function rangeOf(values: readonly number[]): AttributeRange {
@@ -57,7 +57,7 @@ interface Beside {
   now: number;
 }
 
-/** From 0 to 1; null: nobody knows. */
+/** Returns a value from 0 to 1, or null if it is unknown. */
 type Part = (one: Scouted, beside: Beside) => number | null;
 
 const among =
@@ -77,7 +77,7 @@ const parts: Record<ScorePart, [WarWeight, Part]> = {
   "Fair Fight": ["weightFairFight", ({ fairFight }) => (fairFight >= 1 ? (Math.min(fairFight, 3) - 1) / 2 : null)],
   Hospital: [
     "weightHospitalTime",
-    // Who is about to leave counts as lowest, who isn't there at all not.
+    // A member who is about to leave hospital has the lowest value. Members who aren't in hospital have none.
     (one, beside) => (one.member.status.state === "Hospital" ? (stay(one, beside) ?? 0) : null),
   ],
   Stats: ["weightStats", among("Stats", ({ total }) => total)],
@@ -92,7 +92,7 @@ const stay = among("Hospital", ({ member }, now) => hospitalSeconds(member, now)
 export const scoreParts = Object.keys(parts) as ScorePart[];
 export const weightOf = (part: ScorePart): WarWeight => parts[part][0];
 
-/** What each weighted part adds to the score. */
+/** The number of points that each part adds to a member's score, and their total. */
 export type SmartScore = Readonly<Record<ScorePart, number>> & { readonly total: number };
 
 export function smartScore(one: Scouted, settings: WarSettings, beside: Beside): SmartScore {
@@ -101,7 +101,7 @@ export function smartScore(one: Scouted, settings: WarSettings, beside: Beside):
     const [name, worth] = parts[part];
     const weight = settings[name];
     const value = weight === 0 ? null : worth(one, beside);
-    // A weight below 0 wants the low ones.
+    // A negative weight gives more points to lower values.
     score[part] = value === null ? 0 : weight < 0 ? (1 - value) * -weight : value * weight;
     score.total += score[part];
   }

@@ -1,12 +1,12 @@
 import { compareShallow, computed, makeAutoObservable, observableRef, runInAction } from "mobx";
 import { find } from "../../config/registry.ts";
-import { noFights } from "../../models/chaining/fights.ts";
+import { unknownFightResults } from "../../models/chaining/fight_results.ts";
 import { WarSettings, type WarSortType, warSortTypes } from "../../models/chaining/war_settings.ts";
 import { FactionModel, type Member } from "../../models/faction/faction_model.ts";
-import { writtenOnce } from "../../models/record.ts";
-import { LateWriter } from "../../services/late_writer.ts";
+import { createCachedWriter } from "../../models/record.ts";
+import { ListSaver } from "../../services/list_saver.ts";
 import { prefs } from "../../services/prefs.ts";
-import { readableOf } from "../../services/stored_list.ts";
+import { readEntries } from "../../services/stored_list.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { log } from "../../utils/log.ts";
 import { isPlayerId } from "../../utils/player_id.ts";
@@ -15,7 +15,7 @@ import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
 import { onceLoaded } from "../once_loaded.ts";
 import { PacedRefresh } from "../refresh/paced_refresh.ts";
-import { beholder } from "../strength/strength.ts";
+import { getStrengthContext } from "../strength/strength.ts";
 import { isOut, releaseReminders } from "./releases.ts";
 import { type Scouted, scout } from "./scouted.ts";
 import { type AttributeRanges, attributeRanges, type SmartScore, smartScore } from "./smart_score.ts";
@@ -26,24 +26,27 @@ import { WarUpdates } from "./war_updates.ts";
 
 export type AddFactionResult =
   | { success: true; name: string }
-  /** `error`: the game gave none; without it the faction is in the roster already. */
+  /** The game's error. Missing if the faction is already in the list. */
   | { success: false; error?: ApiError };
 
 const storedSorts: Partial<Record<WarSortType, string>> = { travelDistanceDesc: "travelDistanceDes" };
 const storedSort = (sort: WarSortType) => storedSorts[sort] ?? sort;
 
-const textOf = writtenOnce(FactionModel);
+const textOf = createCachedWriter(FactionModel);
 
 type Unseen = "_writer" | "_onceLoaded";
 
 /**
- * The enemy factions of a war, and how the player looks at them. Records never change: a change gives another one, so
- * that only the cards of those are drawn anew whom it is about. Everybody reads the same ordered list, `shown`.
+ * The enemy factions in a war, with the user's order, filters and settings. All records are immutable: a change creates
+ * a new record, so that only the cards of changed members are rendered again. All parts of the app use the same
+ * filtered and sorted list, `shown`.
  */
 export class WarController {
-  /** In the order added. A member that two factions hold is the first one's. */
+  /**
+   * Factions in the order in which they were added. A member who appears in two factions belongs to the first one.
+   */
   factions: readonly FactionModel[] = [];
-  /** The stored roster is there. */
+  /** Whether the stored factions are loaded. */
   initialised = false;
   currentSort: WarSortType = "levelDes";
   warSettings: WarSettings = WarSettings.empty();
@@ -51,20 +54,25 @@ export class WarController {
   okayRedFilterStatus: Half = 0;
   countryFilterActive = false;
   travelingFilterStatus: Half = 0;
-  /** Words for the switches that are on, in the order they were switched on. */
+  /** Texts of the active filters, in the order in which they were switched on. */
   activeFilters: readonly string[] = [];
   showChainWidget = true;
-  /** Where the player is, as of the last quick update; empty before the first. */
+  /** The user's country at the last quick update; empty before the first one. */
   playerLocation = "";
   readonly refresh = new PacedRefresh();
   readonly updates = new WarUpdates(this);
-  /** For the bell of a member in hospital or jail: `<ReminderButton reminders={war.releases} subject={playerId} />`. */
+  /**
+   * Reminders for members who leave hospital or jail: `<ReminderButton reminders={war.releases} subject={playerId} />`.
+   */
   readonly releases = releaseReminders(this);
-  /** Changes wait for it. */
+  /** Resolves when the stored values are loaded. Changes wait for that. */
   readonly loaded: Promise<void>;
-  /** The last minute, or when somebody was let go since: times in hospital run out without any news. */
+  /**
+   * The time for filters and scores, in epoch seconds. Advances once a minute and when a member leaves hospital,
+   * because that needs no response from the game.
+   */
   private _now = clock.seconds();
-  private readonly _writer = new LateWriter("war roster", async () => {
+  private readonly _writer = new ListSaver("war roster", async () => {
     await this.loaded;
     await prefs.setWarFactions(this.factions.map(textOf));
   });
@@ -83,7 +91,7 @@ export class WarController {
         loaded: false,
         _writer: false,
         _onceLoaded: false,
-        // The roster stays as it is when a change of settings changes nothing of it.
+        // Returns the same array if nothing in it has changed, so that views don't render again.
         shown: computed({ equals: compareShallow }),
       },
       { autoBind: true },
@@ -108,9 +116,9 @@ export class WarController {
     return this.factions.some(({ ID }) => ID === factionId);
   }
 
-  /** All members with what is known of them, also the hidden ones. */
+  /** All members with their known data, including the hidden ones. */
   get scouted(): readonly Scouted[] {
-    const by = beholder();
+    const by = getStrengthContext();
     return this.members.map((member) => scout(member, by));
   }
   get attributeRanges(): AttributeRanges {
@@ -120,23 +128,23 @@ export class WarController {
     return smartScore(one, this.warSettings, { ranges: this.attributeRanges, now: this._now });
   }
 
-  /** Of the settings those that have something to go by. */
+  /** The settings without filters for values that are unknown for all members. */
   get settingsInForce(): WarSettings {
     return usable(this.warSettings, this.scouted);
   }
 
-  /** Whom the player sees, in their order, the pinned ones first: cards, attack series, updates and sharing follow it. */
+  /** The visible members in the user's order, pinned ones first. Used for cards, attack series, updates and sharing. */
   get shown(): readonly Scouted[] {
     const beside = { playerLocation: this.playerLocation, now: this._now };
     return this.ordered(this._ofFactionsShown.filter((one) => passes(one, this, this.settingsInForce, beside)));
   }
 
-  /** For others to read, in the same order. The switches and ranges are the player's own look at the roster. */
+  /** Returns the members to share with others, in the same order. The user's filters don't apply. */
   toShare(includesHidden: boolean): readonly Scouted[] {
     return this.ordered(includesHidden ? this.scouted : this._ofFactionsShown.filter(({ member }) => !member.hidden));
   }
 
-  /** The pinned ones come first. */
+  /** Sorts members by the chosen order, pinned ones first. */
   ordered(members: readonly Scouted[]): Scouted[] {
     const sort = (some: readonly Scouted[]) =>
       sortMembers(some, this.currentSort, this.warSettings, {
@@ -183,20 +191,20 @@ export class WarController {
 
   pinMember(playerId: number, isPinned: boolean) {
     this.changeMember(playerId, (member) => ({ ...member, pinned: isPinned }));
-    unawaited(this._writer.now(), "war roster");
+    unawaited(this._writer.saveNow(), "war roster");
   }
   hideMember(playerId: number, isHidden: boolean) {
     this.changeMember(playerId, (member) => ({ ...member, hidden: isHidden }));
-    unawaited(this._writer.now(), "war roster");
+    unawaited(this._writer.saveNow(), "war roster");
   }
-  /** All of its members disappear from the roster, or come back. */
+  /** Hides all members of a faction, or shows them again. */
   async filterFaction(factionId: number) {
     await this.loaded;
     this.updates.stop();
     this._setFactions(
       this.factions.map((faction) => (faction.ID === factionId ? { ...faction, hidden: !faction.hidden } : faction)),
     );
-    await this._writer.now();
+    await this._writer.saveNow();
   }
 
   async addFaction(factionId: string): Promise<AddFactionResult> {
@@ -208,40 +216,40 @@ export class WarController {
     const [attacks, faction] = await Promise.all([
       ApiCallsV1.getAttacks(),
       ApiCallsV1.getFaction(factionId),
-      // What it knows of their members comes with them, and nobody may have looked at it yet.
+      // Waits for the target list, because the new members take their fight results from there.
       find("TargetsProvider")?.loaded,
     ]);
     if (faction instanceof ApiError) return { success: false, error: faction };
-    // The game answers for a faction that doesn't exist, too, with nothing in it.
+    // For an unknown id, the game returns an empty faction instead of an error.
     if (faction.ID !== Number(factionId)) return { success: false, error: new ApiError({ errorId: 6 }) };
-    // Meanwhile it may have come in on another way.
+    // The faction may have been added in another way during the requests.
     if (isThere()) return { success: false };
     this._setFactions([...this.factions, withMembers(faction, membersOf(faction).map(known(attacks)))]);
-    await this._writer.now();
+    await this._writer.saveNow();
     this.updates.askForScores();
     return { success: true, name: faction.name ?? factionId };
   }
 
-  /** Gives the way back for who did it by mistake: with all that was known of its members, and whose release was awaited. */
+  /** Removes a faction. Returns a function that restores the faction with its members' data and reminders. */
   async removeFaction(factionId: number): Promise<() => Promise<void>> {
     await this.loaded;
     this.updates.stop();
     const removed = this.factions.filter(({ ID }) => ID === factionId);
-    const awaited = this.releases.planned.filter(({ subject }) =>
+    const awaited = this.releases.plannedReminders.filter(({ subject }) =>
       removed.some(({ members }) => members.has(String(subject))),
     );
     this._setFactions(this.factions.filter(({ ID }) => ID !== factionId));
-    // The way back doesn't wait until the roster is written: the player may take it at once, and then leave.
-    unawaited(this._writer.now(), "war roster");
+    // Doesn't wait for the save, so that the user can undo the change at once.
+    unawaited(this._writer.saveNow(), "war roster");
     unawaited(this.updates.check(true), "war roster");
     return async () => {
       if (this.isInRoster(factionId)) return;
       this._setFactions([...this.factions, ...removed]);
-      await Promise.all([this._writer.now(), this.releases.setAgain(awaited)]);
+      await Promise.all([this._writer.saveNow(), this.releases.restore(awaited)]);
     };
   }
 
-  /** Neither switches nor ranges leave anybody out; the ranges are kept for another time. */
+  /** Turns off all filters. The ranges in the settings are kept. */
   showAll() {
     this.changeSettings({ filtersEnabled: false });
     this.setOnlineFilter(0);
@@ -249,24 +257,24 @@ export class WarController {
     this.setTravelingFilterStatus(0);
     this.setCountryFilterActive(false);
   }
-  /** Order, score and filters as for a new player; the factions stay. */
+  /** Resets order, smart score and filters to the defaults. The factions stay. */
   resetSettings() {
     this.changeSettings(WarSettings.empty());
     this.sortTargets("levelDes");
     this.showAll();
   }
 
-  /** How fights went and how the player compares is each player's own; the factions stay. */
+  /** Clears fight results and comparisons, because they belong to the former user. The factions stay. */
   async forgetFights() {
     await this.loaded;
-    const forget = (member: Member) => ({ ...member, ...noFights, statsComparisonSuccess: false });
+    const forget = (member: Member) => ({ ...member, ...unknownFightResults, statsComparisonSuccess: false });
     this.changeMembers(new Map(this.members.map(({ memberId }) => [String(memberId), forget])));
-    await this._writer.now();
+    await this._writer.saveNow();
   }
 
   // What the updates change
 
-  /** The new record goes to wherever the member stands by then; one that was removed stays removed. */
+  /** Changes a member in the current list. Does nothing if the member has been removed meanwhile. */
   changeMember(playerId: number, change: (member: Member) => Member) {
     this.changeMembers(new Map([[String(playerId), change]]));
   }
@@ -282,22 +290,25 @@ export class WarController {
       }
       return { ...faction, members };
     });
-    this._writer.later();
+    this._writer.saveLater();
   }
-  /** What the game says of a faction now, and who is in it. */
+  /** Replaces a faction and its members with new data from the game. */
   setFaction(fresh: FactionModel, members: readonly Member[]) {
     this.factions = this.factions.map((faction) =>
       faction.ID === fresh.ID
         ? withMembers({ ...fresh, hidden: faction.hidden, name: fresh.name ?? faction.name }, members)
         : faction,
     );
-    this._writer.later();
+    this._writer.saveLater();
   }
   setPlayerLocation(place: string) {
     this.playerLocation = place;
   }
 
-  /** After a series of attacks in the browser, which may clear its list of ids right away. */
+  /**
+   * Refreshes attacked members after a series of attacks in the browser. The caller may clear its array of ids right
+   * after the call.
+   */
   updateSomeMembersAfterAttack(playerIds: readonly string[]) {
     return this.updates.afterAttacks(playerIds);
   }
@@ -326,7 +337,7 @@ export class WarController {
   private _lookAtClock() {
     const now = clock.seconds();
     const isFree = (member: Member) => isOut(member, now) && !isOut(member, this._now);
-    // The clock may have been set back: the game's time isn't known at the start.
+    // The clock can be set back when the app learns the game's time after its start.
     if (now < this._now || now - this._now >= 60 || this.members.some(isFree)) this._now = now;
   }
 
@@ -342,7 +353,7 @@ export class WarController {
   }
 
   private async _load() {
-    const factions = await readableOf("war_factions_unreadable", await prefs.getWarFactions(), readFaction);
+    const factions = await readEntries("war_factions_unreadable", await prefs.getWarFactions(), readFaction);
     const sort = await prefs.getWarMembersSort();
     const values = {
       factions,

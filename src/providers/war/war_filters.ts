@@ -1,22 +1,25 @@
-import { inRange } from "../../models/chaining/range.ts";
+import { isInRange } from "../../models/chaining/range.ts";
 import { type WarRange, WarSettings, type WarSortType, warWeights } from "../../models/chaining/war_settings.ts";
-import { home, isTraveling, lostTo } from "../../services/places.ts";
-import { estimateBands, mostFairFight } from "../strength/strength.ts";
+import { getUnattackableReason, homeCity, isTraveling } from "../../services/places.ts";
+import { estimateBands, maxFairFight } from "../strength/strength.ts";
 import { isOut } from "./releases.ts";
 import { hospitalSeconds, type Scouted } from "./scouted.ts";
 
-/** 0: off; else which of the switch's two halves is on. */
+/** State of a filter with two options: 0 means off, 1 and 2 are the options. */
 export type Half = 0 | 1 | 2;
 
-/** The switches above the roster. */
+/** The filter buttons above the list of members. */
 export interface QuickFilters {
-  /** 1: online or idle, 2: offline. */
+  /** 1 shows online and idle members, 2 shows offline ones. */
   onlineFilterStatus: Half;
-  /** 1: who isn't in hospital or jail, 2: who is. */
+  /** 1 shows members who aren't in hospital or jail, 2 shows those who are. */
   okayRedFilterStatus: Half;
-  /** Only who is where the player is, not who is still on the way there. Nobody is left out until that is known. */
+  /**
+   * Shows only members in the user's country, without those who are travelling there. Has no effect until the user's
+   * country is known.
+   */
   countryFilterActive: boolean;
-  /** 1: abroad or on the way, 2: at home. */
+  /** 1 shows members who are abroad or travelling, 2 shows those at home. */
   travelingFilterStatus: Half;
 }
 
@@ -30,7 +33,7 @@ function passesSwitches(
   const isOffline = lastAction.status?.includes("Offline") ?? false;
   const isHurt = status.color === "red" && !isOut(member, now);
   const isFlying = isTraveling(status.state);
-  const isAway = place !== home || isFlying;
+  const isAway = place !== homeCity || isFlying;
   return (
     (onlineFilterStatus === 0 || isOffline === (onlineFilterStatus === 2)) &&
     (okayRedFilterStatus === 0 || isHurt === (okayRedFilterStatus === 2)) &&
@@ -47,32 +50,32 @@ export function passesRanges(one: Scouted, settings: WarSettings, now: number): 
   const { member, spy, total, fairFight } = one;
   const { estimatedStatsRange: bands } = settings;
   return (
-    inRange(settings.levelRange, member.level) &&
-    inRange(settings.lifeRange, known(member.lifeCurrent)) &&
-    inRange(settings.respectRange, member.respectGain) &&
-    inRange(settings.fairFightRange, known(Math.min(fairFight, mostFairFight))) &&
-    inRange(settings.hospitalTimeRange, hospitalSeconds(member, now) / 60) &&
-    inRange(settings.statsRange, total) &&
-    inRange(
+    isInRange(settings.levelRange, member.level) &&
+    isInRange(settings.lifeRange, known(member.lifeCurrent)) &&
+    isInRange(settings.respectRange, member.respectGain) &&
+    isInRange(settings.fairFightRange, known(Math.min(fairFight, maxFairFight))) &&
+    isInRange(settings.hospitalTimeRange, hospitalSeconds(member, now) / 60) &&
+    isInRange(settings.statsRange, total) &&
+    isInRange(
       bands && { start: Math.round(bands.start), end: Math.round(bands.end) },
       known(band(member.statsEstimated)),
     ) &&
-    inRange(settings.strengthRange, known(spy?.strength.value)) &&
-    inRange(settings.defenseRange, known(spy?.defense.value)) &&
-    inRange(settings.speedRange, known(spy?.speed.value)) &&
-    inRange(settings.dexterityRange, known(spy?.dexterity.value))
+    isInRange(settings.strengthRange, known(spy?.strength.value)) &&
+    isInRange(settings.defenseRange, known(spy?.defense.value)) &&
+    isInRange(settings.speedRange, known(spy?.speed.value)) &&
+    isInRange(settings.dexterityRange, known(spy?.dexterity.value))
   );
 }
 
 const everything = { start: Number.NEGATIVE_INFINITY, end: Number.POSITIVE_INFINITY };
 
-/** How many a range leaves out only because the app doesn't know how they stand to it. */
+/** Returns how many members a range filter hides only because their value is unknown. */
 export function unknownTo(range: WarRange, members: readonly Scouted[]): number {
   const settings = { ...WarSettings.empty(), filtersEnabled: true, [range]: everything };
   return members.filter((one) => !passesRanges(one, settings, 0)).length;
 }
 
-/** Ranges whose end depends on whom the player is at war with. */
+/** Filters whose maximum depends on the enemy's members. */
 const battleStats = {
   statsRange: ({ total }: Scouted) => total,
   strengthRange: ({ spy }: Scouted) => spy?.strength.value ?? 0,
@@ -83,26 +86,29 @@ const battleStats = {
 export type BattleStatRange = keyof typeof battleStats;
 export const battleStatRanges = Object.keys(battleStats) as BattleStatRange[];
 
-/** 0: it is known of nobody. */
+/** Returns the highest value among the members, or 0 if it is unknown for all. */
 export const highest = (range: BattleStatRange, members: readonly Scouted[]): number =>
   members.reduce((most, one) => Math.max(most, battleStats[range](one)), 0);
 
-/** A battle stat that is known of nobody filters nobody: its row in the sheet is off, and nothing else would show why. */
+/**
+ * Removes filters for battle stats that are unknown for all members. They would hide everybody, and their disabled row
+ * in the settings couldn't explain that.
+ */
 export function usable(settings: WarSettings, members: readonly Scouted[]): WarSettings {
   const unknown = battleStatRanges.filter((name) => settings[name] && highest(name, members) === 0);
   return { ...settings, ...Object.fromEntries(unknown.map((name) => [name, null])) };
 }
 
-/** `lastActionRange` is only stored. */
+/** The filters that are in use. `lastActionRange` is stored but unused. */
 const ranges = Object.keys(WarSettings.fields).filter(
   (name) => name.endsWith("Range") && name !== "lastActionRange",
 ) as WarRange[];
 
-/** Whether the sheet's settings can hide somebody. */
+/** Returns whether the filters in the settings can hide any member. */
 export const canHide = (settings: WarSettings): boolean =>
   settings.filtersEnabled && ranges.some((name) => settings[name]);
 
-/** Whether they do that or order by score. */
+/** Returns whether the settings change the list: by filters, or by the weights of the smart score. */
 export const areInForce = (settings: WarSettings, sort: WarSortType): boolean =>
   (sort === "smartScore" && warWeights.some((name) => settings[name] !== 0)) || canHide(settings);
 
@@ -113,6 +119,6 @@ export const passes = (
   { playerLocation, now }: { playerLocation: string; now: number },
 ): boolean =>
   !one.member.hidden &&
-  !lostTo(one.member.status.state) &&
+  !getUnattackableReason(one.member.status.state) &&
   passesSwitches(one, filters, { playerLocation, now }) &&
   passesRanges(one, settings, now);

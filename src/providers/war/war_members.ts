@@ -7,11 +7,14 @@ import { clock } from "../../utils/clock.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import { isPlayerId } from "../../utils/player_id.ts";
 import { ApiError } from "../api/api_error.ts";
-import { hospitalEndOf } from "../player_order.ts";
-import { estimateOf, ownUses, usesOf } from "../strength/training.ts";
-import { bountyIn, judgeFights } from "../targets/fights.ts";
+import { getHospitalEndSeconds } from "../sort_players.ts";
+import { estimateStats, getItemUses, getOwnItemUses } from "../strength/training.ts";
+import { parseBounty, summarizeFights } from "../targets/fights.ts";
 
-/** Each member knows its faction: cards show one without the other. */
+/**
+ * Returns the faction with these members. Copies the faction's name and leaders to each member, because a member's card
+ * can appear without the faction.
+ */
 export function withMembers(faction: FactionModel, members: readonly Member[]): FactionModel {
   const own = {
     factionName: faction.name ?? "",
@@ -21,23 +24,23 @@ export function withMembers(faction: FactionModel, members: readonly Member[]): 
   return { ...faction, members: new Map(members.map((member) => [String(member.memberId), { ...member, ...own }])) };
 }
 
-/** Nothing for a record that belongs to no faction. */
+/** Parses a stored faction. Returns undefined if the record has no faction id. */
 export function readFaction(text: string): FactionModel | undefined {
   const faction = FactionModel.fromJson(readJsonObject(text));
   return faction.ID ? withMembers(faction, membersOf(faction)) : undefined;
 }
 
-/** The game names them by the keys alone. */
+/** Returns the members with their ids, which the game's response contains only as keys. */
 export const membersOf = ({ members }: FactionModel): Member[] =>
   [...members].filter(([id]) => isPlayerId(id)).map(([id, member]) => ({ ...member, memberId: Number(id) }));
 
-/** A newcomer, with what the player's own fights and targets tell of them. */
+/** Returns a function that adds the user's own fight results to a new member, from the attacks and the target list. */
 export const known =
   (attacks: AttackModel | ApiError) =>
   (member: Member): Member => {
     const { memberId: playerId, level, status } = member;
     const before = find("TargetsProvider")?.targetOf(playerId) ?? member;
-    const fights = attacks instanceof ApiError ? {} : judgeFights(attacks, { playerId, level }, before);
+    const fights = attacks instanceof ApiError ? {} : summarizeFights(attacks, { playerId, level }, before);
     const { respectGain, fairFight, userWonOrDefended } = before;
     return {
       ...member,
@@ -45,18 +48,20 @@ export const known =
       fairFight,
       userWonOrDefended,
       ...fights,
-      hospitalSort: hospitalEndOf(status),
+      hospitalSort: getHospitalEndSeconds(status),
       lastUpdated: clock.date(),
     };
   };
 
 const fightsOf = (member: Member, attacks: AttackModel | ApiError) =>
-  attacks instanceof ApiError ? {} : judgeFights(attacks, { playerId: member.memberId, level: member.level }, member);
+  attacks instanceof ApiError
+    ? {}
+    : summarizeFights(attacks, { playerId: member.memberId, level: member.level }, member);
 
-/** What a faction's reply tells of a member; what it doesn't stays. */
+/** Updates a member from a response about the whole faction. Fields that this response lacks keep their values. */
 export function quickly(before: Member, fresh: Member, attacks: AttackModel | ApiError, keepsDetails = false): Member {
   const { name, level, position, status, lastAction } = fresh;
-  // A fight or a stay in hospital changes life and bounty.
+  // A change of state, e.g. a stay in hospital, makes the known life and bounty invalid.
   const isAsBefore = keepsDetails && status.state === before.status.state;
   return {
     ...before,
@@ -66,13 +71,13 @@ export function quickly(before: Member, fresh: Member, attacks: AttackModel | Ap
     status,
     lastAction,
     ...(isAsBefore ? {} : { overrideEasyLife: false, bounty: "", bountyAmount: null }),
-    hospitalSort: hospitalEndOf(status),
+    hospitalSort: getHospitalEndSeconds(status),
     lastUpdated: clock.date(),
     ...fightsOf(before, attacks),
   };
 }
 
-/** The member's own profile tells all. */
+/** Updates a member from the response about their own profile, which contains all details. */
 export function fully(
   member: Member,
   profile: OtherProfileKuvo,
@@ -80,8 +85,8 @@ export function fully(
   counts: OwnPersonalStatsModel | ApiError,
 ): Member {
   const status = { ...OtherProfileKuvo.statusOf(profile), details: member.status.details };
-  const theirs = usesOf(profile);
-  const own = counts instanceof ApiError ? null : ownUses(counts);
+  const theirs = getItemUses(profile);
+  const own = counts instanceof ApiError ? null : getOwnItemUses(counts);
   return {
     ...member,
     name: profile.name,
@@ -93,10 +98,10 @@ export function fully(
     lastAction: { ...OtherProfileKuvo.lastActionOf(profile), timestamp: member.lastAction.timestamp },
     status,
     bounty: profile.bountyText ?? "",
-    bountyAmount: bountyIn(profile.bountyText),
-    hospitalSort: hospitalEndOf(status),
+    bountyAmount: parseBounty(profile.bountyText),
+    hospitalSort: getHospitalEndSeconds(status),
     lastUpdated: clock.date(),
-    statsEstimated: estimateOf(profile),
+    statsEstimated: estimateStats(profile),
     statsComparisonSuccess: theirs !== null && own !== null,
     ...(theirs && {
       memberXanax: theirs.xanax,

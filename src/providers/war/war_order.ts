@@ -1,10 +1,10 @@
 import type { WarSettings, WarSortType } from "../../models/chaining/war_settings.ts";
-import { inOrder } from "../player_order.ts";
-import { strengthTier } from "../strength/strength.ts";
+import { sortPlayers } from "../sort_players.ts";
+import { getStrengthTier } from "../strength/strength.ts";
 import { isOut } from "./releases.ts";
 import { type Scouted, tripMinutes } from "./scouted.ts";
 
-/** The orders in the places of `warSortTypes`. */
+/** The orders for members with their titles, in the same sequence as `warSortTypes`. */
 export const warSorts: readonly (readonly [WarSortType, string])[] = [
   ["levelDes", "Sort by level (des)"],
   ["levelAsc", "Sort by level (asc)"],
@@ -32,25 +32,25 @@ export const warSorts: readonly (readonly [WarSortType, string])[] = [
 
 const noteText = ({ note }: Scouted) => note?.note.toLowerCase() ?? "";
 
-/** `score` is only asked for orders that use it. */
+/** `score` is called only if the members are sorted by smart score. */
 export function sortMembers(
   members: readonly Scouted[],
   sort: WarSortType,
   { okayTargetsAtTop: okayAtTop, secondarySortForOkay: okayOrder }: WarSettings,
   { score, now }: { score(one: Scouted): number; now: number },
 ): Scouted[] {
-  return inOrder(members, sort, {
+  return sortPlayers(members, sort, {
     okayAtTop,
     okayOrder,
     name: ({ member }) => member.name,
     isOkay: ({ member }) => (member.status.state ?? "Okay") === "Okay" || isOut(member, now),
-    by: {
+    criterionBySort: {
       level: { value: ({ member }) => member.level ?? 0 },
       respect: { value: ({ member }) => member.respectGain },
       name: { value: ({ member }) => (member.name ?? "").toLowerCase() },
       color: { value: ({ note }) => note?.color.toLowerCase() ?? "" },
-      // Who was spied comes first both ways, and of whom nothing is known last.
-      stats: { value: ({ strength }) => strength.value, group: ({ strength }) => strengthTier(strength) },
+      // Spied members come first in both directions, members with unknown stats last.
+      stats: { value: ({ strength }) => strength.value, group: ({ strength }) => getStrengthTier(strength) },
       online: { value: ({ member }) => member.lastAction.timestamp ?? 0 },
       life: { value: ({ member }) => member.lifeCurrent },
       hospital: {

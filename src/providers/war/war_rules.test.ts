@@ -4,7 +4,7 @@ import { register } from "../../config/registry.ts";
 import { WarSettings, type WarSortType } from "../../models/chaining/war_settings.ts";
 import { FactionModel, type Member } from "../../models/faction/faction_model.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
-import type { Beholder } from "../strength/strength.ts";
+import type { StrengthContext } from "../strength/strength.ts";
 import { type Scouted, scout } from "./scouted.ts";
 import { attributeRanges, smartScore } from "./smart_score.ts";
 import { passes, type QuickFilters } from "./war_filters.ts";
@@ -17,14 +17,14 @@ beforeEach(async () => {
 afterEach(() => platform.end());
 
 const now = 1_900_000_000;
-const by: Beholder = { total: 1_000_000, prefersScores: false, overrideMonths: 0, now };
+const by: StrengthContext = { ownTotalStats: 1_000_000, prefersBattleScores: false, maxSpyMonths: 0, now };
 
 const blank = FactionModel.fromJson(readJsonObject('{"members":{"1":{"last_action":{},"status":{}}}}')).members.get(
   "1",
 )!;
 interface Told extends Partial<Omit<Member, "status">> {
   name: string;
-  /** "Okay", "Hospital 90" for so many seconds, "Traveling to Japan", "In Mexico" */
+  /** "Okay", "Hospital 90" (with the seconds left), "Traveling to Japan" or "In Mexico". */
   is?: string;
 }
 function one({ is = "Okay", ...more }: Told, place = 0): Scouted {
@@ -60,9 +60,9 @@ test.each<[WarSortType, string, Partial<WarSettings>?]>([
   ["hospitalDes", "eve Bob ann cid Dot fox", { okayTargetsAtTop: true, secondarySortForOkay: "levelAsc" }],
   ["hospitalAsc", "cid ann Dot fox Bob eve"],
   ["hospitalAsc", "Bob eve cid ann Dot fox", { okayTargetsAtTop: true, secondarySortForOkay: "hospitalDes" }],
-])("%s: %s", (sort, expected, settings) => {
+])("sorts members by %s: %s", (sort, expected, settings) => {
   const spy = { total: { value: 1000 }, strength: { value: 250 }, speed: { value: 250 } };
-  const all = { ...spy, defense: { value: 250 }, dexterity: { value: 250 }, updated: now };
+  const all = { ...spy, defense: { value: 250 }, dexterity: { value: 250 }, updatedAt: now };
   register("SpiesController", { find: (id: string) => (id === "4" ? all : undefined) } as never);
   expect(names(sortMembers(roster(), sort, { ...WarSettings.empty(), ...settings }, { score: () => 0, now }))).toBe(
     expected,
@@ -77,15 +77,15 @@ test.each<[Partial<WarSettings>, Told, number]>([
   [{ weightFairFight: 1 }, { name: "", fairFight: 2 }, 0.5],
   [{ weightFairFight: 1, weightLevel: 0.5 }, { name: "", fairFight: 5, level: 50 }, 1.25],
   [{ weightLife: 0.4 }, { name: "", lifeCurrent: 50, lifeMaximum: 100 }, 0.2],
-  // The band of the only one is stretched: it stands at its lower end.
+  // With a single member, the value is at the lower end of the widened range.
   [{ weightEstimatedStats: -1 }, { name: "", statsEstimated: "< 2k" }, 1],
-])("%j scores %j with %d", (weights, told, total) => {
+])("with the weights %j, the member %j scores %d", (weights, told, total) => {
   const member = one(told);
   const beside = { ranges: attributeRanges([member]), now };
   expect(smartScore(member, { ...WarSettings.empty(), ...weights }, beside).total).toBeCloseTo(total, 5);
 });
 
-test("of whom only one battle stat was seen isn't taken for the weakest of all", () => {
+test("doesn't count a member with one spied battle stat as weak", () => {
   const unseen = { value: -1 };
   const spy = { strength: { value: 900 }, speed: unseen, defense: unseen, dexterity: unseen, total: unseen };
   register("SpiesController", { find: () => spy } as never);
@@ -113,7 +113,7 @@ test.each<[string, Partial<QuickFilters>, Partial<WarSettings>, string]>([
   ["of known life", {}, { lifeRange: { start: 0, end: 9999 } }, "home"],
   ["as fair as it gets", {}, { fairFightRange: { start: 2.5, end: 3 } }, "home"],
   ["the weakest bands", {}, { estimatedStatsRange: { start: 0, end: 0.4 } }, "home"],
-])("%s", (_, filters, ranges, expected) => {
+])("filters members: %s", (_, filters, ranges, expected) => {
   const members = [
     { name: "home", lifeCurrent: 5, fairFight: 4.2, statsEstimated: "< 2k" },
     { name: "abroad", is: "In Mexico", statsEstimated: "2k - 25k" },

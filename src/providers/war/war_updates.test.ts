@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
-import type { Visit } from "../../../sandbox/control.ts";
+import type { LoggedRequest } from "../../../sandbox/control.ts";
 import { type SandboxInfo, startSandbox } from "../../../sandbox/main.ts";
 import { provide, register } from "../../config/registry.ts";
 import type { FactionModel } from "../../models/faction/faction_model.ts";
@@ -11,7 +11,7 @@ import { war as feature } from "../../pages/war/register.ts";
 import { prefs } from "../../services/prefs.ts";
 import { standIn } from "../../testing.ts";
 import { clock, ticker } from "../../utils/clock.ts";
-import { browserTab, hearToasts } from "../../utils/testing.ts";
+import { recordToasts, stubSessionStorage } from "../../utils/testing.ts";
 import { ApiCallerController } from "../api/api_caller_controller.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiCallsV2 } from "../api/api_calls_v2.ts";
@@ -53,10 +53,12 @@ const steer = async (path: string, body: object) => {
   expect((await fetch(url, { method: "POST", headers, body: JSON.stringify(body) })).status).toBe(200);
 };
 const visits = async (): Promise<string[]> =>
-  (await (await fetch(`http://127.0.0.1:${game.port}/control/log`)).json()).visits.map(({ path }: Visit) => path);
+  (await (await fetch(`http://127.0.0.1:${game.port}/control/log`)).json()).visits.map(
+    ({ path }: LoggedRequest) => path,
+  );
 const hit = (player: string, seconds: number) => steer("player", { player, hit: { by: "MaraQuill", seconds } });
 
-test("a reminder comes 15 seconds before a member's release, goes and comes back with their faction, follows a new stay and goes when they are free", async () => {
+test("moves, cancels and restores a release reminder together with the member's stay and faction", async () => {
   const { memberId, name } = war.members.find(({ status }) => status.state === "Okay")!;
   const planned = async () =>
     (await platform.notifications.pending()).map(({ id, at, title, body }) => ({
@@ -82,10 +84,10 @@ test("a reminder comes 15 seconds before a member's release, goes and comes back
   await steer("player", { player: name, hospital: 0 });
   await war.updates.quick();
   await vi.waitFor(async () => expect(await planned()).toEqual([]));
-  expect(war.releases.due(memberId)).toBeNull();
+  expect(war.releases.getEventTime(memberId)).toBeNull();
 });
 
-test("a faction that was removed by mistake comes back at once, also while the line is slow", async () => {
+test("restores a removed faction at once, even during a slow save", async () => {
   vi.spyOn(prefs, "setWarFactions").mockReturnValue(new Promise(() => undefined));
   const putBack = await war.removeFaction(Number(enemies));
   expect(war.isInRoster(Number(enemies))).toBe(false);
@@ -93,7 +95,7 @@ test("a faction that was removed by mistake comes back at once, also while the l
   expect(war.isInRoster(Number(enemies))).toBe(true);
 });
 
-test("who was hospitalised again within seconds shows the new time; who has joined or left comes and goes", async () => {
+test("shows a new hospital time, and adds and removes members who joined or left", async () => {
   const [first, second] = war.members.filter(({ status }) => status.state === "Okay");
   const release = () => war.memberOf(first!.memberId)!.hospitalSort - clock.seconds();
   await hit(first!.name!, 3);
@@ -111,15 +113,15 @@ test("who was hospitalised again within seconds shows the new time; who has join
   await vi.waitFor(() => expect(war.memberOf(second!.memberId)!.lifeMaximum).toBeGreaterThan(0));
 });
 
-test("nobody is asked about whose faction the player removes while the roster is being read", async () => {
+test("sends no request about members of a faction that is removed during an update", async () => {
   const { members } = war;
   const reading = war.updates.follow();
   await war.removeFaction(Number(enemies));
   await reading;
-  expect(members.filter(({ memberId }) => war.refresh.markOf(memberId))).toEqual([]);
+  expect(members.filter(({ memberId }) => war.refresh.statusOf(memberId))).toEqual([]);
 });
 
-test("whom the player has pinned stays so when they go from one enemy to another", async () => {
+test("keeps a pinned member pinned after a move to another enemy faction", async () => {
   expect(await war.addFaction(otherEnemies)).toMatchObject({ success: true });
   const [first, second] = war.factions.map(({ members }) => [...members.values()]);
   const [gone, ...others] = second!;
@@ -129,7 +131,7 @@ test("whom the player has pinned stays so when they go from one enemy to another
   expect(war.factions[1]!.members.get(String(gone!.memberId))).toMatchObject({ pinned: true });
 });
 
-test("what the target list knows of a member comes with their faction, also before anybody has looked at that list", async () => {
+test("adds fight results from the target list to new members, even if that list wasn't loaded yet", async () => {
   const faction = (await ApiCallsV1.getFaction(otherEnemies)) as FactionModel;
   const [playerId] = faction.members.keys();
   await prefs.setTargetsList([`{"player_id":${playerId},"respectGain":2.5,"fairFight":1.5}`]);
@@ -138,7 +140,7 @@ test("what the target list knows of a member comes with their faction, also befo
   expect(war.memberOf(Number(playerId))).toMatchObject({ respectGain: 2.5, fairFight: 1.5 });
 });
 
-test("a faction's new name and leader show, and whoever hid it doesn't see it again", async () => {
+test("updates a faction's name and leader, and keeps the faction hidden", async () => {
   await war.filterFaction(Number(enemies));
   const [leader] = war.members;
   const { getFaction } = ApiCallsV1;
@@ -152,7 +154,7 @@ test("a faction's new name and leader show, and whoever hid it doesn't see it ag
   expect(war.members[5]).toMatchObject({ factionName: "Fox & Thorn", factionLeader: leader!.memberId });
 });
 
-test("a faction that is no more is named, and its members stay until the player removes it", async () => {
+test("names a faction that no longer exists, and keeps its members until the user removes it", async () => {
   standIn("UserController", { apiKey: game.key, playerId: 7, isApiKeyValid: true });
   expect(await war.addFaction(otherEnemies)).toMatchObject({ success: true });
   const { getFaction } = ApiCallsV1;
@@ -165,7 +167,7 @@ test("a faction that is no more is named, and its members stay until the player 
   await vi.waitFor(() => expect(war.updates.problem).toBeNull());
 });
 
-test("following the roster keeps what a full update told, until the member's state changes", async () => {
+test("keeps details from a full update in background updates, until the member's state changes", async () => {
   const [first, second] = war.members.filter(({ status }) => status.state === "Okay");
   for (const { memberId } of [first!, second!]) await war.updates.one(memberId);
   await hit(second!.name!, 600);
@@ -176,7 +178,7 @@ test("following the roster keeps what a full update told, until the member's sta
   expect(knows(first)).toBe(false);
 });
 
-test("who has joined or left is found every ten minutes without anybody asking, but not without a key", async () => {
+test("checks for joined and left members every ten minutes, but only with a valid API key", async () => {
   const read = vi.spyOn(ApiCallsV1, "getFaction");
   const checked = async () => {
     read.mockClear();
@@ -190,7 +192,7 @@ test("who has joined or left is found every ten minutes without anybody asking, 
   expect(await checked()).toBe(1);
 });
 
-test("an answer that is older than what is known changes nothing", async () => {
+test("ignores a response that is older than the known data", async () => {
   const { memberId, name } = war.members.find(({ status }) => status.state === "Okay")!;
   const { getFaction } = ApiCallsV1;
   const late = Promise.withResolvers<void>();
@@ -209,7 +211,7 @@ test("an answer that is older than what is known changes nothing", async () => {
   expect(war.memberOf(memberId)).toMatchObject({ overrideEasyLife: true, status: { state: "Hospital" } });
 });
 
-test("a profile that comes after a later look at the faction adds what only it tells", async () => {
+test("takes only additional details from a profile that arrives after newer data", async () => {
   const [same, hurt] = war.members.filter(({ status }) => status.state === "Okay");
   const ids = [same!.memberId, hurt!.memberId];
   const answers = new Map<string, unknown>();
@@ -232,16 +234,16 @@ test("a profile that comes after a later look at the faction adds what only it t
   expect(ids.map(war.memberOf)).toMatchObject([knows("Okay", true), knows("Hospital", false)]);
 });
 
-test("whom the player has hit is read anew although the page loads anew meanwhile, and not with every later start", async () => {
-  browserTab();
+test("refreshes attacked members after a reload, but only once", async () => {
+  stubSessionStorage();
   const { memberId } = war.members[0]!;
   void war.updateSomeMembersAfterAttack([String(memberId)]);
   const loadAnew = async () => {
-    ticker.forget();
+    ticker.clear();
     war = register("WarController", new WarController());
-    await feature.started!();
+    await feature.onStarted!();
     clock.step(15_000);
-    ticker.beat();
+    ticker.tick();
   };
   await loadAnew();
   await vi.waitFor(() => expect(war.memberOf(memberId)!.overrideEasyLife).toBe(true));
@@ -251,8 +253,8 @@ test("whom the player has hit is read anew although the page loads anew meanwhil
   expect(read).not.toHaveBeenCalled();
 });
 
-test("a full update of a hundred goes on slowly once the game has had enough, and says so once", async () => {
-  const toasts = hearToasts(({ text }) => text);
+test(`continues a full update slowly after a "too many requests" error, and says so once`, async () => {
+  const toasts = recordToasts(({ text }) => text);
   const asked: number[] = [];
   const [answer, enough] = [
     await ApiCallsV2.getOtherUserProfile_v2({ id: String(war.members[0]!.memberId) }),
@@ -267,15 +269,15 @@ test("a full update of a hundred goes on slowly once the game has had enough, an
   });
   vi.useFakeTimers();
   clock.reset();
-  const beat = setInterval(() => ticker.beat(), 1000);
+  const beat = setInterval(() => ticker.tick(), 1000);
   const full = war.updates.full();
   let isOver = false;
   void full.finally(() => {
     isOver = true;
   });
-  // What it writes meanwhile takes real time.
+  // Saving in between takes real time.
   while (!isOver) await vi.advanceTimersByTimeAsync(1000);
-  expect(await full).toMatchObject({ updated: 100, failed: 0 });
+  expect(await full).toMatchObject({ updatedCount: 100, failedCount: 0 });
   clearInterval(beat);
   const gaps = asked.slice(1).map((at, n) => at - asked[n]!);
   expect(Math.min(...gaps.slice(0, 28))).toBeGreaterThanOrEqual(400);
@@ -283,11 +285,11 @@ test("a full update of a hundred goes on slowly once the game has had enough, an
   expect(toasts).toEqual([expect.stringMatching(/^Many targets to update.* Remaining: 71 targets \(~86s\)/)]);
 });
 
-test("a stop ends a full update at once, also while the game has had enough", async () => {
+test("stops a full update at once, even while requests are blocked", async () => {
   vi.spyOn(ApiCallsV2, "getOtherUserProfile_v2").mockResolvedValue(new ApiError({ errorId: 5 }));
   const full = war.updates.full();
-  await vi.waitFor(() => expect(war.updates.running?.isHeldUp).toBe(true));
+  await vi.waitFor(() => expect(war.updates.running?.isPaused).toBe(true));
   war.updates.stop();
-  expect(await full).toMatchObject({ isStopped: true, done: 0 });
+  expect(await full).toMatchObject({ isStopped: true, doneCount: 0 });
   expect(war.updates.running).toBeNull();
 });

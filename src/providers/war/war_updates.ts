@@ -7,33 +7,33 @@ import { countryCheck } from "../../services/places.ts";
 import { prefs } from "../../services/prefs.ts";
 import { clock } from "../../utils/clock.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
-import { idsOverReload } from "../../utils/over_reload.ts";
 import { pause } from "../../utils/pause.ts";
+import { createPendingIds } from "../../utils/tab_value.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiCallsV2 } from "../api/api_calls_v2.ts";
 import { ApiError } from "../api/api_error.ts";
 import {
-  type Pace,
   type PacedRefresh,
-  type RefreshOne,
+  type RefreshOptions,
+  type RefreshPlayer,
   type RefreshRun,
-  slowMs,
-  tooManyRequests,
+  slowIntervalMs,
+  tooManyRequestsErrorId,
 } from "../refresh/paced_refresh.ts";
 import type { Scouted } from "./scouted.ts";
 import { fully, known, membersOf, quickly } from "./war_members.ts";
 
-/** The game needs a moment until its attacks hold the last one. */
+/** Wait before refreshing attacked members, because the game lists an attack only after a while. */
 const afterAttacksSeconds = 15;
-/** Members who are to be read anew after a fight. */
-export const attackedMembers = idsOverReload("kuvo_attackedMembers");
-/** So long the roster may go without anybody looking who has joined or left. */
+/** Ids of attacked members who are still to be refreshed. They survive a reload of the app. */
+export const attackedMembers = createPendingIds("kuvo_attackedMembers");
+/** Maximum time without a check for members who have joined or left. */
 const longestUncheckedMs = 10 * 60_000;
-const pace: Pace = { atOnce: 6, everyMs: 400, isThorough: true };
+const pace: RefreshOptions = { maxParallel: 6, intervalMs: 400, shouldRetryFailed: true };
 
-/** What is brought up to date. */
+/** The parts of `WarController` that updates need. */
 interface Roster {
   readonly factions: readonly FactionModel[];
   readonly members: readonly Member[];
@@ -47,27 +47,30 @@ interface Roster {
   setPlayerLocation(place: string): void;
 }
 
-/** The error: the game didn't tell all, and what it didn't stays as it was. */
+/** Result of a quick update. With an error, some factions keep their old data. */
 interface QuickUpdate {
   updated: number;
   error: ApiError | null;
 }
 
-/** Brings the war roster up to date: each faction as a whole, or member by member with all that the game tells of them. */
+/**
+ * Updates the enemy factions of a war: quickly with one request for each faction, or fully with one request for each
+ * member.
+ */
 export class WarUpdates {
-  /** Why not all of the roster is up to date, as of the last time that the game was asked. */
+  /** Why some factions are out of date, from the last update; null if none is. */
   problem: ApiError | null = null;
-  /** Of all, or of those who were attacked; the player can stop them. */
+  /** The running updates that the user can see and stop, for all members or for attacked ones. */
   private _runs: readonly RefreshRun[] = [];
   private _quick: Promise<QuickUpdate> | null = null;
   private _full: Promise<RefreshRun> | null = null;
-  /** Of who has just joined: nobody waits for it. */
+  /** The update of members who have just joined. Runs in the background. */
   private _newcomers: RefreshRun | null = null;
   private _own: Promise<[AttackModel | ApiError, OwnPersonalStatsModel | ApiError]> | null = null;
-  /** Questions are numbered: an answer that comes after that to a later one is old news. */
+  /** Requests are numbered, so that a late response can't replace newer data. */
   private _questions = 0;
   private _firstValid = 0;
-  /** How often the player, or whoever changes the roster, wanted an end. */
+  /** Number of calls of `stop`. A full update notices by it that it was stopped during its preparation. */
   private _stops = 0;
   private readonly _lastTold = new Map<number, number>();
   private readonly _war: Roster;
@@ -107,20 +110,23 @@ export class WarUpdates {
   }
 
   /**
-   * Where the members are and since when, in one call a faction. Who has joined comes in, who has left goes. Whoever asks
-   * meanwhile waits for the same answers.
+   * Updates the state of all members with one request for each faction. Adds new members and removes those who left.
+   * Simultaneous calls share the same requests.
    */
   quick(): Promise<QuickUpdate> {
     if (!this._quick) this.stop();
     return this._read();
   }
 
-  /** The same while the player just watches: no card tells of it, and what a full update brought stays. */
+  /** Does a quick update in the background: cards show no status, and details from full updates are kept. */
   follow(): Promise<QuickUpdate> {
     return this._read(true);
   }
 
-  /** All whom the player sees, in their order, with all that the game tells. One run at a time. */
+  /**
+   * Updates the visible members one by one with all their details, in the list's order. Simultaneous calls share one
+   * run.
+   */
   full(): Promise<RefreshRun> {
     this._full ??= this._updateFully().finally(() =>
       runInAction(() => {
@@ -132,7 +138,7 @@ export class WarUpdates {
 
   one(playerId: number): Promise<boolean> {
     this.askForScores([playerId]);
-    return this._war.refresh.one(playerId, this._refresh());
+    return this._war.refresh.refreshOne(playerId, this._refresh());
   }
 
   afterAttacks(playerIds: readonly string[]): Promise<void> {
@@ -142,11 +148,11 @@ export class WarUpdates {
       await this._war.loaded;
       const members = ids.map(Number).filter((id) => this._war.memberOf(id));
       this.askForScores(members);
-      await this._end(this._war.refresh.all(members, this._refresh(), pace));
+      await this._end(this._war.refresh.refreshAll(members, this._refresh(), pace));
     });
   }
 
-  /** Members come and go also while nobody looks at the roster. */
+  /** Finds members who have joined or left, at most every ten minutes unless `isForced`. */
   async check(isForced = false) {
     await this._war.loaded;
     if (this._war.factions.length === 0) {
@@ -187,12 +193,12 @@ export class WarUpdates {
     let error = own instanceof ApiError ? own : null;
     runInAction(() => {
       if (question <= this._firstValid) return;
-      // Somebody may have gone from one enemy to another.
+      // Includes all factions, because a member may have moved from one enemy faction to another.
       const former = new Map(this._war.members.map((member) => [member.memberId, member]));
       if (!(own instanceof ApiError))
         this._war.setPlayerLocation(countryCheck(own.status?.description ?? null, own.status?.state ?? null));
       factions.forEach(({ ID, name }, place) => {
-        // The player has removed it meanwhile: all of its members would pass for newcomers.
+        // Skips a faction that the user has removed meanwhile, whose members would all count as new.
         if (!this._war.isInRoster(ID!)) return;
         const answer = answers[place]!;
         if (answer instanceof ApiError || answer.ID !== ID || answer.members.size === 0) {
@@ -209,11 +215,11 @@ export class WarUpdates {
         this._war.setFaction(answer, members);
       });
       this.problem = error;
-      if (!isQuiet) this._war.refresh.touched(updated);
+      if (!isQuiet) this._war.refresh.markUpdated(updated);
     });
     if (!error) await prefs.setWarIntegrityCheckTime(clock.now());
     this.askForScores();
-    if (newcomers.length > 0) this._newcomers = this._war.refresh.all(newcomers, this._refresh(), pace);
+    if (newcomers.length > 0) this._newcomers = this._war.refresh.refreshAll(newcomers, this._refresh(), pace);
     return { updated: updated.length, error };
   }
 
@@ -222,22 +228,22 @@ export class WarUpdates {
     const stops = this._stops;
     const { updated, error } = await this._read();
     const ids = this._war.shown.map(({ member }) => member.memberId);
-    const isInVain = error !== null && updated === 0 && error.errorId !== tooManyRequests;
+    const isInVain = error !== null && updated === 0 && error.errorId !== tooManyRequestsErrorId;
     const run = isInVain
-      ? this._war.refresh.all(ids, async () => error)
-      : this._war.refresh.all(ids, this._refresh(), pace);
+      ? this._war.refresh.refreshAll(ids, async () => error)
+      : this._war.refresh.refreshAll(ids, this._refresh(), pace);
     if (stops !== this._stops) run.stop();
     const stopLooking = when(
-      () => run.isSlow || run.isHeldUp,
+      () => run.isSlow || run.isPaused,
       () => tellOfSlowness(run),
     );
     await this._end(run);
     stopLooking();
-    if (run.updated > 0) this._forgetProblem();
+    if (run.updatedCount > 0) this._forgetProblem();
     return run;
   }
 
-  /** The player sees it running. */
+  /** Shows a run to the user until it has finished. */
   private async _end(run: RefreshRun) {
     this._setRuns([...this._runs, run]);
     await run.finished;
@@ -258,7 +264,7 @@ export class WarUpdates {
     return true;
   }
 
-  /** Somebody has signed in or out. What a fight with a member was worth is each player's own. */
+  /** Resets everything after the user has signed in or out, because fight results belong to each user. */
   begin() {
     this.stop();
     this._newcomers?.stop();
@@ -270,8 +276,11 @@ export class WarUpdates {
     unawaited(this.check, "war roster");
   }
 
-  /** Own fights and counts are asked for once for all of a run. */
-  private _refresh(): RefreshOne {
+  /**
+   * Returns a function that refreshes one member. The user's own attacks and statistics are fetched once for all
+   * members.
+   */
+  private _refresh(): RefreshPlayer {
     this._own ??= Promise.all([ApiCallsV1.getAttacks(), ApiCallsV1.getOwnPersonalStats()]).finally(() => {
       this._own = null;
     });
@@ -283,12 +292,13 @@ export class WarUpdates {
       const profile = await ApiCallsV2.getOtherUserProfile_v2({ id: String(playerId) });
       if (profile instanceof ApiError) return profile;
       if (profile.playerId !== playerId) return new ApiError({ errorId: 101 });
-      // How the player compares is each player's own.
+      // The comparison belongs to the user who started the request.
       if (asker !== find("UserController")?.playerId) return null;
       const isNews = this._isNews(playerId, question);
       this._war.changeMember(playerId, (member) => {
         const told = fully(member, profile, attacks, counts);
-        // Where they are may be known from a later look at their faction, but nothing else of the profile.
+        // If a newer response about the faction has arrived, keeps the member's newer state and takes only the other
+        // details.
         return isNews ? told : quickly(told, member, attacks, true);
       });
       return null;
@@ -296,14 +306,14 @@ export class WarUpdates {
   }
 }
 
-/** The player has to take it out of the roster. */
+/** Error for a faction that no longer exists. The user has to remove it from the list. */
 const unknownFaction = (name: string) =>
   new ApiError({ zendraErrorDetails: `the game doesn't know the faction ${name} any more` });
 
-function tellOfSlowness({ total, done, isSlow, isRefused }: RefreshRun) {
-  const left = total - done;
-  const inTurn = isSlow || isRefused ? Math.ceil((left * slowMs) / 1000) : 0;
-  const seconds = Math.max(inTurn, the("ApiCallerController").secondsFor(left));
+function tellOfSlowness({ totalCount, doneCount, isSlow, isBlocked: isRefused }: RefreshRun) {
+  const left = totalCount - doneCount;
+  const inTurn = isSlow || isRefused ? Math.ceil((left * slowIntervalMs) / 1000) : 0;
+  const seconds = Math.max(inTurn, the("ApiCallerController").getMinSecondsForBulkCalls(left));
   showToast({
     text: `Many targets to update. Throttling to avoid API limits. Remaining: ${left} targets (~${seconds}s).\n\nFailed updates will be retried automatically.`,
     color: toastColors.orange,

@@ -2,9 +2,9 @@ import { the } from "../../config/registry.ts";
 import { type TabsWipeTimeRange, tabsWipeDays } from "../../models/browser/tabs_wipe_time_range.ts";
 import { type WebviewFabAction, webviewFabActions } from "../../models/browser/webview_fab_action.ts";
 import { prefs } from "../../services/prefs.ts";
-import { choice, holderOf, own, row, type SwitchOf } from "../settings_holder.ts";
+import { type BooleanFieldOf, choiceField, createHolderClass, customField, storedField } from "../settings_holder.ts";
 
-/** On which side of the app the browser stands when there is room for both. */
+/** Side of the app on which the browser appears when the window is wide enough for both. */
 export type WebViewSplitPosition = "right" | "left" | "off";
 
 const mostFabButtons = 6;
@@ -12,81 +12,87 @@ const clampCount = (count: number) => Math.min(mostFabButtons, Math.max(2, count
 const ranges = Object.keys(tabsWipeDays) as TabsWipeTimeRange[];
 
 const rows = {
-  /** Tabs that weren't used for so long are removed daily. */
-  removeUnusedTabs: row("kuvo_removeUnusedTabs"),
-  removeUnusedTabsIncludesLocked: row("kuvo_removeUnusedTabsIncludesLocked"),
-  removeUnusedTabsRangeDays: own<TabsWipeTimeRange>(
+  /** Whether tabs that haven't been used for some time are removed, checked daily. */
+  removeUnusedTabs: storedField("kuvo_removeUnusedTabs"),
+  removeUnusedTabsIncludesLocked: storedField("kuvo_removeUnusedTabsIncludesLocked"),
+  removeUnusedTabsRangeDays: customField<TabsWipeTimeRange>(
     "sevenDays",
     async () => {
       const days = await prefs.getRemoveUnusedTabsRangeDays();
       return ranges.find((range) => range !== "any" && tabsWipeDays[range] === days) ?? "sevenDays";
     },
-    // "Any age" would empty the browser every day.
+    // "Any age" would remove all tabs every day.
     (range) => prefs.setRemoveUnusedTabsRangeDays(tabsWipeDays[range] || 7),
   ),
-  /** Restored tabs start asleep, and tabs unused for a day fall asleep. */
-  onlyLoadTabsWhenUsed: row("kuvo_onlyLoadTabsWhenUsed"),
-  /** A link that was opened in a new tab comes to the front. */
-  automaticChangeToNewTabFromURL: row("kuvo_automaticChangeToNewTabFromURL"),
+  /**
+   * Whether restored tabs load only when the user opens them, and whether tabs are unloaded after a day without use.
+   */
+  onlyLoadTabsWhenUsed: storedField("kuvo_onlyLoadTabsWhenUsed"),
+  /** Whether the browser switches to a new tab when a link opens one. */
+  automaticChangeToNewTabFromURL: storedField("kuvo_automaticChangeToNewTabFromURL"),
 
-  fabEnabled: row("kuvo_webviewFabEnabled"),
-  fabShownNow: row("kuvo_webviewFabShownNow"),
-  /** Where the floating button's actions unfold: "center" (upwards), "left" or "right". */
-  fabDirection: row("kuvo_webviewFabDirection"),
-  fabSavedPositionXY: own([100, 100], prefs.getWebviewFabPositionXY, prefs.setWebviewFabPositionXY),
-  fabOnlyFullScreen: row("kuvo_webviewFabOnlyFullScreen"),
-  /** How many actions the button offers: 2 to 6, other numbers are ignored. */
-  fabButtonCount: own(4, async () => clampCount(await prefs.getFabButtonCount()), prefs.setFabButtonCount),
-  fabButtonActions: own<readonly WebviewFabAction[]>(
+  fabEnabled: storedField("kuvo_webviewFabEnabled"),
+  fabShownNow: storedField("kuvo_webviewFabShownNow"),
+  /** Direction in which the floating button's actions appear: "center" (upwards), "left" or "right". */
+  fabDirection: storedField("kuvo_webviewFabDirection"),
+  fabSavedPositionXY: customField([100, 100], prefs.getWebviewFabPositionXY, prefs.setWebviewFabPositionXY),
+  fabOnlyFullScreen: storedField("kuvo_webviewFabOnlyFullScreen"),
+  /** Number of actions of the floating button, from 2 to 6. Other numbers are ignored. */
+  fabButtonCount: customField(4, async () => clampCount(await prefs.getFabButtonCount()), prefs.setFabButtonCount),
+  fabButtonActions: customField<readonly WebviewFabAction[]>(
     webviewFabActions.slice(0, mostFabButtons),
     async () => {
       const actions = await prefs.getFabButtonActions();
-      // A shorter list leaves the slots behind it as they are at first.
+      // Fills a shorter list with the default actions.
       return [...actions, ...webviewFabActions.slice(actions.length, mostFabButtons)];
     },
     prefs.setFabButtonActions,
   ),
-  fabDoubleTapAction: own<WebviewFabAction>("openTabsMenu", prefs.getFabDoubleTapAction, prefs.setFabDoubleTapAction),
-  fabTripleTapAction: own<WebviewFabAction>(
+  fabDoubleTapAction: customField<WebviewFabAction>(
+    "openTabsMenu",
+    prefs.getFabDoubleTapAction,
+    prefs.setFabDoubleTapAction,
+  ),
+  fabTripleTapAction: customField<WebviewFabAction>(
     "closeCurrentTab",
     prefs.getFabTripleTapAction,
     prefs.setFabTripleTapAction,
   ),
 
-  /** No page is ever paused. */
-  browserDoNotPauseWebview: row("kuvo_browserDoNotPauseWebviews"),
-  dismissKeyboardOnBrowserClose: row("kuvo_dismissKeyboardOnBrowserClose"),
-  splitScreenPosition: choice<WebViewSplitPosition>(
+  /** Whether web pages in the background keep running. */
+  browserDoNotPauseWebview: storedField("kuvo_browserDoNotPauseWebviews"),
+  dismissKeyboardOnBrowserClose: storedField("kuvo_dismissKeyboardOnBrowserClose"),
+  splitScreenPosition: choiceField<WebViewSplitPosition>(
     "off",
     ["right", "left", "off"],
     prefs.getSplitScreenWebview,
     prefs.setSplitScreenWebview,
   ),
-  /** The side that the player last had it on. */
-  splitScreenSide: choice<Exclude<WebViewSplitPosition, "off">>(
+  /** The side on which the user last had the browser. */
+  splitScreenSide: choiceField<Exclude<WebViewSplitPosition, "off">>(
     "left",
     ["right", "left"],
     prefs.getSplitScreenSide,
     prefs.setSplitScreenSide,
   ),
-  /** Without room for both, the app stays in front. */
-  splitScreenRevertsToApp: row("kuvo_splitScreenRevertsToApp"),
+  /** Whether the app instead of the browser is shown when the window is too narrow for both. */
+  splitScreenRevertsToApp: storedField("kuvo_splitScreenRevertsToApp"),
 
-  bottomBarStyleEnabled: row("kuvo_browserStyleAlternativeEnabled"),
-  /** 1: a bottom bar; 2: a dialog. */
-  bottomBarStyleType: row("kuvo_browserStyleAlternativeType"),
-  browserBottomBarStylePlaceTabsAtBottom: row("kuvo_browserBottomBarStylePlaceTabsAtBottom"),
-  /** New tabs hide the game's chat. */
-  chatRemovalActiveGlobal: row("kuvo_chatRemovalActive"),
-  useTabIcons: row("kuvo_useTabsIcons"),
-  /** The tab strip is hidden. */
-  hideTabs: row("kuvo_hideTabs"),
+  bottomBarStyleEnabled: storedField("kuvo_browserStyleAlternativeEnabled"),
+  /** 1 for a bottom bar, 2 for a dialog. */
+  bottomBarStyleType: storedField("kuvo_browserStyleAlternativeType"),
+  browserBottomBarStylePlaceTabsAtBottom: storedField("kuvo_browserBottomBarStylePlaceTabsAtBottom"),
+  /** Whether new tabs hide the game's chat. */
+  chatRemovalActiveGlobal: storedField("kuvo_chatRemovalActive"),
+  useTabIcons: storedField("kuvo_useTabsIcons"),
+  /** Whether the tab strip is hidden. */
+  hideTabs: storedField("kuvo_hideTabs"),
 };
 
-export type BrowserSwitchField = SwitchOf<typeof rows>;
+export type BrowserSwitchField = BooleanFieldOf<typeof rows>;
 
-/** The browser's settings. Setting one stores it; nobody waits for that. */
-export class BrowserSettings extends holderOf(rows) {
+/** The settings of the in-app browser. Each one is saved when it is set. */
+export class BrowserSettings extends createHolderClass(rows) {
   restorePreferences() {
     return this._load();
   }
@@ -95,10 +101,10 @@ export class BrowserSettings extends holderOf(rows) {
     return super.fabButtonCount;
   }
   override set fabButtonCount(count: number) {
-    if (count === clampCount(count)) this._keep("fabButtonCount", count);
+    if (count === clampCount(count)) this._setAndStore("fabButtonCount", count);
   }
 
-  /** The player wants the button that hides the chat. */
+  /** Whether the user wants a button that hides the game's chat. */
   get chatRemovalEnabledGlobal(): boolean {
     return the("SettingsProvider").chatRemoveEnabled;
   }
@@ -111,8 +117,8 @@ export class BrowserSettings extends holderOf(rows) {
   toggleHideTabs() {
     this.hideTabs = !this.hideTabs;
   }
-  /** Until the app starts anew, or the player hides them again. */
+  /** Shows the tab strip without changing the saved setting. */
   showTabsForNow() {
-    this._hold("hideTabs", false);
+    this._setInMemory("hideTabs", false);
   }
 }

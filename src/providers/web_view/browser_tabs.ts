@@ -20,7 +20,9 @@ import { TabDetails } from "./tab_details.ts";
 import { addToHistoryBack, addToHistoryForward } from "./tab_history.ts";
 import { clearTemporaryDownloadedFiles } from "./temporary_downloads.ts";
 
-/** A new tab. What is absent starts as `TabDetails` says; `chatRemovalActive` as the player's default. */
+/**
+ * Options for a new tab. Missing values get the defaults of `TabDetails`; `chatRemovalActive` gets the user's default.
+ */
 export interface NewTab extends Partial<Omit<WebViewFull, "key" | "tabUid" | "chatRemovalActive">> {
   tabUid?: string | null;
   chatRemovalActive?: boolean | null;
@@ -28,14 +30,14 @@ export interface NewTab extends Partial<Omit<WebViewFull, "key" | "tabUid" | "ch
   historyBack?: readonly string[];
   historyForward?: readonly string[];
   sleepTab?: boolean;
-  /** The player goes there. */
+  /** Whether the browser switches to the new tab. */
   inFront?: boolean;
   isLocked?: boolean;
   isLockFull?: boolean;
   customName?: string;
   customNameInTitle?: boolean;
   customNameInTab?: boolean;
-  /** Milliseconds since the epoch. */
+  /** In epoch milliseconds. */
   lastUsedTime?: number;
 }
 
@@ -43,7 +45,7 @@ const dayMs = 86_400_000;
 const hourMs = 3_600_000;
 const removalTask = "removeUnusedTabs";
 
-/** Random, in the standard text form; `crypto.randomUUID` is missing where the page came over plain HTTP. */
+/** Returns a random UUID. `crypto.randomUUID` isn't available on pages that were loaded over plain HTTP. */
 function newUid(): string {
   const bytes = crypto.getRandomValues(new Uint8Array(16));
   bytes[6] = (bytes[6]! & 0x0f) | 0x40;
@@ -52,7 +54,7 @@ function newUid(): string {
   return hex.replace(/^(.{8})(.{4})(.{4})(.{4})(.{12})$/, "$1-$2-$3-$4-$5");
 }
 
-/** What the tabs follow of the browser's settings. */
+/** The browser settings that affect tabs. */
 type TabSettings = Readonly<
   Pick<
     BrowserSettings,
@@ -65,23 +67,28 @@ type TabSettings = Readonly<
   >
 >;
 
-/** The browser that the tabs are in. */
+/** The part of `WebViewProvider` that tabs need. */
 interface AroundTabs {
-  /** It is in front of the app. */
+  /** Whether the browser covers the app. */
   readonly browserShowInForeground: boolean;
 }
 
-/** The tabs: their pages, order, history and saved form. The first one, the main tab, always stays. */
+/**
+ * The tabs of the in-app browser: their web pages, order, history and saved form. The first tab is the main tab, which
+ * can't be closed. Tabs can be unloaded ("asleep") until the user opens them.
+ */
 export class BrowserTabs {
   tabList: TabDetails[] = [];
   private _current: TabDetails | null = null;
-  /** False until all tabs are back: a part of them never overwrites the saved ones. */
+  /**
+   * Whether all saved tabs are restored. Until then nothing is saved, so that an incomplete list can't overwrite them.
+   */
   tabsRestored = false;
-  /** Grows when the screen goes: a restore that was under way then ends. */
+  /** Incremented when the browser is removed, which ends a restore that is still running. */
   private _session = 0;
-  /** The player has opened a link in the main tab before the others were back. */
+  /** Whether the user opened a link in the main tab before the other tabs were restored. */
   private _mainIsWanted = false;
-  /** Tabs as they were before a step through the history that is still under way. */
+  /** The previous state of tabs that are still going back or forward in their history. */
   private readonly _beforeStep = new WeakMap<TabDetails, Partial<TabDetails>>();
 
   verticalMenuIsOpen = false;
@@ -99,11 +106,11 @@ export class BrowserTabs {
     );
   }
 
-  /** The place of the tab on screen. */
+  /** Index of the visible tab. */
   get currentTab(): number {
     return Math.max(0, this._current ? this.tabList.indexOf(this._current) : 0);
   }
-  /** The page on screen. */
+  /** The web page of the visible tab. */
   get currentPage(): WebViewPage | null {
     return this._current?.webView ?? null;
   }
@@ -122,7 +129,7 @@ export class BrowserTabs {
 
   // Coming and going.
 
-  /** Adds it at the end; the tab on screen stays unless the new one is to be in front. */
+  /** Adds a tab at the end. The visible tab changes only with the option `inFront`. */
   addTab(options: NewTab = {}): TabDetails {
     const tab = this._insertTab(this.tabList.length, options);
     if (options.inFront) this.activateTab(this.tabList.indexOf(tab));
@@ -146,7 +153,7 @@ export class BrowserTabs {
     });
     Object.assign(tab, { pageTitle, isLocked, isLockFull, customName, customNameInTitle, customNameInTab });
     Object.assign(tab, { historyBack: [...historyBack], historyForward: [...historyForward] });
-    // A tab that nobody has looked at yet is new, not forgotten: else the next clean-up would take it.
+    // A new tab counts as used now. Otherwise the next removal of unused tabs would close it.
     tab.lastUsedTime = lastUsedTime || clock.now();
     this.tabList.splice(place, 0, tab);
     this._current ??= tab;
@@ -163,7 +170,7 @@ export class BrowserTabs {
     tab.webView.chatRemovalWhileFullScreen = widget.chatRemovalActive;
   }
 
-  /** `calledFromTab`: the page on screen closes itself. */
+  /** Closes a tab. With `calledFromTab`, that is the visible tab, closed by its own page. */
   removeTab({ position, calledFromTab = false }: { position?: number; calledFromTab?: boolean }) {
     const place = calledFromTab ? this.currentTab : (position ?? 0);
     const tab = this.tabList[place];
@@ -224,7 +231,7 @@ export class BrowserTabs {
     showBrowserToast({ text: "Added duplicated tab!", color: toastColors.blue, seconds: 1 });
   }
 
-  /** Gives a tab, else the current one, a new page in place of one that doesn't answer. */
+  /** Creates a new page for a tab whose page doesn't respond. Default: the visible tab. */
   rebuildUnresponsiveWebView(
     chainingPayload: ChainingPayload | null,
     isChainingBrowser: boolean,
@@ -240,7 +247,7 @@ export class BrowserTabs {
     this._makePage(tab, { ...tab.widget, ...page, allowDownloads: true, windowId: null });
   }
 
-  /** Takes the pages of tabs that weren't used for a day. It ends at the first one that was. */
+  /** Unloads tabs that haven't been used for a day. Stops at the first tab that has. */
   sleepOldTabs() {
     if (!this._settings.onlyLoadTabsWhenUsed) return;
     for (const tab of this.tabList.slice(1)) {
@@ -255,12 +262,12 @@ export class BrowserTabs {
     const { url, chatRemovalActive } = tab;
     tab.webView?.dispose();
     tab.webView = null;
-    // None sleeps during a series of attacks: the one that its page was made with is over.
+    // Chaining tabs are never unloaded, so any attack series in the page's options has ended.
     const series = { isChainingBrowser: false, chainingPayload: null };
     tab.widget = { ...tab.widget, ...series, url, chatRemovalActive, allowDownloads: true, windowId: null };
   }
 
-  /** The tabs stay where they are, but load the game's pages anew: the one on screen at once, others when they are used. */
+  /** Reloads the game's pages in all tabs: the visible one at once, others when the user opens them. */
   forgetGamePages() {
     for (const tab of this.tabList) {
       if (!tab.webView || !isOnGameSite(tab.url)) continue;
@@ -277,7 +284,7 @@ export class BrowserTabs {
 
   // Cleaning up.
 
-  /** Removes tabs that were unused for so long and goes to the main tab. */
+  /** Closes tabs that haven't been used for some time, and switches to the main tab. */
   wipeTabs(includeLockedTabs: boolean, timeRange: TabsWipeTimeRange) {
     this.activateTab(0);
     this._removeUnused(includeLockedTabs, timeRange);
@@ -293,13 +300,13 @@ export class BrowserTabs {
     this.saveTabs();
   }
 
-  /** Once in each run, after the tabs were restored. */
+  /** Starts the daily removal of unused tabs. Called once after the tabs have been restored. */
   assessPeriodidTabRemovalOnLaunch() {
     if (this._settings.removeUnusedTabs) this._registerRemoval(false);
   }
-  /** The player switched the daily removal or changed its terms: it runs at once, or no more. */
+  /** Applies a change of the settings for the removal of unused tabs. It runs at once, or is cancelled. */
   togglePeriodicUnusedTabsRemovalRequest(enable: boolean) {
-    // Tabs that aren't back yet are looked at once they are.
+    // Unrestored tabs are checked after their restore.
     if (enable && !this.tabsRestored) return;
     if (enable) this._registerRemoval(true);
     else unawaited(the("PeriodicExecutionController").cancelTask(removalTask), removalTask);
@@ -310,14 +317,17 @@ export class BrowserTabs {
         this._removeUnused(this._settings.removeUnusedTabsIncludesLocked, this._settings.removeUnusedTabsRangeDays);
         return;
       }
-      // The time that the player does without tabs doesn't count, also not once they are back.
+      // While the user has tabs disabled, they don't count as unused.
       for (const tab of this.tabList) tab.lastUsedTime = clock.now();
       this.saveTabs();
     };
     unawaited(the("PeriodicExecutionController").registerTask(removalTask, remove, overwrite), removalTask);
   }
 
-  /** Leaves the main tab on the game's home page, logged out and with an empty cache; so too if none is open yet. */
+  /**
+   * Closes all tabs but the main one, clears cache and cookies, and opens the game's home page there. Also works before
+   * the browser was opened.
+   */
   async clearCacheAndTabs() {
     const [main] = this.tabList;
     this.activateTab(0);
@@ -329,10 +339,10 @@ export class BrowserTabs {
     const { webViews } = platform();
     await webViews.clearCache();
     await webViews.deleteAllCookies();
-    await main?.webView?.startOver();
+    await main?.webView?.resetPage();
   }
 
-  // The chain of attacks, which only the main tab walks.
+  // Series of attacks, which only the main tab can run.
 
   convertToChainingBrowser(payload: ChainingPayload) {
     const [main] = this.tabList;
@@ -350,7 +360,7 @@ export class BrowserTabs {
     this.saveTabs();
   }
 
-  // Order, locks and names. Locked tabs stand together, right after the main tab.
+  // Order, locks and names. Locked tabs are grouped right after the main tab.
 
   toggleTabLock(tab: TabDetails, { forceLock = false, isLockFull = false } = {}) {
     if (this.tabList.indexOf(tab) <= 0) return;
@@ -365,7 +375,7 @@ export class BrowserTabs {
     this.saveTabs();
   }
 
-  /** The player dragged a tab to another place. */
+  /** Moves a tab after the user has dragged it. */
   reorderTabs(from: number, to: number) {
     const [tab, there] = [this.tabList[from], this.tabList[to]];
     if (from <= 0 || to <= 0 || !tab || !there) return;
@@ -384,7 +394,7 @@ export class BrowserTabs {
     this.saveTabs();
   }
 
-  /** The tab whose quick menu is meant; −1: the menu of the browser itself. */
+  /** Index of the tab whose menu is open, or -1 for the menu of the browser itself. */
   get verticalMenuCurrentIndex(): number {
     return this._menuTab ? this.tabList.indexOf(this._menuTab) : -1;
   }
@@ -398,7 +408,7 @@ export class BrowserTabs {
     this.verticalMenuIsOpen = false;
   }
 
-  // Addresses and titles. Each tab has its own history, which outlives its page.
+  // URLs and titles. The tab keeps its history when its page is unloaded.
 
   areUrlsEquivalent(one: string, other: string): boolean {
     return areUrlsEquivalent(one, other);
@@ -417,7 +427,7 @@ export class BrowserTabs {
     this.saveTabs();
   }
 
-  /** Where a step through the history has led: a redirect may end elsewhere than it was meant to. */
+  /** Saves the URL that was loaded after going back or forward. A redirect may have changed it. */
   reportTabStep(key: string, url: string) {
     const tab = this.getTabFromKey(key);
     if (!tab) return;
@@ -427,7 +437,7 @@ export class BrowserTabs {
     this.saveTabs();
   }
 
-  /** The page asked whether the player wants to leave it, and they stay: the step is taken back. */
+  /** Restores the tab after the user chose to stay on a page that asked before leaving. */
   reportTabStay(key: string) {
     const tab = this.getTabFromKey(key);
     if (!tab) return;
@@ -442,7 +452,7 @@ export class BrowserTabs {
     const isNew = tab.pageTitle !== title;
     tab.pageTitle = title;
     if (tab !== this._current) this._pause(tab);
-    // All tabs are written each time, and a page tells its title also when only a clock in it has moved.
+    // Saves only changed titles, because every save writes all tabs, and some pages update their title every second.
     if (isNew) this.saveTabs();
   }
 
@@ -461,7 +471,7 @@ export class BrowserTabs {
 
   private _move(list: "historyBack" | "historyForward", word: string, remember: (tab: TabDetails) => void): boolean {
     const tab = this._current;
-    tab?.webView?.tellVisits?.();
+    tab?.webView?.reportVisits?.();
     const url = tab?.[list].at(-1);
     if (!tab || url === undefined) {
       showBrowserToast({ text: `Can't go ${word.toLowerCase()}!`, seconds: 1 });
@@ -469,7 +479,7 @@ export class BrowserTabs {
     }
     if (tab.webView?.lockedTabShouldCancelsNavigation(url)) return false;
     const { historyBack, historyForward } = tab;
-    // Of two quick steps the page asks about the first, and the player then stays where both began.
+    // After two quick steps, the web page asks only about the first one, so the state before both is kept.
     if (!this._beforeStep.has(tab)) {
       this._beforeStep.set(tab, {
         url: tab.url,
@@ -486,7 +496,7 @@ export class BrowserTabs {
     return true;
   }
 
-  /** As the page has it now, which may be newer than its last report. */
+  /** Returns the current URL of the visible page, which may be newer than the tab's. */
   currentTabUrl(): string | null {
     return this.currentPage?.currentUrl ?? null;
   }
@@ -498,11 +508,11 @@ export class BrowserTabs {
   }
   loadMainTabUrl(url: string) {
     this._mainIsWanted = true;
-    // First to the front: a page that was lost in the background gets another there.
+    // Shows the tab first, because that replaces a page that has crashed in the background.
     this.activateTab(0);
     this.tabList[0]?.webView?.loadFromExterior(false, url);
   }
-  /** For a page that the engine lost: loads its address again. */
+  /** Loads the visible tab's URL again after its page has crashed. */
   reviveUrl(): boolean {
     if (!this._current?.url) return false;
     this.currentPage?.loadFromExterior(true, this._current.url);
@@ -516,7 +526,7 @@ export class BrowserTabs {
     if (!this.tabsRestored || !main) return;
     const { tabUid, url, pageTitle, chatRemovalActive, historyBack, historyForward } = main;
     const mainOnly = { tabUid, url, pageTitle, chatRemovalActive, historyBack, historyForward };
-    // All or none: the place of the current tab means nothing beside another list.
+    // Saves all values together, because the index of the visible tab is only valid with this list.
     const write = platform().settings.putAll([
       ["kuvo_webViewMainTab", tabSaveModelToJson([savedForm(mainOnly)])],
       ["kuvo_webViewTabs", tabSaveModelToJson(others.map(savedForm))],
@@ -525,13 +535,13 @@ export class BrowserTabs {
     unawaited(write, "saved tabs");
   }
 
-  /** Resolves once there is a main tab; the browser's screen makes it. */
+  /** Resolves when the main tab exists. The browser's view creates it. */
   async mainTab(): Promise<TabDetails> {
     await when(() => this.tabList.length > 0);
     return this.tabList[0]!;
   }
 
-  /** First step of the restore, when the browser's screen is built: the main tab. */
+  /** Restores the main tab when the browser's view is created. The other tabs follow in `initialiseSecondary`. */
   async initialiseMain(screen: {
     initUrl: string;
     recallLastSession: boolean;
@@ -552,7 +562,7 @@ export class BrowserTabs {
     if (session === this._session && this.tabList.length === 0) this.addTab(tab);
   }
 
-  /** Second step: the other tabs, then the one that was on screen, unless the player went elsewhere meanwhile. */
+  /** Restores the other tabs, and shows the tab that was visible last unless the user has opened another page. */
   async initialiseSecondary(options: { recallLastSession: boolean; useTabsFullBrowser: boolean }) {
     const session = this._session;
     const saved = await tabSaveModelFromJson(await prefs.getWebViewSecondaryTabs());
@@ -560,9 +570,9 @@ export class BrowserTabs {
     await this.mainTab();
     if (session !== this._session || this.tabsRestored) return;
     runInAction(() => {
-      // Tabs that aren't in use sleep until they are.
+      // Tabs stay unloaded if the user has disabled tabs or wants them to load only when used.
       const sleepTab = !options.useTabsFullBrowser || this._settings.onlyLoadTabsWhenUsed;
-      // Right after the main tab: others may have been opened since.
+      // Inserts the restored tabs after the main tab, before tabs that were opened meanwhile.
       const restored = saved.map((entry, place) => this._insertTab(place + 1, { ...newTabOf(entry), sleepTab }));
       const last = restored[lastActive - 1];
       const isBackThere = this.currentTab === 0 && !this._mainIsWanted;
@@ -572,7 +582,7 @@ export class BrowserTabs {
     });
   }
 
-  /** The browser's screen is gone; the saved tabs stay for the next one. */
+  /** Closes all pages when the browser's view is removed. The saved tabs stay for the next one. */
   clearOnDispose() {
     this._session++;
     this.tabsRestored = false;

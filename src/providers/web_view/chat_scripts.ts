@@ -1,4 +1,6 @@
-/** Page scripts. They end with a value, so that whoever runs them has an answer. */
+/**
+ * Page scripts that hide or show the game's chat. They return a value, so that the caller can tell that they have run.
+ */
 const onChats = (change: string) =>
   `(() => {
   try {

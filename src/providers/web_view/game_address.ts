@@ -1,16 +1,16 @@
 import { platform } from "../../platform/platform.ts";
 
-/** Whether the game's website serves this address, under whichever of its hosts. */
+/** Returns whether a URL belongs to the game's website, on any of its hosts. */
 export function isOnGameSite(url: string): boolean {
   if (!URL.canParse(url)) return false;
   const domain = new URL(platform().config.gameSite).hostname.replace(/^www\./, "");
   return `.${new URL(url).hostname}`.endsWith(`.${domain}`);
 }
 
-/** Whoever has this address soon enough is logged in by it: no tab keeps it. */
+/** Returns whether a URL logs its visitor in. Such URLs must not be saved with a tab. */
 export const isLoginAddress = (url: string) => url.includes("/citywatch-auth.php?");
 
-/** The player whom an address attacks. */
+/** Returns the id of the player whose attack page a URL shows. */
 function attackedPlayer({ pathname, searchParams }: URL): number | undefined {
   if (!/loader2?\.php|page\.php/.test(pathname)) return undefined;
   if (!["attack", "getInAttack"].includes(searchParams.get("sid") ?? "")) return undefined;
@@ -20,7 +20,7 @@ function attackedPlayer({ pathname, searchParams }: URL): number | undefined {
 
 const isHome = ({ pathname }: URL) => pathname === "/" || pathname === "/index.php";
 
-/** Whether two addresses show the same page of the game: its home page, or the attack on one player. */
+/** Returns whether two URLs show the same page of the game: the home page, or the attack page of one player. */
 export function areUrlsEquivalent(first: string, second: string): boolean {
   if (first === second) return true;
   if (!URL.canParse(first) || !URL.canParse(second)) return false;

@@ -1,11 +1,11 @@
 import { TabsSave } from "../../models/browser/tab_save_model.ts";
-import { keepUnreadable, readableOf } from "../../services/stored_list.ts";
+import { readEntries, saveUnreadable } from "../../services/stored_list.ts";
 import { type JsonValue, readJsonObject } from "../../utils/exact_json.ts";
 import type { TabDetails } from "./tab_details.ts";
 
 const unreadable = "tabs_unreadable";
 
-/** The main tab is saved without its lock, name and last use. */
+/** The fields of a saved tab. The main tab is saved without its lock, name and time of last use. */
 type Saved = Pick<TabDetails, "tabUid" | "url" | "pageTitle" | "chatRemovalActive" | "historyBack" | "historyForward"> &
   Partial<TabDetails>;
 
@@ -32,14 +32,14 @@ export const newTabOf = ({ tabKey, chat, url, pageTitle, ...saved }: TabsSave) =
   chatRemovalActive: chat,
 });
 
-/** The browser opens with what can be read. */
+/** Parses the saved tabs. Unreadable ones are set aside, and the browser opens with the others. */
 export async function tabSaveModelFromJson(saved: string): Promise<TabsSave[]> {
   let entries: JsonValue[];
   try {
     entries = readJsonObject(saved).list("tabsSave", []);
   } catch {
-    await keepUnreadable(unreadable, saved);
+    await saveUnreadable(unreadable, saved);
     return [];
   }
-  return readableOf(unreadable, entries, TabsSave.read);
+  return readEntries(unreadable, entries, TabsSave.read);
 }

@@ -1,38 +1,41 @@
 import { makeAutoObservable, observableRef } from "mobx";
 import type { WebViewFull, WebViewPage } from "../../models/browser/web_view_page.ts";
-import { Allowance } from "../../utils/allowance.ts";
+import { RateLimiter } from "../../utils/rate_limiter.ts";
 
-/** One tab of the browser. It is awake while it has a page; asleep, it keeps what the next page is made with. */
+/**
+ * A tab of the browser. Its web page is loaded only if `webView` is set. A tab without a loaded page keeps the data for
+ * loading it again.
+ */
 export class TabDetails {
-  /** What its page was made with, or will be. */
+  /** The options with which the tab's page was created, or will be. */
   widget: WebViewFull;
   webView: WebViewPage | null = null;
-  /** Its page has reported an address. */
+  /** Whether the tab's page has reported a URL since it was created. */
   initialLoadDone = false;
 
-  /** Last reported. */
+  /** The URL that the page reported last. */
   url: string;
   pageTitle = "";
-  /** Oldest first. */
+  /** URLs for the back button, oldest first. */
   historyBack: string[] = [];
   historyForward: string[] = [];
   chatRemovalActive: boolean;
   isChainingBrowser: boolean;
-  /** When it was last current, or else made; milliseconds since the epoch. */
+  /** When the tab was last shown, or else created, in epoch milliseconds. */
   lastUsedTime = 0;
 
-  /** It keeps its place; with `isLockFull` also its page. */
+  /** A locked tab keeps its position. With `isLockFull`, it also stays on its page. */
   isLocked = false;
   isLockFull = false;
   customName = "";
   customNameInTitle = false;
   customNameInTab = true;
 
-  /** How often its page was made anew because it didn't start; the page counts. */
+  /** How often the page was created again because it didn't start. Updated by the page. */
   recoveryRebuilds = 0;
-  /** How often a page that broke down is made anew by itself. */
-  readonly rebuilds = new Allowance(2, 150_000);
-  /** The page lost its renderer in the background. */
+  /** Limits how often a crashed page is created again automatically. */
+  readonly rebuilds = new RateLimiter(2, 150_000);
+  /** Whether the page lost its renderer while it was in the background. */
   webViewUnresponsive = false;
 
   constructor(widget: WebViewFull) {
@@ -46,7 +49,7 @@ export class TabDetails {
   get tabUid() {
     return this.widget.tabUid;
   }
-  /** Names the page in its reports; a page made anew has a new one. */
+  /** Id of the page, with which it reports to the tab. Changes whenever the page is created again. */
   get webViewKey() {
     return this.widget.key;
   }

@@ -4,7 +4,7 @@ import type { TabDetails } from "./tab_details.ts";
 
 const longest = 25;
 
-/** Of neighbours that show the same page the oldest stays. */
+/** Removes URLs that show the same page as the one before. */
 function removeConsecutiveDuplicates(list: string[]) {
   for (let i = list.length - 1; i > 0; i--) {
     if (areUrlsEquivalent(list[i]!, list[i - 1]!)) list.splice(i, 1);
@@ -17,7 +17,10 @@ function add(list: string[], address: string) {
   if (list.length > longest) list.shift();
 }
 
-/** A run of statistics pages leaves only its last address: players flip through many. */
+/**
+ * Adds a URL to the back history. Of several statistics pages in a row only the last is kept, because players browse
+ * through many of them.
+ */
 export function addToHistoryBack(tab: TabDetails, address: string, newUrl?: string) {
   const skipped = gameUrl("personalstats.php?");
   if (newUrl?.startsWith(skipped) && address.startsWith(skipped)) return;

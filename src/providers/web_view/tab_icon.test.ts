@@ -14,7 +14,7 @@ beforeAll(async () => {
   });
   const allShortcuts = [
     { originalName: "New", url: "", iconUrl: "new.png" },
-    // The player may call it otherwise.
+    // The user has renamed the shortcut.
     { originalName: "Home", name: "Start", url: gameUrl(""), iconUrl: "home.png" },
     { originalName: "Rules", url: gameUrl("rules.php"), iconUrl: "rules.png" },
   ];
@@ -44,17 +44,17 @@ test.each([
   ["index.php?x=1", { path: mdi.mdiAlphaKCircle }],
   ["https://example.com/", { path: mdi.mdiEarth }],
   ["https://example.com/?from=zendra.localhost", { path: mdi.mdiEarth }],
-])("the icon of %s", (url, icon) => {
+])("chooses the icon of a tab by its URL: %s", (url, icon) => {
   expect(getTabIcon(tab(url.startsWith("https:") ? url : gameUrl(url)))).toEqual(icon);
 });
 
-test("icons that don't follow from the address", () => {
+test("shows icons for chaining tabs, community sites and missing tabs", () => {
   expect(getTabIcon(tab(gameUrl("gym.php"), true))).toEqual({ path: mdi.mdiLinkVariant, color: "var(--red)" });
   expect(getTabIcon(tab(`${platform.config.services.ovik}/player/1`))).toMatchObject({ path: mdi.mdiChartBellCurve });
   expect(getTabIcon(undefined)).toEqual({ path: mdi.mdiAlertCircle });
 });
 
-test("the makers' pages and the app's own thread stand out", () => {
+test("highlights the pages of the app's developers and the app's forum thread", () => {
   const thread = platform.config.services.support_thread!;
   const special = [gameUrl("page.php?sid=getInAttack&user2ID=8"), thread, `${thread}&b=0`];
   const plain = [gameUrl("gym.php"), gameUrl("profiles.php?XID=80"), `${thread}0`];
@@ -72,7 +72,7 @@ test.each([
   ["gym.php", "gym.php#", false],
   ["", "https://example.com/", false],
   ["loader.php?sid=attack&user2ID=5", "https://example.com/loader.php?sid=attack&user2ID=5", false],
-])("'%s' and '%s' are one page: %s", (one, other, same) => {
+])("compares the pages of '%s' and '%s': %s", (one, other, same) => {
   const [a, b] = [one, other].map((url) => (url.startsWith("https:") ? url : gameUrl(url))) as [string, string];
   expect([areUrlsEquivalent(a, b), areUrlsEquivalent(b, a)]).toEqual([same, same]);
 });

@@ -6,17 +6,17 @@ import { gameUrl } from "../../services/open_link.ts";
 import { isOnGameSite } from "./game_address.ts";
 import type { TabDetails } from "./tab_details.ts";
 
-/** What to draw for a tab. Without a colour it takes its text's. */
+/** The icon of a tab. Without a colour, the text colour is used. */
 export interface TabIcon {
   path: string;
   color?: string;
-  /** The drawing of a shortcut to the page, better than the icon. */
+  /** Image of a shortcut to the same page. Shown instead of the icon. */
   iconUrl?: string;
 }
 
 const specialColor = "var(--pink)";
 
-/** By what an address contains; the first that fits counts. */
+/** Icons for pages whose URL contains one of the texts. The first match is used. */
 const pages: [icon: string, ...parts: string[]][] = [
   [mdi.mdiPistol, "sid=attack&user2ID=", "sid=getInAttack&user2ID="],
   [mdi.mdiNotebookOutline, "sid=attackLog&ID="],
@@ -59,7 +59,7 @@ const pages: [icon: string, ...parts: string[]][] = [
   [mdi.mdiFlagCheckered, "sid=racing"],
 ];
 
-/** Community sites, by their names in the configuration. */
+/** Icons of community sites, by service name. */
 const communitySites: [service: ServiceName, icon: string, color: string][] = [
   ["ovik", mdi.mdiChartBellCurve, "#26a69a"],
   ["zendrastats", mdi.mdiChartLine, "#42a5f5"],
@@ -68,21 +68,21 @@ const communitySites: [service: ServiceName, icon: string, color: string][] = [
   ["arsonwarehouse", mdi.mdiWarehouse, "#ff7043"],
 ];
 
-/** Whom an address attacks or whose profile it shows. */
+/** Matches the id of the player whom a URL attacks or whose profile the URL shows. */
 const player = /(?:sid=(?:attack|getInAttack)&user2ID=|profiles\.php\?XID=)(\d+)/;
 
-/** Set for the profiles of the app's makers, for attacks on them and for the app's forum thread. */
+/** Returns a highlight colour for profiles of the app's developers, attacks on them, and the app's forum thread. */
 export function getSpecialColor(url: string): string | undefined {
   const { makers, services } = platform().config;
   const thread = services.support_thread;
-  // Behind its number the address may say more, but no further digit.
+  // The thread's URL may be followed by parameters, but a further digit would belong to another thread.
   const isThread = thread !== undefined && url.startsWith(thread) && !/^\d/.test(url.slice(thread.length));
   return isThread || makers.includes(Number(player.exec(url)?.[1])) ? specialColor : undefined;
 }
 
 const isGameHome = (url: string) => [gameUrl("").slice(0, -1), gameUrl(""), gameUrl("index.php")].includes(url);
 
-/** A tab can be gone by the time its icon is drawn. */
+/** Returns the icon of a tab. `tab` is undefined if the tab was closed before its icon was drawn. */
 export function getTabIcon(tab: TabDetails | undefined): TabIcon {
   if (!tab) return { path: mdi.mdiAlertCircle };
   const { url } = tab;

@@ -2,7 +2,7 @@ import { the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
 import { errorText, log } from "../../utils/log.ts";
 
-/** Downloads that were handed to the share sheet are no longer needed. */
+/** Deletes downloads that were only saved to be shared. */
 export async function clearTemporaryDownloadedFiles() {
   if (!the("SettingsProvider").downloadActionShare) return;
   try {

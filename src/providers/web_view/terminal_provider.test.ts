@@ -4,7 +4,7 @@ import { TerminalProvider } from "./terminal_provider.ts";
 const shown = (terminal: TerminalProvider, tab: string, text: string) =>
   vi.waitFor(() => expect(terminal.getTerminal(tab)).toBe(text));
 
-test("the newest stands first, each with the mark of its kind; a tab is cleared by itself", async () => {
+test("lists the newest message first, marks each by its kind, and clears a single tab", async () => {
   const terminal = new TerminalProvider();
   terminal.addInstruction("a", "[IN]  > 1+1");
   terminal.addInstruction("a", "said");
@@ -19,7 +19,7 @@ test("the newest stands first, each with the mark of its kind; a tab is cleared 
   await shown(terminal, "b", "[OUT] < other");
 });
 
-test("a page that never stops writing costs no more than its newest 5,000 lines", async () => {
+test("keeps only the newest 5,000 lines", async () => {
   const terminal = new TerminalProvider();
   for (let line = 1; line <= 12_000; line++) terminal.addInstruction("a", `${line}`);
   await vi.waitFor(() => expect(terminal.linesOf("a").length).toBe(5000));

@@ -1,21 +1,21 @@
 import { makeAutoObservable, observableRef } from "mobx";
 
-/** A line begins with the mark of its kind, but for what follows a blank line within a message. */
+/** A line of console output. It begins with the mark of its kind, except after a blank line within a message. */
 export interface TerminalLine {
   id: number;
   text: string;
 }
 
 const mostLines = 5000;
-/** Pages write many lines at once: they are drawn together. */
+/** Wait before new lines are shown, because web pages often write many at once. */
 const gatherMs = 50;
 const isMarked = /^\[(IN|OUT|ERR)\]/;
 
-/** What one tab's pages wrote into their console, and what the player ran there. */
+/** Console output of one tab's web pages, and the code that the user ran there. */
 class Terminal {
-  /** Newest first. */
+  /** Lines to show, newest first. */
   lines: readonly TerminalLine[] = [];
-  /** Oldest first: it is cheap to add to. */
+  /** All lines, oldest first, so that adding a line is fast. */
   private _all: TerminalLine[] = [];
   private _count = 0;
   private _timer: ReturnType<typeof setTimeout> | undefined;
@@ -47,7 +47,7 @@ class Terminal {
   }
 }
 
-/** The browser's terminals, by the tab's uid: what was written outlives the page that broke over it. */
+/** The console output of all tabs, by tab id. Stays available when a tab's web page crashes. */
 export class TerminalProvider {
   private readonly _terminals = new Map<string, Terminal>();
 
@@ -65,7 +65,7 @@ export class TerminalProvider {
   linesOf(tabUid: string): readonly TerminalLine[] {
     return this._terminals.get(tabUid)?.lines ?? [];
   }
-  /** All of it, newest first. */
+  /** Returns the whole output as text, newest line first. */
   getTerminal(tabUid: string): string {
     return this.linesOf(tabUid)
       .map(({ text }) => text)
@@ -74,7 +74,7 @@ export class TerminalProvider {
   clearTerminal(tabUid: string) {
     this._terminals.get(tabUid)?.clear();
   }
-  /** The tab is closed. */
+  /** Deletes the output of a closed tab. */
   forget(tabUid: string) {
     this._terminals.delete(tabUid);
   }

@@ -13,7 +13,7 @@ type PerView = {
     : never;
 };
 
-/** Who called a handler: told by the engine, not by the page. */
+/** The origin of a call to a handler. Reported by the engine, so web pages can't forge it. */
 export interface HandlerCall {
   origin: string;
   url: string;
@@ -25,7 +25,7 @@ export type WebViewHandler = (args: unknown[], call: HandlerCall) => unknown;
 const controllers = new Map<string, WebViewController>();
 let listening: (() => void)[] = [];
 
-/** One line for all views: events and questions go to the controller of their view. */
+/** Connects to the platform interface once, and passes on events and requests to the controller of their view. */
 function listenOnce() {
   if (listening.length > 0) return;
   const ask =
@@ -50,11 +50,11 @@ function listenOnce() {
   ];
 }
 
-/** These lead a view elsewhere. */
+/** Calls that load another page in a view. */
 const moves: readonly (keyof WebViews)[] = ["load", "loadHtml", "goBack", "goForward"];
-/** By view: how many of them the engine hasn't heard of yet, and the address of the last one. */
+/** Calls that the engine hasn't confirmed yet, by view id: their number, and the URL of the last one. */
 const sent = observable.map<string, { underWay: number; to: string | null }>();
-/** What the player does to the page meanwhile might get there before the move. */
+/** Returns whether a view is about to load another page. User input could still reach the old one. */
 export const isSentElsewhere = (view: string): boolean => (sent.get(view)?.underWay ?? 0) > 0;
 export const sentTo = (view: string): string | null => sent.get(view)?.to ?? null;
 
@@ -69,17 +69,17 @@ function sends(view: string, move: Promise<unknown>, to: unknown) {
   move.then(heard, heard);
 }
 
-/** Whether this page of the app uses that view, or an earlier one left it behind. */
+/** Returns whether this run of the client uses the view. Views from an earlier run may still be open in the host. */
 export const isInUse = (view: string): boolean => controllers.has(view);
 
-/** Tests: a new platform needs to be listened to anew. */
+/** Resets everything for tests, in which each platform interface needs new listeners. */
 export function forgetControllers() {
   for (const stop of listening) stop();
   listening = [];
   controllers.clear();
 }
 
-/** One web view of the engine. Panels, scripts and handlers of a page reach it through this. */
+/** Controls one view of the engine. Panels, scripts and handlers use it to reach their web page. */
 export class WebViewController {
   readonly handlers = new Map<string, WebViewHandler>();
   answers: Answers = {};
@@ -94,7 +94,7 @@ export class WebViewController {
     controllers.set(id, this);
   }
 
-  /** The engine's calls for this view: `controller.view.load(url)`. */
+  /** The engine's functions for this view, e.g. `controller.view.load(url)`. */
   readonly view = new Proxy({} as PerView, {
     get:
       (_, name: keyof WebViews) =>
@@ -105,7 +105,7 @@ export class WebViewController {
       },
   });
 
-  /** The last one registered under a name answers. */
+  /** Adds a handler that web pages can call. Replaces an earlier one with the same name. */
   addHandler(name: string, handler: WebViewHandler) {
     this.handlers.set(name, handler);
   }

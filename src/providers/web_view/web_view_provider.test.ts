@@ -8,7 +8,7 @@ import { gameUrl } from "../../services/open_link.ts";
 import { prefs } from "../../services/prefs.ts";
 import { standIn } from "../../testing.ts";
 import { clock } from "../../utils/clock.ts";
-import { hearToasts } from "../../utils/testing.ts";
+import { recordToasts } from "../../utils/testing.ts";
 import type { ToastRequest } from "../../utils/toasts.ts";
 import { PeriodicExecutionController } from "../periodic_execution_controller.ts";
 import { SettingsProvider } from "../settings_provider.ts";
@@ -26,7 +26,7 @@ const chain: ChainingPayload = {
   showOnlineFactionWarning: false,
 };
 
-/** A page that notes what it is asked. */
+/** A fake web page that records the calls it receives. */
 function fakePage(widget: WebViewFull) {
   const page = {
     widget,
@@ -72,12 +72,12 @@ let pages: FakePage[];
 let toasts: ToastRequest[];
 let engine: ReturnType<typeof fakeEngine>;
 
-/** The app starts, on what the last run left when given its folder. */
+/** Starts the app. With the folder of an earlier run, the app uses its data. */
 async function launch(folder?: string) {
   platform = await testPlatform(folder === undefined ? {} : { folder });
   clock.stopAt(start);
   pages = [];
-  toasts = hearToasts((toast) => toast);
+  toasts = recordToasts((toast) => toast);
   engine = fakeEngine();
   Object.defineProperty(platform, "webViews", { value: engine });
   provide("SettingsProvider", () => new SettingsProvider());
@@ -95,20 +95,20 @@ async function launch(folder?: string) {
 
 const screen = { initUrl: "about:blank", recallLastSession: true, restoreSessionCookie: false };
 
-/** The browser's screen is built. */
+/** Creates the browser's view. */
 async function buildScreen({ recallLastSession = true, useTabsFullBrowser = true } = {}) {
   await browser.initialiseMain({ ...screen, recallLastSession });
   await browser.initialiseSecondary({ recallLastSession, useTabsFullBrowser });
 }
 
-/** The app is killed and starts anew. */
+/** Kills the app and starts it again. */
 async function relaunch() {
   const { folder } = platform;
   await prefs.getWebViewMainTab();
   await launch(folder);
 }
 
-/** Tabs 0 to 3, named after their place. */
+/** Creates tabs 0 to 3, whose names are their positions. */
 async function openTabs(...names: string[]) {
   await buildScreen();
   for (const name of names) browser.addTab({ url: gameUrl(name), pageTitle: name });
@@ -125,7 +125,7 @@ afterEach(async () => {
   await platform.end();
 });
 
-test("all tabs are back after the app was killed", async () => {
+test("restores all tabs after the app was killed", async () => {
   await openTabs("a", "b", "c");
   const [, a, b, c] = browser.tabList;
   for (const page of ["one", "two", "three"]) visit(gameUrl(page), b);
@@ -141,17 +141,17 @@ test("all tabs are back after the app was killed", async () => {
 
   await relaunch();
   await browser.initialiseMain(screen);
-  // A page that reports while the others are still missing must not cost them.
+  // A report during the restore must not remove the tabs that are still missing.
   visit(gameUrl(""), browser.tabList[0]);
   await relaunch();
   await buildScreen();
   expect(browser.tabList.slice(1).map(record)).toEqual(before.slice(1));
   expect(current()).toMatchObject({ tabUid: uid, url: gameUrl("two"), historyBack: [gameUrl("one")] });
-  // Only what the player sees has a page.
+  // Only the visible tab has a page.
   expect(browser.tabList.map((tab) => tab.sleepTab)).toEqual([false, true, false, true]);
 });
 
-test("tabs that were opened during the restore stay, and so does the one on screen", async () => {
+test("keeps tabs that were opened during the restore, and the visible tab", async () => {
   await openTabs("a", "b");
   browser.activateTab(2);
   await relaunch();
@@ -162,7 +162,7 @@ test("tabs that were opened during the restore stay, and so does the one on scre
   expect([titles(), current().pageTitle]).toEqual([["", "a", "b", "new"], "new"]);
 });
 
-test("a link that is tapped while the browser comes back stays in front, and not the tab of last time", async () => {
+test("shows a link that was opened during the restore instead of the last visible tab", async () => {
   await openTabs("a");
   browser.activateTab(1);
   await relaunch();
@@ -180,7 +180,7 @@ test.each([
   ["no list", '{"tabsSave":7}', []],
   ["a value of another kind", '{"tabsSave":[{"url":7,"pageTitle":"a"},5,{"pageTitle":"b","tabKey":"x"}]}', ["a", "b"]],
   ["one uid twice", '{"tabsSave":[{"tabUid":"u","pageTitle":"a"},{"tabUid":"u","pageTitle":"b"}]}', ["a", "b"]],
-])("saved tabs with %s: the browser opens with what can be read", async (_, saved, expected) => {
+])("restores the readable tabs from a saved list with %s", async (_, saved, expected) => {
   await prefs.setWebViewMainTab(saved);
   await prefs.setWebViewSecondaryTabs(saved);
   await prefs.setWebViewLastActiveTab(7);
@@ -190,7 +190,7 @@ test.each([
   expect([browser.currentTab, current().sleepTab]).toEqual([0, false]);
 });
 
-test("without tabs in use the saved ones sleep until they are", async () => {
+test("keeps saved tabs unloaded while the user has disabled tabs", async () => {
   await openTabs("a");
   browser.activateTab(1);
   await relaunch();
@@ -216,7 +216,7 @@ test.each([
   { current: 1, remove: 0, left: ["", "a", "b", "c"], shown: "a" },
   { current: 1, remove: 9, left: ["", "a", "b", "c"], shown: "a" },
 ])(
-  "with tab $current on screen, removing tab $remove shows $shown",
+  "shows '$shown' after tab $remove is removed while tab $current is visible",
   async ({ current: shows, remove, left, shown }) => {
     await openTabs("a", "b", "c");
     browser.activateTab(shows);
@@ -229,7 +229,7 @@ test.each([
   },
 );
 
-test("a tab that is shown wakes, and only its page runs", async () => {
+test("loads a tab when it is shown, and runs only the visible page", async () => {
   await openTabs("a");
   browser.duplicateTab(1);
   const copy = browser.tabList[2]!;
@@ -251,13 +251,13 @@ test("a tab that is shown wakes, and only its page runs", async () => {
   browser.reportTabLoadUrl(key, gameUrl("late"));
   expect(copy.url).toBe(gameUrl("x"));
 
-  // A link from the app outlives the page that was to take it.
+  // The link stays pending until a new page loads it.
   browser.tabList[0]!.webViewUnresponsive = true;
   browser.loadMainTabUrl(gameUrl("link"));
   expect([pageOf(0).currentUrl, browser.currentTab]).toEqual([gameUrl("link"), 0]);
 });
 
-test("once the game's session has ended no open page of the game shows it any more; other sites' stay", async () => {
+test("removes the game's pages from all tabs after a logout, but keeps other websites", async () => {
   await openTabs("a", "b");
   browser.addTab({ url: "https://wiki.example/" });
   browser.activateTab(2);
@@ -269,7 +269,7 @@ test("once the game's session has ended no open page of the game shows it any mo
   expect([pageOf(2).widget.url, pageOf(2).state]).toEqual([gameUrl("b"), "running"]);
 });
 
-test("whoever signs in next doesn't find the former player's series of attacks in the main tab once that wakes", async () => {
+test("ends the former user's series of attacks in the main tab", async () => {
   await browser.initialiseMain({ ...screen, chainingPayload: chain });
   browser.addTab({ inFront: true });
   browser.cancelChainingBrowser();
@@ -278,14 +278,14 @@ test("whoever signs in next doesn't find the former player's series of attacks i
   expect(pageOf(0).widget).toMatchObject({ isChainingBrowser: false, chainingPayload: null });
 });
 
-test("hiding the browser puts tabs to sleep that were unused for a day, up to the first that was used", async () => {
+test("unloads tabs unused for a day when the browser is hidden, up to the first used tab", async () => {
   await buildScreen();
   for (const hours of [30, 1, 48]) browser.addTab({ lastUsedTime: start - hours * hour });
   browser.browserShowInForeground = false;
   expect(browser.tabList.map((tab) => tab.sleepTab)).toEqual([false, true, false, false]);
 });
 
-test("a tab that the player has just used doesn't sleep, though nothing has loaded in it since yesterday", async () => {
+test("keeps a tab loaded that was used today, even if it loaded nothing since yesterday", async () => {
   await openTabs("a");
   browser.activateTab(1);
   clock.step(30 * hour);
@@ -300,7 +300,7 @@ test.each([
   { range: "any", locked: true, left: [""] },
   { range: "oneDay", locked: false, left: ["", "locked", "23 h", "never shown"] },
   { range: "oneDay", locked: true, left: ["", "23 h", "never shown"] },
-] as const)("wiping tabs: $range, locked ones too: $locked", async ({ range, locked, left }) => {
+] as const)("removes unused tabs: time range $range, including locked tabs: $locked", async ({ range, locked, left }) => {
   await buildScreen();
   browser.addTab({ pageTitle: "locked", isLocked: true, lastUsedTime: start - 99 * hour });
   browser.addTab({ pageTitle: "25 h", lastUsedTime: start - 25 * hour });
@@ -315,7 +315,7 @@ test.each([
 test.each([
   { days: 1, shown: "b" },
   { days: 8, shown: "" },
-])("the removal at launch after $days days shows '$shown'", async ({ days, shown }) => {
+])("removes unused tabs at the start after $days days, and then shows '$shown'", async ({ days, shown }) => {
   await openTabs("a", "b");
   browser.tabList[1]!.lastUsedTime = start - 200 * hour;
   browser.activateTab(2);
@@ -327,7 +327,7 @@ test.each([
   expect([titles(), current().pageTitle]).toEqual([shown ? ["", "b"] : [""], shown]);
 });
 
-test.each(["open", "not open yet"])("clearing all leaves the main tab at home, with the browser %s", async (state) => {
+test.each(["open", "not open yet"])("clears all tabs and data, and leaves the main tab on the home page: browser %s", async (state) => {
   await openTabs("a");
   browser.activateTab(1);
   visit(gameUrl("gym.php"), browser.tabList[0]);
@@ -345,7 +345,7 @@ test.each(["open", "not open yet"])("clearing all leaves the main tab at home, w
   expect([titles(), current().url, await prefs.getWebViewSessionCookie()]).toEqual([[""], gameUrl(""), ""]);
 });
 
-test("locked tabs form one block after the main tab, whatever is on screen", async () => {
+test("groups locked tabs after the main tab", async () => {
   await openTabs("a", "b", "c");
   const [main, a, , c] = browser.tabList;
   browser.activateTab(3);
@@ -373,7 +373,7 @@ test("locked tabs form one block after the main tab, whatever is on screen", asy
   expect([c!.isLocked, c!.isLockFull]).toEqual([false, false]);
 });
 
-test("a tab's own history", async () => {
+test("keeps a separate history for each tab", async () => {
   await buildScreen();
   const stats = (id: number) => gameUrl(`personalstats.php?ID=${id}`);
   const paths = () => [current().historyBack, current().url, current().historyForward];
@@ -394,7 +394,7 @@ test("a tab's own history", async () => {
   visit(c);
   browser.tryGoBack();
   browser.tryGoBack();
-  // The page asked first.
+  // The page asked before it was left.
   browser.reportTabStay(current().webViewKey);
   expect(paths()).toEqual([[a, b], c, []]);
 
@@ -405,7 +405,7 @@ test("a tab's own history", async () => {
   expect([current().historyForward, current().historyBack]).toEqual([[], [a, b, c]]);
 });
 
-test("a history holds 25 pages; repeats go before the oldest", async () => {
+test("limits a history to 25 pages, and removes repeated pages first", async () => {
   await buildScreen();
   const tab = current();
   tab.historyBack = [...Array(23).keys()].map((n) => gameUrl(`${n}`)).concat(gameUrl(""), gameUrl("index.php"));
@@ -420,7 +420,7 @@ test("a history holds 25 pages; repeats go before the oldest", async () => {
   expect([tab.historyBack.length, tab.historyBack[0]]).toEqual([25, gameUrl("1")]);
 });
 
-test("a page in the background is paused when it reports its title", async () => {
+test("pauses a background page when it reports its title", async () => {
   await openTabs("a");
   browser.reportTabPageTitle(browser.tabList[1]!.webViewKey, "loaded");
   await later();
@@ -429,7 +429,7 @@ test("a page in the background is paused when it reports its title", async () =>
 
 // Opening links.
 
-test("a second tap on the same link right after the first opens nothing; on another one it counts", async () => {
+test("ignores a second tap on the same link right after the first", async () => {
   await openTabs();
   const open = (name: string) => browser.openBrowserPreference("short", gameUrl(name));
   await open("a");
@@ -452,7 +452,7 @@ test.each<[BrowserTapType, string]>([
   ["notification", "fullScreenByNotificationTap"],
   ["deeplink", "fullScreenByDeepLinkTap"],
   ["quickItem", "fullScreenByQuickItemTap"],
-])("%s opens in full screen by its own setting", async (tap, setting) => {
+])("opens a link in full screen by the setting for its kind of tap: %s", async (tap, setting) => {
   await openTabs();
   const settings = the("SettingsProvider") as unknown as Record<string, boolean>;
   settings.fullScreenByLongTap = false;
@@ -464,10 +464,10 @@ test.each<[BrowserTapType, string]>([
   expect(browser.currentUiMode).toBe("fullScreen");
 });
 
-test("with another browser chosen the link goes there", async () => {
+test("opens links in another browser if the user has chosen that", async () => {
   await openTabs();
   await prefs.setDefaultBrowser("external");
-  // Full screen would be the app's own, and browsers let one tap do only one of both.
+  // Full screen applies only to the app, and browsers allow only one such action per tap.
   await browser.openBrowserPreference("long", "https://example.com/");
   clock.step(1500);
   await browser.openBrowserPreference("short", "strange:thing");
@@ -475,7 +475,7 @@ test("with another browser chosen the link goes there", async () => {
   expect(browser.currentUiMode).toBe("window");
 });
 
-test("the first link ever is what the main tab opens", async () => {
+test("opens the first link in the main tab", async () => {
   const opened = browser.openBrowserPreference("chainShort", gameUrl("x"), {
     isChainingBrowser: true,
     chainingPayload: chain,
@@ -487,7 +487,7 @@ test("the first link ever is what the main tab opens", async () => {
   expect(pageOf(0).loadFromExterior).not.toHaveBeenCalled();
 });
 
-test("of two taps before the browser is there the last one counts", async () => {
+test("uses the last of two taps before the browser is ready", async () => {
   const open = (name: string) =>
     browser.openBrowserPreference("chainShort", gameUrl(name), {
       isChainingBrowser: true,
@@ -503,7 +503,7 @@ test("of two taps before the browser is there the last one counts", async () => 
   );
 });
 
-test("the main tab's menu goes on with its series also when it was opened from another tab", async () => {
+test("continues the main tab's attack series from a menu opened in another tab", async () => {
   await openTabs("a");
   browser.activateTab(1);
   browser.passNextChainAttackFromOutside();
@@ -511,7 +511,7 @@ test("the main tab's menu goes on with its series also when it was opened from a
   expect(pageOf(0).nextChainAttack).toHaveBeenCalledOnce();
 });
 
-test("a deep link in a new tab leaves the main tab alone, also when it starts the browser", async () => {
+test("opens a deep link in a new tab without changing the main tab", async () => {
   await openTabs("a");
   visit(gameUrl("home"));
   await relaunch();
@@ -529,7 +529,7 @@ test("a deep link in a new tab leaves the main tab alone, also when it starts th
   await browser.openBrowserPreference("deeplink", gameUrl("next"));
   expect([pageOf(0).currentUrl, browser.currentTab]).toEqual([gameUrl("next"), 0]);
 
-  // Without tabs nobody would see a new one.
+  // With tabs disabled, the user couldn't see a new tab.
   the("SettingsProvider").newTabByDeepLinkTap = true;
   the("SettingsProvider").changeUseTabsFullBrowser(false);
   clock.step(1500);
@@ -537,9 +537,9 @@ test("a deep link in a new tab leaves the main tab alone, also when it starts th
   expect([pageOf(0).currentUrl, browser.currentTab]).toEqual([gameUrl("last"), 0]);
 });
 
-// In front and behind.
+// In front of and behind the app.
 
-test("pages rest behind the app and go on when the browser is back", async () => {
+test("pauses pages while the browser is hidden, and resumes them when it is shown", async () => {
   await openTabs("a");
   const closed = vi.fn();
   browser.browserHasClosedStream.listen(closed);
@@ -559,7 +559,7 @@ test("pages rest behind the app and go on when the browser is back", async () =>
   expect(browser.browserShowInForeground).toBe(true);
 });
 
-test("ending split screen leaves the app alone in front; it comes back on the same side, also after a restart", async () => {
+test("shows only the app when split screen ends, and remembers its side after a restart", async () => {
   await openTabs("a");
   browser.chooseSplitScreen("right");
   browser.webViewSplitActive = true;
@@ -573,7 +573,7 @@ test("ending split screen leaves the app alone in front; it comes back on the sa
   expect(next.splitScreenSide).toBe("right");
 });
 
-test("no page is ever paused when the player wants them to run", async () => {
+test("never pauses pages if the user wants them to run", async () => {
   await openTabs("a", "b");
   browser.activateTab(2);
   await later();
@@ -591,7 +591,7 @@ test("no page is ever paused when the player wants them to run", async () => {
   expect(engine.pauseAll).toHaveBeenCalled();
 });
 
-test("chats that full screen hid are back in a window, but for those that the player hides", async () => {
+test("shows chats again after full screen, except those that the user hides", async () => {
   await openTabs("a");
   browser.activateTab(1);
   pageOf(1).chatRemovalActive = true;
@@ -603,14 +603,14 @@ test("chats that full screen hid are back in a window, but for those that the pl
   expect([pageOf(0), pageOf(1)].map((page) => page.runScript.mock.calls.length)).toEqual([2, 1]);
   expect([browser.fullScreenChatsRemoved, pageOf(1).chatRemovalActive]).toEqual([false, true]);
 
-  // Nothing else would bring it back.
+  // Nothing else would show it again.
   the("SettingsProvider").changeChatRemoveEnabled(false);
   browser.removeAllChatsFullScreen();
   browser.showAllChatsFullScreen();
   expect(pageOf(1).runScript).toHaveBeenLastCalledWith(expect.stringContaining("removeProperty"));
 });
 
-test("the app's icon changes between window and full screen only when the player wants that", async () => {
+test("changes between window and full screen with the browser icon only if the user wants that", async () => {
   await openTabs();
   const settings = the("SettingsProvider");
   settings.fullScreenByLongTap = true;
@@ -623,7 +623,7 @@ test("the app's icon changes between window and full screen only when the player
   expect(browser.currentUiMode).toBe("window");
 });
 
-test("energy warnings come one at a time", async () => {
+test("shows only one energy warning at a time", async () => {
   await openTabs();
   const warn = (text: string, key = current().webViewKey) => browser.showEnergyWarningMessage(text, key);
   warn("of a tab that is gone", "key");
@@ -634,9 +634,9 @@ test("energy warnings come one at a time", async () => {
   expect(toasts.map(({ text }) => text)).toEqual(["first", "third"]);
 });
 
-// Staying logged in.
+// Login sessions.
 
-test("a session that an older version left in clear goes to the others, and is restored only if the player wants that", async () => {
+test("moves an unencrypted session of an old version to the secure store, and restores it only if the user wants that", async () => {
   await prefs.setWebViewSessionCookie("from an old backup");
   await browser.initialiseMain(screen);
   expect(engine.restoreSession).not.toHaveBeenCalled();
@@ -646,7 +646,7 @@ test("a session that an older version left in clear goes to the others, and is r
   expect(await prefs.getWebViewSessionCookie()).toBe("");
 });
 
-test("the fourth refused login in a row erases it; a success or a lost connection in between doesn't count", async () => {
+test("deletes the saved login after four refusals in a row, but not after connection errors", async () => {
   const refused = { success: false, message: "", retryable: false, statusCode: 403, authUrl: "" };
   const replies = {
     no: refused,
@@ -682,7 +682,7 @@ test("the fourth refused login in a row erases it; a success or a lost connectio
 
 // Settings.
 
-test("browser settings come back after a restart; what can't be is put right", async () => {
+test("loads browser settings after a restart, and corrects invalid ones", async () => {
   browser.fabButtonCount = 6;
   browser.fabButtonCount = 7;
   browser.updateFabButtonAction(6, "home");

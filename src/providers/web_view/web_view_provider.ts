@@ -9,9 +9,9 @@ import { platform } from "../../platform/platform.ts";
 import { analytics } from "../../services/analytics.ts";
 import { gameUrl } from "../../services/open_link.ts";
 import { prefs } from "../../services/prefs.ts";
-import { answerFor, type Members } from "../../utils/answer_for.ts";
 import { Broadcast } from "../../utils/broadcast.ts";
 import { clock } from "../../utils/clock.ts";
+import { delegateMembers, type PublicMembers } from "../../utils/delegate_members.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { showBrowserToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -22,9 +22,9 @@ import { hideChats, showChats } from "./chat_scripts.ts";
 
 export type UiMode = "window" | "fullScreen";
 
-/** What the browser's screen is built with, once. */
+/** Options with which the browser's view is created. Later changes have no effect. */
 export interface BrowserScreen {
-  /** The main tab's address, unless the last session is recalled. */
+  /** URL for the main tab, unless the last session is restored. */
   initUrl: string;
   recallLastSession: boolean;
   isChainingBrowser: boolean;
@@ -37,7 +37,7 @@ interface OpenOptions {
   recallLastSession?: boolean;
 }
 
-/** So long the same address asked for again is a finger that trembles, not another wish. */
+/** A repeated request for the same URL within this time is ignored as an accidental double tap. */
 const debounceMs = 1500;
 const energyWarningMs = 3000;
 
@@ -58,27 +58,30 @@ const fullScreenSettings = {
   quickItem: "fullScreenByQuickItemTap",
 } as const satisfies Record<BrowserTapType, string>;
 
-/** Whoever uses the browser finds its tabs and settings here, too. */
-export interface WebViewProvider extends Members<BrowserTabs>, Members<BrowserSettings> {}
+/** `WebViewProvider` also has all public members of its parts, `BrowserTabs` and `BrowserSettings`. */
+export interface WebViewProvider extends PublicMembers<BrowserTabs>, PublicMembers<BrowserSettings> {}
 
-/** The browser on the game's website: what opens in it, and how it stands to the app. */
+/**
+ * The in-app browser for the game's website: opens URLs, and controls whether the browser is in front of, behind or
+ * beside the app. Its parts are `BrowserTabs`, with the tabs and their history, and `BrowserSettings`.
+ */
 // biome-ignore lint/suspicious/noUnsafeDeclarationMerging: the constructor adds them.
 export class WebViewProvider {
-  /** Null until the browser is first brought forward. */
+  /** Null until the browser is shown for the first time. */
   stackView: BrowserScreen | null = null;
   currentUiMode: UiMode = "window";
   private _inFront = false;
   private _split = false;
-  /** The player is back in the app: what they did in the game may have changed what it shows. */
+  /** Emits when the user returns to the app, because the app's data may be outdated after their actions in the game. */
   readonly browserHasClosedStream = new Broadcast<true>();
-  /** All chats are hidden for full screen; pages hide theirs with each load. */
+  /** Whether full screen hides the chat on all web pages. Each page applies that when it loads. */
   fullScreenChatsRemoved = false;
-  /** The developer tools stay closed until then. */
+  /** End of the time in which the developer tools can't be opened, in epoch milliseconds; null if they can. */
   devToolsCooldownEnd: number | null = null;
 
-  // Kept here for the pages, which share them.
+  // Shared by the web pages.
   lastLockWarningTime: number | null = null;
-  /** The player chose another theme for the app, and the game's site is to follow. */
+  /** The new theme of the app, which the game's website should adopt; empty if it already has. */
   pendingWebThemeChange: "" | "light" | "dark" = "";
 
   private _appTheme: "light" | "dark" | null = null;
@@ -95,16 +98,19 @@ export class WebViewProvider {
       { stackView: observableRef, browserHasClosedStream: false, _settings: false, _tabs: false },
       { autoBind: true },
     );
-    answerFor(this, this._settings, this._tabs);
+    delegateMembers(this, this._settings, this._tabs);
   }
 
-  /** The app's shell tells its theme whenever it changed; the first time there is nothing to follow yet. */
+  /**
+   * Takes the app's theme at the start and after each change. A change is passed on to the game's website if the user
+   * wants that.
+   */
   followAppTheme(theme: "light" | "dark") {
     const isChange = this._appTheme !== null && this._appTheme !== theme;
     this._appTheme = theme;
     if (isChange && the("SettingsProvider").syncZendraWebTheme) this.pendingWebThemeChange = theme;
   }
-  /** Whoever takes it tells the game's site. */
+  /** Returns the theme to apply to the game's website, and clears it. */
   takeWebTheme() {
     const theme = this.pendingWebThemeChange;
     this.pendingWebThemeChange = "";
@@ -113,7 +119,7 @@ export class WebViewProvider {
 
   // Opening.
 
-  /** Opens an address where the player likes pages to open. */
+  /** Opens a URL in the browser that the user prefers. */
   async openBrowserPreference(tap: BrowserTapType, url: string, options: OpenOptions = {}) {
     const last = this._lastBrowserOpenRequest;
     if (last?.url === url && isWithin(debounceMs, last.at)) return;
@@ -138,12 +144,12 @@ export class WebViewProvider {
     if (isFirst) {
       const asked = { initUrl: url, recallLastSession, isChainingBrowser, chainingPayload };
       runInAction(() => {
-        // Beside a new tab, the main tab stays what it was.
+        // If the URL opens in a new tab, the main tab restores its last page.
         this.stackView = inNewTab ? lastSession() : asked;
       });
     }
     if (isEmpty) {
-      // The screen makes the main tab; meanwhile the player sees it load.
+      // The browser's view creates the main tab. The browser is shown already, so that the user sees it loading.
       this.browserShowInForeground = true;
       await this._tabs.mainTab();
     }
@@ -157,7 +163,7 @@ export class WebViewProvider {
     if (!isEmpty) this.browserShowInForeground = true;
   }
 
-  /** The browser's icon in the app bars: shows the browser as it was left. */
+  /** Shows the browser in its last state, after a tap on the browser icon in an app bar. */
   kuvoIconActivation(tryAutomaticLogins: boolean, shortTap: boolean) {
     this.browserShowInForeground = true;
     if (tryAutomaticLogins && hasNativeLogin()) unawaited(this.assessLoginErrorsFromKuvoIcon(), "login errors");
@@ -176,7 +182,7 @@ export class WebViewProvider {
 
   // In front, behind or beside the app.
 
-  /** App and browser stand side by side. */
+  /** Whether app and browser are shown side by side. */
   get webViewSplitActive(): boolean {
     return this._split;
   }
@@ -208,7 +214,7 @@ export class WebViewProvider {
     if (this._settings.dismissKeyboardOnBrowserClose) platform().hand.closeKeyboard();
     this._inFront = false;
     unawaited(this.broadcastTabState(), "tab state");
-    this.browserHasClosedStream.add(true);
+    this.browserHasClosedStream.emit(true);
     this.pauseAllWebviews();
     this._tabs.sleepOldTabs();
   }
@@ -221,20 +227,20 @@ export class WebViewProvider {
     else if (this.fullScreenChatsRemoved) this.showAllChatsFullScreen();
   }
 
-  /** With or without the game's chat, as the player likes it. */
+  /** Switches to full screen. Hides the game's chat if the user wants that. */
   enterFullScreen() {
     this.setCurrentUiMode("fullScreen");
     this._hideChatsInFullScreen();
   }
 
-  /** The player's choice. "Off" leaves the app alone on the screen. */
+  /** Sets the split screen position. "off" shows only the app. */
   chooseSplitScreen(position: WebViewSplitPosition) {
     const side = position === "off" ? this._settings.splitScreenPosition : position;
     if (side !== "off") this._settings.splitScreenSide = side;
     this._settings.splitScreenPosition = position;
     if (position !== "off") return;
     this.setCurrentUiMode("window");
-    // While it lasts the browser can't be hidden, and would then cover the app.
+    // Ends split screen first, because the browser can't be hidden while it lasts.
     this.webViewSplitActive = false;
     this.browserShowInForeground = false;
   }
@@ -243,7 +249,7 @@ export class WebViewProvider {
     return this.webViewSplitActive && this._settings.splitScreenPosition === "left";
   }
 
-  /** The player wants that all pages run, or no longer: they do so from now on. */
+  /** Sets whether web pages in the background keep running, and applies that at once. */
   keepPagesRunning(always: boolean) {
     this._settings.browserDoNotPauseWebview = always;
     if (always) {
@@ -254,10 +260,10 @@ export class WebViewProvider {
     else this.pauseAllWebviews();
   }
 
-  /** Only the page on screen runs. */
+  /** Resumes the visible web page and pauses all others. */
   resumeAllWebviews() {
     if (this._tabs.tabList.length === 0) return;
-    // The player looks at it again. Many a page of the game is used for days without being loaded anew.
+    // Marks the tab as used, because some pages of the game stay open for days without a reload.
     this._tabs.updateLastTabUse();
     const others = this._tabs.tabList.filter((_, place) => place !== this._tabs.currentTab);
     const done = [platform().webViews.resumeAll()];
@@ -275,7 +281,7 @@ export class WebViewProvider {
       .catch((error) => reportCrash("Pausing", error));
   }
 
-  /** Tells the page on screen that it is, and whether the player sees it. */
+  /** Tells the visible web page whether the user can see it. */
   async broadcastTabState() {
     try {
       await this._tabs.currentPage?.publishTabState({ isActiveTab: true, isWebViewVisible: this._inFront });
@@ -315,7 +321,7 @@ export class WebViewProvider {
     }
   }
 
-  // What others ask of the page on screen.
+  // Actions on the visible page, called by other parts of the app.
 
   closeWebViewFromOutside() {
     unawaited(() => this._tabs.currentPage?.closeBrowserFromOutside(), "close browser");
@@ -332,7 +338,10 @@ export class WebViewProvider {
   passNextChainAttackFromOutside() {
     this._toSeries()?.nextChainAttack();
   }
-  /** Only the main tab walks a series of attacks. Its menu also opens from another tab. */
+  /**
+   * Returns the page of the main tab, which is the only one that can run a series of attacks. The menu may have been
+   * opened from another tab.
+   */
   private _toSeries() {
     this._tabs.activateTab(0);
     return this._tabs.currentPage;
@@ -344,14 +353,14 @@ export class WebViewProvider {
     for (const page of this._tabs.livePages) page.updatePullToRefresh(method);
   }
 
-  /** One at a time, and only for a page that is still there. */
+  /** Shows a warning for a page that is still open. At most one warning every three seconds. */
   showEnergyWarningMessage(text: string, key: string) {
     if (!this._tabs.getTabFromKey(key)?.webView || isWithin(energyWarningMs, this._lastEnergyWarning)) return;
     this._lastEnergyWarning = clock.now();
     showBrowserToast({ text, color: toastColors.blue });
   }
 
-  /** Closes the developer tools for so many seconds. */
+  /** Prevents the developer tools from being opened for some seconds. */
   async startDevToolsCooldown(seconds: number) {
     const end = clock.now() + seconds * 1000;
     this.devToolsCooldownEnd = end;

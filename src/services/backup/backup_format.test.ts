@@ -2,13 +2,13 @@ import { expect, test } from "vitest";
 import { TargetModel } from "../../models/chaining/target_model.ts";
 import { FactionModel } from "../../models/faction/faction_model.ts";
 import { readJsonObject, writeJson } from "../../utils/exact_json.ts";
-import { ofThePlayer, settings } from "../prefs_table.ts";
+import { defaultSettings, playerSettings } from "../prefs_table.ts";
 import {
-  backupName,
+  countStartedScripts,
+  getBackupFileName,
   hasKnownSettings,
   inspectBackup,
   readBackup,
-  startedScripts,
   writeBackup,
 } from "./backup_format.ts";
 
@@ -34,10 +34,10 @@ const stored = new Map<string, unknown>([
   ["kuvo_webViewTabs", "SecretTabs"],
   ["kuvo_alternativeZSCKey", "SecretOld"],
   ["kuvo_vaultShareCurrent", "SecretVault"],
-  ...Object.keys(ofThePlayer).map((key) => [key, `Secret ${key}`] as const),
+  ...Object.keys(playerSettings).map((key) => [key, `Secret ${key}`] as const),
 ]);
 
-test("anybody with the key can read a private file: Base64 of its JSON, each byte XORed with the key's", () => {
+test("writes a private backup as base64 of its JSON, with each byte XORed with the key's", () => {
   const file = writeBackup(stored, " Schlüssel ", "private", 5);
   const key = Buffer.from("Schlüssel");
   const plain = Buffer.from(file, "base64").map((byte, place) => byte ^ key[place % key.length]!);
@@ -50,24 +50,24 @@ test("anybody with the key can read a private file: Base64 of its JSON, each byt
     _backup_scope: "private",
   });
   expect(inspectBackup(file)).toEqual({ isProtected: true, mode: "private" });
-  const { settings: restored, count, isFromElsewhere } = readBackup(file, "Schlüssel  ");
-  const kept = new Map<string, unknown>([...Object.entries(settings), ...stored]);
+  const { settings: restored, entryCount: count, isUnencrypted } = readBackup(file, "Schlüssel  ");
+  const kept = new Map<string, unknown>([...Object.entries(defaultSettings), ...stored]);
   expect(count).toBe(kept.size + 4);
   kept.delete("kuvo_appVersion");
-  // A value of another kind than its setting has is no use to anybody.
-  for (const [key, start] of Object.entries(ofThePlayer)) if (typeof start !== "string") kept.delete(key);
-  expect([restored, isFromElsewhere]).toEqual([kept, false]);
+  // Values whose type doesn't match their setting aren't restored.
+  for (const [key, start] of Object.entries(playerSettings)) if (typeof start !== "string") kept.delete(key);
+  expect([restored, isUnencrypted]).toEqual([kept, false]);
   for (const wrong of ["", "Schlussel", "x"]) expect(() => readBackup(file, wrong)).toThrow();
   expect(() => writeBackup(stored, "  ", "private", 5)).toThrow("An encryption key is required for private backups");
 });
 
-test("who never chose a theme goes on with their device's after a restore", () => {
+test("keeps the device's theme after a restore if the user never chose one", () => {
   const file = writeBackup(new Map([["kuvo_defaultTimeFormat", "12"]]), "key", "private", 5);
   const { settings: taken } = readBackup(file, "key");
   expect([taken.get("kuvo_defaultTimeZone"), taken.get("kuvo_theme")]).toEqual(["local", undefined]);
 });
 
-test("a shareable file tells no secret", () => {
+test("leaves all secrets out of a shareable backup", () => {
   const file = writeBackup(stored, "not used", "shareable", 5);
   expect(inspectBackup(file)).toEqual({ isProtected: false, mode: "shareable" });
   const document = JSON.parse(file);
@@ -83,41 +83,38 @@ test.each([
   ["that is shared", { _backup_version: "kuvo-2", _backup_protection: "none", _backup_scope: "shareable" }],
   ["that calls itself private", { _backup_protection: "xor", _backup_scope: "private" }],
   ["of an old version", {}],
-])(
-  "a file without a key %s changes nothing that is the player's own, and its scripts come in switched off",
-  (_, says) => {
-    const hostile = {
-      ...Object.fromEntries([...stored].map(([key, value]) => [key, typeof value === "bigint" ? 1 : value])),
-      ...says,
-      kuvo_userScriptsList: JSON.stringify([script("One"), { exampleCode: 1, source: "x" }]),
-      kuvo_alternativeKeysPlayer: 9,
-      kuvo_userScriptsGlobalDisableState: '{"One":true}',
-      kuvo_showCases: { nested: true },
-      kuvo_friendsList: "no list",
-    };
-    const { settings: taken, isFromElsewhere } = readBackup(JSON.stringify(hostile), "any");
-    const { kuvo_userScriptsList: scripts, ...others } = Object.fromEntries(taken);
-    expect(isFromElsewhere).toBe(true);
-    expect(others).toEqual({
-      kuvo_theme: "dark",
-      kuvo_highlightColor: 0xff009628,
-      kuvo_statsFirstLoginTimestamp: 1,
-      kuvo_targetsList: [expect.stringContaining('"playerId":7'), "ü"],
-      fromAnotherVersion: true,
-      kuvo_userScriptsGlobalDisableState: "",
-    });
-    expect(JSON.parse(String(scripts))).toMatchObject([
-      { enabled: false, customApiKey: "" },
-      { enabled: false, customApiKey: "" },
-    ]);
-    for (const list of ["[1]", "{}", "KUVO_B64:%", "["]) {
-      const broken = readBackup(JSON.stringify({ kuvo_theme: "dark", kuvo_userScriptsList: list }), "");
-      expect([...broken.settings.keys()]).toEqual(["kuvo_theme"]);
-    }
-  },
-);
+])("keeps the user's own settings and disables the imported scripts for an unencrypted file %s", (_, says) => {
+  const hostile = {
+    ...Object.fromEntries([...stored].map(([key, value]) => [key, typeof value === "bigint" ? 1 : value])),
+    ...says,
+    kuvo_userScriptsList: JSON.stringify([script("One"), { exampleCode: 1, source: "x" }]),
+    kuvo_alternativeKeysPlayer: 9,
+    kuvo_userScriptsGlobalDisableState: '{"One":true}',
+    kuvo_showCases: { nested: true },
+    kuvo_friendsList: "no list",
+  };
+  const { settings: taken, isUnencrypted } = readBackup(JSON.stringify(hostile), "any");
+  const { kuvo_userScriptsList: scripts, ...others } = Object.fromEntries(taken);
+  expect(isUnencrypted).toBe(true);
+  expect(others).toEqual({
+    kuvo_theme: "dark",
+    kuvo_highlightColor: 0xff009628,
+    kuvo_statsFirstLoginTimestamp: 1,
+    kuvo_targetsList: [expect.stringContaining('"playerId":7'), "ü"],
+    fromAnotherVersion: true,
+    kuvo_userScriptsGlobalDisableState: "",
+  });
+  expect(JSON.parse(String(scripts))).toMatchObject([
+    { enabled: false, customApiKey: "" },
+    { enabled: false, customApiKey: "" },
+  ]);
+  for (const list of ["[1]", "{}", "KUVO_B64:%", "["]) {
+    const broken = readBackup(JSON.stringify({ kuvo_theme: "dark", kuvo_userScriptsList: list }), "");
+    expect([...broken.settings.keys()]).toEqual(["kuvo_theme"]);
+  }
+});
 
-test("lists of opponents say nothing of whoever made a shared file, neither as it leaves nor as an older one comes in", () => {
+test("removes the user's own fights from the lists of opponents, both when exporting and when importing", () => {
   const fights = { respectGain: 5.5, fairFight: 3.5, userWonOrDefended: false };
   const target = { ...TargetModel.empty(), playerId: 7, ...fights };
   const faction = FactionModel.fromJson(readJsonObject('{"members":{"8":{"last_action":{},"status":{}}}}'));
@@ -140,10 +137,10 @@ test("lists of opponents say nothing of whoever made a shared file, neither as i
   });
 });
 
-test("what the app doesn't know comes in, but for entries above 1 MB, which are counted", () => {
+test("restores unknown settings, but skips and counts those above 1 MB", () => {
   const [long, tooLong] = ["x".repeat(999_000), ["x".repeat(600_000), "x".repeat(600_000)]];
   const file = JSON.stringify({ kuvo_targetsList: tooLong, long, tooLong });
-  const { settings: taken, tooLong: count } = readBackup(file, "");
+  const { settings: taken, skippedCount: count } = readBackup(file, "");
   expect([[...taken.keys()], count]).toEqual([["kuvo_targetsList", "long"], 1]);
 });
 
@@ -151,15 +148,17 @@ test.each([
   ["private", {}, 2],
   ["private", { kuvo_userScriptsEnabled: false }, 0],
   ["shareable", {}, 0],
-] as const)("so many scripts run at once after a %s file with %j: %i", (mode, more, count) => {
+] as const)("counts the scripts that run right after restoring a %s backup with %j: %i", (mode, more, count) => {
   const list = encoded([script("One"), script("Two"), { ...script("Off"), enabled: false }]);
   const file = writeBackup(new Map(Object.entries({ kuvo_userScriptsList: list, ...more })), "key", mode, 5);
-  expect(startedScripts(readBackup(file, "key"))).toBe(count);
+  expect(countStartedScripts(readBackup(file, "key"))).toBe(count);
 });
 
-test("other programs' files are told apart", () => {
+test("recognises files of other programs", () => {
   expect(hasKnownSettings(readBackup('{"name":"x","toString":"y"}', ""))).toBe(false);
   expect(hasKnownSettings(readBackup('{"kuvo_theme":"dark"}', ""))).toBe(true);
   for (const text of ["", "[1]", "%PDF-1.7", "7"]) expect(() => readBackup(text, "key")).toThrow();
-  expect(backupName("shareable", new Date(2026, 2, 4, 9, 5, 7))).toBe("kuvo_settings_shareable_20260304_090507.kuvo");
+  expect(getBackupFileName("shareable", new Date(2026, 2, 4, 9, 5, 7))).toBe(
+    "kuvo_settings_shareable_20260304_090507.kuvo",
+  );
 });

@@ -1,4 +1,4 @@
-import { noFights } from "../../models/chaining/fights.ts";
+import { unknownFightResults } from "../../models/chaining/fight_results.ts";
 import type { SettingValue } from "../../platform/stores.ts";
 import { fromBase64, toBase64 } from "../../utils/base64.ts";
 import {
@@ -7,14 +7,17 @@ import {
   Real,
   readJson,
   readJsonObject,
-  toPlain,
+  toPlainValue,
   writeJson,
 } from "../../utils/exact_json.ts";
-import { fromUtf8 } from "../../utils/utf8.ts";
-import { decodeScripts, encodeScripts, isEncoded } from "../encoded_scripts.ts";
-import { ofThePlayer, type SettingKey, settings } from "../prefs_table.ts";
+import { decodeUtf8 } from "../../utils/utf8.ts";
+import { areScriptsEncoded, decodeScripts, encodeScripts } from "../encoded_scripts.ts";
+import { defaultSettings, playerSettings, type SettingKey } from "../prefs_table.ts";
 
-/** Private: all settings, behind a key of the player's. Shareable: a plain text that tells nobody who made it. */
+/**
+ * Private: all settings, encrypted with a key that the user chooses. Shareable: plain text without anything that
+ * identifies the user.
+ */
 export type BackupExportMode = "private" | "shareable";
 
 export interface BackupInspection {
@@ -22,23 +25,29 @@ export interface BackupInspection {
   mode: BackupExportMode;
 }
 
-/** Longer ones can't be entered where a file is opened. */
-export const mostKeyLetters = 20;
-/** Ten times what a player with thousands of targets has; much more would break the line to the host. */
-export const mostFileBytes = 30_000_000;
-/** What another version stored comes in, too, unless it is longer: each start would read it for nothing. */
-const mostUnknownBytes = 1_000_000;
+/** Longer keys don't fit into the input field of the import dialog. */
+export const maxKeyLength = 20;
+/**
+ * Maximum size of a backup file: ten times what a user with thousands of targets needs. Larger files could break the
+ * connection to the host.
+ */
+export const maxFileBytes = 30_000_000;
+/**
+ * Maximum size of a setting that this version doesn't know. Larger ones are skipped, because they would slow down every
+ * start.
+ */
+const maxUnknownBytes = 1_000_000;
 
 const currentVersion = "kuvo-2";
-const metadata = ["_backup_version", "_backup_timestamp", "_backup_protection", "_backup_scope"];
-const scripts = "kuvo_userScriptsList";
+const metadataKeys = ["_backup_version", "_backup_timestamp", "_backup_protection", "_backup_scope"];
+const scriptsKey = "kuvo_userScriptsList";
 
 /**
- * What belongs to the player alone, beside all that is `ofThePlayer`: a shareable file has none of it, and a file from
- * elsewhere can't put anything in its place. Some of these keys only older versions stored.
+ * Settings that identify the user, in addition to `playerSettings`. Shareable files leave them out, and importing such a
+ * file never changes them. Some of the keys were only used by older versions.
  */
-const personal = new Set([
-  ...Object.keys(ofThePlayer),
+const personalKeys = new Set([
+  ...Object.keys(playerSettings),
   "kuvo_alternativeFFScouterKeyEnabled",
   "kuvo_alternativeKeysPlayer",
   "kuvo_alternativeOvikKeyEnabled",
@@ -63,17 +72,17 @@ const personal = new Set([
   "pfa_lastKnownFaction",
 ]);
 
-/** They tell of this installation, whoever's settings it has: another build number would pass for an update. */
-const ofTheInstallation = ["kuvo_appVersion"];
+/** Settings that describe this installation. Restoring another build number would look like an update of the app. */
+const installationKeys = ["kuvo_appVersion"];
 
 // Scripts
 
 /**
- * The stored list of scripts without their game keys, in the form that it had; "off": none of them runs before the player
- * has switched it on. Null: it can't be read, so nobody knows what it holds.
+ * Removes the API keys from the stored list of userscripts and keeps its encoding. "off" also disables all scripts,
+ * until the user has reviewed them. Returns null if the list is unreadable.
  */
 export function sanitizeUserScripts(text: string, off?: "off"): string | null {
-  const wasEncoded = isEncoded(text);
+  const wasEncoded = areScriptsEncoded(text);
   try {
     const list = readJson(wasEncoded ? decodeScripts(text) : text);
     if (!Array.isArray(list)) return null;
@@ -89,20 +98,20 @@ export function sanitizeUserScripts(text: string, off?: "off"): string | null {
   }
 }
 
-function replaceScripts<V>(all: Map<string, V>, off?: "off") {
-  const list = all.get(scripts);
+function sanitizeScriptsSetting<V>(all: Map<string, V>, off?: "off") {
+  const list = all.get(scriptsKey);
   if (list === undefined || list === "") return;
   const clean = typeof list === "string" ? sanitizeUserScripts(list, off) : null;
-  if (clean === null) all.delete(scripts);
-  else all.set(scripts, clean as V);
+  if (clean === null) all.delete(scriptsKey);
+  else all.set(scriptsKey, clean as V);
 }
 
-/** So many scripts run as soon as the file is restored. */
-export function startedScripts({ settings: taken }: BackupContent): number {
-  const list = taken.get(scripts);
+/** Returns how many userscripts run as soon as the backup is restored. */
+export function countStartedScripts({ settings: taken }: BackupContent): number {
+  const list = taken.get(scriptsKey);
   if (typeof list !== "string" || list === "" || taken.get("kuvo_userScriptsEnabled") === false) return 0;
   try {
-    const all = readJson(isEncoded(list) ? decodeScripts(list) : list);
+    const all = readJson(areScriptsEncoded(list) ? decodeScripts(list) : list);
     return (all as JsonObject[]).filter((script) => script.get("enabled") !== false).length;
   } catch {
     return 0;
@@ -111,34 +120,34 @@ export function startedScripts({ settings: taken }: BackupContent): number {
 
 // Fights
 
-/** How the maker's own fights went, and how they compare. */
-const ofTheMaker: readonly (readonly [string, JsonValue])[] = [
-  ["respectGain", new Real(noFights.respectGain)],
-  ["fairFight", new Real(noFights.fairFight)],
-  ["userWonOrDefended", noFights.userWonOrDefended],
+/** Fields of a target that show how the user's fights against it went, with neutral values for shared files. */
+const neutralFightResults: readonly (readonly [string, JsonValue])[] = [
+  ["respectGain", new Real(unknownFightResults.respectGain)],
+  ["fairFight", new Real(unknownFightResults.fairFight)],
+  ["userWonOrDefended", unknownFightResults.userWonOrDefended],
 ];
-const comparedWithMaker = ["myXanax", "myRefill", "myEnhancement", "myCans"];
+const comparisonFields = ["myXanax", "myRefill", "myEnhancement", "myCans"];
 
-function forgetFights(player: JsonValue) {
+function resetFights(player: JsonValue) {
   if (!(player instanceof JsonObject)) return;
-  for (const [name, value] of ofTheMaker) player.set(name, value);
+  for (const [name, value] of neutralFightResults) player.set(name, value);
   if (!player.has("statsComparisonSuccess")) return;
   player.set("statsComparisonSuccess", false);
-  for (const name of comparedWithMaker) player.set(name, 0);
+  for (const name of comparisonFields) player.set(name, 0);
 }
 
-/** The lists of opponents say nothing about whoever made the file. */
-function replaceOpponents<V>(all: Map<string, V>) {
+/** Removes the user's own results from the lists of targets and war opponents. */
+function resetOpponents<V>(all: Map<string, V>) {
   const change = (key: SettingKey, playersIn: (record: JsonObject) => Iterable<JsonValue>) => {
     const list = all.get(key);
     if (!Array.isArray(list)) return;
     const clean = list.map((text) => {
       try {
         const record = readJsonObject(text);
-        for (const player of playersIn(record)) forgetFights(player);
+        for (const player of playersIn(record)) resetFights(player);
         return writeJson(record);
       } catch {
-        // The list's own reader puts it aside.
+        // The code that loads the list handles unreadable entries.
         return text;
       }
     });
@@ -150,13 +159,13 @@ function replaceOpponents<V>(all: Map<string, V>) {
 
 // Writing
 
-/** Also reads: the same bytes give back what they were. */
+/** Encrypts or decrypts the bytes: XOR is its own inverse. */
 function xor(bytes: Uint8Array, key: string): Uint8Array {
   const keyBytes = new TextEncoder().encode(key);
   return bytes.map((byte, place) => byte ^ keyBytes[place % keyBytes.length]!);
 }
 
-/** The file's whole content. */
+/** Returns the content of a backup file. */
 export function writeBackup(
   stored: ReadonlyMap<string, unknown>,
   key: string,
@@ -165,15 +174,16 @@ export function writeBackup(
 ): string {
   const all = new Map(stored as ReadonlyMap<string, SettingValue>);
   if (mode === "private") {
-    // What the player never changed comes back, too, if they have changed it since.
-    for (const [key, start] of Object.entries(settings)) {
-      // Without a list there are only the examples, which a start brings by itself; without a theme the device has its say.
-      if (!all.has(key) && key !== scripts && key !== "kuvo_theme") all.set(key, start as SettingValue);
+    // Settings with their default values are included, so that a restore also resets settings that were changed later.
+    for (const [key, start] of Object.entries(defaultSettings)) {
+      // Two defaults are left out: without a list of userscripts, the app installs its examples, and without a theme,
+      // the device's theme applies.
+      if (!all.has(key) && key !== scriptsKey && key !== "kuvo_theme") all.set(key, start as SettingValue);
     }
   } else {
-    for (const one of personal) all.delete(one);
-    replaceScripts(all);
-    replaceOpponents(all);
+    for (const one of personalKeys) all.delete(one);
+    sanitizeScriptsSetting(all);
+    resetOpponents(all);
   }
   all.set("_backup_version", currentVersion);
   all.set("_backup_timestamp", now);
@@ -187,7 +197,7 @@ export function writeBackup(
 
 // Reading
 
-function plainDocument(text: string): JsonObject | null {
+function parsePlainBackup(text: string): JsonObject | null {
   try {
     return readJsonObject(text);
   } catch {
@@ -196,72 +206,74 @@ function plainDocument(text: string): JsonObject | null {
 }
 
 export function inspectBackup(text: string): BackupInspection {
-  const document = plainDocument(text);
+  const document = parsePlainBackup(text);
   return {
     isProtected: document?.get("_backup_protection") !== "none",
     mode: document?.get("_backup_scope") === "shareable" ? "shareable" : "private",
   };
 }
 
-function protectedDocument(text: string, key: string): JsonObject {
+function decryptBackup(text: string, key: string): JsonObject {
   if (key.trim() === "") throw new Error("Missing decryption key");
-  return readJsonObject(fromUtf8(xor(fromBase64(text), key.trim())));
+  return readJsonObject(decodeUtf8(xor(fromBase64(text), key.trim())));
 }
 
-/** A known setting keeps its kind; one that the app doesn't know has any that can be stored. */
-function settingOf(key: string, value: JsonValue): SettingValue | undefined {
-  const plain = toPlain(value);
+/**
+ * Converts a JSON value to a setting. Returns undefined if its type doesn't match the known setting or can't be stored.
+ */
+function toSetting(key: string, value: JsonValue): SettingValue | undefined {
+  const plain = toPlainValue(value);
   const isTexts = Array.isArray(plain) && plain.every((text) => typeof text === "string");
   const kind = typeof plain === "bigint" ? "number" : typeof plain;
   if (!isTexts && !["boolean", "number", "string"].includes(kind)) return undefined;
-  const fits = !Object.hasOwn(settings, key) || typeof settings[key as SettingKey] === kind;
+  const fits = !Object.hasOwn(defaultSettings, key) || typeof defaultSettings[key as SettingKey] === kind;
   return fits ? (plain as SettingValue) : undefined;
 }
 
 const isTooLong = (key: string, value: JsonValue) =>
-  !Object.hasOwn(settings, key) && new TextEncoder().encode(writeJson(value)).length > mostUnknownBytes;
+  !Object.hasOwn(defaultSettings, key) && new TextEncoder().encode(writeJson(value)).length > maxUnknownBytes;
 
 export interface BackupContent {
-  /** What a restore puts into the settings. */
+  /** The settings that a restore writes. */
   settings: Map<string, SettingValue>;
-  /** So many entries the file has, whatever is taken of them. */
-  count: number;
-  /** So many of them are unknown here and too long to be taken. */
-  tooLong: number;
-  /** Nobody needed a key for it: it may come from anybody, whatever it says of itself. */
-  isFromElsewhere: boolean;
+  /** Number of entries in the file, including those that aren't restored. */
+  entryCount: number;
+  /** Number of unknown entries that are too long to be restored. */
+  skippedCount: number;
+  /** Whether the file isn't encrypted, so that anybody may have made it. */
+  isUnencrypted: boolean;
 }
 
-/** What this device takes of a file. Throws for a wrong key and for what is no backup. */
+/** Reads a backup file. Throws if the key is wrong or the file isn't a backup. */
 export function readBackup(text: string, key: string): BackupContent {
-  const plain = plainDocument(text);
-  const isFromElsewhere = plain !== null;
-  const { entries } = plain ?? protectedDocument(text, key);
+  const plain = parsePlainBackup(text);
+  const isUnencrypted = plain !== null;
+  const { entries } = plain ?? decryptBackup(text, key);
   const taken = new Map<string, SettingValue>();
   let tooLong = 0;
   for (const [name, value] of entries) {
-    const setting = settingOf(name, value);
+    const setting = toSetting(name, value);
     if (setting !== undefined && isTooLong(name, value)) tooLong++;
     else if (setting !== undefined) taken.set(name, setting);
   }
-  for (const name of [...metadata, ...ofTheInstallation]) taken.delete(name);
-  if (isFromElsewhere) {
-    for (const name of personal) taken.delete(name);
-    replaceScripts(taken, "off");
-    replaceOpponents(taken);
-    // Which of the player's own scripts were on says nothing of these, even where the names are the same.
-    if (taken.has(scripts)) taken.set("kuvo_userScriptsGlobalDisableState", "");
+  for (const name of [...metadataKeys, ...installationKeys]) taken.delete(name);
+  if (isUnencrypted) {
+    for (const name of personalKeys) taken.delete(name);
+    sanitizeScriptsSetting(taken, "off");
+    resetOpponents(taken);
+    // The userscripts that the user had disabled are another list, even where names are the same.
+    if (taken.has(scriptsKey)) taken.set("kuvo_userScriptsGlobalDisableState", "");
   }
-  return { settings: taken, count: entries.size, tooLong, isFromElsewhere };
+  return { settings: taken, entryCount: entries.size, skippedCount: tooLong, isUnencrypted };
 }
 
-/** They take the place of the player's own, switched off. */
-export const hasOthersScripts = ({ isFromElsewhere, settings: taken }: BackupContent) =>
-  isFromElsewhere && taken.has(scripts);
+/** Whether the backup would replace the user's userscripts by those of another player. */
+export const hasScriptsOfOthers = ({ isUnencrypted, settings: taken }: BackupContent) =>
+  isUnencrypted && taken.has(scriptsKey);
 
-/** Whether it has the form of a backup: without the key nobody can tell more. */
-export function mayBeBackup(text: string): boolean {
-  if (plainDocument(text)) return true;
+/** Whether the text looks like a backup file. An encrypted file can't be checked further without its key. */
+export function looksLikeBackup(text: string): boolean {
+  if (parsePlainBackup(text)) return true;
   try {
     return fromBase64(text).length > 0;
   } catch {
@@ -269,12 +281,12 @@ export function mayBeBackup(text: string): boolean {
   }
 }
 
-/** Whether the app knows anything of what is in there: other programs write such files, too. */
+/** Whether the file contains any setting of this app. Other programs write similar files. */
 export const hasKnownSettings = ({ settings: taken }: BackupContent) =>
-  [...taken.keys()].some((key) => Object.hasOwn(settings, key));
+  [...taken.keys()].some((key) => Object.hasOwn(defaultSettings, key));
 
-/** "kuvo_settings_private_20260314_090507.kuvo" */
-export function backupName(mode: BackupExportMode, at: Date): string {
+/** Returns a file name such as "kuvo_settings_private_20260314_090507.kuvo". */
+export function getBackupFileName(mode: BackupExportMode, at: Date): string {
   const two = (part: number) => String(part).padStart(2, "0");
   const day = `${at.getFullYear()}${two(at.getMonth() + 1)}${two(at.getDate())}`;
   return `kuvo_settings_${mode}_${day}_${two(at.getHours())}${two(at.getMinutes())}${two(at.getSeconds())}.kuvo`;

@@ -3,10 +3,10 @@ import { pause } from "../../utils/pause.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
-export const outcomeKey = "kuvo_backupOutcome";
+export const importOutcomeKey = "kuvo_backupOutcome";
 
-/** How an import can end. */
-const outcomes = {
+/** The toasts for the possible results of an import. */
+const outcomeToasts = {
   restored: { text: "Settings restored", color: toastColors.green, seconds: 4 },
   "restored with others' scripts": {
     text: "Settings restored. User scripts of the file are switched off and have no API keys: review them before you switch them on.",
@@ -19,21 +19,21 @@ const outcomes = {
     seconds: 8,
   },
 };
-export type ImportOutcome = keyof typeof outcomes;
+export type ImportOutcome = keyof typeof outcomeToasts;
 
-const tell = (outcome: ImportOutcome) => void showToast({ ...outcomes[outcome], about: "backup" });
-export const tellFailedImport = () => tell("failed");
+const showOutcome = (outcome: ImportOutcome) => void showToast({ ...outcomeToasts[outcome], subject: "backup" });
+export const showFailedImport = () => showOutcome("failed");
 
-/** Tells the player how the import went. True: their settings are those of the file. */
-export async function tellImport(): Promise<boolean> {
+/** Shows the result of an import. Returns whether the backup was restored. */
+export async function showImportOutcome(): Promise<boolean> {
   const { keyValue } = platform();
-  const outcome = (await keyValue.get(outcomeKey)) as ImportOutcome | undefined;
+  const outcome = (await keyValue.get(importOutcomeKey)) as ImportOutcome | undefined;
   if (!outcome) return false;
-  tell(outcome);
-  // A page that loads anew before they could read it says it again.
-  const isRead = pause(outcomes[outcome].seconds);
+  showOutcome(outcome);
+  // The result is deleted only after the toast's time, so that the client shows the toast again after an early reload.
+  const isRead = pause(outcomeToasts[outcome].seconds);
   unawaited(
-    isRead.then(() => keyValue.remove(outcomeKey)),
+    isRead.then(() => keyValue.remove(importOutcomeKey)),
     "outcome of an import",
   );
   return outcome !== "failed";

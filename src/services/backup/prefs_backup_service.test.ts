@@ -1,9 +1,9 @@
 import { afterEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
 import { clock, ticker } from "../../utils/clock.ts";
-import { hearToasts } from "../../utils/testing.ts";
+import { recordToasts } from "../../utils/testing.ts";
 import { prefs } from "../prefs.ts";
-import { outcomeKey, tellImport } from "./import_outcome.ts";
+import { importOutcomeKey, showImportOutcome } from "./import_outcome.ts";
 import { PrefsBackupService } from "./prefs_backup_service.ts";
 
 let device: TestPlatform;
@@ -36,7 +36,7 @@ const file = JSON.stringify({
   kuvo_userScriptsList: "[]",
 });
 
-test("a file is taken in once, before the next page; what background work reads follows", async () => {
+test("restores a scheduled backup once, and updates the copies for background work", async () => {
   await scheduled(file);
   expect(await now()).toEqual(before);
   expect(await PrefsBackupService.importIfScheduled(device)).toBe(true);
@@ -45,19 +45,19 @@ test("a file is taken in once, before the next page; what background work reads 
   expect(await device.keyValue.get("kuvo_defaultTimeZone")).toBe("zendra");
   expect(await device.keyValue.get("kuvo_pendingBackupData")).toBeUndefined();
   expect(await PrefsBackupService.importIfScheduled(device)).toBe(false);
-  const told = hearToasts(({ text }) => text);
-  // The page loads anew before the player could read it.
-  expect([await tellImport(), await tellImport()]).toEqual([true, true]);
+  const told = recordToasts(({ text }) => text);
+  // The client reloads before the user has read the toast.
+  expect([await showImportOutcome(), await showImportOutcome()]).toEqual([true, true]);
   const text = expect.stringContaining("User scripts of the file are switched off");
   expect(told).toEqual([text, text]);
   clock.step(8000);
-  ticker.beat();
-  await vi.waitFor(async () => expect(await tellImport()).toBe(false));
+  ticker.tick();
+  await vi.waitFor(async () => expect(await showImportOutcome()).toBe(false));
 });
 
-test("wherever the host dies on the way, its next start has the old settings or all of the new ones", async () => {
+test("restores all settings or none, whenever the host stops during an import", async () => {
   await scheduled(file);
-  /** Works for so many writes; then nothing more reaches the disk. */
+  /** A host on which only the first `writes` writes reach the disk. */
   const dyingAfter = (writes: number) => {
     let left = writes;
     const mortal = <T extends object>(store: T): T =>
@@ -81,28 +81,28 @@ test("wherever the host dies on the way, its next start has the old settings or 
   expect(states).toEqual(["light", "dark", "dark", "dark", "dark", "dark"]);
   await PrefsBackupService.importIfScheduled(device);
   expect(await now()).toEqual(after);
-  expect(await tellImport()).toBe(true);
+  expect(await showImportOutcome()).toBe(true);
 });
 
-test("a host that dies while it is given the file keeps nothing of it, and the player hears that it wasn't restored", async () => {
+test("drops a backup whose upload to the host was interrupted, and reports the failed import", async () => {
   await scheduled(file, "SecretKey");
   await device.keyValue.remove("kuvo_shouldRestoreBackup");
   expect(await PrefsBackupService.importIfScheduled(device)).toBe(false);
   expect(await now()).toEqual(before);
   expect(await device.keyValue.get("kuvo_pendingBackupKey")).toBeUndefined();
   expect(await device.keyValue.get("kuvo_pendingBackupData")).toBeUndefined();
-  expect(await device.keyValue.get(outcomeKey)).toBe("failed");
+  expect(await device.keyValue.get(importOutcomeKey)).toBe("failed");
 });
 
-test("what can't be read changes nothing, and is not tried again", async () => {
+test("ignores an unreadable backup and doesn't try it again", async () => {
   await scheduled("bm8gYmFja3Vw", "key");
   expect(await PrefsBackupService.importIfScheduled(device)).toBe(false);
-  expect(await tellImport()).toBe(false);
+  expect(await showImportOutcome()).toBe(false);
   expect(await PrefsBackupService.importIfScheduled(device)).toBe(false);
   expect(await now()).toEqual(before);
 });
 
-test("another player's own file takes with it what was told about the last one, and all that went on for them", async () => {
+test("signs out the previous player when another player's backup is restored", async () => {
   await scheduled("");
   await device.settings.putAll([
     ["kuvo_alternativeKeysPlayer", 1],
@@ -138,7 +138,7 @@ test("another player's own file takes with it what was told about the last one, 
   });
 });
 
-test("with the settings unreadable there is no file", async () => {
+test("throws instead of exporting an empty backup when the settings can't be read", async () => {
   device = await testPlatform();
   vi.spyOn(device.settings, "all").mockRejectedValue(new Error("broken"));
   await expect(PrefsBackupService.exportPrefs("key", "private")).rejects.toThrow("Your settings can't be read");

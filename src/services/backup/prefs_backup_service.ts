@@ -1,35 +1,35 @@
 import { type HostServices, platform } from "../../platform/platform.ts";
 import { clock } from "../../utils/clock.ts";
-import { inTime } from "../../utils/in_time.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { forgetAlertsOfOthers } from "../alerts_of_others.ts";
-import { mirroredKeys } from "../prefs.ts";
+import { withTimeout } from "../../utils/with_timeout.ts";
+import { cancelAlertsOfOtherPlayers } from "../alerts_of_other_players.ts";
+import { backgroundSettingKeys } from "../prefs.ts";
 import { PrefsDatabase } from "../prefs_database.ts";
 import {
   type BackupContent,
   type BackupExportMode,
-  hasOthersScripts,
+  hasScriptsOfOthers,
   readBackup,
   writeBackup,
 } from "./backup_format.ts";
-import { type ImportOutcome, outcomeKey } from "./import_outcome.ts";
+import { type ImportOutcome, importOutcomeKey } from "./import_outcome.ts";
 
-const note = (text: string) => log(text, "Backup");
+const logBackup = (text: string) => log(text, "Backup");
 
-/** All settings as a file, and back from it. */
+/** Exports all settings to a file, and restores them from one. */
 export const PrefsBackupService = {
-  /** Throws when there is nothing to save. */
+  /** Returns the content of a backup file. Throws if the settings can't be read. */
   async exportPrefs(key: string, mode: BackupExportMode): Promise<string> {
     const stored = await PrefsDatabase.getAll();
-    // Even a new installation has some.
+    // Even a new installation has stored settings.
     if (stored.size === 0) throw new Error("Your settings can't be read");
     const text = writeBackup(stored, key, mode, clock.now());
-    note(`A ${mode} backup was made`);
+    logBackup(`A ${mode} backup was made`);
     return text;
   },
 
-  /** The host takes the file in before the next page reads its first setting. */
+  /** Hands the file to the host, which restores it before the reloaded client reads its first setting. */
   async scheduleImport(text: string, key: string) {
     const { keyValue } = platform();
     await keyValue.set("kuvo_pendingBackupData", text);
@@ -38,8 +38,8 @@ export const PrefsBackupService = {
   },
 
   /**
-   * Runs in the host. All settings of the file are stored or none; cut short before it has forgotten the file, it begins
-   * again with the next page and comes to the same.
+   * Restores a scheduled backup; runs on the host. Either all settings are restored or none. If the host stops before
+   * the file is deleted, the import starts again with the next client, with the same result.
    */
   async importIfScheduled(host: HostServices): Promise<boolean> {
     const { keyValue } = host;
@@ -52,13 +52,13 @@ export const PrefsBackupService = {
       const key = await keyValue.get("kuvo_pendingBackupKey");
       if (typeof text !== "string" || typeof key !== "string") throw new Error("The file is gone");
       const content = readBackup(text, key);
-      await restore(content, host);
-      outcome = hasOthersScripts(content) ? "restored with others' scripts" : "restored";
+      await restoreSettings(content, host);
+      outcome = hasScriptsOfOthers(content) ? "restored with others' scripts" : "restored";
     } catch (error) {
-      note(`ERROR: Failed to restore backup: ${errorText(error)}`);
+      logBackup(`ERROR: Failed to restore backup: ${errorText(error)}`);
     }
-    // What is left of an import that had come to its end says nothing new of it.
-    if (isScheduled || (await keyValue.get(outcomeKey)) === undefined) await keyValue.set(outcomeKey, outcome);
+    // If only leftovers of a finished import were found, the stored result stays.
+    if (isScheduled || (await keyValue.get(importOutcomeKey)) === undefined) await keyValue.set(importOutcomeKey, outcome);
     await keyValue.set("kuvo_shouldRestoreBackup", false);
     await keyValue.remove("kuvo_pendingBackupKey");
     await keyValue.remove("kuvo_pendingBackupData");
@@ -66,16 +66,19 @@ export const PrefsBackupService = {
   },
 };
 
-/** The page waits meanwhile. */
-const mostPartingMs = 5000;
+/** Maximum time for signing out the previous player, during which the client waits. */
+const maxSignOutMs = 5000;
 const playerKey = "kuvo_alternativeKeysPlayer";
 
-/** Nothing goes on for whoever had the app before: neither in the cloud, nor on the game's website, nor in alerts. */
-async function partFromLast(player: number, host: HostServices) {
+/**
+ * Signs out the previous player: ends their session on the game's website and in the cloud, and removes their alerts.
+ */
+async function signOutPreviousPlayer(player: number, host: HostServices) {
   const { cloud, push, webViews, liveUpdates } = host;
   const tried = (work: Promise<unknown>, what: string) =>
-    work.catch((error) => note(`The last player's ${what}: ${errorText(error)}`));
-  // The alert server would go on taking this device for theirs, and asking the game with their key.
+    work.catch((error) => logBackup(`The last player's ${what}: ${errorText(error)}`));
+  // Otherwise the alert server would keep sending the previous player's alerts to this device, and keep using their API
+  // key.
   unawaited(push.deleteToken(), "push address");
   const user = await cloud.currentUser().catch(() => null);
   if (user) unawaited(cloud.deleteDocument("players", user.uid), "alert document");
@@ -90,19 +93,20 @@ async function partFromLast(player: number, host: HostServices) {
     tried(host.awards.signOut(), "awards"),
     tried(liveUpdates.end("travel"), "flight"),
     tried(liveUpdates.end("racing"), "race"),
-    tried(forgetAlertsOfOthers(player), "alerts"),
+    tried(cancelAlertsOfOtherPlayers(player), "alerts"),
   ]);
-  await tried(inTime(all, mostPartingMs, new Error("It takes too long")), "things");
+  await tried(withTimeout(all, maxSignOutMs, new Error("It takes too long")), "things");
 }
 
-async function restore({ settings: taken }: BackupContent, host: HostServices) {
+async function restoreSettings({ settings: taken }: BackupContent, host: HostServices) {
   const { settings: database, keyValue } = host;
   const last = await database.get(playerKey);
   const next = taken.get(playerKey);
-  // Before the settings: cut short, the import begins again and still knows whose place it was.
-  if (last && typeof next === "number" && next !== last) await partFromLast(next, host);
+  // Signs out before writing the settings. If the host stops in between, the repeated import still knows the previous
+  // player.
+  if (last && typeof next === "number" && next !== last) await signOutPreviousPlayer(next, host);
   await database.putAll([...taken]);
-  // The page makes the copies for background work anew.
-  for (const key of mirroredKeys) if (taken.has(key)) await keyValue.remove(key);
-  note(`Backup restored successfully: ${taken.size} settings`);
+  // The client creates the copies for background work again.
+  for (const key of backgroundSettingKeys) if (taken.has(key)) await keyValue.remove(key);
+  logBackup(`Backup restored successfully: ${taken.size} settings`);
 }

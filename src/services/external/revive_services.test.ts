@@ -48,7 +48,7 @@ test.each<[ReviveServiceName, string, string]>([
     `{"vendor":"Midnight X","zendraid":12,"username":"Ann","source":"Zendra Kuvo v3.14.3","type":"revive"}`,
   ],
   ["combat_ready", "/revive_combat_ready/", `{"userId":"12","userName":"Ann","faction":"Fox","country":"Japan"}`],
-])("%s is asked in its own form", async (name, path, body) => {
+])("sends the request format of %s", async (name, path, body) => {
   answer(200, "{}");
   await callMedic(name, request);
   const sent = http.mock.calls[0]![0] as HttpRequest;
@@ -80,14 +80,14 @@ test.each<[ReviveServiceName, number, string, boolean, string]>([
   ["wolverines", 200, "{}", false, unknown("The Wolverines")],
   ["wolverines", 404, "", false, unknown("The Wolverines")],
   ["wolverines", 429, "", false, "Error: you have already submitted a request to be revived"],
-])("%s answers %d %s", async (name, status, body, done, text) => {
+])("reads the response of %s with status %d and body %s", async (name, status, body, done, text) => {
   answer(status, body);
   const outcome = await callMedic(name, request);
-  expect(outcome.done).toBe(done);
+  expect(outcome.isDone).toBe(done);
   expect(outcome.text).toContain(text);
 });
 
-test("without an answer nobody says that the request failed", async () => {
+test("tells the user that a request without a response may have been received", async () => {
   for (const error of [
     new PlatformError("timeout", "too slow"),
     new PlatformError("network", "it broke", "ECONNRESET"),

@@ -1,15 +1,15 @@
 import type { OwnProfileExtended } from "../../models/profile/own_profile_extended.ts";
 import { logErrorToCrashlytics } from "../../platform/crash_reports.ts";
 import { isFailure, PlatformError } from "../../platform/platform_error.ts";
-import { readJsonObject, type Writable, writeJson } from "../../utils/exact_json.ts";
+import { type JsonWritable, readJsonObject, writeJson } from "../../utils/exact_json.ts";
 import { errorText, log } from "../../utils/log.ts";
-import { askSite, isConfigured } from "../outside_site.ts";
+import { isServiceConfigured, requestService } from "../outside_service.ts";
 
-/** In the order in which players are offered them. */
+/** The revive services, in the order in which the app offers them. */
 export const reviveServiceNames = ["nuke", "uhc", "wtf", "midnight", "wolverines", "combat_ready"] as const;
 export type ReviveServiceName = (typeof reviveServiceNames)[number];
 
-const labels: Record<ReviveServiceName, string> = {
+const serviceLabels: Record<ReviveServiceName, string> = {
   nuke: "Nuke",
   uhc: "UHC",
   wtf: "WTF",
@@ -17,44 +17,47 @@ const labels: Record<ReviveServiceName, string> = {
   wolverines: "The Wolverines",
   combat_ready: "Combat Ready",
 };
-export const reviveServiceLabel = (name: ReviveServiceName): string => labels[name];
+export const getReviveServiceLabel = (name: ReviveServiceName): string => serviceLabels[name];
 
-export interface Outcome {
-  done: boolean;
+export interface ReviveOutcome {
+  isDone: boolean;
   text: string;
 }
 
-/** Whom a service is to revive. */
+/** The player who asks for a revive. */
 export type Patient = Pick<OwnProfileExtended, "playerId" | "name" | "faction" | "travel" | "status">;
 
-interface Request {
+interface ReviveRequest {
   profile: Patient;
-  /** Where the player lies, by the status. */
+  /** The country of the player's hospital, from the status. */
   place: string;
-  /** What a revive costs, as the player was told. */
+  /** The price of a revive, as shown to the user. */
   price: string;
 }
 
-interface Reply {
+interface ReviveResponse {
   status: number;
   body: string;
 }
 
-interface Service {
+interface ReviveService {
   path: string;
-  body(request: Request): Record<string, Writable>;
-  /** May throw when the reply isn't what the service should send. */
-  outcome(reply: Reply, request: Request): Outcome;
+  body(request: ReviveRequest): Record<string, JsonWritable>;
+  /** Returns the result for the user. May throw if the response is malformed. */
+  outcome(reply: ReviveResponse, request: ReviveRequest): ReviveOutcome;
   failed: string;
 }
 
-/** The services know the app by this text and refuse others. */
-const source = "Zendra Kuvo v3.14.3";
+/** The app's name in requests. The services refuse any other text. */
+const appName = "Zendra Kuvo v3.14.3";
 
 const unknownError = (name: string) => `Error: an unknown error has occurred, please report this to ${name} leadership`;
 
-/** A service that answers with a message for the player; `fixed` replaces that of some statuses. */
-function messenger(name: string, fixed: Record<number, string> = {}): Pick<Service, "outcome" | "failed"> {
+/** For services that respond with a message for the user. `fixed` replaces the message for some status codes. */
+function createMessageService(
+  name: string,
+  fixed: Record<number, string> = {},
+): Pick<ReviveService, "outcome" | "failed"> {
   const failed = unknownError(name);
   return {
     failed,
@@ -62,13 +65,13 @@ function messenger(name: string, fixed: Record<number, string> = {}): Pick<Servi
       const message = readJsonObject(body).text("message", null);
       const done = status === 200;
       const text = { ...fixed, 500: failed }[status] ?? message;
-      return { done, text: text ?? (done ? `Request has been sent to ${name}.` : failed) };
+      return { isDone: done, text: text ?? (done ? `Request has been sent to ${name}.` : failed) };
     },
   };
 }
 
-/** Two services share a vendor's form and its statuses. */
-function vendor(name: string): Service {
+/** For two services that use the same request format and status codes. */
+function createVendorService(name: string): ReviveService {
   const failed = unknownError(name);
   const refusals: Record<number, string> = {
     400: "Error: bad payload sent",
@@ -84,20 +87,20 @@ function vendor(name: string): Service {
       vendor: name,
       zendraid: playerId,
       username,
-      source,
+      source: appName,
       type: "revive",
     }),
     outcome({ status, body }, { price }) {
-      if (status !== 200) return { done: false, text: refusals[status] ?? failed };
+      if (status !== 200) return { isDone: false, text: refusals[status] ?? failed };
       const text = readJsonObject(body).bool("contract")
         ? `Contract request has been sent to ${name}. Thank you!`
         : `Request has been sent to ${name}. Please pay your reviver ${price}. Thank you!`;
-      return { done: true, text };
+      return { isDone: true, text };
     },
   };
 }
 
-const services: Record<ReviveServiceName, Service> = {
+const reviveServices: Record<ReviveServiceName, ReviveService> = {
   nuke: {
     path: "/api/revive-request",
     body: ({ profile: { playerId, name, faction, travel } }) => ({
@@ -105,10 +108,10 @@ const services: Record<ReviveServiceName, Service> = {
       zendra_player_name: `${name} [${playerId}]`,
       faction_id: faction?.factionId,
       zendra_player_country: travel?.destination,
-      app_info: source,
+      app_info: appName,
     }),
     outcome({ status }) {
-      return status === 201 ? { done: true, text: "Revive requested!" } : { done: false, text: this.failed };
+      return status === 201 ? { isDone: true, text: "Revive requested!" } : { isDone: false, text: this.failed };
     },
     failed:
       "There was an error contacting Nuke, try again later or contact them through Central Hospital's Discord server!",
@@ -120,13 +123,13 @@ const services: Record<ReviveServiceName, Service> = {
       userName: String(name),
       factionName: faction?.factionName,
       factionID: faction?.factionId,
-      source,
+      source: appName,
     }),
     outcome({ status, body }, { price }) {
       if (status === 200) {
-        return { done: true, text: `Request received by UHC!\n\nPlease pay your reviver ${price}!` };
+        return { isDone: true, text: `Request received by UHC!\n\nPlease pay your reviver ${price}!` };
       }
-      return { done: false, text: readJsonObject(body).text("reason") };
+      return { isDone: false, text: readJsonObject(body).text("reason") };
     },
     failed: "There was an error contacting UHC, try again lateror contact them through UHC's Discordserver!",
   },
@@ -137,12 +140,12 @@ const services: Record<ReviveServiceName, Service> = {
       userName: name,
       Faction: faction?.factionName,
       Country: place,
-      requestChannel: source,
+      requestChannel: appName,
     }),
-    ...messenger(labels.wtf),
+    ...createMessageService(serviceLabels.wtf),
   },
-  midnight: vendor(labels.midnight),
-  wolverines: vendor(labels.wolverines),
+  midnight: createVendorService(serviceLabels.midnight),
+  wolverines: createVendorService(serviceLabels.wolverines),
   combat_ready: {
     path: "/",
     body: ({ profile: { playerId, name, faction, travel } }) => ({
@@ -151,35 +154,41 @@ const services: Record<ReviveServiceName, Service> = {
       faction: faction?.factionName,
       country: travel?.destination,
     }),
-    ...messenger(labels.combat_ready, {
+    ...createMessageService(serviceLabels.combat_ready, {
       403: "Your account is blacklisted from Combat Ready revive services. Contact CR leadership if you believe this is an error.",
     }),
   },
 };
 
-/** False: the configuration has no address for it. */
-export const hasReviveService = (name: ReviveServiceName): boolean => isConfigured(`revive_${name}`);
+/** Whether the configuration has an address for this revive service. */
+export const hasReviveService = (name: ReviveServiceName): boolean => isServiceConfigured(`revive_${name}`);
 
-/** The request may have arrived all the same, and a second one would cost the player again. */
-export const unansweredText = (name: ReviveServiceName) =>
-  `${labels[name]} hasn't answered, but may have received your request. Please wait before you ask again.`;
+/**
+ * Returns the message for a request without a response. The service may have received the request, and a second one
+ * could cost the user money again.
+ */
+export const getNoResponseText = (name: ReviveServiceName) =>
+  `${serviceLabels[name]} hasn't answered, but may have received your request. Please wait before you ask again.`;
 
-/** The connection was there and broke: nobody knows what had gone over it by then. */
-const isBroken = (error: unknown) =>
+/** Whether the connection broke during the request, so that the service may have received it. */
+const isConnectionBroken = (error: unknown) =>
   error instanceof PlatformError && ["ECONNRESET", "ECONNABORTED", "EPIPE"].includes(String(error.code));
 
-/** Sends one request, which may cost the player money, and tells what came of it. Never throws and never asks twice. */
-export async function callMedic(name: ReviveServiceName, request: Request): Promise<Outcome> {
-  const service = services[name];
+/**
+ * Sends one request for a revive, which may cost the user money, and returns the result. Never throws and never
+ * retries.
+ */
+export async function callMedic(name: ReviveServiceName, request: ReviveRequest): Promise<ReviveOutcome> {
+  const service = reviveServices[name];
   try {
-    // A missing value is sent as null.
+    // Missing values are sent as null.
     const body = Object.entries(service.body(request)).map(([key, value]) => [key, value ?? null] as const);
-    const { status, text } = await askSite(`revive_${name}`, service.path, { body: writeJson(new Map(body)) });
+    const { status, text } = await requestService(`revive_${name}`, service.path, { body: writeJson(new Map(body)) });
     return service.outcome({ status, body: text }, request);
   } catch (error) {
     log(`${name}: ${errorText(error)}`, "revive");
     if (name === "nuke") logErrorToCrashlytics("KUVO Crash at Nuke Revive Comm", error);
-    const isUnknown = isFailure(error, "timeout") || isFailure(error, "gone") || isBroken(error);
-    return { done: false, text: isUnknown ? unansweredText(name) : service.failed };
+    const isUnknown = isFailure(error, "timeout") || isFailure(error, "gone") || isConnectionBroken(error);
+    return { isDone: false, text: isUnknown ? getNoResponseText(name) : service.failed };
   }
 }

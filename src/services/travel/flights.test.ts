@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { CountryHelper, type CountryName } from "../../models/travel/country_name.ts";
 import type { TravelTicket } from "../../models/travel/travel_ticket.ts";
-import { earliestTrip, partFlown, travelStage } from "./flights.ts";
+import { findEarliestTrip, getFlightProgress, getTravelStage } from "./flights.ts";
 import { TravelTimes } from "./travel_times.ts";
 
 const now = 1_700_000_000;
@@ -14,12 +14,12 @@ test.each<[string, CountryName, ReturnType<typeof to>, TravelTicket, number[]]>(
   ["in another country", "JAPAN", to("Mexico", -600), "standard", [251, 476]],
   ["on the way there", "UNITED_KINGDOM", to("United Kingdom", 600), "wlt", [10, 90]],
   ["already there", "JAPAN", to("Japan", -600), "business", [-10, 68]],
-])("the earliest trip %s", (_, country, flight, ticket, minutes) => {
-  const { arrival, back } = earliestTrip(country, flight, ticket, now * 1000);
+])("finds the earliest trip %s", (_, country, flight, ticket, minutes) => {
+  const { arrivalAt: arrival, returnAt: back } = findEarliestTrip(country, flight, ticket, now * 1000);
   expect([arrival, back].map((time) => (time / 1000 - now) / 60)).toEqual(minutes);
 });
 
-test("a flight's name counts, not its code, and the game has two names for one country", () => {
+test("finds a country by its name before its code, and knows both names of the United Kingdom", () => {
   const minutes = (countryName: string) =>
     TravelTimes.travelTimeMinutesOneWay("standard", { countryCode: "MEXICO", countryName });
   expect(["South Africa", "UK", "United Kingdom", "Zendra", "Atlantis", ""].map(minutes)).toEqual([
@@ -34,19 +34,19 @@ test("a flight's name counts, not its code, and the game has two names for one c
   ]);
 });
 
-test("how far a flight has come goes by the clock, and never beyond its ends", () => {
+test("calculates the finished part of a flight between 0 and 1", () => {
   const flight = to("Japan", 1200);
-  const parts = [-1000, 0, 1200, 1300].map((second) => partFlown(flight, (now + second) * 1000));
+  const parts = [-1000, 0, 1200, 1300].map((second) => getFlightProgress(flight, (now + second) * 1000));
   expect(parts).toEqual([0, expect.closeTo(1 / 3), 1, 1]);
-  expect(partFlown({ ...flight, departed: flight.timestamp }, now * 1000)).toBe(0);
+  expect(getFlightProgress({ ...flight, departed: flight.timestamp }, now * 1000)).toBe(0);
 });
 
 test.each([
   ["Japan", [121, "flying"], [119, "approaching"], [15, "approaching"], [14, "arrived"], [-9000, "arrived"]],
   ["Zendra", [121, "flying"], [119, "approaching"], [1, "approaching"], [0, "home"], [-9000, "home"]],
 ] as [string, ...[number, string][]][])(
-  "how travel to %s stands, by the seconds until the landing",
+  "returns the stage of a trip to %s by the seconds until the landing",
   (destination, ...stages) => {
-    expect(stages.map(([left]) => [left, travelStage(to(destination, left), now * 1000)])).toEqual(stages);
+    expect(stages.map(([left]) => [left, getTravelStage(to(destination, left), now * 1000)])).toEqual(stages);
   },
 );

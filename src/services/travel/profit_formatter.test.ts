@@ -12,6 +12,6 @@ test.each([
   [2_500_000, "2.5M"],
   [999_990_000, "1B"],
   [1_250_000_000, "1.3B"],
-])("%d is %s", (value, text) => {
+])("formats %d as %s", (value, text) => {
   expect(formatProfit(value)).toBe(text);
 });

@@ -1,10 +1,13 @@
-/** Halves away from zero. */
-const rounded = (value: number) => Math.sign(value) * Math.round(Math.abs(value));
+/** Rounds to the nearest integer, and halves away from zero. */
+const roundHalfAwayFromZero = (value: number) => Math.sign(value) * Math.round(Math.abs(value));
 
-/** What one item brings at home, in dollars. The fee is in percent of what it sells for. */
-export const profitOf = (marketValue: number, cost: number, feePercent: number): number =>
-  rounded(marketValue - (marketValue * feePercent) / 100 - cost);
+/**
+ * Returns the profit in dollars for one item that is bought abroad and sold at home. The fee is in percent of the
+ * selling price.
+ */
+export const getProfit = (marketValue: number, cost: number, feePercent: number): number =>
+  roundHalfAwayFromZero(marketValue - (marketValue * feePercent) / 100 - cost);
 
-/** The same for each hour of the way there and back. */
-export const profitPerHourOf = (value: number, minutesOneWay: number): number =>
-  rounded(value / ((2 * minutesOneWay) / 60));
+/** Returns the profit per hour of flight, for the way there and back. */
+export const getProfitPerHour = (value: number, minutesOneWay: number): number =>
+  roundHalfAwayFromZero(value / ((2 * minutesOneWay) / 60));

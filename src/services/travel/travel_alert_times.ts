@@ -1,5 +1,8 @@
-/** How long before the landing an alert comes, by the code that is stored: seconds, minutes and seconds. */
-const ahead: Record<string, [notification: number, alarm: number, timer: number]> = {
+/**
+ * How long before the landing a reminder comes, by the stored code. The three values are in seconds, minutes and
+ * seconds.
+ */
+const aheadTimes: Record<string, [notification: number, alarm: number, timer: number]> = {
   exact: [0, 0, 0],
   "0": [20, 0, 30],
   "1": [40, 1, 45],
@@ -7,10 +10,11 @@ const ahead: Record<string, [notification: number, alarm: number, timer: number]
   "3": [120, 5, 120],
   "4": [300, 5, 300],
 };
-const of = (code: string) => (Object.hasOwn(ahead, code) ? ahead[code] : undefined) ?? ahead["0"]!;
+const getAheadTimes = (code: string) =>
+  (Object.hasOwn(aheadTimes, code) ? aheadTimes[code] : undefined) ?? aheadTimes["0"]!;
 
-export const travelAhead = {
-  notificationSeconds: (code: string) => of(code)[0],
-  alarmMinutes: (code: string) => of(code)[1],
-  timerSeconds: (code: string) => of(code)[2],
+export const travelReminderTimes = {
+  notificationSeconds: (code: string) => getAheadTimes(code)[0],
+  alarmMinutes: (code: string) => getAheadTimes(code)[1],
+  timerSeconds: (code: string) => getAheadTimes(code)[2],
 };

@@ -1,8 +1,8 @@
 import { CountryHelper, type CountryName, countries } from "../../models/travel/country_name.ts";
 import type { TravelTicket } from "../../models/travel/travel_ticket.ts";
 
-/** One-way minutes by ticket, in the order of the countries. */
-const minutes: Record<TravelTicket, number[]> = {
+/** Minutes of a one-way flight by ticket, in the order of `countries`. */
+const flightMinutes: Record<TravelTicket, number[]> = {
   standard: [167, 41, 35, 242, 134, 225, 26, 297, 175, 271, 159],
   private: [117, 29, 25, 169, 94, 158, 18, 208, 123, 190, 111],
   wlt: [83, 20, 18, 121, 67, 113, 13, 149, 88, 135, 80],
@@ -10,12 +10,12 @@ const minutes: Record<TravelTicket, number[]> = {
 };
 
 export const TravelTimes = {
-  /** A name that is given counts, not the code. 0 for the home city. */
+  /** Returns the minutes of a one-way flight; 0 for the home city. The name takes precedence over the code. */
   travelTimeMinutesOneWay(
     ticket: TravelTicket,
     { countryCode = "ZENDRA", countryName = "" }: { countryCode?: CountryName; countryName?: string },
   ): number {
     const country = countryName === "" ? countryCode : CountryHelper.fromName(countryName);
-    return minutes[ticket][countries.findIndex(([name]) => name === country)] ?? 0;
+    return flightMinutes[ticket][countries.findIndex(([name]) => name === country)] ?? 0;
   },
 };

@@ -12,7 +12,7 @@ test.each([
   [9, false, "Still trying..."],
   [7, true, "Creating new session"],
   [1, true, "Creating new session"],
-])("with %i seconds left the player sees what is under way: creating %s, %s", (remaining, isCreating, phase) => {
+])("shows the current step with %i seconds left (creating a user: %s): %s", (remaining, isCreating, phase) => {
   render(<AuthenticationLoadingWidget remaining={remaining} isCreating={isCreating} />);
   const active = screen.getAllByRole("listitem").filter(({ className }) => className === "active");
   expect(active.map(({ textContent }) => textContent)).toEqual([phase]);
@@ -20,7 +20,7 @@ test.each([
   expect(screen.getByText(`Please keep the app open (${remaining}s)`)).toBeTruthy();
 });
 
-test("what says that there is no session has the keyboard at once", () => {
+test("focuses the message that the session couldn't be restored", () => {
   render(<AuthenticationTimeoutWidget acknowledge={() => undefined} />);
   expect(document.activeElement).toBe(screen.getByRole("alertdialog"));
 });

@@ -1,13 +1,13 @@
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
-import { loadedView } from "../common/loaded_view.tsx";
+import { lazyView } from "../common/lazy_view.tsx";
 
-const AuthenticationLoadingWidget = loadedView(() => import("./authentication_loading_widget.tsx"));
-const AuthenticationTimeoutWidget = loadedView(() => import("./authentication_timeout_widget.tsx"));
+const AuthenticationLoadingWidget = lazyView(() => import("./authentication_loading_widget.tsx"));
+const AuthenticationTimeoutWidget = lazyView(() => import("./authentication_timeout_widget.tsx"));
 
-/** Lies over the app while the player's cloud user is looked for; hardly anybody ever sees it. */
+/** Covers the app while the user's cloud account is being restored, which is rarely necessary. */
 export const AuthRecoveryWidget = observer(() => {
-  const { view, remaining, isCreating, acknowledge } = the("AuthRecovery");
+  const { view, remainingSeconds: remaining, isCreatingUser: isCreating, acknowledge } = the("AuthRecovery");
   if (!view) return null;
   return (
     <div style={{ position: "absolute", inset: 0, zIndex: 1, overflow: "auto", background: "var(--canvas)" }}>

@@ -23,7 +23,7 @@ interface LoadingProps {
   isCreating: boolean;
 }
 
-/** What the app does while the player waits for their cloud user, and how long that takes at most. */
+/** Shows the steps in which the user's cloud account is restored, and the seconds left. */
 export default function AuthenticationLoadingWidget({ remaining, isCreating }: LoadingProps) {
   const active = isCreating ? phases.length - 1 : Math.min(4, Math.floor((15 - remaining) / 3));
   return (
@@ -41,7 +41,9 @@ export default function AuthenticationLoadingWidget({ remaining, isCreating }: L
       </div>
       <p>
         We're reloading your preferences from the server
-        {/* The whole view would be read out with each second that it counts. */}
+        {/*
+          * Only the current step is announced. Screen readers would otherwise read the whole view again every second.
+          */}
         <span className="k-heard" role="status">
           {phases[active]}
         </span>

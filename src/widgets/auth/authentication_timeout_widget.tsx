@@ -30,10 +30,10 @@ const steps = [
   ],
 ] as const;
 
-/** It has come up by itself: whoever hears the app is told, and goes on in it. */
+/** Focuses the message, because it appears without an action of the user and screen readers would not read it. */
 const takeFocus = (section: HTMLElement | null) => section?.focus();
 
-/** Tells the player that there is no cloud user, and what may help. */
+/** Tells the user that their cloud account couldn't be restored, and what may help. */
 export default function AuthenticationTimeoutWidget({ acknowledge }: { acknowledge(): void }) {
   return (
     <section

@@ -8,7 +8,7 @@ import { OnlineDialog, useOnlineBackup } from "./online_dialog.tsx";
 const BackupDeleteDialog = observer(() => {
   const { close } = useOpenPage();
   const backup = useOnlineBackup();
-  const isThere = backup.copy.size > 0;
+  const isThere = backup.settingsCopy.size > 0;
   const clear = async () => {
     await backup.delete();
     close();

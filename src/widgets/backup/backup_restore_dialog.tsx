@@ -10,7 +10,7 @@ const BackupRestoreDialog = observer(() => {
   const { close } = useOpenPage();
   const backup = useOnlineBackup();
   const [chosen] = useState(() => new ChosenGroups());
-  const { copy } = backup;
+  const { settingsCopy: copy } = backup;
   const restore = async () => {
     await backup.restore(chosen);
     close();

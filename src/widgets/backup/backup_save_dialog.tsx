@@ -3,7 +3,7 @@ import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { ChosenGroups } from "../../providers/backup/online_backup.ts";
-import { assessIncoming, backupGroups, unreadableOf } from "../../providers/backup/online_groups.ts";
+import { assessIncoming, backupGroups, countUnreadable } from "../../providers/backup/online_backup_groups.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { useOpenPage } from "../common/open_page.ts";
 import { GroupRow, OnlineDialog, useOnlineBackup } from "./online_dialog.tsx";
@@ -34,9 +34,9 @@ const BackupSaveDialog = observer(() => {
       {backupGroups.map((group) => (
         <div key={group} className="bk-part">
           <GroupRow group={group} chosen={chosen.groups} onChange={chosen.choose}>
-            {assessIncoming(backup.copy, group) && <small className="k-red">EXISTING SAVE (OVERWRITE)</small>}
-            {unreadableOf(group) > 0 && (
-              <small className="k-red">{unreadableOf(group)} can't be read on this device and will be missing</small>
+            {assessIncoming(backup.settingsCopy, group) && <small className="k-red">EXISTING SAVE (OVERWRITE)</small>}
+            {countUnreadable(group) > 0 && (
+              <small className="k-red">{countUnreadable(group)} can't be read on this device and will be missing</small>
             )}
           </GroupRow>
         </div>

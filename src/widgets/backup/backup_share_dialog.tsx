@@ -3,9 +3,9 @@ import Button from "@mui/material/Button";
 import TextField from "@mui/material/TextField";
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
+import { BackupSharing, getPasswordProblems } from "../../providers/backup/backup_sharing.ts";
 import { ChosenGroups, type OnlineBackup } from "../../providers/backup/online_backup.ts";
-import { type BackupPrefs, backupGroups } from "../../providers/backup/online_groups.ts";
-import { OwnShare, problemsOf } from "../../providers/backup/own_share.ts";
+import { type BackupPrefs, backupGroups } from "../../providers/backup/online_backup_groups.ts";
 import type { JsonObject } from "../../utils/exact_json.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -19,7 +19,7 @@ import { BackupImportWidget, BackupRestoreButton, GroupRow, OnlineDialog, useOnl
 const sharedPassword = (maxLength: number) => ({ maxLength, autoComplete: "off" });
 
 interface ConfigureProps {
-  share: OwnShare;
+  share: BackupSharing;
   fault: string;
   onPassword(password: string): void;
 }
@@ -29,7 +29,7 @@ const Configure = observer(({ share, fault, onPassword }: ConfigureProps) => {
     share.choose(group, isChosen);
     if (group !== "userscripts" || !isChosen) return;
     const text = "Ensure no identificative information is included in your existing scripts (e.g.: API Key!)";
-    showToast({ text, color: toastColors.orange, seconds: 5, about: "backup" });
+    showToast({ text, color: toastColors.orange, seconds: 5, subject: "backup" });
   };
   return (
     <>
@@ -42,7 +42,7 @@ const Configure = observer(({ share, fault, onPassword }: ConfigureProps) => {
       <PasswordField
         label="Share password"
         value={share.password}
-        fault={fault}
+        error={fault}
         onChange={onPassword}
         input={sharedPassword(15)}
       />
@@ -99,7 +99,7 @@ const Import = observer(({ backup, onFound }: { backup: OnlineBackup; onFound(co
       <PasswordField
         label="Remote password"
         value={password}
-        fault={faults.password}
+        error={faults.password}
         onChange={setPassword}
         input={sharedPassword(20)}
       />
@@ -115,21 +115,21 @@ const BackupShareDialog = observer(() => {
   const { close } = useOpenPage();
   const backup = useOnlineBackup();
   const [tab, setTab] = useState<"configure" | "import">("configure");
-  const [share] = useState(() => new OwnShare());
+  const [share] = useState(() => new BackupSharing());
   const [chosen] = useState(() => new ChosenGroups([]));
   const [found, setFound] = useState<JsonObject | null>(null);
   const [fault, setFault] = useState("");
   const { configuration } = backup;
-  useEffect(() => share.take(configuration), [share, configuration]);
+  useEffect(() => share.loadFromCloud(configuration), [share, configuration]);
 
   const save = async () => {
     const password = share.password.trim();
-    const problems = problemsOf(password);
+    const problems = getPasswordProblems(password);
     setFault(password === "" ? "Cannot be empty!" : problems.length > 0 ? "Invalid password" : "");
     if (password === "") return;
     if (problems.length > 0) {
       const text = `There are errors with your password:\n${problems.map((problem) => `- ${problem}`).join("\n")}`;
-      showToast({ text, color: toastColors.red, seconds: 6, about: "backup" });
+      showToast({ text, color: toastColors.red, seconds: 6, subject: "backup" });
       return;
     }
     await share.save(() => backup.share(share.isShared, password, share.groups));

@@ -1,6 +1,6 @@
 import TextField from "@mui/material/TextField";
-import { mostKeyLetters } from "../../services/backup/backup_format.ts";
-import { asTyped } from "../common/as_typed.ts";
+import { maxKeyLength } from "../../services/backup/backup_format.ts";
+import { noAutoCorrect } from "../common/no_auto_correct.ts";
 
 interface Props {
   label: string;
@@ -23,7 +23,7 @@ export const KeyField = ({ label, hint, value, onChange, onEnter, autoFocus }: P
     onKeyDown={(event) => event.key === "Enter" && onEnter()}
     slotProps={{
       inputLabel: { shrink: true },
-      htmlInput: { maxLength: mostKeyLetters, ...asTyped, autoComplete: "off" },
+      htmlInput: { maxLength: maxKeyLength, ...noAutoCorrect, autoComplete: "off" },
     }}
   />
 );

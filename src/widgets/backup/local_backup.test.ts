@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from "vitest";
 import { standIn, type TestApp, testApp } from "../../testing.ts";
-import { hearToasts } from "../../utils/testing.ts";
+import { recordToasts } from "../../utils/testing.ts";
 import { restoreFromFile } from "./local_backup.ts";
 
 let app: TestApp;
@@ -13,9 +13,9 @@ test.each([
   ["letter.txt", false],
 ])("a backup is known by its name, whatever a browser makes of that: %s", async (name, isKnown) => {
   app = await testApp();
-  const told = hearToasts(({ text }) => text);
+  const told = recordToasts(({ text }) => text);
   const ask = vi.fn(async () => undefined);
-  standIn("Navigation", { ask: ask as never });
+  standIn("Navigation", { openDialog: ask as never });
   vi.spyOn(app.hand, "pickFiles").mockResolvedValue([{ name, bytes: new TextEncoder().encode("c29tZQ==") }]);
   await restoreFromFile();
   expect([ask.mock.calls.length, told.length]).toEqual(isKnown ? [1, 0] : [0, 1]);

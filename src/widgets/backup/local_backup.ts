@@ -3,24 +3,24 @@ import { platform } from "../../platform/platform.ts";
 import {
   type BackupContent,
   type BackupExportMode,
-  backupName,
+  countStartedScripts,
+  getBackupFileName,
   hasKnownSettings,
-  hasOthersScripts,
+  hasScriptsOfOthers,
   inspectBackup,
-  mostFileBytes,
+  maxFileBytes,
   readBackup,
-  startedScripts,
 } from "../../services/backup/backup_format.ts";
-import { tellFailedImport } from "../../services/backup/import_outcome.ts";
+import { showFailedImport } from "../../services/backup/import_outcome.ts";
 import { PrefsBackupService } from "../../services/backup/prefs_backup_service.ts";
-import { loadAnew } from "../../services/load_anew.ts";
 import { prefs } from "../../services/prefs.ts";
+import { reloadClient } from "../../services/reload_client.ts";
 import { clock } from "../../utils/clock.ts";
 import { errorText } from "../../utils/log.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
-import { fromUtf8 } from "../../utils/utf8.ts";
+import { decodeUtf8 } from "../../utils/utf8.ts";
 
-const tell = (text: string, color: number) => void showToast({ text, color, seconds: 4, about: "backup" });
+const tell = (text: string, color: number) => void showToast({ text, color, seconds: 4, subject: "backup" });
 export const tellSuccess = (text: string) => tell(text, toastColors.green);
 export const tellError = (text: string) => tell(text, toastColors.red);
 export const tellInfo = (text: string) => tell(text, toastColors.blue);
@@ -31,17 +31,17 @@ const rememberBackup = () => prefs.setAutoBackupLastLocalCreated(clock.now());
 
 /** Saves a backup as a file. False: the player doesn't have it. */
 export async function createBackup(key: string, mode: BackupExportMode = "private"): Promise<boolean> {
-  const name = backupName(mode, clock.date());
+  const name = getBackupFileName(mode, clock.date());
   const text = await PrefsBackupService.exportPrefs(key, mode);
   await platform().hand.saveFile(name, text, type);
-  if (!(await the("Navigation").ask("BackupKeptDialog", { name }))) return false;
+  if (!(await the("Navigation").openDialog("BackupKeptDialog", { name }))) return false;
   await rememberBackup();
   return true;
 }
 
 async function shareBackup(key: string, mode: BackupExportMode): Promise<boolean> {
   const { hand } = platform();
-  const name = backupName(mode, clock.date());
+  const name = getBackupFileName(mode, clock.date());
   const text = await PrefsBackupService.exportPrefs(key, mode);
   let shared = await hand.shareFile(name, text, type);
   // Many browsers hand over only kinds of files that they know.
@@ -54,7 +54,7 @@ async function shareBackup(key: string, mode: BackupExportMode): Promise<boolean
 
 /** "Save": the player chooses for whom the file is, and where it goes. */
 export async function saveBackup() {
-  const chosen = await the("Navigation").ask("CreateBackupDialog", {});
+  const chosen = await the("Navigation").openDialog("CreateBackupDialog", {});
   if (!chosen) return;
   const { to, mode, key } = chosen;
   if (mode === "private" && key === "") {
@@ -71,9 +71,9 @@ export async function saveBackup() {
 
 /** Null: it is no text, or larger than any backup. */
 export function textOf(bytes: Uint8Array): string | null {
-  if (bytes.length > mostFileBytes) return null;
+  if (bytes.length > maxFileBytes) return null;
   try {
-    return fromUtf8(bytes);
+    return decodeUtf8(bytes);
   } catch {
     return null;
   }
@@ -92,11 +92,11 @@ export interface OpenedBackup {
 
 /** What the player is to know of a file before they take it. */
 export const summaryOf = (text: string, content: BackupContent): OpenedBackup => ({
-  count: content.count,
+  count: content.entryCount,
   isShareable: inspectBackup(text).mode === "shareable",
-  hasOthersScripts: hasOthersScripts(content),
-  startedScripts: startedScripts(content),
-  tooLong: content.tooLong,
+  hasOthersScripts: hasScriptsOfOthers(content),
+  startedScripts: countStartedScripts(content),
+  tooLong: content.skippedCount,
 });
 
 /** Null: there is nothing to restore, and the player knows why. */
@@ -120,11 +120,11 @@ export async function restoreBackup(text: string, key: string) {
     await PrefsBackupService.scheduleImport(text, key);
   } catch (error) {
     // The host ended meanwhile, so this page loads anew by itself.
-    tellFailedImport();
+    showFailedImport();
     throw error;
   }
   find("PageLink")?.close();
-  loadAnew();
+  reloadClient();
 }
 
 /** Some apps only take text files. Of several with the same name browsers number the later ones: "x.kuvo (1).txt". */
@@ -141,12 +141,15 @@ export async function restoreFromFile() {
   const fault = "Invalid key or corrupt file";
   const text = textOf(file.bytes);
   if (text === null) {
-    tellError(file.bytes.length > mostFileBytes ? "This file is too large for a backup" : fault);
+    tellError(file.bytes.length > maxFileBytes ? "This file is too large for a backup" : fault);
     return;
   }
   const navigation = the("Navigation");
-  const key = inspectBackup(text).isProtected ? ((await navigation.ask("BackupKeyDialog", {})) ?? "").trim() : null;
+  const key = inspectBackup(text).isProtected
+    ? ((await navigation.openDialog("BackupKeyDialog", {})) ?? "").trim()
+    : null;
   if (key === "") return;
   const opened = openBackup(text, key ?? "", fault);
-  if (opened && (await navigation.ask("ConfirmRestoreDialog", { ...opened }))) await restoreBackup(text, key ?? "");
+  if (opened && (await navigation.openDialog("ConfirmRestoreDialog", { ...opened })))
+    await restoreBackup(text, key ?? "");
 }

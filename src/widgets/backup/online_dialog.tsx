@@ -4,7 +4,7 @@ import FormControlLabel from "@mui/material/FormControlLabel";
 import { observer } from "mobx-react-lite";
 import { type ReactNode, useEffect, useState } from "react";
 import { type ChosenGroups, OnlineBackup } from "../../providers/backup/online_backup.ts";
-import { type BackupPrefs, backupGroups, canRestore } from "../../providers/backup/online_groups.ts";
+import { type BackupPrefs, backupGroups, canRestore } from "../../providers/backup/online_backup_groups.ts";
 import type { JsonObject } from "../../utils/exact_json.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -46,17 +46,17 @@ export const OnlineDialog = observer(({ icon, title, backup, onClose, action, ch
     onClose={onClose}
     actions={
       <>
-        {backup.isFetched && !backup.problem && action}
+        {backup.isFetched && !backup.loadError && action}
         <Button onClick={onClose}>Close</Button>
       </>
     }
   >
     {!backup.isFetched ? (
       <Loading text="Fetching server info..." />
-    ) : backup.problem ? (
+    ) : backup.loadError ? (
       <div className="bk-content k-red" role="alert">
         <b>SERVER ERROR</b>
-        <p>{backup.problem}</p>
+        <p>{backup.loadError}</p>
       </div>
     ) : (
       children
@@ -95,7 +95,7 @@ export function GroupRow({ group, chosen, onChange, children }: GroupProps) {
 function explain(group: BackupPrefs) {
   const list = names[group][2];
   const text = `If enabled, your ${list} will be erased and a new list will be built from the server\n\nIf disabled, incoming ${list} will be added to the existing ones when possible (avoiding repetitions)`;
-  showToast({ text, color: toastColors.blue, seconds: 10, about: "overwriting" });
+  showToast({ text, color: toastColors.blue, seconds: 10, subject: "overwriting" });
 }
 
 interface ImportProps {
@@ -111,7 +111,7 @@ export const BackupImportWidget = observer(({ copy, chosen, isOthers }: ImportPr
     if (!isOthers || !isChosen || group !== "userscripts") return;
     const text =
       "Please ensure that you carefully review incoming user scripts and ensure that you trust the source.\n\nBy default, user scripts from other players will be imported as disabled";
-    showToast({ text, color: toastColors.orange, seconds: 8, about: "backup" });
+    showToast({ text, color: toastColors.orange, seconds: 8, subject: "backup" });
   };
   return (
     <>
@@ -123,7 +123,7 @@ export const BackupImportWidget = observer(({ copy, chosen, isOthers }: ImportPr
             <GroupRow group={group} chosen={chosen.groups} onChange={choose} />
             {chosen.groups.includes(group) && (
               <SwitchRow
-                inner
+                isIndented
                 label="Overwrite existing"
                 onInfo={() => explain(group)}
                 value={chosen.overwritten.includes(group)}

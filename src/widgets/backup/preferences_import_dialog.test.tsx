@@ -27,7 +27,7 @@ test.each([
 test("with the key to a file that brings scripts, the player hears of them before anything is restored", async () => {
   const platform = await testPlatform();
   const ask = vi.fn(async () => false);
-  standIn("Navigation", { ask: ask as never });
+  standIn("Navigation", { openDialog: ask as never });
   const set = vi.spyOn(platform.keyValue, "set");
   const stored = new Map([["kuvo_userScriptsList", '[{"name":"Theirs","enabled":true}]']]);
   const bytes = new TextEncoder().encode(writeBackup(stored, "key", "private", 5));

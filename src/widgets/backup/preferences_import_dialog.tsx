@@ -1,7 +1,7 @@
 import Button from "@mui/material/Button";
 import { useState } from "react";
 import { the } from "../../config/registry.ts";
-import { inspectBackup, mayBeBackup, mostFileBytes, readBackup } from "../../services/backup/backup_format.ts";
+import { inspectBackup, looksLikeBackup, maxFileBytes, readBackup } from "../../services/backup/backup_format.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { useOpenPage } from "../common/open_page.ts";
@@ -13,7 +13,7 @@ import { type OpenedBackup, openBackup, restoreBackup, summaryOf, tellError, tex
 /** What a file tells without a key. Null: it is no backup. */
 function lookInto(bytes: Uint8Array) {
   const text = textOf(bytes);
-  if (text === null || !mayBeBackup(text)) return null;
+  if (text === null || !looksLikeBackup(text)) return null;
   let summary: OpenedBackup | null = null;
   try {
     summary = summaryOf(text, readBackup(text, ""));
@@ -33,7 +33,7 @@ export default function PreferencesImportDialog({ bytes }: { bytes: Uint8Array }
   if (!file) {
     return (
       <KuvoDialog title="Import preferences" onClose={close} actions={<Button onClick={() => close()}>Close</Button>}>
-        {bytes.length > mostFileBytes
+        {bytes.length > maxFileBytes
           ? "This file is too large for a backup."
           : "This file is no backup of Zendra Kuvo."}
       </KuvoDialog>
@@ -50,7 +50,7 @@ export default function PreferencesImportDialog({ bytes }: { bytes: Uint8Array }
     if (!opened) return;
     // Only the key has told what is in it.
     const isNews = !summary && (opened.startedScripts > 0 || opened.tooLong > 0);
-    if (isNews && !(await the("Navigation").ask("ConfirmRestoreDialog", { ...opened }))) return;
+    if (isNews && !(await the("Navigation").openDialog("ConfirmRestoreDialog", { ...opened }))) return;
     setIsBusy(true);
     await restoreBackup(text, key).finally(() => setIsBusy(false));
   };

@@ -19,7 +19,7 @@ declare module "../../config/pages.ts" {
     PreferencesImportDialog: { bytes: Uint8Array };
     PrefsLocalAfterImportDialog: object;
   }
-  interface Answers {
+  interface DialogResults {
     BackupKeyDialog: string;
     BackupKeptDialog: boolean;
     BackupReminderDialog: boolean;
@@ -42,5 +42,5 @@ export const backup: Feature = {
     PreferencesImportDialog: () => import("./preferences_import_dialog.tsx"),
     PrefsLocalAfterImportDialog: () => import("./after_import_dialog.tsx"),
   },
-  started: remindOfBackup,
+  onStarted: remindOfBackup,
 };

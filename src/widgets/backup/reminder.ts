@@ -25,7 +25,7 @@ export async function daysToRemindOf(): Promise<number | null> {
 export const rememberReminder = () => prefs.setAutoBackupLastReminderShown(clock.now());
 
 async function show(days: number) {
-  const answer = await the("Navigation").ask("BackupReminderDialog", { days });
+  const answer = await the("Navigation").openDialog("BackupReminderDialog", { days });
   // Closed by the way: that is an answer, too.
   if (answer === undefined) await rememberReminder();
 }

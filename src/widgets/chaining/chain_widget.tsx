@@ -3,14 +3,14 @@ import { mdiAlphaPCircle, mdiCogOutline, mdiEye } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { type CSSProperties, useContext, useEffect, useRef } from "react";
 import { the } from "../../config/registry.ts";
-import { armedColor } from "../../providers/chain/watch_levels.ts";
-import { askForNotices } from "../../providers/notifications/alert_places.ts";
+import { panicArmedColor } from "../../providers/chain/watch_levels.ts";
+import { requestNotificationPermission } from "../../providers/notifications/alert_toasts.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FillBar } from "../common/fill_bar.tsx";
 import { IconButton } from "../common/icon_button.tsx";
-import { useIsHidden } from "../common/use_is_seen.ts";
-import { useOnClock } from "../common/use_now.ts";
+import { useClockValue } from "../common/use_clock_value.ts";
+import { useIsAppHidden } from "../common/use_is_page_visible.ts";
 import { IsChosenTab } from "./in_front.ts";
 
 /** The chain's clock and hits, the player's energy, and the switches of the chain watcher. */
@@ -19,10 +19,10 @@ export const ChainWidget = observer(() => {
   const bar = useRef<HTMLElement>(null);
   // A tab that isn't chosen lies where the chosen one does.
   const isChosen = useContext(IsChosenTab);
-  const mayBeSeen = !useIsHidden() && isChosen;
-  useEffect(() => (mayBeSeen ? whileSeen(bar.current!, chain.showChain) : undefined), [chain, mayBeSeen]);
-  const { apiFailed, watcherActive, panicModeActive, canPanic, watchDefcon, pulseColor } = chain;
-  const other = pulseColor === armedColor ? "#000" : armedColor;
+  const mayBeSeen = !useIsAppHidden() && isChosen;
+  useEffect(() => (mayBeSeen ? whileSeen(bar.current!, chain.followChain) : undefined), [chain, mayBeSeen]);
+  const { apiFailed, watcherActive, panicModeActive, offersPanicMode: canPanic, watchDefcon, pulseColor } = chain;
+  const other = pulseColor === panicArmedColor ? "#000" : panicArmedColor;
   return (
     <section
       ref={bar}
@@ -57,7 +57,7 @@ export const ChainWidget = observer(() => {
       <IconButton
         path={mdiCogOutline}
         label="Chain watcher options"
-        onTap={() => unawaited(the("Navigation").ask("ChainWidgetOptions", {}), "chain watcher options")}
+        onTap={() => unawaited(the("Navigation").openDialog("ChainWidgetOptions", {}), "chain watcher options")}
       />
     </section>
   );
@@ -78,7 +78,14 @@ function whileSeen(box: HTMLElement, begin: () => () => void): () => void {
 }
 
 const ChainState = observer(() => {
-  const { apiFailed, isAsking, chainModel, clockText, secondsLeft, watchDefcon } = the("ChainStatusController");
+  const {
+    apiFailed,
+    isLoading: isAsking,
+    chainModel,
+    clockText,
+    secondsLeft,
+    watchDefcon,
+  } = the("ChainStatusController");
   if (watchDefcon === "apiFail") {
     return (
       <p className="c-failed k-purple" role="alert">
@@ -102,11 +109,11 @@ const ChainState = observer(() => {
         {cooldown ? "Cooldown" : "Chain"} <b className={isShort ? "k-red" : ""}>{clockText || "--:--"}</b>
       </p>
       {cooldown ? (
-        <FillBar part={1} color="#a5d6a7">
+        <FillBar fraction={1} color="#a5d6a7">
           {hits.toLocaleString("en")} hits
         </FillBar>
       ) : (
-        <FillBar part={max ? hits / max : 0} color="#90caf9" label="Hits">
+        <FillBar fraction={max ? hits / max : 0} color="#90caf9" label="Hits">
           {hits}/{max}
         </FillBar>
       )}
@@ -119,17 +126,22 @@ const oldSeconds = 90;
 
 const Energy = observer(() => {
   const { statusModel } = the("OwnStatusController");
-  const isOld = useOnClock((now) => now / 1000 - (statusModel?.serverTime ?? 0) > oldSeconds);
+  const isOld = useClockValue((now) => now / 1000 - (statusModel?.serverTime ?? 0) > oldSeconds);
   if (!statusModel) return null;
   const { current, maximum, ticktime, interval } = (!isOld && statusModel.energy) || {};
   const isKnown = current != null && maximum != null;
   return (
     <>
-      <FillBar part={isKnown && maximum ? current / maximum : 0} color="#4caf50" label="Energy" className="c-energy">
+      <FillBar
+        fraction={isKnown && maximum ? current / maximum : 0}
+        color="#4caf50"
+        label="Energy"
+        className="c-energy"
+      >
         {isKnown ? `E: ${current}/${maximum}` : "E: unknown"}
       </FillBar>
       <FillBar
-        part={interval && ticktime != null ? 1 - ticktime / interval : 0}
+        fraction={interval && ticktime != null ? 1 - ticktime / interval : 0}
         color="#81c784"
         label="Until more energy"
         className="c-tick"
@@ -139,8 +151,8 @@ const Energy = observer(() => {
 });
 
 const about = "chain watcher";
-const on = (text: string) => showToast({ text, color: toastColors.green, seconds: 7, about });
-const off = (text: string) => showToast({ text, color: toastColors.orange, seconds: 5, about });
+const on = (text: string) => showToast({ text, color: toastColors.green, seconds: 7, subject: about });
+const off = (text: string) => showToast({ text, color: toastColors.orange, seconds: 5, subject: about });
 
 const watchText = (staysOn: boolean) =>
   staysOn
@@ -148,7 +160,7 @@ const watchText = (staysOn: boolean) =>
     : "It warns you only while this page is open and in sight.";
 
 async function watch() {
-  askForNotices();
+  requestNotificationPermission();
   const chain = the("ChainStatusController");
   const staysOn = await chain.activateWatcher();
   if (chain.watcherActive) on(`Chain watcher activated!\n\n${watchText(staysOn)}`);
@@ -166,7 +178,7 @@ async function beginPanicMode() {
     on("Panic mode activated!");
     return;
   }
-  askForNotices();
+  requestNotificationPermission();
   const staysOn = await chain.activateWatcher();
   if (chain.panicModeActive) on(`Chain watcher and panic mode have been activated!\n\n${watchText(staysOn)}`);
 }

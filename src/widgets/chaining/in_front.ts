@@ -1,6 +1,6 @@
 import { createContext, useContext, useEffect } from "react";
 import { the } from "../../config/registry.ts";
-import { useIsSeen } from "../common/use_is_seen.ts";
+import { useIsPageVisible } from "../common/use_is_page_visible.ts";
 
 /** Of the section's tabs, which all stay alive, this one is chosen. */
 export const IsChosenTab = createContext(true);
@@ -16,6 +16,6 @@ export function useOnLeave(end: () => void) {
 
 /** Whether the player sees the tab that the view stands in. For observers. */
 export function useIsInFront(): boolean {
-  const isSeen = useIsSeen("chaining");
+  const isSeen = useIsPageVisible("chaining");
   return useContext(IsChosenTab) && isSeen;
 }

@@ -5,18 +5,21 @@ import { layoutPartSelector } from "../../utils/layout_parts.ts";
 interface Props {
   name: string;
   isAdded: boolean;
-  add(): void;
+  onAdd(): void;
 }
 
-/** Puts its row into the list above. It stays where it is, else a second tap would fall on the next row. */
-export const AddButton = ({ name, isAdded, add }: Props) => (
+/**
+ * Adds a row's item to the list above, then scrolls down by the height that the list has grown. The button stays under
+ * the finger, else a second tap would hit the next row.
+ */
+export const AddButton = ({ name, isAdded, onAdd }: Props) => (
   <Button
     color="success"
     aria-label={isAdded ? `${name} is added` : `Add ${name}`}
     disabled={isAdded}
     onClick={({ currentTarget: button }) => {
       const { top } = button.getBoundingClientRect();
-      flushSync(add);
+      flushSync(onAdd);
       const pushedBy = button.getBoundingClientRect().top - top;
       button.closest(layoutPartSelector("scroller"))?.scrollBy(0, pushedBy);
     }}

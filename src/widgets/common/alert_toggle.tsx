@@ -2,7 +2,7 @@ import { mdiBell, mdiBellOutline, mdiChat, mdiChatOutline, mdiTimer, mdiTimerOut
 import type { NotificationType } from "../../services/exact_alarms.ts";
 import { Icon } from "./icon.tsx";
 
-const looks: Record<NotificationType, [off: string, on: string, word: string]> = {
+const iconsAndNames: Record<NotificationType, [off: string, on: string, word: string]> = {
   notification: [mdiChatOutline, mdiChat, "Notification"],
   alarm: [mdiBellOutline, mdiBell, "Alarm"],
   timer: [mdiTimerOutline, mdiTimer, "Timer"],
@@ -11,27 +11,27 @@ const looks: Record<NotificationType, [off: string, on: string, word: string]> =
 interface Props {
   kind: NotificationType;
   isSet: boolean;
-  /** What it does, in words. */
+  /** Accessible label and tooltip. */
   label: string;
-  /** Its kind, or this text, stands below the icon. */
-  worded?: boolean | string;
+  /** Whether the kind of alert, such as "Alarm", stands below the icon. A string is shown instead of the kind. */
+  caption?: boolean | string;
   onTap(): void;
 }
 
-/** Sets or cancels the player's alert to something that is coming. */
-export function AlertToggle({ kind, isSet, label, worded, onTap }: Props) {
-  const [off, on, word] = looks[kind];
+/** Toggle button that sets or cancels the user's alert for an event. */
+export function AlertToggle({ kind, isSet, label, caption, onTap }: Props) {
+  const [off, on, word] = iconsAndNames[kind];
   return (
     <button
       type="button"
-      className={`k-tap k-alert ${worded ? "k-worded" : ""}`}
+      className={`k-tap k-alert ${caption ? "k-worded" : ""}`}
       aria-label={label}
       title={label}
       aria-pressed={isSet}
       onClick={onTap}
     >
       <Icon path={isSet ? on : off} />
-      {worded && <span aria-hidden="true">{worded === true ? word : worded}</span>}
+      {caption && <span aria-hidden="true">{caption === true ? word : caption}</span>}
     </button>
   );
 }

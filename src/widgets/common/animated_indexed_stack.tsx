@@ -2,11 +2,14 @@ import { type ReactNode, useEffect, useRef } from "react";
 
 interface Props {
   index: number;
-  /** Each under its own key; all stay alive, one is seen. */
+  /** All views stay mounted, each under its own key. Only the view at `index` is visible. */
   children: { key: string; view: ReactNode }[];
 }
 
-/** Shows one of its views and keeps the others as they are. A change of view breathes shortly. */
+/**
+ * Shows one of several views and keeps the others mounted, with their state. A change of view plays a short scale
+ * animation.
+ */
 export function AnimatedIndexedStack({ index, children }: Props) {
   const box = useRef<HTMLDivElement>(null);
   const shown = Math.min(Math.max(index, 0), children.length - 1);

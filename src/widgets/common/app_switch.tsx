@@ -6,8 +6,11 @@ import { SwitchRow } from "./form.tsx";
 
 type Props = Omit<ComponentProps<typeof SwitchRow>, "value" | "onChange"> & { field: AppSwitchField };
 
-/** A switch of the app's settings. Each row draws itself anew, not its whole section. */
+/**
+ * A switch row for one of the app's settings. Each row observes its own setting, so that a change doesn't render the
+ * whole section again.
+ */
 export const AppSwitch = observer(({ field, ...row }: Props) => {
   const settings = the("SettingsProvider");
-  return <SwitchRow {...row} value={settings[field]} onChange={(on) => settings.turn(field, on)} />;
+  return <SwitchRow {...row} value={settings[field]} onChange={(on) => settings.setSwitch(field, on)} />;
 });

@@ -1,6 +1,6 @@
 import type { CSSProperties, ReactNode } from "react";
 
-/** A tone on its own hue: `<Badge tone="green">Online</Badge>`. */
+/** A small label on a tint of its own colour, e.g. `<Badge tone="green">Online</Badge>`. */
 export function Badge({ tone, children, title }: { tone: Tone; children: ReactNode; title?: string }) {
   return (
     <span className="k-badge" style={{ "--t": `var(--${tone})` } as CSSProperties} title={title}>

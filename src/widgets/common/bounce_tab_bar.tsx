@@ -3,33 +3,40 @@ import "./bounce_tab_bar.css";
 import { layoutPart } from "../../utils/layout_parts.ts";
 
 interface Props {
-  /** An icon over its title. */
-  items: readonly { label: string; view: ReactNode }[];
+  /** `icon` is the tab's icon, which stands above the label. */
+  items: readonly { label: string; icon: ReactNode }[];
   index: number;
-  /** It stands at the top of the page. */
-  atTop?: boolean;
+  /** Whether the bar stands at the top of the page instead of the bottom. */
+  isAtTop?: boolean;
   onTabChanged(index: number): void;
 }
 
-/** Tabs whose chosen item jumps shortly. */
-export function BounceTabBar({ items, index: chosen, atTop = false, onTabChanged }: Props) {
+/** Tab bar in which the icon of a tapped tab bounces. */
+export function BounceTabBar({ items, index: selectedIndex, isAtTop = false, onTabChanged }: Props) {
   const [taps, setTaps] = useState(0);
   const choose = (index: number) => {
     onTabChanged(index);
     setTaps(taps + 1);
   };
   return (
-    <div className={`k-bounce ${atTop ? "top" : ""}`} {...(!atTop && layoutPart("uncoveredButtons"))} role="tablist">
-      {items.map(({ label, view }, index) => (
+    <div
+      className={`k-bounce ${isAtTop ? "top" : ""}`}
+      {...(!isAtTop && layoutPart("uncoveredButtons"))}
+      role="tablist"
+    >
+      {items.map(({ label, icon: view }, index) => (
         <button
           key={label}
           type="button"
           role="tab"
-          aria-selected={index === chosen}
+          aria-selected={index === selectedIndex}
           className="k-tap"
           onClick={() => choose(index)}
         >
-          <span key={index === chosen ? taps : "still"} className={index === chosen && taps > 0 ? "jumps" : ""}>
+          <span
+            key={index === selectedIndex ? taps : "still"}
+            className={index === selectedIndex && taps > 0 ? "jumps" : ""}
+          >
             {view}
           </span>
           {label}

@@ -7,7 +7,7 @@ afterEach(() => {
   cleanup();
 });
 
-test("a tap on a card's title opens it; one on a button beside it, or one that ends a selection, doesn't", () => {
+test("a tap on the title unfolds a card; a tap on a button beside it or the end of a text selection doesn't", () => {
   const onToggle = vi.fn();
   render(<Card title="Events" open={false} onToggle={onToggle} actions={<button type="button">All</button>} />);
   const title = screen.getByRole("heading", { name: "Events" });
@@ -17,7 +17,6 @@ test("a tap on a card's title opens it; one on a button beside it, or one that e
   getSelection()?.selectAllChildren(title);
   fireEvent.click(title);
   expect(onToggle).toHaveBeenCalledTimes(1);
-  // The arrow is a button of its own.
   fireEvent.click(screen.getByRole("button", { name: "Open Events" }));
   expect(onToggle).toHaveBeenCalledTimes(2);
 });

@@ -4,41 +4,43 @@ import { IconButton } from "./icon_button.tsx";
 
 interface Props {
   title: string;
-  /** Right of the title. */
+  /** Buttons to the right of the title. */
   actions?: ReactNode;
-  /** The actions are the card's content, or most of it: one row, as high as they are. */
-  single?: boolean;
-  /** Lights the card's edge: the colour of a state. */
-  state?: string;
-  /** Time is running here: the title stands on a lit plate. */
-  runs?: boolean;
-  /** With `onToggle` the card folds. */
+  /** Puts the title and the actions into one row, for a card without much other content. */
+  isSingleRow?: boolean;
+  /** Colour of the card's edge, which shows a state such as hospital or jail. */
+  stateColor?: string;
+  /** Highlights the title while the card counts down to something. */
+  isRunning?: boolean;
+  /** Whether the card is unfolded. Only cards with `onToggle` can be folded. */
   open?: boolean;
   onToggle?(): void;
   children?: ReactNode;
 }
 
-/** Above the column of a card's alert buttons. */
-export const AlertCaption = () => (
+/** Column heading above the alert buttons of the dashboard's cards. */
+export const AlertColumnHeading = () => (
   <span className="k-caption" aria-hidden="true">
     ALERT
   </span>
 );
 
-/** A dashboard card under its title. */
-export function Card({ title, actions, single, state, runs, open = true, onToggle, children }: Props) {
+/** A dashboard card with a title, which can be folded. */
+export function Card({ title, actions, isSingleRow, stateColor, isRunning, open = true, onToggle, children }: Props) {
   const tapHead = ({ target }: MouseEvent) => {
     const isForHead = !(target as Element).closest("button, a");
-    // Whoever marks text ends with a click, too.
+    // Selecting text also ends with a click, which must not fold the card.
     if (isForHead && getSelection()?.isCollapsed !== false) onToggle?.();
   };
   return (
     <section
-      className={["k-card", single && "k-single", state && "k-lit", runs && "k-runs"].filter(Boolean).join(" ")}
-      style={state ? ({ "--state": state } as CSSProperties) : undefined}
+      className={["k-card", isSingleRow && "k-single", stateColor && "k-lit", isRunning && "k-runs"]
+        .filter(Boolean)
+        .join(" ")}
+      style={stateColor ? ({ "--state": stateColor } as CSSProperties) : undefined}
     >
-      {/* biome-ignore lint/a11y/noStaticElementInteractions: the arrow does the same */}
-      {/* biome-ignore lint/a11y/useKeyWithClickEvents: the arrow does the same */}
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: the arrow button does the same */}
+      {/* biome-ignore lint/a11y/useKeyWithClickEvents: the arrow button does the same */}
       <div className={onToggle ? "k-head k-opens" : "k-head"} onClick={tapHead}>
         <h2 className="k-plate">{title}</h2>
         {actions}

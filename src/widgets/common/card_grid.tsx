@@ -10,128 +10,136 @@ import {
   useState,
 } from "react";
 import { layoutPart } from "../../utils/layout_parts.ts";
-import { pixelsInRem } from "../../utils/rem.ts";
-import { CardPlaces, lineId, mostCommon, shiftOf } from "./card_places.ts";
-import { useAsInHand } from "./use_as_in_hand.ts";
+import { getRemPixels } from "../../utils/rem.ts";
+import { CardLayout, dividerId, findMostCommon, getScrollShift } from "./card_layout.ts";
+import { useStableWhileTouched } from "./use_stable_while_touched.ts";
 
-/** How far around the screen cards are drawn, and after which way it is looked again. */
-const beyond = 400;
-const step = 200;
+/**
+ * Cards are drawn up to this many pixels above and below the screen. Scrolling updates the range in steps of `rangeStep`
+ * pixels.
+ */
+const drawMargin = 400;
+const rangeStep = 200;
 const glideMs = 200;
 
 interface Props<T> {
   scroller: HTMLElement;
   items: readonly T[];
   idOf(item: T): string | number;
-  /** So many of the first stand apart, above this line. */
-  apart?: { count: number; line: ReactNode };
-  /** Of a card, in rem: large text needs wider ones. */
-  leastWidth?: number;
+  /** The first `count` items stand in a group of their own, with a divider below them. */
+  topGroup?: { count: number; divider: ReactNode };
+  /** Minimum width of a card in rem, so that large text gets wider cards. */
+  minCardWidth?: number;
   children(item: T, index: number): ReactNode;
 }
 
 /**
- * A long list of cards, of which only those near the screen are drawn. They may open in place: what the player looks at
- * stays where it is, also when the order changes while they are in the midst of it. Who has moved glides to their new place.
+ * Shows a long list of cards, such as targets or war members, and draws only those near the screen.
+ *
+ * Cards can open in place (`ExpandableCard`). The page stores which cards are open, because a card that scrolls out of
+ * sight is unmounted. When cards change their height or order above the screen, the scroll position is corrected so
+ * that the visible cards stay where they are. While the user touches or scrolls the list, a new order waits
+ * (`useStableWhileTouched`). Cards that change their place glide to the new one. The page's `footer` is usually a
+ * `FilterBar` (`src/widgets/list_sheet/`).
  */
-export function CardGrid<T>({ scroller, items: latest, idOf, apart, leastWidth = 22, children }: Props<T>) {
-  const box = useRef<HTMLDivElement>(null);
-  const watch = useRef<ResizeObserver>(null);
-  const [sizes] = useState(() => new DrawnSizes(scroller));
-  const [readings, placeAnew] = useReducer((count: number) => count + 1, 0);
-  /** The list's own height at which the screen begins, roughly for drawing and exactly for what has to stay there. */
-  const [near, setNear] = useState({ from: 0, to: step });
-  const view = useRef(0);
-  const order = useAsInHand(scroller, { items: latest, apart: apart?.count });
-  // biome-ignore lint/correctness/useExhaustiveDependencies: an item keeps its id
+export function CardGrid<T>({ scroller, items: latestItems, idOf, topGroup, minCardWidth = 22, children }: Props<T>) {
+  const listRef = useRef<HTMLDivElement>(null);
+  const resizeObserver = useRef<ResizeObserver>(null);
+  const [sizes] = useState(() => new CardSizes(scroller));
+  const [measurementCount, requestLayout] = useReducer((count: number) => count + 1, 0);
+  /** The part of the list near the screen, in pixels from the top of the list, rounded to `rangeStep`. */
+  const [drawnRange, setDrawnRange] = useState({ from: 0, to: rangeStep });
+  const scrollOffset = useRef(0);
+  const heldOrder = useStableWhileTouched(scroller, { items: latestItems, topGroupSize: topGroup?.count });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the result of idOf never changes for an item
   const items = useMemo(() => {
-    if (order.items === latest) return latest;
-    const news = new Map(latest.map((item) => [idOf(item), item]));
-    return order.items.map((item) => news.get(idOf(item)) ?? item);
-  }, [order.items, latest]);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: an item keeps its id
+    if (heldOrder.items === latestItems) return latestItems;
+    const latestById = new Map(latestItems.map((item) => [idOf(item), item]));
+    return heldOrder.items.map((item) => latestById.get(idOf(item)) ?? item);
+  }, [heldOrder.items, latestItems]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the result of idOf never changes for an item
   const ids = useMemo(() => items.map((item) => String(idOf(item))), [items]);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each reading may have found other sizes
-  const places = useMemo(() => {
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each measurement may have changed the sizes
+  const layout = useMemo(() => {
     const { width, rem, heightOf } = sizes;
-    return new CardPlaces(ids, { width, leastWidth: leastWidth * rem, heightOf }, order.apart);
-  }, [ids, order.apart, sizes, readings, leastWidth]);
-  const before = useRef<CardPlaces>(null);
+    return new CardLayout(ids, { width, minCardWidth: minCardWidth * rem, heightOf }, heldOrder.topGroupSize);
+  }, [ids, heldOrder.topGroupSize, sizes, measurementCount, minCardWidth]);
+  const lastLayout = useRef<CardLayout>(null);
 
-  // What the player sees comes first; what they may scroll to is drawn after it, unless it is there already.
-  const isFirstPicture = useDeferredValue(places, null) !== places;
-  const drawn = useRef<ReadonlySet<string>>(new Set());
-  let cards = places.between(near.from - beyond, near.to + beyond);
-  if (isFirstPicture) {
-    // The very first card shows how many there is room for.
+  // Draws the cards on the screen first, and the hidden ones around it in a second, deferred render.
+  const isFirstRender = useDeferredValue(layout, null) !== layout;
+  const drawnIds = useRef<ReadonlySet<string>>(new Set());
+  let cardIndexes = layout.findIndexesBetween(drawnRange.from - drawMargin, drawnRange.to + drawMargin);
+  if (isFirstRender) {
+    // Before any card was measured, only the first one is drawn: its height shows how many cards fit.
     const height = sizes.areKnown ? scroller.clientHeight : 1;
-    const seen = new Set(places.between(view.current, view.current + height));
-    cards = cards.filter((index) => seen.has(index) || drawn.current.has(ids[index]!));
+    const seen = new Set(layout.findIndexesBetween(scrollOffset.current, scrollOffset.current + height));
+    cardIndexes = cardIndexes.filter((index) => seen.has(index) || drawnIds.current.has(ids[index]!));
   }
 
-  const look = useCallback(() => {
-    // Another page is in front.
+  const updateRange = useCallback(() => {
+    // The list is hidden behind another page and has no size.
     if (scroller.clientHeight === 0) return;
-    view.current = scroller.getBoundingClientRect().top - box.current!.getBoundingClientRect().top;
-    const from = Math.floor(view.current / step) * step;
-    const to = Math.ceil((view.current + scroller.clientHeight) / step) * step;
-    setNear((now) => (now.from === from && now.to === to ? now : { from, to }));
+    scrollOffset.current = scroller.getBoundingClientRect().top - listRef.current!.getBoundingClientRect().top;
+    const from = Math.floor(scrollOffset.current / rangeStep) * rangeStep;
+    const to = Math.ceil((scrollOffset.current + scroller.clientHeight) / rangeStep) * rangeStep;
+    setDrawnRange((now) => (now.from === from && now.to === to ? now : { from, to }));
   }, [scroller]);
 
   useLayoutEffect(() => {
-    const list = box.current!;
+    const list = listRef.current!;
     const observer = new ResizeObserver(() => {
-      if (sizes.read(list)) placeAnew();
-      look();
+      if (sizes.measure(list)) requestLayout();
+      updateRange();
     });
-    watch.current = observer;
+    resizeObserver.current = observer;
     observer.observe(scroller);
     observer.observe(list);
-    scroller.addEventListener("scroll", look, { passive: true });
-    look();
+    scroller.addEventListener("scroll", updateRange, { passive: true });
+    updateRange();
     return () => {
-      scroller.removeEventListener("scroll", look);
+      scroller.removeEventListener("scroll", updateRange);
       observer.disconnect();
     };
-  }, [scroller, look, sizes]);
+  }, [scroller, updateRange, sizes]);
 
   useLayoutEffect(() => {
-    const list = box.current!;
-    for (const card of list.children) watch.current?.observe(card);
-    drawn.current = new Set(cardsIn(list).map(({ dataset }) => dataset.id!));
-    if (sizes.read(list)) {
-      // Nobody has seen the cards yet where they don't belong.
-      placeAnew();
+    const list = listRef.current!;
+    for (const card of list.children) resizeObserver.current?.observe(card);
+    drawnIds.current = new Set(cardsIn(list).map(({ dataset }) => dataset.id!));
+    if (sizes.measure(list)) {
+      // The cards were laid out with outdated heights. React renders them again before the browser paints.
+      requestLayout();
       return;
     }
-    const former = before.current;
-    before.current = places;
-    if (!former || former === places) return;
-    const shift = shiftOf(former, places, view.current, scroller.clientHeight);
+    const former = lastLayout.current;
+    lastLayout.current = layout;
+    if (!former || former === layout) return;
+    const shift = getScrollShift(former, layout, scrollOffset.current, scroller.clientHeight);
     if (shift !== 0) {
       const top = scroller.getBoundingClientRect().top - list.getBoundingClientRect().top;
-      scroller.scrollTop += view.current + shift - top;
-      look();
+      scroller.scrollTop += scrollOffset.current + shift - top;
+      updateRange();
     }
-    glide(list, former, places, shift);
+    animateMoves(list, former, layout, shift);
   });
 
-  const shown = cards.map((index) => (
-    <div key={ids[index]} data-id={ids[index]} style={{ ...places.at(index), width: places.width }}>
+  const shown = cardIndexes.map((index) => (
+    <div key={ids[index]} data-id={ids[index]} style={{ ...layout.positionAt(index), width: layout.cardWidth }}>
       {children(items[index]!, index)}
     </div>
   ));
-  if (apart && places.line !== null) {
-    const line = (
-      <div key={lineId} data-id={lineId} style={{ top: places.line }}>
-        {apart.line}
+  if (topGroup && layout.dividerTop !== null) {
+    const divider = (
+      <div key={dividerId} data-id={dividerId} style={{ top: layout.dividerTop }}>
+        {topGroup.divider}
       </div>
     );
-    // Keyboard and screen reader come to it where it stands.
-    shown.splice(cards.filter((index) => index < order.apart!).length, 0, line);
+    // Puts the divider between the cards in the document, so that Tab and screen readers reach it in the visible order.
+    shown.splice(cardIndexes.filter((index) => index < heldOrder.topGroupSize!).length, 0, divider);
   }
   return (
-    <div ref={box} className="k-lanes" {...layoutPart("movingItems")} style={{ height: places.total }}>
+    <div ref={listRef} className="k-lanes" {...layoutPart("movingItems")} style={{ height: layout.totalHeight }}>
       {shown}
     </div>
   );
@@ -139,12 +147,12 @@ export function CardGrid<T>({ scroller, items: latest, idOf, apart, leastWidth =
 
 const cardsIn = (list: HTMLElement) => [...(list.children as HTMLCollectionOf<HTMLElement>)];
 
-/** How wide the list and how high its cards turned out to be. */
-class DrawnSizes {
+/** Measures the list's width and the heights of the drawn cards. */
+class CardSizes {
   width: number;
   rem = 16;
-  /** What most have, for cards that were never drawn. */
-  private _usual = 134;
+  /** The most common card height, used for cards that were never drawn. */
+  private _typicalHeight = 134;
   private readonly _heights = new Map<string, number>();
 
   constructor(scroller: HTMLElement) {
@@ -154,46 +162,46 @@ class DrawnSizes {
   get areKnown() {
     return this._heights.size > 0;
   }
-  readonly heightOf = (id: string) => this._heights.get(id) ?? this._usual;
+  readonly heightOf = (id: string) => this._heights.get(id) ?? this._typicalHeight;
 
-  /** Looks at what is drawn. True: the cards were placed for other sizes. */
-  read(list: HTMLElement): boolean {
+  /** Measures the drawn cards. Returns true if the layout has to be computed again. */
+  measure(list: HTMLElement): boolean {
     const width = list.clientWidth;
-    const rem = pixelsInRem();
+    const rem = getRemPixels();
     if (width === 0) return false;
     if (width !== this.width || rem !== this.rem) {
       this.width = width;
       this.rem = rem;
-      // They will be higher or lower, too.
+      // Cards with another width or text size have other heights.
       this._heights.clear();
       return true;
     }
-    let isOther = false;
+    let hasChanged = false;
     for (const card of cardsIn(list)) {
       const id = card.dataset.id!;
       const height = card.offsetHeight;
-      if (height !== this.heightOf(id)) isOther = true;
+      if (height !== this.heightOf(id)) hasChanged = true;
       this._heights.set(id, height);
     }
-    if (isOther) [this._usual] = mostCommon(this._heights.values());
-    return isOther;
+    if (hasChanged) [this._typicalHeight] = findMostCommon(this._heights.values());
+    return hasChanged;
   }
 }
 
-function glide(list: HTMLElement, before: CardPlaces, now: CardPlaces, shift: number) {
+function animateMoves(list: HTMLElement, before: CardLayout, now: CardLayout, shift: number) {
   if (window.matchMedia("(prefers-reduced-motion: reduce)").matches) return;
   const cards = cardsIn(list);
-  const ways = cards.flatMap((card) => {
-    const [from, to] = [before, now].map((places) => places.of(card.dataset.id!));
-    // Who comes from afar is simply there.
+  const moves = cards.flatMap((card) => {
+    const [from, to] = [before, now].map((places) => places.positionOf(card.dataset.id!));
+    // Cards that come from more than a screen away appear without animation.
     if (!from || !to || Math.abs(from.top + shift - to.top) > window.innerHeight) return [];
     return [{ card, x: from.left - to.left, y: from.top + shift - to.top }];
   });
-  // A search has found others: there is nobody to follow with the eye.
-  if (ways.length * 2 < cards.length) return;
-  for (const { card, x, y } of ways) {
+  // Most cards are new, for example after a search: the others move without animation, too.
+  if (moves.length * 2 < cards.length) return;
+  for (const { card, x, y } of moves) {
     if (x === 0 && y === 0) continue;
-    const way = [{ transform: `translate(${x}px, ${y}px)` }, { transform: "none" }];
-    card.animate?.(way, { duration: glideMs, easing: "ease-out" });
+    const keyframes = [{ transform: `translate(${x}px, ${y}px)` }, { transform: "none" }];
+    card.animate?.(keyframes, { duration: glideMs, easing: "ease-out" });
   }
 }

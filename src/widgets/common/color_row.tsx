@@ -23,7 +23,7 @@ import {
   yellow,
 } from "@mui/material/colors";
 import { useId, useState } from "react";
-import { cssColor } from "../../utils/stored_color.ts";
+import { toCssColor } from "../../utils/stored_color.ts";
 import { FormRow } from "./form.tsx";
 import { Icon } from "./icon.tsx";
 import { KuvoDialog } from "./kuvo_dialog.tsx";
@@ -31,7 +31,7 @@ import { KuvoDialog } from "./kuvo_dialog.tsx";
 interface Props {
   label: string;
   help?: string;
-  /** 32-bit ARGB; how much shines through it is not for the player to choose. */
+  /** 32-bit ARGB. The alpha part is ignored: the picker only offers opaque colours. */
   value: number;
   onChange(color: number): void;
 }
@@ -40,13 +40,13 @@ const opaque = (color: number) => (color | 0xff000000) >>> 0;
 const fromHex = (hex: string) => opaque(Number.parseInt(hex.slice(1), 16));
 const toHex = (color: number) => `#${(color & 0xffffff).toString(16).padStart(6, "0")}`;
 
-/** Black or white, whichever is read on this colour. */
-function inkOn(color: number): string {
+/** Returns black or white, whichever is easier to read on this background. */
+function getReadableTextColor(color: number): string {
   const [r = 0, g = 0, b = 0] = [16, 8, 0].map((shift) => (color >>> shift) & 255);
   return r * 0.299 + g * 0.587 + b * 0.114 > 150 ? "#000" : "#fff";
 }
 
-/** A row with a colour, which a dialog changes. */
+/** A form row with a colour swatch, which opens a colour picker. */
 export function ColorRow({ label, help, value, onChange }: Props) {
   const [open, setOpen] = useState(false);
   const id = useId();
@@ -56,7 +56,7 @@ export function ColorRow({ label, help, value, onChange }: Props) {
         type="button"
         className="k-tap k-hit k-swatch"
         aria-labelledby={id}
-        style={{ background: cssColor(opaque(value)), color: inkOn(value) }}
+        style={{ background: toCssColor(opaque(value)), color: getReadableTextColor(value) }}
         onClick={() => setOpen(true)}
       >
         <Icon path={mdiPalette} />
@@ -96,12 +96,12 @@ const hues = {
 };
 type Hue = keyof typeof hues;
 
-/** The hue that has this colour among its shades. */
-const hueOf = (color: number) =>
+/** Returns the name of the hue that has this colour among its shades. */
+const findHue = (color: number) =>
   (Object.keys(hues) as Hue[]).find((name) => Object.values<string>(hues[name]).includes(toHex(color)));
 
 function ColorPicker({ value, onChange }: Pick<Props, "value" | "onChange">) {
-  const hue = hueOf(value);
+  const hue = findHue(value);
   const swatch = (name: string, hex: string, chosen: boolean) => (
     <button
       key={name}
@@ -110,7 +110,7 @@ function ColorPicker({ value, onChange }: Pick<Props, "value" | "onChange">) {
       aria-label={name}
       aria-pressed={chosen}
       title={name}
-      style={{ background: hex, color: inkOn(fromHex(hex)) }}
+      style={{ background: hex, color: getReadableTextColor(fromHex(hex)) }}
       onClick={() => onChange(fromHex(hex))}
     />
   );

@@ -3,33 +3,38 @@ import { flushSync } from "react-dom";
 
 type SensorProps = ConstructorParameters<typeof TouchSensor>[0];
 
-/** On a slow phone the dragged thing lags behind: before it is dropped, it gets to where the finger lets go. */
-function toTheEnd(props: SensorProps): SensorProps {
-  let arrive: (() => void) | undefined;
+/**
+ * Makes a drag sensor render the last movement before the drop. On slow phones the dragged element lags behind the
+ * finger and would be dropped too early on its way.
+ */
+function withFinalMove(props: SensorProps): SensorProps {
+  let repeatLastMove: (() => void) | undefined;
   return {
     ...props,
     onMove(place) {
-      arrive = () => flushSync(() => props.onMove(place));
+      repeatLastMove = () => flushSync(() => props.onMove(place));
       props.onMove(place);
     },
     onEnd() {
-      arrive?.();
+      repeatLastMove?.();
       props.onEnd();
     },
   };
 }
 
-export class FingerSensor extends TouchSensor {
+export class TouchDragSensor extends TouchSensor {
   constructor(props: SensorProps) {
-    super(toTheEnd(props));
+    super(withFinalMove(props));
   }
 }
 
-export class PointerSensor extends MouseSensor {
+export class MouseDragSensor extends MouseSensor {
   constructor(props: SensorProps) {
-    super(toTheEnd(props));
+    super(withFinalMove(props));
   }
 }
 
-/** What lies under it now; `over` may still be what lay there before. */
-export const droppedOn = ({ collisions }: DragEndEvent) => collisions?.[0]?.id;
+/**
+ * Returns the id of the element under the dragged one. The event's `over` may be outdated after a quick last movement.
+ */
+export const getDropTargetId = ({ collisions }: DragEndEvent) => collisions?.[0]?.id;

@@ -1,18 +1,18 @@
 import { Children, type CSSProperties, type ReactNode } from "react";
 
 interface Props {
-  /** 0 to 1; above its maximum a bar is simply full. */
-  part: number;
+  /** Filled part of the bar, from 0 to 1. Larger values show a full bar. */
+  fraction: number;
   color: string;
-  /** Black figures in the middle: plain text. */
+  /** Text in the middle of the bar. */
   children?: ReactNode;
   size?: "s" | "l" | "thin";
   label?: string;
   className?: string;
 }
 
-export function FillBar({ part, color, children, size, label, className }: Props) {
-  const p = Number.isFinite(part) ? Math.min(1, Math.max(0, part)) : 0;
+export function FillBar({ fraction, color, children, size, label, className }: Props) {
+  const p = Number.isFinite(fraction) ? Math.min(1, Math.max(0, fraction)) : 0;
   return (
     <span
       className={["k-fill", size, className].filter(Boolean).join(" ")}
@@ -20,7 +20,7 @@ export function FillBar({ part, color, children, size, label, className }: Props
       role="meter"
       aria-label={label}
       aria-valuenow={Math.round(p * 100)}
-      // Screen readers tell a meter's value, not what is written on it.
+      // Screen readers announce only a meter's value, not its content.
       aria-valuetext={Children.toArray(children).join("") || undefined}
     >
       <i />

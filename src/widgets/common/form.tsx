@@ -7,7 +7,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "./icon_button.tsx";
 import { LongText } from "./long_text.tsx";
 
-/** A group of rows under its small centred title. */
+/** A group of form rows below a small centred title. */
 export function FormSection({ title, children }: { title: string; children: ReactNode }) {
   return (
     <section>
@@ -19,31 +19,42 @@ export function FormSection({ title, children }: { title: string; children: Reac
 
 interface RowProps {
   label: ReactNode;
-  /** Stands below in quiet italics; a long text opens on demand. */
+  /** Help text below the row. Long strings are shortened, with a "More" button. */
   help?: ReactNode;
-  /** The help tells what may go wrong: it stays whole. */
-  warns?: boolean;
-  /** Opens an explanation. */
+  /** Whether the help text is a warning, which is never shortened. */
+  isWarning?: boolean;
+  /** Shows an info button after the label, which calls this function. */
   onInfo?(): void;
   /** Small buttons after the label. */
-  beside?: ReactNode;
-  /** Belongs to the row above it. */
-  inner?: boolean;
+  labelButtons?: ReactNode;
+  /** Whether the row belongs to the row above and is indented. */
+  isIndented?: boolean;
   labelId?: string;
-  /** The control that a tap on the label means, too. */
+  /** Id of the control that a tap on the label activates. */
   controlId?: string;
-  /** A tap anywhere in the row means its icon button. */
-  whole?: boolean;
+  /** Whether a tap anywhere in the row activates its icon button. */
+  isRowTappable?: boolean;
   children?: ReactNode;
 }
 
-export function FormRow({ label, help, warns, onInfo, beside, inner, labelId, controlId, whole, children }: RowProps) {
+export function FormRow({
+  label,
+  help,
+  isWarning,
+  onInfo,
+  labelButtons,
+  isIndented,
+  labelId,
+  controlId,
+  isRowTappable,
+  children,
+}: RowProps) {
   const ownId = useId();
-  // A button that only says "Clear" or "View" is heard with the row's name.
-  const group = children && !labelId && !controlId && !whole ? { role: "group", "aria-labelledby": ownId } : {};
+  // Screen readers announce the row's label together with buttons that only say "Clear" or "View".
+  const group = children && !labelId && !controlId && !isRowTappable ? { role: "group", "aria-labelledby": ownId } : {};
   return (
     <>
-      <div className={`k-opt ${inner ? "k-in" : ""} ${whole ? "k-whole" : ""}`} {...group}>
+      <div className={`k-opt ${isIndented ? "k-in" : ""} ${isRowTappable ? "k-whole" : ""}`} {...group}>
         <span>
           {controlId ? (
             <label id={labelId} htmlFor={controlId}>
@@ -62,54 +73,54 @@ export function FormRow({ label, help, warns, onInfo, beside, inner, labelId, co
               onTap={onInfo}
             />
           )}
-          {beside}
+          {labelButtons}
         </span>
         {children}
       </div>
       {help && (
-        <p className={`k-help ${inner ? "k-in" : ""}`}>
-          {typeof help === "string" && !warns ? <LongText text={help} /> : help}
+        <p className={`k-help ${isIndented ? "k-in" : ""}`}>
+          {typeof help === "string" && !isWarning ? <LongText text={help} /> : help}
         </p>
       )}
     </>
   );
 }
 
-interface OpenRowProps extends Pick<RowProps, "help" | "warns" | "inner"> {
+interface NavigationRowProps extends Pick<RowProps, "help" | "isWarning" | "isIndented"> {
   label: string;
   icon?: string;
-  /** Only for a state; else the icon is quiet. */
+  /** Only for icons that show a state. Other icons are grey. */
   color?: string;
   disabled?: boolean;
   open(): Promise<unknown>;
 }
 
-/** A row that leads to another page. */
-export function OpenRow({ label, icon = mdiArrowRight, color, disabled, open, ...row }: OpenRowProps) {
+/** A form row that opens another page. */
+export function NavigationRow({ label, icon = mdiArrowRight, color, disabled, open, ...row }: NavigationRowProps) {
   return (
-    <FormRow {...row} label={<span className={disabled ? "k-quiet" : ""}>{label}</span>} whole>
+    <FormRow {...row} label={<span className={disabled ? "k-quiet" : ""}>{label}</span>} isRowTappable>
       <IconButton path={icon} color={color} label={label} disabled={disabled} onTap={() => unawaited(open, label)} />
     </FormRow>
   );
 }
 
-type ControlRowProps = Omit<RowProps, "children" | "labelId" | "controlId" | "whole">;
+type ControlRowProps = Omit<RowProps, "children" | "labelId" | "controlId" | "isRowTappable">;
 
 interface SwitchRowProps extends ControlRowProps {
   value: boolean;
   onChange(value: boolean): void;
   disabled?: boolean;
-  /** On, it hides something: then it is red. */
-  hides?: boolean;
+  /** Whether the switch hides something. It is red while it is on. */
+  hidesContent?: boolean;
 }
 
-export function SwitchRow({ value, onChange, disabled, hides, ...row }: SwitchRowProps) {
+export function SwitchRow({ value, onChange, disabled, hidesContent, ...row }: SwitchRowProps) {
   const id = useId();
   return (
     <FormRow {...row} labelId={id} controlId={`${id}-switch`}>
       <Switch
         id={`${id}-switch`}
-        className={hides ? "k-hides" : undefined}
+        className={hidesContent ? "k-hides" : undefined}
         checked={value}
         disabled={disabled}
         onChange={(_, on) => onChange(on)}

@@ -1,11 +1,11 @@
 interface Props {
-  /** A path from @mdi/js. */
+  /** SVG path, such as the ones from @mdi/js. */
   path: string;
-  /** s 16, standard 20, l 24, xl 32 px. */
+  /** Width in px: "s" 16, absent 20, "l" 24, "xl" 32. */
   size?: "s" | "l" | "xl";
-  /** Only for a state; an icon else takes its text's colour. */
+  /** Only for icons that show a state. Other icons have the colour of the text around them. */
   color?: string;
-  /** Said by screen readers; without it the icon is decoration. */
+  /** Text for screen readers. They skip icons without a label. */
   label?: string;
   className?: string;
 }

@@ -4,34 +4,37 @@ import { useLongPress } from "./use_long_press.ts";
 
 interface Props {
   path: string;
-  /** What it does, in words. */
+  /** Accessible label and tooltip: what the button does. */
   label: string;
   onTap(event: MouseEvent<HTMLButtonElement>): void;
   onLongPress?(): void;
   color?: string;
   size?: "s" | "l";
   disabled?: boolean;
-  /** For switches: whether it is on. */
+  /** Only for toggle buttons: whether the button is on. */
   pressed?: boolean;
-  /** Small beside text instead of a 44 px square; it still answers in 44 x 44. */
+  /**
+   * Makes the button as small as its icon, for use beside text, instead of a 44 px square. Taps within 44 x 44 px still
+   * count.
+   */
   small?: boolean;
   /**
-   * In an app bar: its label, or this shorter word, stands beside the icon where the bar is wide enough. The label has
-   * the word in it, for who says aloud what they see.
+   * Shows the label beside the icon where the app bar is wide enough. A string is shown instead of the label and must
+   * be part of it, because users of voice control say what they see.
    */
-  word?: boolean | string;
+  caption?: boolean | string;
   className?: string;
   ref?: Ref<HTMLButtonElement>;
 }
 
-/** A button that is only an icon, or nearly. */
+/** A button with an icon. In a wide app bar it can also have a caption. */
 export function IconButton(props: Props) {
   const hold = useLongPress(props.onLongPress);
   return (
     <button
       ref={props.ref}
       type="button"
-      className={["k-tap", props.small ? "k-hit" : "k-ib", props.word && "k-word", props.className]
+      className={["k-tap", props.small ? "k-hit" : "k-ib", props.caption && "k-word", props.className]
         .filter(Boolean)
         .join(" ")}
       aria-label={props.label}
@@ -42,13 +45,13 @@ export function IconButton(props: Props) {
       {...hold}
     >
       <Icon path={props.path} size={props.size} color={props.color} />
-      {props.word && <b aria-hidden="true">{props.word === true ? props.label : props.word}</b>}
+      {props.caption && <b aria-hidden="true">{props.caption === true ? props.label : props.caption}</b>}
     </button>
   );
 }
 
-/** Words that invite to a tap, with the icon button that answers it: a tap on the words does, too. */
-export const WithWords = ({ className, children }: { className: string; children: ReactNode }) => (
-  // biome-ignore lint/a11y/noLabelWithoutControl: the button is among its children
+/** Text with an icon button in it. A tap on the text activates the button, too. */
+export const IconButtonText = ({ className, children }: { className: string; children: ReactNode }) => (
+  // biome-ignore lint/a11y/noLabelWithoutControl: the children include the button
   <label className={className}>{children}</label>
 );

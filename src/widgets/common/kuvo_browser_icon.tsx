@@ -4,7 +4,10 @@ import { find } from "../../config/registry.ts";
 import { IconButton } from "./icon_button.tsx";
 import { StatusColorCounter } from "./status_color_counter.tsx";
 
-/** Brings the browser forward as it was left; in split screen the browser is there already. */
+/**
+ * App bar button that shows the in-app browser as the user left it. Hidden in split screen, where the browser is
+ * visible already.
+ */
 export const KuvoBrowserIcon = observer(() => {
   const browser = find("WebViewProvider");
   if (!browser || browser.webViewSplitActive) return null;
@@ -13,7 +16,7 @@ export const KuvoBrowserIcon = observer(() => {
       <IconButton
         path={mdiWeb}
         label="Browser"
-        word
+        caption
         onTap={() => browser.kuvoIconActivation(true, true)}
         onLongPress={() => browser.kuvoIconActivation(true, false)}
       />

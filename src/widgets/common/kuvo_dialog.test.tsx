@@ -13,11 +13,11 @@ const beside = () => {
 const pressEscape = () => fireEvent.keyDown(screen.getByRole("dialog"), { key: "Escape" });
 
 test.each([
-  ["a tap beside it", beside, true, 1],
-  ["a tap beside it", beside, false, 0],
+  ["a tap outside", beside, true, 1],
+  ["a tap outside", beside, false, 0],
   ["Escape", pressEscape, true, 1],
   ["Escape", pressEscape, false, 1],
-])("%s (dismissible: %s)", (_, act, dismissible, closed) => {
+])("closes on %s as set (dismissible: %s)", (_, act, dismissible, closed) => {
   const onClose = vi.fn();
   render(
     <KuvoDialog name="Dialog" onClose={onClose} dismissible={dismissible}>
@@ -29,14 +29,14 @@ test.each([
 });
 
 test.each([{ title: "Wipe the list" }, { name: "Wipe the list" }, { title: undefined, children: "Wipe the list" }])(
-  "who doesn't see it hears what it is: %o",
+  "has an accessible name: %o",
   (named) => {
     render(<KuvoDialog {...named} onClose={vi.fn()} />);
     expect(screen.getByRole("dialog", { name: "Wipe the list" })).toBeTruthy();
   },
 );
 
-test("the keys scroll its text at once, unless a field in it waits for them", () => {
+test("focuses the dialog's text, so that the keyboard scrolls it, unless a field in the dialog has the focus", () => {
   const focused = (content: ReactNode) => {
     render(
       <KuvoDialog name="Dialog" onClose={vi.fn()} actions={<button type="button">Close</button>}>
@@ -48,6 +48,6 @@ test("the keys scroll its text at once, unless a field in it waits for them", ()
     return activeElement;
   };
   expect(focused("Long text")?.textContent).toBe("Long text");
-  // biome-ignore lint/a11y/noAutofocus: as dialogs do that ask for one thing
+  // biome-ignore lint/a11y/noAutofocus: dialogs with a single field do the same
   expect(focused(<input autoFocus />)?.tagName).toBe("INPUT");
 });

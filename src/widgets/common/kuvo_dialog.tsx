@@ -11,19 +11,22 @@ import {
   useRef,
 } from "react";
 import { Icon } from "./icon.tsx";
-import { useFocusBack } from "./use_focus_back.ts";
+import { useRestoreFocus } from "./use_restore_focus.ts";
 
-/** Every dialog has a name for those who don't see it: its title, some words of its own or, without either, all that it says. */
+/**
+ * The dialog's name for screen readers is its title or the text in `name`. If both are undefined, the whole content is
+ * the name.
+ */
 type Named = { title: ReactNode; name?: undefined } | { title?: undefined; name: string };
 
 type Props = Named & {
   open?: boolean;
   onClose(): void;
-  /** Sits in a circle half over the top edge. */
+  /** Icon in a circle on the dialog's top edge. */
   badge?: { path: string; color?: string } | ReactElement;
-  /** Buttons, bottom right; what destroys has the colour "error". */
+  /** Buttons at the lower right. Buttons that delete something have the colour "error". */
   actions?: ReactNode;
-  /** False: a tap beside it leaves it open; "back" and Escape always close it. */
+  /** Whether a tap outside closes the dialog. "Back" and Escape always do. */
   dismissible?: boolean;
   maxWidth?: number;
   children?: ReactNode;
@@ -32,7 +35,7 @@ type Props = Named & {
 export function KuvoDialog(props: Props) {
   const { open = true, onClose, title, name, badge, actions, dismissible = true, maxWidth = 400, children } = props;
   const nameId = useId();
-  useFocusBack(open);
+  useRestoreFocus(open);
   return (
     <Dialog
       open={open}
@@ -61,7 +64,10 @@ export function KuvoDialog(props: Props) {
   );
 }
 
-/** Has the keyboard at first, unless a field in it wants that: it can be longer than a phone, and the keys scroll it. */
+/**
+ * Takes the focus when the dialog opens, so that the keyboard can scroll a long text. A field that already has the
+ * focus keeps it.
+ */
 function Content(props: ComponentProps<typeof DialogContent>) {
   const content = useRef<HTMLDivElement>(null);
   useEffect(() => {

@@ -1,20 +1,23 @@
 import type { ReactNode } from "react";
-import { gameUrl, openTapped, type TappedLink } from "../../services/open_link.ts";
+import { gameUrl, openTappedLink, type TappedLink } from "../../services/open_link.ts";
 import { useLongPress } from "./use_long_press.ts";
 
 interface Props {
-  /** For who has more to do then than to open it. */
-  launch?(link: TappedLink): void;
-  /** Of the game's website. */
+  /** Replaces `openTappedLink` for callers that do more than open the page. */
+  openLink?(link: TappedLink): void;
+  /** Path on the game's website. */
   path: string;
   label?: string;
   className?: string;
   children: ReactNode;
 }
 
-/** Opens a page of the game: a tap as a short one, a long press as a long one. */
-export function LinkButton({ launch = openTapped, path, label, className = "", children }: Props) {
-  const open = (shortTap: boolean) => launch({ url: gameUrl(path), shortTap });
+/**
+ * Button that opens a page of the game's website. A long press may open it in another way than a tap, depending on the
+ * settings.
+ */
+export function LinkButton({ openLink = openTappedLink, path, label, className = "", children }: Props) {
+  const open = (shortTap: boolean) => openLink({ url: gameUrl(path), shortTap });
   const hold = useLongPress(() => open(false));
   return (
     <button type="button" className={`k-tap ${className}`} aria-label={label} onClick={() => open(true)} {...hold}>

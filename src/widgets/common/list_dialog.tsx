@@ -6,15 +6,17 @@ import { layoutPart } from "../../utils/layout_parts.ts";
 interface Props {
   title: string;
   onClose(): void;
-  /** False: a tap beside it leaves it open; "back" and Escape always close it. */
+  /** Whether a tap outside closes the dialog. "Back" and Escape always do. */
   dismissible?: boolean;
-  /** Buttons, bottom right. */
+  /** Buttons at the lower right. */
   actions: ReactNode;
-  /** One of them scrolls and takes the room that the others leave: `k-grow`. */
+  /** One child must scroll and fill the remaining height (CSS class `k-grow`). */
   children: ReactNode;
 }
 
-/** A dialog with a long list: as high as the screen allows, and it keeps its size whatever the list holds. */
+/**
+ * Dialog for a long list. Its height depends only on the screen, so that it doesn't change while the list is filtered.
+ */
 export function ListDialog({ title, onClose, dismissible = true, actions, children }: Props) {
   const id = useId();
   return (

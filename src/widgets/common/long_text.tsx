@@ -1,26 +1,29 @@
 import { createContext, useContext, useState } from "react";
 
-/** About two lines on a phone. */
-const mostLetters = 116;
-const firstLetters = 98;
-/** A sentence of which no more would show waits whole. */
-const fewLetters = 12;
+/** Texts shorter than this are shown whole. It is the length of about two lines on a phone. */
+const maxWholeLetters = 116;
+const shortenedLetters = 98;
+/** If only this many characters or fewer of the last sentence would be shown, it is left out. */
+const maxFragmentLetters = 12;
 
-/** What the player searches the page for. */
-export const SearchedText = createContext("");
+/** Context with the text that the user searches the page for. */
+export const SearchTextContext = createContext("");
 
-function beginningOf(text: string): string {
-  const beginning = text.slice(0, text.lastIndexOf(" ", firstLetters));
+function shortenText(text: string): string {
+  const beginning = text.slice(0, text.lastIndexOf(" ", shortenedLetters));
   const end = beginning.lastIndexOf(". ") + 1;
-  return end > beginning.length - fewLetters ? beginning.slice(0, end) : `${beginning}...`;
+  return end > beginning.length - maxFragmentLetters ? beginning.slice(0, end) : `${beginning}...`;
 }
 
-/** As much as the eye takes in while it looks for something else, and the rest on demand. */
+/**
+ * Shows the beginning of a long text, with a "More" button for the rest. Shows the whole text if the search only
+ * matches the hidden part.
+ */
 export function LongText({ text }: { text: string }) {
   const [isWhole, setIsWhole] = useState(false);
-  const searched = useContext(SearchedText).toLowerCase();
-  if (isWhole || text.length < mostLetters) return text;
-  const beginning = beginningOf(text);
+  const searched = useContext(SearchTextContext).toLowerCase();
+  if (isWhole || text.length < maxWholeLetters) return text;
+  const beginning = shortenText(text);
   const isFound = (text: string) => text.toLowerCase().includes(searched);
   if (isFound(text) && !isFound(beginning)) return text;
   return (

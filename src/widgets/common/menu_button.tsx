@@ -8,9 +8,9 @@ import { IconButton } from "./icon_button.tsx";
 export interface MenuAction {
   path?: string;
   label: string;
-  /** Small, below the label. */
-  more?: ReactNode;
-  /** One of several stands for what is so now. */
+  /** Small text below the label. */
+  details?: ReactNode;
+  /** Only for menus in which the user chooses one of several options: whether this is the current one. */
   isChosen?: boolean;
   run(): void;
 }
@@ -21,10 +21,10 @@ interface Props {
   actions: readonly MenuAction[];
   small?: boolean;
   size?: "s" | "l";
-  word?: boolean | string;
+  caption?: boolean | string;
 }
 
-/** An icon that opens a menu. */
+/** An icon button that opens a menu. */
 export function MenuButton({ actions, ...button }: Props) {
   const [anchor, setAnchor] = useState<HTMLElement | null>(null);
   return (
@@ -37,7 +37,7 @@ export function MenuButton({ actions, ...button }: Props) {
           onClose={() => setAnchor(null)}
           slotProps={{ list: { "aria-label": button.label } }}
         >
-          {actions.map(({ path, label, more, isChosen, run }) => (
+          {actions.map(({ path, label, details, isChosen, run }) => (
             <MenuItem
               key={label}
               selected={isChosen}
@@ -45,7 +45,8 @@ export function MenuButton({ actions, ...button }: Props) {
               aria-checked={isChosen}
               sx={{ gap: 2, minHeight: 44 }}
               onClick={() => {
-                // The focus is back on the button by then, and comes back there from whatever opens.
+                // Closes the menu first, which returns the focus to the button. A dialog opened by `run` can then give
+                // the focus back to that button.
                 flushSync(() => setAnchor(null));
                 run();
               }}
@@ -53,7 +54,7 @@ export function MenuButton({ actions, ...button }: Props) {
               {path && <Icon path={path} />}
               <span>
                 {label}
-                {more && <span className="k-line k-t12">{more}</span>}
+                {details && <span className="k-line k-t12">{details}</span>}
               </span>
             </MenuItem>
           ))}

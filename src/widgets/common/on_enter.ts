@@ -1,6 +1,9 @@
 import type { KeyboardEvent } from "react";
 
-/** A field's Enter. What closes the field gives the focus back to a button, which the same key would press. */
+/**
+ * Returns a handler that calls `run` on Enter. If `run` closes the field, the focus moves to a button, which the same
+ * key press would activate without `preventDefault`.
+ */
 export const onEnter = (run: () => void) => (event: KeyboardEvent) => {
   if (event.key !== "Enter" || event.nativeEvent.isComposing) return;
   event.preventDefault();

@@ -1,21 +1,24 @@
 import { createContext, useContext, useEffect } from "react";
-import type { AnswerOf } from "../../config/pages.ts";
+import type { DialogResult } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
 
 interface OpenPageHandle<A> {
-  /** Absent for a drawer section. */
+  /** Undefined for a drawer section. */
   id: number | undefined;
-  /** Closes the page or dialog and gives its opener the answer. */
+  /** Closes the page or dialog and passes the result to the code that opened it. */
   close(answer?: A): void;
 }
 
 export const OpenPageContext = createContext<OpenPageHandle<unknown>>({ id: undefined, close: () => undefined });
 
-/** The page that this view stands in. One that answers says its name: `useOpenPage<"PageDialog">()`. */
-export const useOpenPage = <N = undefined>() => useContext(OpenPageContext) as OpenPageHandle<AnswerOf<N>>;
+/**
+ * Returns the page or dialog that contains this view. Pages with a result pass their name:
+ * `useOpenPage<"PageDialog">()`.
+ */
+export const useOpenPage = <N = undefined>() => useContext(OpenPageContext) as OpenPageHandle<DialogResult<N>>;
 
-/** What "back" does while this page is the last one that was opened. */
-export function useGoBack(id: number | undefined, back: () => void) {
+/** Calls `back` on a "back" gesture or key while this page is the topmost one. */
+export function useBackHandler(id: number | undefined, back: () => void) {
   useEffect(() => {
     if (id === undefined) return;
     return the("SettingsProvider").goBackRequests.listen(() => {

@@ -11,13 +11,13 @@ import { OpenDialogs, OpenPages, pageComponent } from "./open_pages.tsx";
 
 afterEach(cleanup);
 
-/** A registry with no more than "back" in it. */
+/** Creates a registry in which only "back" requests work. */
 function startAnew() {
   clearRegistry();
   return standIn("SettingsProvider", { goBackRequests: new Broadcast<true>() }).goBackRequests;
 }
 
-test("after a fresh start a page's name leads to what is registered now, and to nothing before that", async () => {
+test("finds a page's component only while it is registered, also after a new start of the app", async () => {
   for (const text of ["before", "after"]) {
     startAnew();
     expect(pageComponent("section:about")).toBeUndefined();
@@ -30,7 +30,7 @@ test("after a fresh start a page's name leads to what is registered now, and to 
   }
 });
 
-test('a section, and a page over it, say that they load until their files are there; "back" leads out of that page', async () => {
+test(`shows that a section and a page over it are loading; "back" closes the page that is still loading`, async () => {
   const goBackRequests = startAnew();
   let come = () => {};
   const files = new Promise<void>((done) => {
@@ -52,7 +52,7 @@ test('a section, and a page over it, say that they load until their files are th
   );
   act(() => void navigation.open("AlternativeKeysPage", {}));
   expect(screen.getAllByText("Loading...")).toHaveLength(2);
-  await act(async () => goBackRequests.add(true));
+  await act(async () => goBackRequests.emit(true));
   expect(screen.getAllByText("Loading...")).toHaveLength(1);
   act(() => void navigation.open("AlternativeKeysPage", {}));
   come();
@@ -60,7 +60,7 @@ test('a section, and a page over it, say that they load until their files are th
   expect(screen.queryByText("Loading...")).toBeNull();
 });
 
-test("the keyboard goes into a page that opens and back to where it was, unless it is needed elsewhere", async () => {
+test("moves the focus into an opened page and back to where it was, unless another field has the focus by then", async () => {
   startAnew();
   registerPage("AlternativeKeysPage", async () => ({ default: () => <p>The page</p> }));
   const navigation = register("Navigation", new Navigation());
@@ -91,7 +91,7 @@ test("the keyboard goes into a page that opens and back to where it was, unless 
   expect(document.activeElement).toBe(screen.getByRole("textbox"));
 });
 
-test("what can't wait lies over an open dialog with all that is opened from it, and gives that back as it was", async () => {
+test("shows an urgent page over an open dialog, and the dialog's state is kept", async () => {
   startAnew();
   const dialog = (
     <KuvoDialog name="Dialog" onClose={() => undefined}>
@@ -108,10 +108,10 @@ test("what can't wait lies over an open dialog with all that is opened from it, 
       <OpenDialogs />
     </>,
   );
-  act(() => void navigation.ask("AlternativeKeysPage", {}));
+  act(() => void navigation.openDialog("AlternativeKeysPage", {}));
   fireEvent.change(await screen.findByRole("textbox"), { target: { value: "95" } });
   act(() => void navigation.open("WebViewPanic", {} as never, true));
-  // Roles are found only where a dialog hides nothing.
+  // `findByRole` ignores elements that an open dialog hides from screen readers.
   await screen.findByRole("button", { name: "Attack" });
   expect(screen.queryByRole("textbox")).toBeNull();
   act(() => void navigation.open("ShortcutsPage", {}));
@@ -120,7 +120,7 @@ test("what can't wait lies over an open dialog with all that is opened from it, 
   expect((await screen.findByRole<HTMLInputElement>("textbox")).value).toBe("95");
 });
 
-test("an alarm that rings can be stopped whatever has come up since", async () => {
+test("keeps the button that stops an alarm reachable when an urgent page opens", async () => {
   startAnew();
   registerPage("RingingDialog", () => import("../notifications/ringing_dialog.tsx"));
   registerPage("WebViewPanic", async () => ({ default: () => <button type="button">Attack</button> }));
@@ -136,7 +136,7 @@ test("an alarm that rings can be stopped whatever has come up since", async () =
       <OpenDialogs />
     </>,
   );
-  act(() => void navigation.ask("RingingDialog", {}));
+  act(() => void navigation.openDialog("RingingDialog", {}));
   await screen.findByRole("button", { name: "Stop" });
   expect(screen.getAllByText("Hospital")).toHaveLength(1);
   act(() => void navigation.open("WebViewPanic", {} as never, true));

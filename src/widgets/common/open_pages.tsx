@@ -5,22 +5,28 @@ import { loadPage } from "../../config/pages.ts";
 import { find, the } from "../../config/registry.ts";
 import type { OpenPage } from "../../providers/navigation.ts";
 import { isTyping } from "../../utils/back_gesture.ts";
-import { FaultDialog, FaultPage } from "./faults.tsx";
-import { Guard } from "./guard.tsx";
-import { loadedView } from "./loaded_view.tsx";
-import { OpenPageContext, useGoBack, useOpenPage } from "./open_page.ts";
-import { PageComes } from "./states.tsx";
-import { takeKeyboard } from "./take_keyboard.ts";
+import { ErrorBoundary } from "./error_boundary.tsx";
+import { ErrorDialog, ErrorPage } from "./error_views.tsx";
+import { focusPage } from "./focus_page.ts";
+import { lazyView } from "./lazy_view.tsx";
+import { OpenPageContext, useBackHandler, useOpenPage } from "./open_page.ts";
+import { LoadingPage } from "./states.tsx";
 
 type Page = ComponentType<object>;
 
-/** By what loads them: a name that is registered anew has another view. */
-const loaded = new WeakMap<object, Page>();
+/**
+ * Page components by the function that loads them. If a page is registered again with another function, it gets a new
+ * component.
+ */
+const componentByLoader = new WeakMap<object, Page>();
 
-/** What the player came from is still in sight, and "back" leads there: on a line that stalls the page may never come. */
-function LayerComes() {
+/**
+ * Shown while the file of a page loads. The previous page stays visible, and "back" returns to it, because the file may
+ * never arrive on a bad connection.
+ */
+function LoadingPageNotice() {
   const { id, close } = useOpenPage();
-  useGoBack(id, close);
+  useBackHandler(id, close);
   return (
     <div className="k-late">
       <p className="k-lost" role="status">
@@ -30,41 +36,44 @@ function LayerComes() {
   );
 }
 
-/** The registered page's component; its file loads when it is first shown. */
-export function pageComponent(name: string, waiting = <PageComes />): Page | undefined {
+/** Returns the component of a registered page. Its file loads when the component is first rendered. */
+export function pageComponent(name: string, waiting = <LoadingPage />): Page | undefined {
   const load = loadPage(name);
   if (!load) return undefined;
-  const known = loaded.get(load);
+  const known = componentByLoader.get(load);
   if (known) return known;
-  const page = loadedView(load as () => Promise<{ default: Page }>, waiting);
-  loaded.set(load, page);
+  const page = lazyView(load as () => Promise<{ default: Page }>, waiting);
+  componentByLoader.set(load, page);
   return page;
 }
 
-/** The pages that lie over the drawer's section, the last one on top. Those below keep their state. */
+/** Renders the pages that were opened over the drawer section, the last one on top. Covered pages keep their state. */
 export const OpenPages = observer(() => {
   const { pages, close } = the("Navigation");
   return pages.map((page, place) => (
-    <Layer key={page.id} name={page.name} isOnTop={place === pages.length - 1} isUrgent={page.isUrgent}>
-      <One page={page} close={close} isDialog={false} />
-    </Layer>
+    <PageLayer key={page.id} name={page.name} isOnTop={place === pages.length - 1} isUrgent={page.isUrgent}>
+      <OpenPageView page={page} close={close} isDialog={false} />
+    </PageLayer>
   ));
 });
 
-interface LayerProps {
+interface PageLayerProps {
   name: string;
   isOnTop: boolean;
   isUrgent: boolean;
   children: ReactNode;
 }
 
-/** Takes the keyboard with it, also when its file doesn't come, and brings it back to where it was. */
-function Layer({ name, isOnTop, isUrgent, children }: LayerProps) {
+/**
+ * Moves the keyboard focus into a page that opens, even if its file doesn't load. Gives the focus back to the former
+ * element when the page closes.
+ */
+function PageLayer({ name, isOnTop, isUrgent, children }: PageLayerProps) {
   const layer = useRef<HTMLDivElement>(null);
-  // What lies below loses it as soon as this is there.
+  // Read during the first render: afterwards the page below is hidden and loses the focus.
   const [opener] = useState(() => document.activeElement);
   useEffect(() => {
-    if (!layer.current?.contains(document.activeElement)) takeKeyboard(layer.current);
+    if (!layer.current?.contains(document.activeElement)) focusPage(layer.current);
     return () => {
       if (opener instanceof HTMLElement && document.activeElement === document.body)
         opener.focus({ preventScroll: true });
@@ -80,11 +89,11 @@ function Layer({ name, isOnTop, isUrgent, children }: LayerProps) {
       {children}
     </div>
   );
-  return isUrgent ? <OverDialogs>{view}</OverDialogs> : view;
+  return isUrgent ? <AboveDialogs>{view}</AboveDialogs> : view;
 }
 
-/** Only the browser, once it is called forward, covers it. */
-const OverDialogs = observer(({ children }: { children: ReactElement }) => {
+/** Renders an urgent page above all open dialogs. Only the in-app browser can cover it. */
+const AboveDialogs = observer(({ children }: { children: ReactElement }) => {
   const browser = find("WebViewProvider");
   const isCovered = browser?.browserShowInForeground && !browser.webViewSplitActive;
   return (
@@ -93,28 +102,28 @@ const OverDialogs = observer(({ children }: { children: ReactElement }) => {
       keepMounted
       hideBackdrop
       disableRestoreFocus
-      onClose={(event: KeyboardEvent) => !isTyping(event.target) && the("SettingsProvider").goBackRequests.add(true)}
+      onClose={(event: KeyboardEvent) => !isTyping(event.target) && the("SettingsProvider").goBackRequests.emit(true)}
     >
       {children}
     </Modal>
   );
 });
 
-/** Dialogs that classes asked for. */
+/** Renders the dialogs that were opened with `Navigation.ask`. */
 export const OpenDialogs = observer(() => {
   const { dialogs, closeDialog } = the("Navigation");
-  return dialogs.map((dialog) => <One key={dialog.id} page={dialog} close={closeDialog} isDialog />);
+  return dialogs.map((dialog) => <OpenPageView key={dialog.id} page={dialog} close={closeDialog} isDialog />);
 });
 
-interface OneProps {
+interface OpenPageViewProps {
   page: OpenPage;
   close(id: number, result?: unknown): void;
   isDialog: boolean;
 }
 
-/** What a page was opened with may go on changing. */
-const One = observer(({ page, close, isDialog }: OneProps) => {
-  const View = pageComponent(page.name, <LayerComes />);
+/** Renders an open page or dialog. This is an observer because the props of an open page can change. */
+const OpenPageView = observer(({ page, close, isDialog }: OpenPageViewProps) => {
+  const View = pageComponent(page.name, <LoadingPageNotice />);
   const handle = useMemo(
     () => ({ id: page.id, close: (result?: unknown) => close(page.id, result) }),
     [page.id, close],
@@ -122,14 +131,14 @@ const One = observer(({ page, close, isDialog }: OneProps) => {
   if (!View) return null;
   return (
     <OpenPageContext.Provider value={handle}>
-      <Guard
+      <ErrorBoundary
         name={page.name}
         fallback={(fault) =>
-          isDialog ? <FaultDialog fault={fault} onClose={handle.close} /> : <FaultPage fault={fault} />
+          isDialog ? <ErrorDialog fault={fault} onClose={handle.close} /> : <ErrorPage fault={fault} />
         }
       >
         <View {...page.props} />
-      </Guard>
+      </ErrorBoundary>
     </OpenPageContext.Provider>
   );
 });

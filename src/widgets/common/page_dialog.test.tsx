@@ -14,7 +14,7 @@ afterEach(async () => {
   await platform.end();
 });
 
-test("a page that covers the whole phone says itself that the disk is full", () => {
+test("shows a full disk on a page dialog that covers the whole phone", () => {
   const phone = { matches: true, addEventListener: () => undefined, removeEventListener: () => undefined };
   vi.spyOn(window, "matchMedia").mockReturnValue(phone as never);
   standIn("SettingsProvider", { appBarTop: true });

@@ -14,54 +14,59 @@ interface Props {
   title: string;
   /** Icon buttons at the right end of the bar. */
   actions?: ReactNode;
-  /** Between bar and content; it doesn't scroll. */
-  fixed?: ReactNode;
-  /** False: the content brings its own scrolling, such as a long list. */
-  scrolls?: boolean;
-  /** It makes room for a page of the app, and keeps its state. */
-  isAway?: boolean;
+  /** Content between the bar and the scrolling part. */
+  fixedContent?: ReactNode;
+  /** False if the content scrolls by itself, such as a long list. */
+  isScrollable?: boolean;
+  /** Hides the dialog while the app shows another page, but keeps its state. */
+  isHidden?: boolean;
   children: ReactNode;
 }
 
-/** A page over everything, also over the browser: whole on a phone, a window at the desk. Open it with `ask`. */
-export const PageDialog = observer(({ title, actions, fixed, scrolls = true, isAway = false, children }: Props) => {
-  const { close } = useOpenPage();
-  const isWhole = useMediaQuery("(max-width: 799px)");
-  const titleId = useId();
-  return (
-    <Dialog
-      open={!isAway}
-      keepMounted
-      fullScreen={isWhole}
-      onClose={() => close()}
-      aria-labelledby={titleId}
-      slotProps={{
-        paper: {
-          sx: {
-            bgcolor: "background.default",
-            ...(isWhole ? { border: 0, borderRadius: 0 } : { width: 560, height: "80%", overflow: "hidden" }),
+/**
+ * A dialog that looks like a page and covers everything, including the browser. It fills the screen on phones and is a
+ * window on larger screens. Opened with `Navigation.ask`.
+ */
+export const PageDialog = observer(
+  ({ title, actions, fixedContent, isScrollable = true, isHidden = false, children }: Props) => {
+    const { close } = useOpenPage();
+    const isFullScreen = useMediaQuery("(max-width: 799px)");
+    const titleId = useId();
+    return (
+      <Dialog
+        open={!isHidden}
+        keepMounted
+        fullScreen={isFullScreen}
+        onClose={() => close()}
+        aria-labelledby={titleId}
+        slotProps={{
+          paper: {
+            sx: {
+              bgcolor: "background.default",
+              ...(isFullScreen ? { border: 0, borderRadius: 0 } : { width: 560, height: "80%", overflow: "hidden" }),
+            },
           },
-        },
-      }}
-    >
-      <div className={`k-page ${the("SettingsProvider").appBarTop ? "" : "k-low"}`}>
-        <header className="k-bar" {...layoutPart("titleBar")}>
-          <IconButton path={mdiArrowLeft} label="Back" onTap={() => close()} />
-          <PageTitle id={titleId} title={title} />
-          {actions}
-        </header>
-        {fixed}
-        <main
-          className="k-scroll"
-          {...layoutPart("scroller")}
-          tabIndex={scrolls ? -1 : undefined}
-          style={scrolls ? undefined : { overflow: "hidden" }}
-        >
-          {children}
-        </main>
-      </div>
-      {/* The one of the app lies below. */}
-      {isWhole && <StorageNotice />}
-    </Dialog>
-  );
-});
+        }}
+      >
+        <div className={`k-page ${the("SettingsProvider").appBarTop ? "" : "k-low"}`}>
+          <header className="k-bar" {...layoutPart("titleBar")}>
+            <IconButton path={mdiArrowLeft} label="Back" onTap={() => close()} />
+            <PageTitle id={titleId} title={title} />
+            {actions}
+          </header>
+          {fixedContent}
+          <main
+            className="k-scroll"
+            {...layoutPart("scroller")}
+            tabIndex={isScrollable ? -1 : undefined}
+            style={isScrollable ? undefined : { overflow: "hidden" }}
+          >
+            {children}
+          </main>
+        </div>
+        {/* The app's own `StorageNotice` is covered by the dialog. */}
+        {isFullScreen && <StorageNotice />}
+      </Dialog>
+    );
+  },
+);

@@ -4,37 +4,47 @@ import { type ReactNode, type Ref, useEffect, useId, useRef } from "react";
 import { the } from "../../config/registry.ts";
 import { layoutPart } from "../../utils/layout_parts.ts";
 import { NotificationBell } from "../notifications/notification_bell.tsx";
+import { focusPage } from "./focus_page.ts";
 import { IconButton } from "./icon_button.tsx";
 import { KuvoBrowserIcon } from "./kuvo_browser_icon.tsx";
-import { useGoBack, useOpenPage } from "./open_page.ts";
+import { useBackHandler, useOpenPage } from "./open_page.ts";
 import { PageTitle } from "./page_title.tsx";
 import { SplitScreenButton } from "./split_screen_button.tsx";
-import { takeKeyboard } from "./take_keyboard.ts";
 
 interface Props {
   title: ReactNode;
   /** Icon buttons at the right end of the bar. */
   actions?: ReactNode;
-  /** Takes the place of title and buttons, for example a search field. */
-  bar?: ReactNode;
-  /** Between bar and content; it doesn't scroll. */
-  fixed?: ReactNode;
-  /** At the page's lower edge: a `FilterBar`. */
-  foot?: ReactNode;
-  /** What "back" does instead of closing the page. */
+  /** Replaces the bar's title and buttons, for example with a search field. */
+  barContent?: ReactNode;
+  /** Content between the bar and the scrolling part. */
+  fixedContent?: ReactNode;
+  /** Content at the page's lower edge, such as a `FilterBar`. */
+  footer?: ReactNode;
+  /** Replaces the default action of "back", which closes the page. */
   onBack?(): void;
   scrollRef?: Ref<HTMLDivElement>;
-  /** False: the content brings its own scrolling, such as a long list. */
-  scrolls?: boolean;
+  /** False if the content scrolls by itself, such as a long list. */
+  isScrollable?: boolean;
   children: ReactNode;
 }
 
 /**
- * A page of the app side: its bar, at the top or at the bottom as the player likes, and its content. A drawer section
- * has the menu button, a page over a section the way back.
+ * Frame of an app page: the app bar with title and buttons, and the content. The bar stands at the top or bottom edge,
+ * as set by the user. Drawer sections have a menu button, pages opened over a section a back button.
  */
 export const PageFrame = observer((props: Props) => {
-  const { title, actions, bar, fixed, foot, onBack, scrollRef, scrolls = true, children } = props;
+  const {
+    title,
+    actions,
+    barContent,
+    fixedContent,
+    footer,
+    onBack,
+    scrollRef,
+    isScrollable = true,
+    children,
+  } = props;
   const settings = the("SettingsProvider");
   const { id, close } = useOpenPage();
   const back = onBack ?? close;
@@ -42,19 +52,19 @@ export const PageFrame = observer((props: Props) => {
   const titleId = useId();
 
   useEffect(() => {
-    // Nobody in particular has it, or the page's own place had it before the page came.
-    if (document.activeElement?.contains(page.current)) takeKeyboard(page.current);
+    // Takes the focus only if the body or an element around the page has it, not a field elsewhere.
+    if (document.activeElement?.contains(page.current)) focusPage(page.current);
   }, []);
 
-  useGoBack(id, back);
+  useBackHandler(id, back);
 
   return (
     <div ref={page} className={`k-page ${settings.appBarTop ? "" : "k-low"}`}>
       <header className="k-bar" {...layoutPart("titleBar")}>
-        {bar ?? (
+        {barContent ?? (
           <>
             {id === undefined ? (
-              <IconButton path={mdiMenu} label="Menu" onTap={() => settings.openDrawerRequests.add("menu")} />
+              <IconButton path={mdiMenu} label="Menu" onTap={() => settings.openDrawerRequests.emit("menu")} />
             ) : (
               <IconButton path={mdiArrowLeft} label="Back" onTap={() => back()} />
             )}
@@ -66,18 +76,18 @@ export const PageFrame = observer((props: Props) => {
           </>
         )}
       </header>
-      {fixed}
+      {fixedContent}
       <main
         className="k-scroll"
         {...layoutPart("scroller")}
         aria-labelledby={titleId}
         ref={scrollRef}
-        tabIndex={scrolls ? -1 : undefined}
-        style={scrolls ? undefined : { overflow: "hidden" }}
+        tabIndex={isScrollable ? -1 : undefined}
+        style={isScrollable ? undefined : { overflow: "hidden" }}
       >
         {children}
       </main>
-      {foot && <footer className="k-foot">{foot}</footer>}
+      {footer && <footer className="k-foot">{footer}</footer>}
     </div>
   );
 });

@@ -1,22 +1,22 @@
 import type { CSSProperties, ReactNode } from "react";
 
 interface Props {
-  /** Or what stands in its place, such as a search field. */
+  /** Text, or an element that replaces the title, such as a search field. */
   title: ReactNode;
   id: string;
 }
 
-/** In usual letters: the widest take half as much again, which counts in a title as short as "War". */
-const widthOf = (text: string) => text.length + (text.match(/[MW]/g)?.length ?? 0) / 2;
+/** Returns the approximate width of a text, in average letters. "M" and "W" count as one and a half. */
+const estimateWidth = (text: string) => text.length + (text.match(/[MW]/g)?.length ?? 0) / 2;
 
-/** As large as there is room for, beside however many buttons. */
+/** Title in an app bar. CSS chooses the largest font size that fits beside the bar's buttons. */
 export function PageTitle({ title, id }: Props) {
   const text = typeof title === "string" ? title : "";
-  const longest = Math.max(...text.split(" ").map(widthOf));
+  const longest = Math.max(...text.split(" ").map(estimateWidth));
   return (
     <h1 id={id} className="k-grow">
       {text ? (
-        <span className="k-clamp" style={{ "--letters": widthOf(text), "--longest": longest } as CSSProperties}>
+        <span className="k-clamp" style={{ "--letters": estimateWidth(text), "--longest": longest } as CSSProperties}>
           {text}
         </span>
       ) : (

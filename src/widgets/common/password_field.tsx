@@ -2,20 +2,20 @@ import { mdiEyeOffOutline, mdiEyeOutline } from "@mdi/js";
 import InputAdornment from "@mui/material/InputAdornment";
 import TextField from "@mui/material/TextField";
 import { type InputHTMLAttributes, useState } from "react";
-import { asTyped } from "./as_typed.ts";
 import { IconButton } from "./icon_button.tsx";
+import { noAutoCorrect } from "./no_auto_correct.ts";
 
 interface Props {
   label: string;
   value: string;
-  /** What is wrong with it; empty: nothing. */
-  fault: string;
+  /** Error message. Empty without an error. */
+  error: string;
   onChange(password: string): void;
   input?: InputHTMLAttributes<HTMLInputElement> & { "data-unsent"?: boolean };
 }
 
-/** Hidden until the player wants to see what they have typed. */
-export function PasswordField({ label, value, fault, onChange, input }: Props) {
+/** Password field with a button that shows the typed text. */
+export function PasswordField({ label, value, error, onChange, input }: Props) {
   const [isShown, setIsShown] = useState(false);
   return (
     <TextField
@@ -23,11 +23,11 @@ export function PasswordField({ label, value, fault, onChange, input }: Props) {
       label={label}
       type={isShown ? "text" : "password"}
       value={value}
-      error={fault !== ""}
-      helperText={fault}
+      error={error !== ""}
+      helperText={error}
       onChange={(event) => onChange(event.target.value)}
       slotProps={{
-        htmlInput: { ...asTyped, ...input },
+        htmlInput: { ...noAutoCorrect, ...input },
         input: {
           endAdornment: (
             <InputAdornment position="end">

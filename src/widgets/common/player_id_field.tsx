@@ -1,53 +1,53 @@
 import TextField from "@mui/material/TextField";
 import { useState } from "react";
-import { typedId } from "../../utils/player_id.ts";
+import { parsePlayerId } from "../../utils/player_id.ts";
 import { onEnter } from "./on_enter.ts";
 
 interface Props {
   label: string;
   value: string;
-  /** What is wrong with it; it goes as soon as the player types on. */
-  fault: string;
-  focused?: boolean;
+  /** Error message, or an empty string. Disappears as soon as the user changes the text. */
+  error: string;
+  autoFocus?: boolean;
   onChange(value: string): void;
   onSubmit(): void;
 }
 
-/** Where the player types another player's id. */
-export const PlayerIdField = ({ label, value, fault, focused, onChange, onSubmit }: Props) => (
+/** Field for the id of a player. */
+export const PlayerIdField = ({ label, value, error, autoFocus, onChange, onSubmit }: Props) => (
   <TextField
-    autoFocus={focused}
+    autoFocus={autoFocus}
     fullWidth
     label={label}
     value={value}
-    error={fault !== ""}
-    helperText={fault}
+    error={error !== ""}
+    helperText={error}
     onChange={(event) => onChange(event.target.value)}
     onKeyDown={onEnter(onSubmit)}
     slotProps={{ htmlInput: { inputMode: "numeric", maxLength: 10 } }}
   />
 );
 
-/** What stands in such a field. */
-export function useTypedId() {
+/** Returns the state of a `PlayerIdField`. */
+export function usePlayerIdField() {
   const [value, setValue] = useState("");
-  const [fault, setFault] = useState("");
+  const [error, setError] = useState("");
   return {
     field: {
       value,
-      fault,
+      error,
       onChange(typed: string) {
         setValue(typed);
-        setFault("");
+        setError("");
       },
     },
-    /** Null: it is no id, and the field says so. */
+    /** Returns the typed id. If it isn't valid, shows an error message and returns null. */
     read(): string | null {
-      const id = typedId(value);
-      if (id === null) setFault(value.trim() === "" ? "Cannot be empty!" : `${value} is not a valid ID!`);
+      const id = parsePlayerId(value);
+      if (id === null) setError(value.trim() === "" ? "Cannot be empty!" : `${value} is not a valid ID!`);
       return id;
     },
-    /** Once it has been dealt with; what the player typed meanwhile stays. */
-    clear: (id: string) => setValue((typed) => (typedId(typed) === id ? "" : typed)),
+    /** Empties the field after this id was handled. Keeps the text if the user has typed another id meanwhile. */
+    clear: (id: string) => setValue((typed) => (parsePlayerId(typed) === id ? "" : typed)),
   };
 }

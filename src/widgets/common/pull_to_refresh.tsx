@@ -1,22 +1,22 @@
 import { type RefObject, useEffect, useRef, useState } from "react";
 
-const farEnough = 70;
-const shownMs = 1000;
+const minPullPx = 70;
+const progressMs = 1000;
 
 interface Props {
-  /** What scrolls. */
-  scroll: RefObject<HTMLElement | null>;
+  /** The element that scrolls. */
+  scroller: RefObject<HTMLElement | null>;
   onRefresh(): void;
 }
 
-/** A pull at the top edge refreshes; the runner shows for a second that something happens. */
-export function PullToRefresh({ scroll, onRefresh }: Props) {
-  const [busy, setBusy] = useState(false);
+/** Calls `onRefresh` when the user pulls down at the top of a list. Shows a progress bar for a second. */
+export function PullToRefresh({ scroller, onRefresh }: Props) {
+  const [isRefreshing, setIsRefreshing] = useState(false);
   const refresh = useRef(onRefresh);
   refresh.current = onRefresh;
 
   useEffect(() => {
-    const element = scroll.current;
+    const element = scroller.current;
     if (!element) return;
     let from: number | null = null;
     let timer = 0;
@@ -24,13 +24,13 @@ export function PullToRefresh({ scroll, onRefresh }: Props) {
       from = element.scrollTop <= 0 && event.touches.length === 1 ? event.touches[0]!.clientY : null;
     };
     const end = (event: TouchEvent) => {
-      const pulled = from !== null && event.changedTouches[0]!.clientY - from > farEnough && element.scrollTop <= 0;
+      const pulled = from !== null && event.changedTouches[0]!.clientY - from > minPullPx && element.scrollTop <= 0;
       from = null;
       if (!pulled) return;
-      setBusy(true);
+      setIsRefreshing(true);
       refresh.current();
       window.clearTimeout(timer);
-      timer = window.setTimeout(() => setBusy(false), shownMs);
+      timer = window.setTimeout(() => setIsRefreshing(false), progressMs);
     };
     element.addEventListener("touchstart", begin, { passive: true });
     element.addEventListener("touchend", end, { passive: true });
@@ -39,9 +39,9 @@ export function PullToRefresh({ scroll, onRefresh }: Props) {
       element.removeEventListener("touchstart", begin);
       element.removeEventListener("touchend", end);
     };
-  }, [scroll]);
+  }, [scroller]);
 
-  return busy ? (
+  return isRefreshing ? (
     <span className="k-fill thin k-run k-pulled" role="status" aria-label="Refreshing">
       <i />
     </span>

@@ -8,11 +8,11 @@ export function ResponsiveText({ text }: { text: string }) {
   const box = useRef<HTMLSpanElement>(null);
   const [size, setSize] = useState(11);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a new text is measured anew
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the size has to be measured again for a new text
   useLayoutEffect(() => {
     const element = box.current;
     if (!element) return;
-    // Only the smallest size may break a word.
+    // Words may break only at the smallest font size.
     element.style.overflowWrap = "normal";
     for (let points = 11; ; points--) {
       element.style.fontSize = `${points / 16}rem`;

@@ -8,15 +8,16 @@ interface Props {
   placeholder: string;
   value: string;
   onChange(value: string): void;
-  mostLetters?: number;
+  maxLength?: number;
 }
 
-/** Looks through the list below it. */
-export function SearchField({ placeholder, value, onChange, mostLetters }: Props) {
+/** Search field that filters the list below it. */
+export function SearchField({ placeholder, value, onChange, maxLength }: Props) {
   const field = useRef<HTMLInputElement>(null);
   const clear = ({ detail }: MouseEvent) => {
     onChange("");
-    // The button goes, and who pressed it by a key would be nowhere. After a tap a phone would bring up its keyboard.
+    // The button disappears after the click. Without a new focus, keyboard users would lose their place. After a tap
+    // the field isn't focused, because phones would open their keyboard.
     if (detail === 0) field.current?.focus();
   };
   return (
@@ -31,7 +32,7 @@ export function SearchField({ placeholder, value, onChange, mostLetters }: Props
         spellCheck={false}
         placeholder={placeholder}
         aria-label={placeholder}
-        maxLength={mostLetters}
+        maxLength={maxLength}
         value={value}
         onChange={(event) => onChange(event.target.value)}
       />

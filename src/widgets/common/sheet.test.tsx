@@ -4,10 +4,10 @@ import { Sheet } from "./sheet.tsx";
 
 afterEach(cleanup);
 
-test("a sheet that is open from its first moment stands in its page, too", async () => {
+test("renders a sheet inside its page even if it is open from the start", async () => {
   render(
     <main>
-      <Sheet onBar open label="Filter" onClose={() => undefined}>
+      <Sheet isAboveBar open label="Filter" onClose={() => undefined}>
         All
       </Sheet>
     </main>,

@@ -8,28 +8,28 @@ import { layoutPart } from "../../utils/layout_parts.ts";
 interface Props {
   open: boolean;
   onClose(): void;
-  /** Of the window's height; absent: as high as its content. */
+  /** Height as a CSS value, such as "80%". Absent: as high as the content. */
   height?: string;
-  /** It stands on the page's filter bar; the list above it stays in use. */
-  onBar?: boolean;
+  /** Places the sheet above the page's filter bar. The list above the sheet can still be used. */
+  isAboveBar?: boolean;
   label: string;
   children: ReactNode;
 }
 
-/** From here on a sheet stands beside the list that it changes, which stays in use. */
-const standsFrom = "(min-width: 1200px)";
+/** On wider windows the sheet stands beside its list, which can still be used. */
+const wideWindowQuery = "(min-width: 1200px)";
 
-const below = {
+const bottomStyle = {
   maxHeight: "90%",
   maxWidth: 640,
   mx: "auto",
   borderBottom: 0,
   borderRadius: "16px 16px 0 0",
-  // Phones without a button have a bar of their own there.
+  // Keeps the content above the system's gesture bar on phones.
   pb: "var(--inset-bottom)",
 };
-const onTheBar = { ...below, pb: "0px", position: "relative", maxHeight: "60vh", pointerEvents: "auto" };
-const beside = {
+const aboveBarStyle = { ...bottomStyle, pb: "0px", position: "relative", maxHeight: "60vh", pointerEvents: "auto" };
+const sideStyle = {
   top: "3.125rem",
   height: "auto",
   bottom: 0,
@@ -37,55 +37,75 @@ const beside = {
   borderRadius: "16px 0 0 0",
   pointerEvents: "auto",
 };
-/** What it moves in, cut off at the bar, behind which it goes down. Scrolled on its way, it would stay out of place. */
-const aboveBar = { position: "absolute", inset: "auto 0 100%", overflow: "clip", pointerEvents: "none" };
+/**
+ * Style of the box around a sheet above the filter bar. The sheet slides out at the bottom of the box, which clips it
+ * there. With `overflow: hidden` a scroll during the animation would leave the sheet displaced.
+ */
+const aboveBarBoxStyle = { position: "absolute", inset: "auto 0 100%", overflow: "clip", pointerEvents: "none" };
 
-/** Messages give way when it has come or gone. With reduced motion it does so at once, and no transition ends. */
-const tellStill = () => void document.dispatchEvent(new Event("transitionend"));
+/**
+ * Lets the toasts update their position after the sheet has opened or closed. With reduced motion the browser itself
+ * sends no `transitionend`.
+ */
+const notifyToasts = () => void document.dispatchEvent(new Event("transitionend"));
 
-/** A sheet from the bottom edge, or at the right where there is room. `SheetTabs` go first in it. */
-export const Sheet = observer(({ open, onClose, height, onBar = false, label, children }: Props) => {
-  const isWide = useMediaQuery(standsFrom);
-  // Beside the browser there is room for the list only.
-  const stands = isWide && !(onBar && find("WebViewProvider")?.webViewSplitActive);
-  const isOfPage = stands || onBar;
-  // The sheet itself stays in the page; what is in it costs nothing while nobody sees it.
-  const [isGone, setIsGone] = useState(!open);
-  /** Its place in the page. It may be wanted as soon as it is there: opened before, it would lie outside the screen. */
-  const [place, setPlace] = useState<HTMLElement | null>(null);
-  const look = stands ? beside : onBar ? onTheBar : below;
+/**
+ * Shows options for a page, such as sorting and filters, in a panel.
+ *
+ * On phones and small windows the sheet slides in from the bottom edge. On wide windows it stands at the right edge
+ * beside its page. `src/widgets/list_sheet/` has the parts for sheets that sort and filter a list. `SheetTabs` go first
+ * in the sheet.
+ */
+export const Sheet = observer(({ open, onClose, height, isAboveBar = false, label, children }: Props) => {
+  const isWide = useMediaQuery(wideWindowQuery);
+  // In split screen the app's half is too narrow for a list with a sheet beside it.
+  const isBesidePage = isWide && !(isAboveBar && find("WebViewProvider")?.webViewSplitActive);
+  const isInsidePage = isBesidePage || isAboveBar;
+  // After the closing animation only the content is removed. The sheet itself stays mounted.
+  const [isFullyClosed, setIsFullyClosed] = useState(!open);
+  /**
+   * The element that contains the sheet. The sheet opens only once this element exists, else it would be rendered
+   * outside of the page.
+   */
+  const [container, setContainer] = useState<HTMLElement | null>(null);
+  const paperStyle = isBesidePage ? sideStyle : isAboveBar ? aboveBarStyle : bottomStyle;
   return (
-    <div ref={setPlace} className="k-sheet" {...layoutPart("sheet")} data-stands={(stands && open) || undefined}>
+    <div
+      ref={setContainer}
+      className="k-sheet"
+      {...layoutPart("sheet")}
+      data-stands={(isBesidePage && open) || undefined}
+    >
       <SwipeableDrawer
-        anchor={stands ? "right" : "bottom"}
-        hideBackdrop={isOfPage}
+        anchor={isBesidePage ? "right" : "bottom"}
+        hideBackdrop={isInsidePage}
         disableScrollLock
-        disableEnforceFocus={isOfPage}
-        // Beside the list it belongs to its page: it goes with that one, and the list stays in reach of every reader.
-        ModalProps={{ container: isOfPage ? place : undefined }}
-        sx={stands ? { pointerEvents: "none" } : onBar ? aboveBar : undefined}
-        open={open && place !== null}
+        disableEnforceFocus={isInsidePage}
+        // A sheet inside its page is hidden together with the page, and doesn't hide the list from screen readers.
+        ModalProps={{ container: isInsidePage ? container : undefined }}
+        sx={isBesidePage ? { pointerEvents: "none" } : isAboveBar ? aboveBarBoxStyle : undefined}
+        open={open && container !== null}
         onOpen={() => undefined}
         onClose={onClose}
         disableSwipeToOpen
         slotProps={{
           transition: {
-            onEnter: () => setIsGone(false),
-            onEntered: tellStill,
+            onEnter: () => setIsFullyClosed(false),
+            onEntered: notifyToasts,
             onExited() {
-              setIsGone(true);
-              tellStill();
+              setIsFullyClosed(true);
+              notifyToasts();
             },
           },
           paper: {
             "aria-label": label,
-            ...(open && !stands && layoutPart("uncoveredButtons")),
-            sx: { height, bgcolor: "role.second", border: 1, borderColor: "divider", ...look },
+            ...(open && !isBesidePage && layoutPart("uncoveredButtons")),
+            sx: { height, bgcolor: "role.second", border: 1, borderColor: "divider", ...paperStyle },
           },
         }}
       >
-        {!stands && <i className="k-grip" aria-hidden="true" />}
-        {(open || !isGone) && children}
+        {!isBesidePage && <i className="k-grip" aria-hidden="true" />}
+        {(open || !isFullyClosed) && children}
       </SwipeableDrawer>
     </div>
   );

@@ -3,38 +3,51 @@ import { FormRow } from "./form.tsx";
 
 interface Props<T extends number | number[]> {
   label: string;
-  /** What it governs, where the label alone doesn't tell: for those who don't see the row above. */
-  name?: string;
+  /** Name for screen readers, if the label is only clear together with the row above. */
+  accessibleName?: string;
   help?: string;
-  inner?: boolean;
+  isIndented?: boolean;
   value: T;
   min: number;
   max: number;
   step: number;
-  /** The value in words, beside the label. */
-  shown: string;
-  /** The same for each knob while it is moved; without it none is shown. */
-  hint?(value: number): string;
+  /** The value as text, shown beside the label. */
+  valueText: string;
+  /** Returns the text above a knob while the user moves it. Absent: no text. */
+  getKnobText?(value: number): string;
   onChange(value: T): void;
 }
 
-/** A row with a slider, or with a range between two knobs. */
+/** A form row with a slider. An array as value makes a range with two knobs. */
 export function SliderRow<T extends number | number[]>(props: Props<T>) {
-  const { label, name = label, help, inner, value, min, max, step, shown, hint, onChange } = props;
+  const {
+    label,
+    accessibleName = label,
+    help,
+    isIndented,
+    value,
+    min,
+    max,
+    step,
+    valueText,
+    getKnobText,
+    onChange,
+  } = props;
   return (
-    <FormRow label={label} help={help} inner={inner}>
-      <span className="k-t12">{shown}</span>
+    <FormRow label={label} help={help} isIndented={isIndented}>
+      <span className="k-t12">{valueText}</span>
       <Slider
         style={{ width: "45%", margin: "0 10px" }}
         value={value}
         min={min}
         max={max}
         step={step}
-        aria-label={name}
-        getAriaValueText={() => shown}
-        valueLabelDisplay={hint ? "auto" : "off"}
+        aria-label={accessibleName}
+        getAriaValueText={() => valueText}
+        valueLabelDisplay={getKnobText ? "auto" : "off"}
         valueLabelFormat={
-          hint && ((at) => <span style={{ whiteSpace: "pre-line", textAlign: "center" }}>{hint(at)}</span>)
+          getKnobText &&
+          ((at) => <span style={{ whiteSpace: "pre-line", textAlign: "center" }}>{getKnobText(at)}</span>)
         }
         onChange={(_, next) => onChange(next as T)}
       />

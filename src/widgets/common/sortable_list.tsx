@@ -16,36 +16,36 @@ import {
 } from "@dnd-kit/sortable";
 import { mdiDragHorizontalVariant } from "@mdi/js";
 import type { CSSProperties, MouseEvent, ReactNode } from "react";
-import { droppedOn, FingerSensor, PointerSensor } from "./drag_sensors.ts";
+import { getDropTargetId, MouseDragSensor, TouchDragSensor } from "./drag_sensors.ts";
 import { Icon } from "./icon.tsx";
 
 interface Props {
-  /** One for each row, in their order. */
+  /** The ids of the rows, in their order. */
   ids: string[];
-  /** `to` counts in the list without the moved row. */
+  /** `to` is the row's new index, counted without the moved row. */
   onMove(from: number, to: number): void;
   children: ReactNode;
 }
 
-/** Rows that the player sorts: by a long press, by the mouse or from the keyboard. */
+/** List whose rows the user can reorder with a long press, the mouse or the keyboard. */
 export function SortableList({ ids, onMove, children }: Props) {
   const sensors = useSensors(
-    // Sideways movements are left to the rows.
-    useSensor(PointerSensor, { activationConstraint: { distance: { y: 5 }, tolerance: { x: 10 } } }),
-    useSensor(FingerSensor, { activationConstraint: { delay: 250, tolerance: 8 } }),
+    // Leaves sideways movements to the rows, which may use them for swiping.
+    useSensor(MouseDragSensor, { activationConstraint: { distance: { y: 5 }, tolerance: { x: 10 } } }),
+    useSensor(TouchDragSensor, { activationConstraint: { delay: 250, tolerance: 8 } }),
     useSensor(KeyboardSensor, { coordinateGetter: sortableKeyboardCoordinates }),
   );
   const drop = (event: DragEndEvent) => {
-    const [from, to] = [event.active.id, droppedOn(event)].map((id) => ids.indexOf(String(id)));
+    const [from, to] = [event.active.id, getDropTargetId(event)].map((id) => ids.indexOf(String(id)));
     if (to !== -1 && from !== to) onMove(from!, to!);
   };
-  const at = (active: Active, { id }: Pick<Active, "id">) =>
+  const describePosition = (active: Active, { id }: Pick<Active, "id">) =>
     `${active.data.current?.name}: place ${ids.indexOf(String(id)) + 1} of ${ids.length}`;
   const announcements: Announcements = {
-    onDragStart: ({ active }) => at(active, active),
-    onDragOver: ({ active, over }) => at(active, over ?? active),
-    onDragEnd: ({ active, over }) => `Moved. ${at(active, over ?? active)}`,
-    onDragCancel: ({ active }) => `Not moved. ${at(active, active)}`,
+    onDragStart: ({ active }) => describePosition(active, active),
+    onDragOver: ({ active, over }) => describePosition(active, over ?? active),
+    onDragEnd: ({ active, over }) => `Moved. ${describePosition(active, over ?? active)}`,
+    onDragCancel: ({ active }) => `Not moved. ${describePosition(active, active)}`,
   };
   return (
     <DndContext sensors={sensors} collisionDetection={closestCenter} onDragEnd={drop} accessibility={{ announcements }}>
@@ -56,7 +56,7 @@ export function SortableList({ ids, onMove, children }: Props) {
   );
 }
 
-/** For the row: spread `row` on its element and put `handle` at its end. */
+/** Makes a row sortable. The row spreads `row` on its element and places `handle` at its end. */
 export function useSortableRow(id: string, name: string) {
   const { setNodeRef, setActivatorNodeRef, attributes, listeners, transform, transition, isDragging } = useSortable({
     id,
@@ -70,7 +70,7 @@ export function useSortableRow(id: string, name: string) {
     boxShadow: isDragging ? "var(--mui-lift-float)" : undefined,
     touchAction: "pan-y",
     userSelect: "none",
-    // An iPhone knows only this one, and would select the words under the finger.
+    // iPhones support only this prefixed property. Without it, a long press would select text.
     WebkitUserSelect: "none",
   };
   const handle = (
@@ -85,7 +85,7 @@ export function useSortableRow(id: string, name: string) {
       <Icon path={mdiDragHorizontalVariant} />
     </button>
   );
-  // A menu of the phone's own would end the drag that a long press begins.
+  // The browser's context menu would end the drag that a long press has started.
   const onContextMenu = (event: MouseEvent) => event.preventDefault();
   return { isDragging, handle, row: { ref: setNodeRef, style, onContextMenu, ...listeners } };
 }

@@ -4,20 +4,20 @@ import { observer } from "mobx-react-lite";
 import { find } from "../../config/registry.ts";
 import { IconButton } from "./icon_button.tsx";
 
-/** There is room for the app and the browser side by side. */
-export const useRoomForBoth = () => useMediaQuery("(min-width: 800px)", { noSsr: true });
+/** Returns whether the window is wide enough for the app and the browser side by side. */
+export const useCanSplitScreen = () => useMediaQuery("(min-width: 800px)", { noSsr: true });
 
-/** Sets the browser beside the app; pressed, it ends that. */
+/** Toggles split screen, which shows the browser beside the app. */
 export const SplitScreenButton = observer(() => {
   const browser = find("WebViewProvider");
-  const roomy = useRoomForBoth();
-  if (!browser || !roomy) return null;
+  const canSplit = useCanSplitScreen();
+  if (!browser || !canSplit) return null;
   const { webViewSplitActive: active, splitScreenSide } = browser;
   return (
     <IconButton
       path={mdiViewSplitVertical}
       label="Split screen"
-      word
+      caption
       pressed={active}
       onTap={() => browser.chooseSplitScreen(active ? "off" : splitScreenSide)}
     />

@@ -4,7 +4,7 @@ import { type ReactNode, useState } from "react";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "./icon.tsx";
 
-/** First load of a whole page. Later refreshes never clear the page. */
+/** Shown while a page loads its data for the first time. Later refreshes keep the old data visible. */
 export function Loading({ text = "Loading..." }: { text?: string }) {
   return (
     <section className="k-none" role="status">
@@ -16,8 +16,8 @@ export function Loading({ text = "Loading..." }: { text?: string }) {
   );
 }
 
-/** In place of a page whose own file is still on its way: on a slow line the first tap on something needs its sign, too. */
-export function PageComes() {
+/** Shown in place of a page whose code is still loading, which can take seconds on a slow connection. */
+export function LoadingPage() {
   return (
     <div className="k-page k-late">
       <Loading />
@@ -25,20 +25,20 @@ export function PageComes() {
   );
 }
 
-/** Grey bars where a card's content will stand. */
-export function Ghost({ rows = 3 }: { rows?: number }) {
+/** Grey bars in place of a card's content while it loads. */
+export function Skeleton({ rows = 3 }: { rows?: number }) {
   return (
     <div role="status" aria-label="Loading">
       {Array.from({ length: rows }, (_, row) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: the rows are alike and never move
+        // biome-ignore lint/suspicious/noArrayIndexKey: the rows are identical and never change their order
         <i key={row} className="k-ghost" />
       ))}
     </div>
   );
 }
 
-/** One line under the bar: how old the figures on the page are, and why. */
-export function Stale({ text, children }: { text: ReactNode; children?: ReactNode }) {
+/** A line below the app bar that says how old the page's data is, and why. */
+export function StaleNotice({ text, children }: { text: ReactNode; children?: ReactNode }) {
   return (
     <p className="k-stale" role="status">
       <Icon path={mdiLanDisconnect} size="s" className="k-orange" />
@@ -48,8 +48,8 @@ export function Stale({ text, children }: { text: ReactNode; children?: ReactNod
   );
 }
 
-/** Nothing there yet: an icon, the sentence, the one button that helps. */
-export function Empty({ icon, text, children }: { icon: string; text: string; children?: ReactNode }) {
+/** Shown when a page has no content yet: an icon, a text, and a button to add something. */
+export function EmptyMessage({ icon, text, children }: { icon: string; text: string; children?: ReactNode }) {
   return (
     <section className="k-none">
       <Icon path={icon} size="xl" />
@@ -59,8 +59,8 @@ export function Empty({ icon, text, children }: { icon: string; text: string; ch
   );
 }
 
-/** A page that couldn't load: what went wrong in red, then in the game's own words; the one way out is outlined. */
-export function Problem({ title = "OOPS!", text, icon = mdiLanDisconnect, children }: ProblemProps) {
+/** Shown in place of a page that couldn't load: an icon, a red title, the reason, and usually a button to try again. */
+export function ErrorMessage({ title = "OOPS!", text, icon = mdiLanDisconnect, children }: ErrorMessageProps) {
   return (
     <section className="k-none" role="alert">
       <Icon path={icon} size="xl" />
@@ -71,15 +71,15 @@ export function Problem({ title = "OOPS!", text, icon = mdiLanDisconnect, childr
   );
 }
 
-interface ProblemProps {
+interface ErrorMessageProps {
   title?: string;
   text?: string;
   icon?: string;
   children?: ReactNode;
 }
 
-/** The same inside a card: one orange line. */
-export function CardProblem({ text }: { text: string }) {
+/** An error message inside a card, in one orange line. */
+export function CardErrorMessage({ text }: { text: string }) {
   return (
     <p className="k-orange k-line" role="alert">
       <Icon path={mdiAlert} />
@@ -90,20 +90,20 @@ export function CardProblem({ text }: { text: string }) {
 
 interface TryAgainProps {
   run(): Promise<unknown>;
-  /** For the log. */
-  what: string;
+  /** Name of the request in the log. */
+  requestName: string;
   variant?: "outlined" | "text";
 }
 
-/** The way out of a problem. It answers the tap at once, however long the game takes. */
-export function TryAgain({ run, what, variant = "outlined" }: TryAgainProps) {
+/** Button that repeats a failed request. It shows "Loading..." until the request has ended. */
+export function TryAgainButton({ run, requestName, variant = "outlined" }: TryAgainProps) {
   const [isBusy, setIsBusy] = useState(false);
   const again = async () => {
     setIsBusy(true);
     await run().finally(() => setIsBusy(false));
   };
   return (
-    <Button variant={variant} disabled={isBusy} onClick={() => unawaited(again, what)}>
+    <Button variant={variant} disabled={isBusy} onClick={() => unawaited(again, requestName)}>
       {isBusy ? "Loading..." : "Try again"}
     </Button>
   );

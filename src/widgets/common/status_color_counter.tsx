@@ -2,11 +2,11 @@ import { mdiAirplane, mdiHandcuffs, mdiHospital } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { type CSSProperties, useEffect } from "react";
 import { find } from "../../config/registry.ts";
-import { two } from "../../utils/numbers.ts";
+import { twoDigits } from "../../utils/numbers.ts";
 import { Icon } from "./icon.tsx";
-import { useOnClock } from "./use_now.ts";
+import { useClockValue } from "./use_clock_value.ts";
 
-const stays = {
+const stateLooks = {
   ok: null,
   hospital: { name: "Hospital", icon: mdiHospital, fill: "var(--mui-fill-hospital)" },
   jail: { name: "Jail", icon: mdiHandcuffs, fill: "var(--mui-fill-jail)" },
@@ -14,23 +14,24 @@ const stays = {
 };
 
 /**
- * Beside the ways into the browser: how long the player's hospital, jail or flight still lasts, "1:04:09", under an hour
- * "04:09", in the colour of that. Nothing when it is over, or when the player doesn't want it.
+ * Counts down the user's remaining time in hospital, in jail or in flight, as "1:04:09" or "04:09", in the colour of
+ * that state. Stands beside the buttons that open the browser. Hidden when the time is over or the user has turned the
+ * counter off.
  */
 export const StatusColorCounter = observer(() => {
-  const own = find("OwnStatusController");
-  const isWanted = own?.statusColorWidgetEnabled ?? false;
-  useEffect(() => (isWanted ? own?.startStatusColorRequests() : undefined), [own, isWanted]);
-  const until = isWanted ? (own?.statusUntil ?? 0) : 0;
-  const left = useOnClock((now) => Math.max(0, Math.ceil(until - now / 1000)));
-  const stay = stays[own?.statusColor ?? "ok"];
-  if (left === 0 || !stay) return null;
+  const status = find("OwnStatusController");
+  const isEnabled = status?.statusColorWidgetEnabled ?? false;
+  useEffect(() => (isEnabled ? status?.startStatusColorRequests() : undefined), [status, isEnabled]);
+  const until = isEnabled ? (status?.statusUntil ?? 0) : 0;
+  const left = useClockValue((now) => Math.max(0, Math.ceil(until - now / 1000)));
+  const look = stateLooks[status?.statusColor ?? "ok"];
+  if (left === 0 || !look) return null;
   const hours = Math.floor(left / 3600);
-  const rest = `${two(Math.floor(left / 60) % 60)}:${two(left % 60)}`;
+  const rest = `${twoDigits(Math.floor(left / 60) % 60)}:${twoDigits(left % 60)}`;
   return (
-    <span className="k-counter k-stay" style={{ "--state": stay.fill } as CSSProperties}>
-      <Icon path={stay.icon} label={stay.name} />
-      <b aria-hidden="true">{stay.name}</b>
+    <span className="k-counter k-stay" style={{ "--state": look.fill } as CSSProperties}>
+      <Icon path={look.icon} label={look.name} />
+      <b aria-hidden="true">{look.name}</b>
       {hours > 0 ? `${hours}:${rest}` : rest}
     </span>
   );

@@ -5,14 +5,14 @@ import type { StorageState } from "../../platform/stores.ts";
 import { layoutPart } from "../../utils/layout_parts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
-const troubles = {
+const troubleMessages = {
   full: "Your newest changes aren't stored yet: your computer's disk is full. Make some room there. Until then, leave Zendra Kuvo running, or they are lost.",
   refused:
     "Your newest changes aren't stored yet: Zendra Kuvo may not write into its data folder. Allow it on your computer. Until then, leave Zendra Kuvo running, or they are lost.",
   away: "Your newest changes aren't stored yet: your computer can't write into Zendra Kuvo's data folder just now. Until it can, leave Zendra Kuvo running, or they are lost.",
 };
 
-/** Stays while what the player changes can't be stored, and tells of what was damaged. */
+/** Warns while the user's changes can't be stored. Otherwise lists stored files that were damaged. */
 export function StorageNotice() {
   const [state, setState] = useState<StorageState>({ trouble: null, unreadable: [] });
   useEffect(() => {
@@ -25,7 +25,7 @@ export function StorageNotice() {
   if (trouble) {
     return (
       <p className="k-storage" {...layoutPart("storageNotice")} role="status">
-        {troubles[trouble]}
+        {troubleMessages[trouble]}
       </p>
     );
   }

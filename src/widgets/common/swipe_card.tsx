@@ -4,48 +4,51 @@ import { type PointerEvent, type ReactNode, useState, type WheelEvent } from "re
 import { Icon } from "./icon.tsx";
 import { IconButton } from "./icon_button.tsx";
 import { MenuButton } from "./menu_button.tsx";
-import { type Side, useSwipe } from "./use_swipe.ts";
+import { type SwipeSide, useCardSwipe } from "./use_card_swipe.ts";
 
 export interface CardAction {
   path: string;
   label: string;
-  /** Fills its part of the pane. */
+  /** Background colour of the action's button. */
   color: string;
   run(): void;
 }
 
 interface Props {
-  /** Whose card it is. */
+  /** Name of the player or item on the card, for screen readers. */
   name: string;
-  /** They come from the left, the others from the right. */
-  start?: readonly CardAction[];
-  end?: readonly CardAction[];
+  /** `startActions` are the actions at the left edge, `endActions` those at the right edge. */
+  startActions?: readonly CardAction[];
+  endActions?: readonly CardAction[];
   children: ReactNode;
 }
 
-const fromTheLeft: readonly (Side | null)[] = ["start", null, "end"];
-/** A trackpad goes on telling of a push for a while: it moves a card by one side only. */
+const sidesFromLeft: readonly (SwipeSide | null)[] = ["start", null, "end"];
+/** Wheel events with shorter pauses belong to the same trackpad swipe, which opens or closes only one side. */
 const wheelPauseMs = 150;
 let wheeledAt = 0;
 
-/** Then a `CardMenu` shows what a finger uncovers. */
-const hasMenu = () => window.matchMedia("(any-hover: hover)").matches;
+/**
+ * Returns whether the device has a mouse. `CardMenu` then offers the actions that are uncovered by a swipe on touch
+ * screens.
+ */
+const hasMouse = () => window.matchMedia("(any-hover: hover)").matches;
 
-/** How much of the card gives way to them. */
-const partOf = (actions: readonly CardAction[]) => Math.min(actions.length, 2) / 4;
+/** Returns how far the card moves aside for its actions, as a fraction of its width. */
+const getSwipeFraction = (actions: readonly CardAction[]) => Math.min(actions.length, 2) / 4;
 
 /**
- * A card that is pushed aside by a finger, or two on a trackpad. Beside a mouse a `CardMenu` has the same actions; without
- * one a keyboard's Tab uncovers them.
+ * A card that the user swipes sideways to uncover actions, with a finger or on a trackpad. For mouse users, `CardMenu`
+ * offers the same actions. On devices without a mouse, a keyboard's Tab key uncovers them.
  */
-export function SwipeCard({ name, start = [], end = [], children }: Props) {
-  const [open, setOpen] = useState<Side | null>(null);
-  const parts = { start: partOf(start), end: partOf(end) };
-  const { shift, handlers } = useSwipe({ open, onOpen: setOpen, ...parts });
+export function SwipeCard({ name, startActions = [], endActions = [], children }: Props) {
+  const [open, setOpen] = useState<SwipeSide | null>(null);
+  const parts = { start: getSwipeFraction(startActions), end: getSwipeFraction(endActions) };
+  const { shift, handlers } = useCardSwipe({ open, onOpen: setOpen, ...parts });
   const resting = open && `${(open === "start" ? 100 : -100) * parts[open]}%`;
   const to = shift === null ? resting : `${shift}px`;
   const onPointerDown = (event: PointerEvent) => {
-    // A chart in the card has the finger for itself.
+    // Charts in a card handle touches themselves.
     const isFree = event.pointerType !== "mouse" && !(event.target as Element).closest("figure");
     if (isFree) handlers.onPointerDown(event);
   };
@@ -53,20 +56,20 @@ export function SwipeCard({ name, start = [], end = [], children }: Props) {
     const isSame = timeStamp - wheeledAt < wheelPauseMs;
     wheeledAt = timeStamp;
     if (isSame || Math.abs(deltaX) <= Math.abs(deltaY)) return;
-    const next = fromTheLeft[fromTheLeft.indexOf(open) + Math.sign(deltaX)];
+    const next = sidesFromLeft[sidesFromLeft.indexOf(open) + Math.sign(deltaX)];
     if (next === null || (next && parts[next] > 0)) setOpen(next);
   };
-  const isInMenu = hasMenu();
+  const hasCardMenu = hasMouse();
   const act = (run: () => void) => {
     setOpen(null);
     run();
   };
-  const pane = (side: Side, actions: readonly CardAction[]) =>
+  const pane = (side: SwipeSide, actions: readonly CardAction[]) =>
     actions.length > 0 && (
       <div
         className={`k-pane ${side}`}
         style={{ width: `${parts[side] * 100}%` }}
-        aria-hidden={isInMenu}
+        aria-hidden={hasCardMenu}
         onFocus={() => setOpen(side)}
         onBlur={() => setOpen(null)}
       >
@@ -74,7 +77,7 @@ export function SwipeCard({ name, start = [], end = [], children }: Props) {
           <button
             key={path}
             type="button"
-            tabIndex={isInMenu ? -1 : undefined}
+            tabIndex={hasCardMenu ? -1 : undefined}
             aria-label={`${label}: ${name}`}
             className="k-tap"
             style={{ background: color }}
@@ -89,19 +92,19 @@ export function SwipeCard({ name, start = [], end = [], children }: Props) {
   return (
     <div className="k-swipe" {...handlers} onPointerDown={onPointerDown} onWheel={onWheel}>
       <div className={shift === null ? "still" : ""} style={to ? { transform: `translateX(${to})` } : undefined}>
-        {pane("start", start)}
+        {pane("start", startActions)}
         {children}
-        {pane("end", end)}
+        {pane("end", endActions)}
       </div>
     </div>
   );
 }
 
-/** What can be done with the card, where there is no finger to swipe with. */
+/** Menu with the actions of a `SwipeCard`, for devices with a mouse. */
 export function CardMenu({ name, actions }: { name: string; actions: readonly CardAction[] }) {
   const [first, ...others] = actions;
-  // Long lists are drawn the faster.
-  if (!first || !hasMenu()) return null;
+  // Touch devices don't need the menu. Long lists render faster without it.
+  if (!first || !hasMouse()) return null;
   return (
     <span className="k-card-menu">
       {others.length === 0 ? (

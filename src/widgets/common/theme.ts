@@ -19,33 +19,36 @@ declare module "@mui/material/styles" {
   }
 }
 
-// Material UI completes only its own light and dark palettes.
+// Material UI completes missing colours only in its own schemes, "light" and "dark".
 const { light, dark, ...own } = tokens.colorSchemes;
-const whole = Object.entries(own).map(([name, { palette }]) => [
+const completeSchemes = Object.entries(own).map(([name, { palette }]) => [
   name,
   { palette: createTheme({ palette } as ThemeOptions).palette },
 ]);
 
-/** Where dialogs open. They hide all else in it from screen readers: what is said over them stands outside. */
-export const dialogPlace = () => document.getElementById("app") ?? document.body;
+/**
+ * Returns the element in which dialogs are rendered. An open dialog hides everything else in this element from screen
+ * readers, so toasts are rendered outside of it.
+ */
+export const getDialogContainer = () => document.getElementById("app") ?? document.body;
 
-const dialogs: ThemeOptions = {
+const dialogOptions: ThemeOptions = {
   components: {
     MuiModal: {
-      defaultProps: { container: dialogPlace },
-      // While one closes, taps and "back" are already for what lies below it.
+      defaultProps: { container: getDialogContainer },
+      // While a dialog closes, taps and "back" already go to the content below.
       styleOverrides: {
         root: { variants: [{ props: { open: false }, style: { pointerEvents: "none", "--closes": 1 } }] },
       },
     },
-    MuiPopover: { defaultProps: { container: dialogPlace } },
-    // Some readers would take a dialog that calls itself modal for all there is.
+    MuiPopover: { defaultProps: { container: getDialogContainer } },
+    // Some screen readers skip everything outside of a modal dialog, including toasts.
     MuiDialog: { defaultProps: { "aria-modal": false } },
     MuiDrawer: { defaultProps: { slotProps: { paper: { "aria-modal": false } } } },
   },
 };
 
 export const theme = createTheme(
-  { ...tokens, colorSchemes: { light, dark, ...Object.fromEntries(whole) } } as ThemeOptions,
-  dialogs,
+  { ...tokens, colorSchemes: { light, dark, ...Object.fromEntries(completeSchemes) } } as ThemeOptions,
+  dialogOptions,
 );

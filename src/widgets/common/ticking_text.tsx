@@ -1,11 +1,11 @@
-import { useOnClock } from "./use_now.ts";
+import { useClockValue } from "./use_clock_value.ts";
 
 /**
- * A text that changes each second. It stands in a room that only its form decides, all figures being as wide, so that
- * the browser lays out nothing around it anew.
+ * A text that changes every second, such as a countdown. It reserves a width that depends only on its number of digits,
+ * so that the browser doesn't lay out the page again each second.
  */
-export function TickingText({ read }: { read(now: number): string }) {
-  const text = useOnClock(read);
+export function TickingText({ read: getText }: { read(now: number): string }) {
+  const text = useClockValue(getText);
   return (
     <span className="k-ticking" data-room={text.replace(/\d/g, "0")}>
       <span>{text}</span>

@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { clearRegistry } from "../../config/registry.ts";
 import { KuvoDialog } from "./kuvo_dialog.tsx";
 import { theme } from "./theme.ts";
-import Toasts, { dismissPassingToasts, dismissToasts, drawToast } from "./toasts.tsx";
+import Toasts, { addToast, dismissTimedToasts, dismissToasts } from "./toasts.tsx";
 
 beforeEach(() => {
   clearRegistry();
@@ -20,16 +20,16 @@ afterEach(() => {
 });
 
 const later = (ms: number) => act(() => vi.advanceTimersByTime(ms));
-const say = (text: string, more = {}) => act(() => drawToast({ text, ...more }));
+const say = (text: string, more = {}) => act(() => addToast({ text, ...more }));
 const shown = () => screen.queryAllByRole("status").map(({ textContent }) => textContent);
 
-test("they come into a place that a screen reader knows already", () => {
+test("adds toasts to a live region that screen readers know already", () => {
   const known = document.querySelector("[aria-live=polite]");
   say("Added Ann");
   expect(known?.contains(screen.getByRole("status"))).toBe(true);
 });
 
-test("a wipe takes it away, but not a finger that was down before it came", () => {
+test("a swipe closes a toast, unless the finger was down before the toast appeared", () => {
   say("Off", { seconds: 9, action: { text: "Undo", run: () => undefined } });
   const toast = screen.getByRole("status");
   fireEvent.pointerUp(toast, { clientX: 200, clientY: 800 });
@@ -41,7 +41,7 @@ test("a wipe takes it away, but not a finger that was down before it came", () =
   expect(shown()).toEqual([]);
 });
 
-test("a few messages at a time, each once; what has a button or waits for its end stays beside them", () => {
+test("limits the number of short messages and shows each once; toasts with a button or without a time limit stay", () => {
   say("Requesting", { seconds: null });
   say("A waste", { seconds: 9, content: <p role="status">A waste</p> });
   say("Hidden", { seconds: 9, action: { text: "Undo", run: () => undefined } });
@@ -53,19 +53,19 @@ test("a few messages at a time, each once; what has a button or waits for its en
   act(() => screen.getByText("Undo").click());
   later(300);
   expect(shown()).toEqual(["Requesting", "A waste"]);
-  act(dismissPassingToasts);
+  act(dismissTimedToasts);
   later(300);
   expect(shown()).toEqual(["Requesting"]);
 });
 
-test("what no longer holds goes when its opposite is said", () => {
-  say("Drugs notification set", { about: "drugs" });
-  say("Energy notification set", { about: "energy" });
-  say("Drugs notification cancelled!", { about: "drugs" });
+test("a toast replaces an earlier one about the same subject", () => {
+  say("Drugs notification set", { subject: "drugs" });
+  say("Energy notification set", { subject: "energy" });
+  say("Drugs notification cancelled!", { subject: "drugs" });
   expect(shown()).toEqual(["Energy notification set", "Drugs notification cancelled!"]);
 });
 
-test("what comes up while nobody looks waits for the player", () => {
+test("a toast that appears while the app is hidden stays until the user has returned", () => {
   const hidden = vi.spyOn(document, "hidden", "get").mockReturnValue(true);
   say("The chain is about to end");
   later(60_000);
@@ -78,7 +78,7 @@ test("what comes up while nobody looks waits for the player", () => {
   expect(shown()).toHaveLength(0);
 });
 
-test("over a dialog they are in reach of screen readers, the app below isn't", () => {
+test("screen readers reach a toast over a dialog, but not the app below", () => {
   const app = document.body.appendChild(document.createElement("div"));
   app.id = "app";
   render(

@@ -5,24 +5,26 @@ import { type CSSProperties, isValidElement, useLayoutEffect, useRef } from "rea
 import { createPortal } from "react-dom";
 import { find } from "../../config/registry.ts";
 import { layoutPart, layoutPartSelector } from "../../utils/layout_parts.ts";
-import { cssColor } from "../../utils/stored_color.ts";
-import { isOverBy, type ToastRequest, toastColors } from "../../utils/toasts.ts";
+import { toCssColor } from "../../utils/stored_color.ts";
+import { isReplacedBy, type ToastRequest, toastColors } from "../../utils/toasts.ts";
 import { browserBarsBelow } from "../webviews/screen/sizes.ts";
-import { Guard } from "./guard.tsx";
-import { dialogPlace } from "./theme.ts";
-import { useWipe } from "./use_wipe.ts";
+import { ErrorBoundary } from "./error_boundary.tsx";
+import { getDialogContainer } from "./theme.ts";
+import { useSwipeAway } from "./use_swipe_away.ts";
 
 interface Toast extends ToastRequest {
   id: number;
-  isLeaving: boolean;
+  isClosing: boolean;
 }
 
-/** As many as can be read; what has buttons or waits for its end stays beside them. */
-const mostPassing = 3;
-const leavingMs = 200;
+/**
+ * Maximum number of short messages at a time. Toasts with a button, a view of their own or no time limit don't count.
+ */
+const maxShortToasts = 3;
+const closingMs = 200;
 
 class ToastList {
-  /** The newest is the last. */
+  /** Oldest first. */
   shown: readonly Toast[] = [];
   private _ids = 0;
 
@@ -30,28 +32,28 @@ class ToastList {
     makeAutoObservable(this, { shown: observableRef }, { autoBind: true });
   }
 
-  /** Returns how to close it. */
+  /** Shows a toast and returns a function that closes it. */
   add(request: ToastRequest): () => void {
     const id = ++this._ids;
-    // Said again, it is no second message.
-    const isAgain = (one: Toast) => isPassing(one) && one.text === request.text && one.title === request.title;
-    const others = this.shown.filter((one) => !isAgain(one) && !isOverBy(request, one));
-    this.shown = [...others, { ...request, id, isLeaving: false }];
-    for (const old of this.shown.filter(isPassing).slice(0, -mostPassing)) this.close(old.id);
+    // The same text again replaces the toast that shows it already.
+    const isAgain = (one: Toast) => isShortToast(one) && one.text === request.text && one.title === request.title;
+    const others = this.shown.filter((one) => !isAgain(one) && !isReplacedBy(request, one));
+    this.shown = [...others, { ...request, id, isClosing: false }];
+    for (const old of this.shown.filter(isShortToast).slice(0, -maxShortToasts)) this.close(old.id);
     if (request.seconds !== null) this._closeLater(id, (request.seconds ?? 3) * 1000);
     return () => this.close(id);
   }
 
   close(id: number) {
-    if (!this.shown.some((one) => one.id === id && !one.isLeaving)) return;
-    this.shown = this.shown.map((one) => (one.id === id ? { ...one, isLeaving: true } : one));
-    setTimeout(() => this._remove(id), leavingMs);
+    if (!this.shown.some((one) => one.id === id && !one.isClosing)) return;
+    this.shown = this.shown.map((one) => (one.id === id ? { ...one, isClosing: true } : one));
+    setTimeout(() => this._remove(id), closingMs);
   }
   closeAll() {
     for (const { id } of this.shown) this.close(id);
   }
-  /** But for those that wait for the player. */
-  closePassing() {
+  /** Closes all toasts except those without a time limit. */
+  closeTimed() {
     for (const { id, seconds } of this.shown) if (seconds !== null) this.close(id);
   }
 
@@ -59,7 +61,7 @@ class ToastList {
     this.shown = this.shown.filter((one) => one.id !== id);
   }
 
-  /** What comes up while the page is hidden waits for the player. */
+  /** Closes a toast after this time. While the app is hidden, the time starts again when the user returns. */
   private _closeLater(id: number, ms: number) {
     setTimeout(() => {
       if (!document.hidden) this.close(id);
@@ -68,95 +70,109 @@ class ToastList {
   }
 }
 
-const isPassing = ({ seconds, action, content, isLeaving }: Toast) =>
-  seconds !== null && !action && !content && !isLeaving;
+const isShortToast = ({ seconds, action, content, isClosing }: Toast) =>
+  seconds !== null && !action && !content && !isClosing;
 
 const toasts = new ToastList();
-export const drawToast = toasts.add;
+export const addToast = toasts.add;
 export const dismissToasts = toasts.closeAll;
-export const dismissPassingToasts = toasts.closePassing;
+export const dismissTimedToasts = toasts.closeTimed;
 
-/** Beside the app: an open dialog hides the rest of that from screen readers. */
+/**
+ * Shows the app's short messages ("toasts").
+ *
+ * Any code can show one with `showToast` (`src/utils/toasts.ts`), or with `showBrowserToast` for what the user does in
+ * the in-app browser. A toast with a `subject` replaces an earlier one about the same subject, such as "set" and then
+ * "cancelled". Toasts with `atTop` are for urgent news and appear at the upper edge over everything. `copyText` copies
+ * a text and shows a toast with the result.
+ *
+ * Toasts are rendered outside of the app's root element, because an open dialog hides everything in there from screen
+ * readers.
+ */
 const Toasts = () =>
   createPortal(
     <>
-      <Stacks />
-      <TopStack />
+      <ToastStacks />
+      <TopToastStack />
     </>,
     document.body,
   );
 
-/** Where the toasts appear: above the bars, in the middle of what they speak of. */
-const Stacks = observer(() => {
+/** The toasts at the lower edge. In split screen, toasts about the browser appear on the browser's side. */
+const ToastStacks = observer(() => {
   const browser = find("WebViewProvider");
   const shown = toasts.shown.filter(({ atTop }) => !atTop);
-  if (!browser?.webViewSplitActive) return <Stack list={shown} side="0 0" />;
+  if (!browser?.webViewSplitActive) return <ToastStack list={shown} side="0 0" />;
   const [left, right] = ["0 50%", "50% 0"] as const;
   const isLeft = browser.splitScreenPosition === "left";
   return (
     <>
-      <Stack list={shown.filter(({ ofBrowser }) => !ofBrowser)} side={isLeft ? right : left} />
-      <Stack list={shown.filter(({ ofBrowser }) => ofBrowser)} side={isLeft ? left : right} />
+      <ToastStack list={shown.filter(({ isAboutBrowser }) => !isAboutBrowser)} side={isLeft ? right : left} />
+      <ToastStack list={shown.filter(({ isAboutBrowser }) => isAboutBrowser)} side={isLeft ? left : right} />
     </>
   );
 });
 export default Toasts;
 
-const TopStack = observer(() => (
+const TopToastStack = observer(() => (
   <div className="k-toasts k-at-top" {...layoutPart("movingItems")}>
-    {toasts.shown.filter(({ atTop }) => atTop).map(drawn)}
+    {toasts.shown.filter(({ atTop }) => atTop).map(renderToast)}
   </div>
 ));
 
-/** The bars of the app's own pages. */
-const appBarsBelow = 50;
-/** What phones without a button keep free at their lower edge: all bars stand above it. */
-const edgeBelow = () =>
+/** Height in pixels of the bars at the lower edge of the app's own pages. */
+const appBarHeight = 50;
+/** Height in pixels of the system's gesture bar on phones. The app's bars stand above it. */
+const getGestureBarHeight = () =>
   Number.parseFloat(getComputedStyle(document.documentElement).getPropertyValue("--inset-bottom")) || 0;
 const gap = 8;
-/** As in the styles. */
+/** Duration of the transition in toasts.css. */
 const glideMs = 200;
-/** What the player is likely to need next: in dialogs, and wherever a view says so of itself. */
-const keptFree = `.MuiDialogActions-root, .MuiDialog-root :is(input, textarea):focus, ${layoutPartSelector("uncoveredButtons")}`;
+/**
+ * Elements that toasts must not cover: buttons and the focused field of a dialog, and whatever views mark as
+ * `uncoveredButtons`.
+ */
+const uncoveredSelector = `.MuiDialogActions-root, .MuiDialog-root :is(input, textarea):focus, ${layoutPartSelector("uncoveredButtons")}`;
 
-/** Lifts the toasts over the buttons that they would cover. */
-function settle(stack: HTMLElement) {
+/** Moves a stack of toasts up until it covers no important buttons. */
+function moveAboveButtons(stack: HTMLElement) {
   const { left, right } = stack.getBoundingClientRect();
-  // Its own height still grows when a toast has just come.
+  // The stack's own height is still animated when a toast has just been added.
   const height = Array.from(stack.children, (one) => one.clientHeight + gap).reduce((sum, one) => sum + one, gap);
-  // The notice that nothing can be stored takes its room from the app.
+  // The warning that nothing can be stored stands below the app and makes it smaller.
   const floor =
     document.querySelector(layoutPartSelector("storageNotice"))?.getBoundingClientRect().top ?? window.innerHeight;
-  const lowest = floor - edgeBelow() - Math.max(appBarsBelow, browserBarsBelow());
-  const inTheWay = [...document.querySelectorAll(keptFree)]
-    // A section keeps its open filters while a page lies over it.
+  const lowest = floor - getGestureBarHeight() - Math.max(appBarHeight, browserBarsBelow());
+  const inTheWay = [...document.querySelectorAll(uncoveredSelector)]
+    // A page that lies below another one can still have its filter sheet open.
     .filter((one) => one.checkVisibility() && !one.closest("[inert]"))
     .map((one) => one.getBoundingClientRect())
     .filter((one) => one.left < right && one.right > left)
     .sort((one, other) => other.bottom - one.bottom);
   const end = inTheWay.reduce((end, { top, bottom }) => (top < end && bottom > end - height ? top : end), lowest);
-  // Browsers round parts of a pixel: the style would read otherwise than it was written.
+  // Whole pixels, since browsers round fractions and the comparison below would then always find a difference.
   const bottom = `${Math.ceil(window.innerHeight - Math.max(end, height))}px`;
   if (stack.style.bottom === bottom) return;
   if (stack.style.bottom) stack.dataset.glides = "";
   stack.style.bottom = bottom;
-  // A later way has its own end.
+  // Ends the animation, unless the stack has moved on meanwhile.
   const rest = () => stack.style.bottom === bottom && delete stack.dataset.glides;
   setTimeout(rest, glideMs);
 }
 
-const Stack = observer(({ list, side }: { list: readonly Toast[]; side: string }) => {
+const ToastStack = observer(({ list, side }: { list: readonly Toast[]; side: string }) => {
   const stack = useRef<HTMLDivElement>(null);
   const isEmpty = list.length === 0;
   const hasMenu = find("WebViewProvider")?.verticalMenuIsOpen;
   useLayoutEffect(() => {
     if (isEmpty) return;
-    const follow = () => stack.current && settle(stack.current);
+    const follow = () => stack.current && moveAboveButtons(stack.current);
     const watch = new MutationObserver(follow);
-    watch.observe(dialogPlace(), { childList: true });
+    watch.observe(getDialogContainer(), { childList: true });
     window.addEventListener("resize", follow);
     document.addEventListener("focusin", follow);
-    // The filters of a list glide in and out below it. What is taken away on its way out tells no end.
+    // Filter sheets slide in and out below the toasts. An element that is removed during its transition sends
+    // `transitioncancel`.
     const glides = ["transitionend", "transitioncancel"] as const;
     for (const end of glides) document.addEventListener(end, follow);
     return () => {
@@ -166,12 +182,12 @@ const Stack = observer(({ list, side }: { list: readonly Toast[]; side: string }
       window.removeEventListener("resize", follow);
     };
   }, [isEmpty]);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the browser's menu takes their place
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the browser's menu covers the place of the toasts
   useLayoutEffect(() => {
-    if (list.length > 0) settle(stack.current!);
+    if (list.length > 0) moveAboveButtons(stack.current!);
   }, [list, hasMenu]);
   return (
-    // Of a message that brings a live region of its own many screen readers tell nothing.
+    // The container is the live region: many screen readers skip a live region that is added together with its text.
     <div
       ref={stack}
       className="k-toasts"
@@ -179,45 +195,45 @@ const Stack = observer(({ list, side }: { list: readonly Toast[]; side: string }
       aria-live="polite"
       style={{ insetInline: side }}
     >
-      {list.map(drawn)}
+      {list.map(renderToast)}
     </div>
   );
 });
 
-const drawn = (toast: Toast) => (
-  <div key={toast.id} className={toast.isLeaving ? "leaving" : undefined}>
-    <View {...toast} />
+const renderToast = (toast: Toast) => (
+  <div key={toast.id} className={toast.isClosing ? "leaving" : undefined}>
+    <ToastView {...toast} />
   </div>
 );
 
-function View(toast: Toast) {
+function ToastView(toast: Toast) {
   const { id, text, title, color, textColor, borderColor, content, action, closesOnTap = true } = toast;
-  // A link may be an image's whole content, and pages write what they like: none of it covers the screen.
-  const { mostLines = 16 } = toast;
+  // Texts from web pages can be very long. The limit keeps them from covering the screen.
+  const { maxLines = 16 } = toast;
   const close = () => closesOnTap && toasts.close(id);
-  const wipe = useWipe(close);
+  const wipe = useSwipeAway(close);
   if (isValidElement(content)) {
     return (
-      <Guard name="toast" fallback={() => <div className="k-toast">{text}</div>}>
+      <ErrorBoundary name="toast" fallback={() => <div className="k-toast">{text}</div>}>
         {content}
-      </Guard>
+      </ErrorBoundary>
     );
   }
   const style = {
-    "--c": cssColor(color ?? toastColors.grey),
-    color: textColor === undefined ? undefined : cssColor(textColor),
-    border: borderColor === undefined ? undefined : `2px solid ${cssColor(borderColor)}`,
+    "--c": toCssColor(color ?? toastColors.grey),
+    color: textColor === undefined ? undefined : toCssColor(textColor),
+    border: borderColor === undefined ? undefined : `2px solid ${toCssColor(borderColor)}`,
   } as CSSProperties;
   return (
-    // biome-ignore lint/a11y/useKeyWithClickEvents: it goes by itself, too
+    // biome-ignore lint/a11y/useKeyWithClickEvents: toasts disappear without a click, too
     <div
-      className={isPassing(toast) ? "k-toast k-passing" : "k-toast"}
+      className={isShortToast(toast) ? "k-toast k-passing" : "k-toast"}
       role="status"
       style={style}
       onClick={close}
       {...wipe}
     >
-      <p className="k-clamp" style={{ "--lines": mostLines } as CSSProperties}>
+      <p className="k-clamp" style={{ "--lines": maxLines } as CSSProperties}>
         {title && <b>{title}</b>}
         {text}
       </p>

@@ -2,7 +2,7 @@ import { createEvent, fireEvent, render, screen } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
 import { IconButton } from "./icon_button.tsx";
 
-test("a press is as long as the finger was down, also when the page was too busy to notice; the menu key is one too", () => {
+test("measures a long press by the event times, also on a busy device; the menu key and Shift+F10 count as long presses", () => {
   const [tap, press] = [vi.fn(), vi.fn()];
   render(<IconButton path="" label="Lock" onTap={tap} onLongPress={press} />);
   const target = screen.getByRole("button");

@@ -1,15 +1,15 @@
 import { type KeyboardEvent, type MouseEvent, type PointerEvent, useRef } from "react";
 
-const holdMs = 500;
-const slop = 10;
-/** How long after the finger has left its click may still come. */
-const clickMs = 300;
+const longPressMs = 500;
+const maxMovePx = 10;
+/** The click may follow the end of the touch by up to this time. */
+const maxClickDelayMs = 300;
 
 /**
- * The click that ends a long press falls on whatever lies under the finger by then: what has opened there, or the same
- * element, which may no longer know of the press.
+ * Suppresses the click that ends a long press. It would hit whatever is under the finger by then, such as a dialog that
+ * has just opened.
  */
-function swallowClick(pressed: EventTarget) {
+function suppressClick(pressed: EventTarget) {
   const swallow = (event: Event) => {
     event.preventDefault();
     event.stopPropagation();
@@ -17,27 +17,30 @@ function swallowClick(pressed: EventTarget) {
   const over = new AbortController();
   const once = { capture: true, once: true, signal: over.signal };
   window.addEventListener("click", swallow, once);
-  // A finger's click comes with mouse events before it, and none of them if its touch is answered.
+  // Preventing the default of `touchend` suppresses the emulated mouse events and the click.
   pressed.addEventListener("touchend", (touch) => touch.preventDefault(), { ...once, passive: false });
-  setTimeout(() => over.abort(), clickMs);
-  // The next tap has a click of its own.
+  setTimeout(() => over.abort(), maxClickDelayMs);
+  // A new press means that the old click won't come any more, and the next one must count.
   window.addEventListener("pointerdown", () => over.abort(), once);
 }
 
-/** For whatever acts while the finger is still down: letting go then presses nothing. `pressed`: what it came down on. */
-export function swallowClickOnRelease(pressed: EventTarget) {
+/**
+ * Suppresses the click after an action that fired while the pointer was down. `pressed` is the element on which the
+ * press began.
+ */
+export function suppressClickAfterRelease(pressed: EventTarget) {
   const end = ({ type }: Event) => {
     window.removeEventListener("pointerup", end, true);
     window.removeEventListener("pointercancel", end, true);
-    if (type !== "pointercancel") swallowClick(pressed);
+    if (type !== "pointercancel") suppressClick(pressed);
   };
   window.addEventListener("pointerup", end, true);
   window.addEventListener("pointercancel", end, true);
 }
 
 /**
- * Handlers for an element that answers a long press of finger or mouse, whose click is swallowed. A keyboard has its menu
- * key for that, or Shift and F10.
+ * Returns event handlers for a long press with a finger or the mouse. The click that follows is suppressed. On a
+ * keyboard, the menu key or Shift+F10 does the same.
  */
 export function useLongPress(onLongPress: (() => void) | undefined) {
   const state = useRef({ timer: 0, x: 0, y: 0, since: 0 });
@@ -55,19 +58,19 @@ export function useLongPress(onLongPress: (() => void) | undefined) {
       now.since = event.timeStamp;
       now.timer = window.setTimeout(() => {
         now.timer = 0;
-        swallowClickOnRelease(event.target);
+        suppressClickAfterRelease(event.target);
         onLongPress();
-      }, holdMs);
+      }, longPressMs);
     },
     onPointerMove(event: PointerEvent) {
-      if (Math.hypot(event.clientX - state.current.x, event.clientY - state.current.y) > slop) stop();
+      if (Math.hypot(event.clientX - state.current.x, event.clientY - state.current.y) > maxMovePx) stop();
     },
     onPointerUp(event: PointerEvent) {
-      // On a busy device the finger may be reported sooner than the timer, however long it was down.
-      const wasHeld = state.current.timer !== 0 && event.timeStamp - state.current.since >= holdMs;
+      // On a busy device the release may be handled before the timer fires, even after a long press.
+      const wasHeld = state.current.timer !== 0 && event.timeStamp - state.current.since >= longPressMs;
       stop();
       if (!wasHeld) return;
-      swallowClick(event.target);
+      suppressClick(event.target);
       onLongPress();
     },
     onKeyDown(event: KeyboardEvent) {

@@ -30,7 +30,7 @@ afterEach(async () => {
   await app.end();
 });
 
-/** Whether anybody answers, of the game and of all services. */
+/** Makes the game and all services answer, or fail with status 502. */
 async function answers(on: boolean) {
   for (const name of ["api/", "services/", "cloud/"]) {
     const body = JSON.stringify({ on: name, times: on ? 0 : 1000, answer: "502" });
@@ -46,14 +46,14 @@ test.each<[DrawerSection, ComponentType]>([
   ["awards", AwardsPage],
   ["stockMarket", StockMarketAlertsPage],
   ["alerts", AlertsSettings],
-])("%s that nobody answered for come by themselves once somebody does", async (section, Page) => {
+])("loads the %s page by itself once the services answer again", async (section, Page) => {
   await answers(false);
   act(() => the("DrawerPageState").openSection(section));
   render(<Page />);
   await screen.findByRole("button", { name: "Try again" });
   await answers(true);
   clock.step(31_000);
-  act(() => ticker.beat());
+  act(() => ticker.tick());
   await vi.waitFor(() => expect(screen.queryByRole("button", { name: /Try again|Loading/ })).toBeNull());
   expect(screen.queryByRole("alert")).toBeNull();
 });

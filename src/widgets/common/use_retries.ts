@@ -3,7 +3,10 @@ import { ticker } from "../../utils/clock.ts";
 
 const retrySeconds = 30;
 
-/** Asks again and again while something is missing or old because nobody answered, and the player looks at it. */
-export function useRetries(isDue: boolean, ask: () => unknown) {
-  useEffect(() => (isDue ? ticker.every(retrySeconds, ask) : undefined), [isDue, ask]);
+/**
+ * Calls `load` every 30 seconds while `isDue` is true. For data that couldn't be loaded, on a page that the user is
+ * looking at.
+ */
+export function useRetries(isDue: boolean, load: () => unknown) {
+  useEffect(() => (isDue ? ticker.every(retrySeconds, load) : undefined), [isDue, load]);
 }

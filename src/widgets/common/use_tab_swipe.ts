@@ -1,14 +1,15 @@
 import { type TouchEvent, useRef } from "react";
 
-const far = 60;
+const minSwipePx = 60;
 
-/** Handlers for what lies under a row of tabs: a swipe to the side leads to the next one or the one before. */
+/** Returns touch handlers for the content below a tab bar. A sideways swipe switches to the next or previous tab. */
 export function useTabSwipe<T>(tabs: readonly T[], chosen: T, onChange: (tab: T) => void) {
   const start = useRef<{ clientX: number; clientY: number } | null>(null);
   return {
     onTouchStart({ touches, target, currentTarget }: TouchEvent) {
       const on = target as Element;
-      // Sliders have the finger for themselves, and so has a dialog over the tabs.
+      // Sliders use sideways movements themselves. Touches in a dialog over the tabs also reach this handler through
+      // React, but aren't meant for the tabs.
       const isFree = touches.length === 1 && currentTarget.contains(on) && !on.closest(".MuiSlider-root");
       start.current = isFree ? touches[0]! : null;
     },
@@ -17,7 +18,7 @@ export function useTabSwipe<T>(tabs: readonly T[], chosen: T, onChange: (tab: T)
       const x = changedTouches[0]!.clientX - start.current.clientX;
       const y = changedTouches[0]!.clientY - start.current.clientY;
       start.current = null;
-      if (Math.abs(x) < far || Math.abs(x) < 2 * Math.abs(y)) return;
+      if (Math.abs(x) < minSwipePx || Math.abs(x) < 2 * Math.abs(y)) return;
       const next = tabs[tabs.indexOf(chosen) + (x < 0 ? 1 : -1)];
       if (next !== undefined) onChange(next);
     },

@@ -1,36 +1,41 @@
 import { observer } from "mobx-react-lite";
 import { find, the } from "../../config/registry.ts";
-import { clockText, partsOf, TimeFormatter } from "../../services/time_formatter.ts";
+import { clockText, getTimeParts, TimeFormatter } from "../../services/time_formatter.ts";
 import { TickingText } from "./ticking_text.tsx";
-import { useOnClock } from "./use_now.ts";
+import { useClockValue } from "./use_clock_value.ts";
 
 interface Props {
-  /** The large form of the drawer's head; else two small lines for a bar. */
+  /** The large form for the header of the drawer. Otherwise a small one in two lines for an app bar. */
   large?: boolean;
 }
 
-/** The game's clock, ZCT, which is UTC. A running game event colours it. */
+/**
+ * Shows the game's time, called ZCT, which is UTC. The clock is coloured during a game event, if the setting for that
+ * is on.
+ */
 export const ZctClock = observer(({ large }: Props) => {
   const settings = the("SettingsProvider");
   const { currentTimeFormat, showSecondsInClock, showDateInClock, zctClockHighlightsEvents } = settings;
-  const event = useOnClock((now) => (zctClockHighlightsEvents && find("GameCalendar")?.eventAt(now)) || undefined);
-  const date = useOnClock((now) => {
+  const event = useClockValue(
+    (now) => (zctClockHighlightsEvents && find("GameCalendar")?.getEventTitleAt(now)) || undefined,
+  );
+  const date = useClockValue((now) => {
     if (showDateInClock === "off") return "";
     const texts = new TimeFormatter(new Date(now), currentTimeFormat, "zendraTime");
     return (showDateInClock === "monthfirst" ? texts.formatMonthDay : texts.formatDayMonth).toUpperCase();
   });
   const time = (
     <TickingText
-      read={(now) => clockText(partsOf(new Date(now), "zendraTime"), currentTimeFormat, showSecondsInClock)}
+      read={(now) => clockText(getTimeParts(new Date(now), "zendraTime"), currentTimeFormat, showSecondsInClock)}
     />
   );
-  // The light theme's orange can't be read on its bar.
+  // The light theme's orange isn't readable on its app bar.
   const style = event ? { color: large ? "var(--orange)" : "#ffd699" } : undefined;
   if (large) {
     return (
       <p
         style={{
-          // In large text the date stands below, close to the time.
+          // With large text the date moves to a second line.
           display: "flex",
           flexWrap: "wrap",
           alignItems: "baseline",

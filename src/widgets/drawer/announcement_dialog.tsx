@@ -3,7 +3,7 @@ import Button from "@mui/material/Button";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { useOpenPage } from "../common/open_page.ts";
 
-/** What whoever runs the server tells all players. */
+/** Shows an announcement from the cloud server to all users. */
 export default function AnnouncementDialog({ text }: { text: string }) {
   const { close } = useOpenPage();
   return (

@@ -3,9 +3,9 @@ import Button from "@mui/material/Button";
 import { platform } from "../../platform/platform.ts";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { useOpenPage } from "../common/open_page.ts";
-import { changes } from "./changes.ts";
+import { latestChanges } from "./latest_changes.ts";
 
-/** Shown once after an update. */
+/** Shows what is new, once after an update. */
 export default function ChangelogDialog() {
   const { close } = useOpenPage();
   return (
@@ -16,7 +16,7 @@ export default function ChangelogDialog() {
       actions={<Button onClick={() => close()}>Great!</Button>}
     >
       <ul style={{ paddingLeft: 18, margin: 0, display: "grid", gap: 6 }}>
-        {changes.map((change) => (
+        {latestChanges.map((change) => (
           <li key={change}>{change}</li>
         ))}
       </ul>

@@ -12,20 +12,20 @@ import { useStream } from "../common/use_stream.ts";
 import { ZctClock } from "../common/zct_clock.tsx";
 import { NotificationBell } from "../notifications/notification_bell.tsx";
 
-/** The most calls a minute that the app makes by itself. */
+/** Maximum number of API calls per minute that the app makes by itself. */
 const apiRateThreshold = 95;
 
-const themes: [AppTheme, string, string][] = [
+const themeButtons: [AppTheme, string, string][] = [
   ["light", mdiWhiteBalanceSunny, "Light"],
   ["dark", mdiWeatherNight, "Dark"],
   ["extraDark", mdiCircle, "Extra dark"],
 ];
 
-/** The drawer's head: a dark instrument in every theme. */
+/** Header of the drawer, with the user's name, the theme buttons and the game's clock. It is dark in every theme. */
 export const DrawerHeader = observer(() => {
   const theme = the("ThemeProvider");
   const user = the("UserController");
-  const { showApiRateInDrawer } = useStream(the("ApiCallerController").switches);
+  const { showApiRateInDrawer } = useStream(the("ApiCallerController").apiSettings);
   return (
     <div
       data-theme="extraDark"
@@ -37,7 +37,7 @@ export const DrawerHeader = observer(() => {
       <div className="k-line">
         <b className="k-grow k-cut">{user.isApiKeyValid ? user.playerName : "Zendra Kuvo"}</b>
         <span className="k-seg">
-          {themes.map(([name, icon, label]) => (
+          {themeButtons.map(([name, icon, label]) => (
             <IconButton
               key={name}
               path={icon}
@@ -67,7 +67,8 @@ function ApiMeter() {
   return (
     <>
       <div className="k-line k-t11 k-quiet">
-        API <FillBar className="k-grow" size="thin" part={count / apiRateThreshold} color="#90A4AE" label="API calls" />
+        API{" "}
+        <FillBar className="k-grow" size="thin" fraction={count / apiRateThreshold} color="#90A4AE" label="API calls" />
         {count}/{apiRateThreshold}
       </div>
       {queueLength > 0 && (
@@ -95,7 +96,13 @@ function MemoryMeter() {
   return (
     <div className="k-line k-t11 k-quiet">
       RAM{" "}
-      <FillBar className="k-grow" size="thin" part={used.app / used.device} color="#90A4AE" label="Memory of the app" />
+      <FillBar
+        className="k-grow"
+        size="thin"
+        fraction={used.app / used.device}
+        color="#90A4AE"
+        label="Memory of the app"
+      />
       {Math.round(used.app / 2 ** 20)} MB
     </div>
   );

@@ -2,9 +2,9 @@ import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
 import { Icon } from "../common/icon.tsx";
 import { DrawerHeader } from "./drawer_header.tsx";
-import { sectionNames } from "./section_names.ts";
+import { sectionLabels } from "./section_labels.ts";
 
-/** The drawer's content: its head, and the sections in the player's order. */
+/** Content of the drawer: the header, and links to all sections in the order that the user has chosen. */
 export const DrawerMenu = observer(() => {
   const shell = the("DrawerPageState");
   return (
@@ -29,8 +29,8 @@ export const DrawerMenu = observer(() => {
                 shell.openSection(section);
               }}
             >
-              <Icon path={sectionNames[section].icon} />
-              {sectionNames[section].label}
+              <Icon path={sectionLabels[section].icon} />
+              {sectionLabels[section].label}
             </a>
           ),
         )}

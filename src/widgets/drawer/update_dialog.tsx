@@ -5,7 +5,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { useOpenPage } from "../common/open_page.ts";
 
-/** A newer version is out. Updating happens on the computer that runs the app. */
+/** Tells the user that a newer version is available. The update itself is done on the computer that runs the host. */
 export default function UpdateDialog({ details }: { details: string }) {
   const { close } = useOpenPage();
   return (
@@ -15,7 +15,9 @@ export default function UpdateDialog({ details }: { details: string }) {
       onClose={close}
       actions={
         <>
-          <Button onClick={() => unawaited(the("Navigation").ask("BackupReminderDialog", { days: 0 }), "backup")}>
+          <Button
+            onClick={() => unawaited(the("Navigation").openDialog("BackupReminderDialog", { days: 0 }), "backup")}
+          >
             Create backup first
           </Button>
           <Button onClick={() => close()}>Close</Button>

@@ -1,9 +1,9 @@
 import type { CSSProperties } from "react";
-import { two } from "../../utils/numbers.ts";
-import { useOnClock } from "../common/use_now.ts";
+import { twoDigits } from "../../utils/numbers.ts";
+import { useClockValue } from "../common/use_clock_value.ts";
 import "./ffscouter.css";
 
-const useHour = () => useOnClock((now) => new Date(now).getUTCHours());
+const useHour = () => useClockValue((now) => new Date(now).getUTCHours());
 
 interface Props {
   /** 24 values in game time, from 0 to 1. */
@@ -19,7 +19,7 @@ export function HourlyBars({ hours }: Props) {
         {hours.map((value, hour) => {
           const high = Math.max(2, Math.min(1, Math.max(0, value)) * 56);
           const style = { "--high": `${high}px`, "--much": hour === current ? 1 : 0.35 };
-          return <i key={two(hour)} style={style as CSSProperties} />;
+          return <i key={twoDigits(hour)} style={style as CSSProperties} />;
         })}
       </div>
       <p className="k-hours-below">
@@ -41,9 +41,14 @@ export function Heatmap({ hours }: Props) {
         {hours.map((value, hour) => {
           const part = most > least ? (value - least) / (most - least) : 0;
           const style = { "--much": 0.08 + 0.92 * part ** 1.5 } as CSSProperties;
-          const text = `${two(hour)}:00 ZCT: ${Math.round(value * 100)}% active`;
+          const text = `${twoDigits(hour)}:00 ZCT: ${Math.round(value * 100)}% active`;
           return (
-            <i key={two(hour)} className={hour === current ? "k-current" : undefined} style={style} title={text} />
+            <i
+              key={twoDigits(hour)}
+              className={hour === current ? "k-current" : undefined}
+              style={style}
+              title={text}
+            />
           );
         })}
       </div>

@@ -1,13 +1,13 @@
 import { observer } from "mobx-react-lite";
 import { find } from "../../config/registry.ts";
-import { Ghost } from "../common/states.tsx";
+import { Skeleton } from "../common/states.tsx";
 import { Heatmap } from "./activity_drawings.tsx";
 import { useAnswer } from "./use_answer.ts";
 
 /** At which hours a faction is usually busy. */
 export const FactionActivity = observer(({ factionId }: { factionId: number }) => {
   const { loading, answer: pattern } = useAnswer(find("FFScouterActivityController")?.factions, factionId);
-  if (loading) return <Ghost rows={1} />;
+  if (loading) return <Skeleton rows={1} />;
   if (pattern?.hasData) return <Heatmap hours={pattern.hourly()} />;
   return <p className="k-t12 k-quiet">{pattern ? "No activity data" : "FFScouter told nothing"}</p>;
 });

@@ -5,7 +5,7 @@ import type { FFScouterActivityPattern } from "../../providers/ffscouter/activit
 import { unawaited } from "../../utils/unawaited.ts";
 import { Badge } from "../common/badge.tsx";
 import { Icon } from "../common/icon.tsx";
-import { useOnClock } from "../common/use_now.ts";
+import { useClockValue } from "../common/use_clock_value.ts";
 import { useAnswer } from "./use_answer.ts";
 
 interface Props {
@@ -36,12 +36,12 @@ function Known({
   name?: string;
   isStronger: boolean;
 }) {
-  const level = useOnClock(() => {
+  const level = useClockValue(() => {
     const likely = pattern.valueAt();
     return likely >= 0.6 ? "usually" : likely >= 0.3 ? "sometimes" : "rarely";
   });
   const { tone, text } = levels[level];
-  const open = () => unawaited(the("Navigation").ask("FFScouterActivityDialog", { pattern, name }), "activity");
+  const open = () => unawaited(the("Navigation").openDialog("FFScouterActivityDialog", { pattern, name }), "activity");
   return (
     <button type="button" className="k-tap k-hit" aria-label={text} title={text} onClick={open}>
       <Badge tone={tone}>

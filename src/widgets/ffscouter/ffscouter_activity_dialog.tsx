@@ -1,9 +1,9 @@
 import Button from "@mui/material/Button";
 import type { FFScouterActivityPattern } from "../../providers/ffscouter/activity_pattern.ts";
-import { two } from "../../utils/numbers.ts";
+import { twoDigits } from "../../utils/numbers.ts";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { useOpenPage } from "../common/open_page.ts";
-import { useOnClock } from "../common/use_now.ts";
+import { useClockValue } from "../common/use_clock_value.ts";
 import { HourlyBars } from "./activity_drawings.tsx";
 
 /** Somebody's usual day. */
@@ -15,7 +15,7 @@ export default function FFScouterActivityDialog({
   name?: string;
 }) {
   const { close } = useOpenPage();
-  const likely = useOnClock(() => Math.round(pattern.valueAt() * 100));
+  const likely = useClockValue(() => Math.round(pattern.valueAt() * 100));
   const hours = pattern.hourly();
   const peak = hours.indexOf(Math.max(...hours));
   return (
@@ -25,7 +25,7 @@ export default function FFScouterActivityDialog({
       actions={<Button onClick={() => close()}>Close</Button>}
     >
       <p>Now: ~{likely}% likely active</p>
-      <p style={{ marginBottom: 12 }}>Most active around {two(peak)}:00</p>
+      <p style={{ marginBottom: 12 }}>Most active around {twoDigits(peak)}:00</p>
       <HourlyBars hours={hours} />
     </KuvoDialog>
   );

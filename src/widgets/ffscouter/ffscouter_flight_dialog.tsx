@@ -1,13 +1,13 @@
 import Button from "@mui/material/Button";
 import { Fragment } from "react";
-import { estimatedArrival, type FFScouterFlight } from "../../models/ffscouter/replies.ts";
-import { clockText, partsOf } from "../../services/time_formatter.ts";
+import { estimatedArrival, type FFScouterFlight } from "../../models/ffscouter/responses.ts";
+import { clockText, getTimeParts } from "../../services/time_formatter.ts";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { useOpenPage } from "../common/open_page.ts";
 import "./ffscouter.css";
 
 const timeOf = (seconds: number | null) =>
-  seconds === null ? "" : clockText(partsOf(new Date(seconds * 1000), "zendraTime"), "h24");
+  seconds === null ? "" : clockText(getTimeParts(new Date(seconds * 1000), "zendraTime"), "h24");
 
 /** What is known of somebody's flight. */
 export default function FFScouterFlightDialog({ flight }: { flight: FFScouterFlight }) {

@@ -1,11 +1,11 @@
 import { mdiInformationOutline } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { find, the } from "../../config/registry.ts";
-import { estimatedArrival, type FFScouterFlight } from "../../models/ffscouter/replies.ts";
+import { estimatedArrival, type FFScouterFlight } from "../../models/ffscouter/responses.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../common/icon_button.tsx";
-import { Ghost } from "../common/states.tsx";
-import { useOnClock } from "../common/use_now.ts";
+import { Skeleton } from "../common/states.tsx";
+import { useClockValue } from "../common/use_clock_value.ts";
 import { useAnswer } from "./use_answer.ts";
 
 interface Props {
@@ -26,7 +26,7 @@ const Flight = observer(({ playerId }: { playerId: number }) => {
   if (loading) {
     return (
       <span style={{ width: 40 }}>
-        <Ghost rows={1} />
+        <Skeleton rows={1} />
       </span>
     );
   }
@@ -43,7 +43,7 @@ function timeLeft(seconds: number): string {
 }
 
 function TimeLeft({ flight, arrival }: { flight: FFScouterFlight; arrival: number }) {
-  const left = useOnClock((now) => timeLeft(arrival - Math.floor(now / 1000)));
+  const left = useClockValue((now) => timeLeft(arrival - Math.floor(now / 1000)));
   return (
     <span className="k-line k-blue" style={{ gap: 4, whiteSpace: "nowrap" }}>
       <b className="k-t11">{left}</b>
@@ -53,7 +53,7 @@ function TimeLeft({ flight, arrival }: { flight: FFScouterFlight; arrival: numbe
         path={mdiInformationOutline}
         label="When do they land?"
         className="k-blue"
-        onTap={() => unawaited(the("Navigation").ask("FFScouterFlightDialog", { flight }), "flight")}
+        onTap={() => unawaited(the("Navigation").openDialog("FFScouterFlightDialog", { flight }), "flight")}
       />
     </span>
   );

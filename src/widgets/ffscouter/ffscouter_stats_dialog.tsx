@@ -165,7 +165,12 @@ function Distribution({
           <div key={stat} className="k-share">
             <b>{statLabel(stat)}</b>
             <span className="k-quiet">{share}%</span>
-            <FillBar size="thin" part={share / 100} color="var(--mui-palette-primary-main)" label={statLabel(stat)} />
+            <FillBar
+              size="thin"
+              fraction={share / 100}
+              color="var(--mui-palette-primary-main)"
+              label={statLabel(stat)}
+            />
           </div>
         ))}
       </div>

@@ -2,7 +2,7 @@ import { makeAutoObservable, observableRef } from "mobx";
 import type { Pages } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
 import type { FFScouterPlayerStats } from "../../models/ffscouter/player_stats.ts";
-import { mayAskFFScouter } from "../../providers/ffscouter/access.ts";
+import { mayAskFFScouter } from "../../providers/ffscouter/ffscouter_access.ts";
 import { FFScouterComm } from "../../providers/ffscouter/ffscouter_comm.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
@@ -44,7 +44,7 @@ export class FFScouterStatsState {
 
   /** Over the dialog that this stands in; what the player does there may change the answer. */
   async openInfo(asked: Pages["FFScouterInfoDialog"]) {
-    await the("Navigation").ask("FFScouterInfoDialog", asked);
+    await the("Navigation").openDialog("FFScouterInfoDialog", asked);
     await this.fetchDetails();
   }
 

@@ -2,7 +2,7 @@ import { act, cleanup, fireEvent, render, screen } from "@testing-library/react"
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
 import { register } from "../../config/registry.ts";
-import { keyIsRegistered } from "../../providers/ffscouter/access.ts";
+import { onKeyRegistered } from "../../providers/ffscouter/ffscouter_access.ts";
 import { FFScouterActivityController } from "../../providers/ffscouter/ffscouter_activity_controller.ts";
 import { FFScouterFlightsController } from "../../providers/ffscouter/ffscouter_flights_controller.ts";
 import { SettingsProvider } from "../../providers/settings_provider.ts";
@@ -41,7 +41,7 @@ beforeEach(async () => {
   user.setUserDetails({ ...user.basic!, playerId: 7, userApiKey: "SecretKey1234567" } as never);
   register("FFScouterActivityController", new FFScouterActivityController());
   register("FFScouterFlightsController", new FFScouterFlightsController());
-  standIn("Navigation", { ask });
+  standIn("Navigation", { openDialog: ask });
   ask.mockReset();
 });
 afterEach(async () => {
@@ -129,7 +129,7 @@ test("a badge that was refused comes once the key is registered", async () => {
   render(<FFScouterActivityBadge playerId={5} />);
   await vi.waitFor(() => expect(asked).toBe(1));
   reply = day([1]);
-  await act(async () => keyIsRegistered());
+  await act(async () => onKeyRegistered());
   await screen.findByRole("button", { name: "Usually online at this hour" });
 });
 
@@ -166,7 +166,7 @@ test("a flight counts down to its landing", async () => {
   await screen.findByText("1h 5m");
   const seen = [300, 3540, 1, 59].map((seconds) => {
     clock.step(seconds * 1000);
-    act(() => ticker.beat());
+    act(() => ticker.tick());
     return text();
   });
   expect(seen).toEqual(["1h 0m", "1m", "<1m", "now"]);

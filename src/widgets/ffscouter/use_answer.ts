@@ -1,6 +1,6 @@
 import { useContext, useEffect, useState } from "react";
-import { askerOfFFScouter } from "../../providers/ffscouter/access.ts";
-import type { Answers } from "../../providers/ffscouter/answers.ts";
+import { getFFScouterAccessId } from "../../providers/ffscouter/ffscouter_access.ts";
+import type { FFScouterRequestCache } from "../../providers/ffscouter/ffscouter_request_cache.ts";
 import { IsChosenTab } from "../chaining/in_front.ts";
 
 interface Answered<T> {
@@ -12,11 +12,11 @@ interface Answered<T> {
  * What the battle-score service says about one subject, asked for when the view appears and kept as long as it stays.
  * For observers: nothing is asked, nor shown any more, while the service is switched off.
  */
-export function useAnswer<T>(answers: Answers<T> | undefined, id: number): Answered<T> {
+export function useAnswer<T>(answers: FFScouterRequestCache<T> | undefined, id: number): Answered<T> {
   const [known, setKnown] = useState<{ id: number; answer: T | null }>();
   // Whoever comes back to a tab asks again for what the service didn't tell.
   const isChosen = useContext(IsChosenTab);
-  const asker = isChosen && answers !== undefined && askerOfFFScouter();
+  const asker = isChosen && answers !== undefined && getFFScouterAccessId();
   useEffect(() => {
     if (!asker) return;
     let isHere = true;

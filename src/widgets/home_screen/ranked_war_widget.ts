@@ -1,6 +1,6 @@
 import { mdiBullseyeArrow, mdiLinkVariant, mdiSwordCross, mdiTrophy } from "@mdi/js";
 import type { WidgetNews } from "../../platform/home_widgets.ts";
-import { grouped } from "../../utils/numbers.ts";
+import { formatInteger } from "../../utils/numbers.ts";
 import { bar, draw, icon, linkTo, type Part } from "./drawing.ts";
 
 export function rankedWarWidget({ values, gameSite }: WidgetNews): Part[] {
@@ -16,7 +16,7 @@ export function rankedWarWidget({ values, gameSite }: WidgetNews): Part[] {
       "div",
       { class: "side" },
       draw("b", { class: "k-cut" }, name),
-      bar(score(key), most, color, grouped(score(key))),
+      bar(score(key), most, color, formatInteger(score(key))),
     );
   const line = (...parts: Part[]) => draw("p", { class: "k-cut" }, ...parts);
   const quiet = (said: string) => draw("span", { class: "quiet" }, said);
@@ -38,12 +38,17 @@ export function rankedWarWidget({ values, gameSite }: WidgetNews): Part[] {
       draw(
         "div",
         { class: "end", style: "flex: none" },
-        draw("span", { class: "quiet" }, icon(mdiBullseyeArrow, "s", "Target"), grouped(score("rw_target_score"))),
-        draw("span", { class: "blue" }, icon(mdiLinkVariant, "s", "Chain"), grouped(score("rw_player_chain"))),
+        draw(
+          "span",
+          { class: "quiet" },
+          icon(mdiBullseyeArrow, "s", "Target"),
+          formatInteger(score("rw_target_score")),
+        ),
+        draw("span", { class: "blue" }, icon(mdiLinkVariant, "s", "Chain"), formatInteger(score("rw_player_chain"))),
       ),
     ],
     finished: () => {
-      const scores = `${own} ${grouped(score("rw_player_score"))} - ${grouped(score("rw_enemy_score"))}`;
+      const scores = `${own} ${formatInteger(score("rw_player_score"))} - ${formatInteger(score("rw_enemy_score"))}`;
       return [
         icon(mdiTrophy, "l quiet"),
         draw("div", {}, line(bold(text("rw_winner"))), line(quiet(`${scores} · ${text("rw_end_date_string")}`))),

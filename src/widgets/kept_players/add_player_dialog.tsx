@@ -1,22 +1,22 @@
 import Button from "@mui/material/Button";
 import { unawaited } from "../../utils/unawaited.ts";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
-import { PlayerIdField, useTypedId } from "../common/player_id_field.tsx";
-import { useToldWork } from "../common/use_told_work.ts";
+import { PlayerIdField, usePlayerIdField } from "../common/player_id_field.tsx";
+import { useRequestWithToast } from "../common/use_request_with_toast.ts";
 import { addById } from "../player_lists/add_by_id.ts";
 
 interface Props {
-  /** Of the list. */
+  /** Icon of the list. */
   icon: string;
   label: string;
   list: "targets" | "stakeouts";
   onClose(): void;
 }
 
-/** Puts somebody into a list by their id. */
+/** Adds a player to a list by their id. */
 export function AddPlayerDialog({ icon, label, list, onClose }: Props) {
-  const typed = useTypedId();
-  const [isBusy, run, cancel] = useToldWork(onClose);
+  const typed = usePlayerIdField();
+  const [isBusy, run, cancel] = useRequestWithToast(onClose);
   const submit = async () => {
     const id = typed.read();
     if (id !== null && (await run((cancelled) => addById(list, id, cancelled)))) onClose();
@@ -37,7 +37,7 @@ export function AddPlayerDialog({ icon, label, list, onClose }: Props) {
       }
     >
       <PlayerIdField
-        focused
+        autoFocus
         label={label}
         {...typed.field}
         onSubmit={() => !isBusy && unawaited(submit, "add player")}

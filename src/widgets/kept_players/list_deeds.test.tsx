@@ -4,7 +4,7 @@ import { the } from "../../config/registry.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { prefs } from "../../services/prefs.ts";
 import { type TestApp, testApp } from "../../testing.ts";
-import { untilSeen } from "../../utils/pause.ts";
+import { pauseUntilNoticed } from "../../utils/pause.ts";
 import { ListDeeds } from "./list_deeds.tsx";
 
 let app: TestApp;
@@ -14,7 +14,7 @@ afterEach(async () => {
   await app.end();
 });
 
-test("a second tap doesn't end the refresh of a whole list, a later one does", async () => {
+test("doesn't stop the refresh of a list on a double tap, but on a later tap", async () => {
   app = await testApp();
   await prefs.setFriendsList(['{"player_id":5,"name":"Otter"}']);
   vi.spyOn(ApiCallsV1, "getFriends").mockReturnValue(new Promise(() => undefined));
@@ -24,8 +24,8 @@ test("a second tap doesn't end the refresh of a whole list, a later one does", a
   fireEvent.click(screen.getByRole("button", { name: "Refresh all" }));
   const stop = await screen.findByRole("button", { name: "Stop refreshing" });
   fireEvent.click(stop);
-  expect(list.updatingAll?.isStopped).toBe(false);
-  await act(untilSeen);
+  expect(list.runningUpdate?.isStopped).toBe(false);
+  await act(pauseUntilNoticed);
   fireEvent.click(stop);
   await screen.findByRole("button", { name: "Refresh all" });
 });

@@ -7,27 +7,30 @@ import type { RefreshRun } from "../../providers/refresh/paced_refresh.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../common/icon.tsx";
-import { useNoticed } from "../common/use_noticed.ts";
+import { useCanCancel } from "../common/use_can_cancel.ts";
 
 interface RefreshProps {
-  list: Pick<KeptPlayers<{ name: string | null }>, "name" | "updatingAll" | "updateAll">;
-  /** What it has done with them all: "updated". */
+  list: Pick<KeptPlayers<{ name: string | null }>, "name" | "runningUpdate" | "updateAll">;
+  /** Verb for the success message, such as "updated". */
   done: string;
 }
 
-function tell({ updated, failed, total, done, isStopped }: RefreshRun, { list: { name }, done: verb }: RefreshProps) {
+function tell(
+  { updatedCount, failedCount, totalCount, doneCount, isStopped }: RefreshRun,
+  { list: { name }, done: verb }: RefreshProps,
+) {
   const [text, color] =
-    total === 0
+    totalCount === 0
       ? [`No ${name} to update!`, toastColors.red]
       : isStopped
-        ? [`Stopped after ${done} of ${total} ${name}`, toastColors.grey]
-        : failed > 0
-          ? [`Update with errors: ${failed} errors out of ${total} total ${name}!`, toastColors.red]
-          : [`Successfully ${verb} ${updated} ${name}!`, toastColors.green];
+        ? [`Stopped after ${doneCount} of ${totalCount} ${name}`, toastColors.grey]
+        : failedCount > 0
+          ? [`Update with errors: ${failedCount} errors out of ${totalCount} total ${name}!`, toastColors.red]
+          : [`Successfully ${verb} ${updatedCount} ${name}!`, toastColors.green];
   showToast({ text, color });
 }
 
-/** What can be done with a whole list: to add somebody, and to bring all up to date. */
+/** Buttons to add a player to a list, and to refresh all players in it. */
 export const ListDeeds = ({ onAdd, ...refresh }: RefreshProps & { onAdd(): void }) => (
   <div className="pc-two">
     <Button variant="outlined" startIcon={<Icon path={mdiPlus} />} onClick={onAdd}>
@@ -37,17 +40,17 @@ export const ListDeeds = ({ onAdd, ...refresh }: RefreshProps & { onAdd(): void 
   </div>
 );
 
-/** While it runs it tells how far it is, and a tap ends it. */
+/** While the refresh is running, the button shows its progress, and a tap stops it. */
 const RefreshAll = observer((props: RefreshProps) => {
   const { list } = props;
-  const run = list.updatingAll;
-  const isNoticed = useNoticed(run);
+  const run = list.runningUpdate;
+  const isNoticed = useCanCancel(run);
   if (run) {
     const stop = () => isNoticed && run.stop();
     return (
       <Button variant="outlined" startIcon={<Icon path={mdiStop} />} onClick={stop} aria-label="Stop refreshing">
-        {run.isHeldUp ? "Waiting for the game: " : ""}
-        {run.done}/{run.total}
+        {run.isPaused ? "Waiting for the game: " : ""}
+        {run.doneCount}/{run.totalCount}
       </Button>
     );
   }

@@ -6,17 +6,17 @@ import { observer } from "mobx-react-lite";
 import { useEffect, useRef, useState } from "react";
 import { platform } from "../../platform/platform.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
-import type { KeptPlayers, Newcomer } from "../../providers/kept_players/kept_players.ts";
+import type { ImportedPlayer, KeptPlayers } from "../../providers/kept_players/kept_players.ts";
 import {
   type BackupKey,
   exportPlayers,
-  type Noted,
   type PlayerBackup,
+  type PlayerWithNoteBackup,
   readBackup,
 } from "../../providers/kept_players/players_backup.ts";
 import type { RefreshRun } from "../../providers/refresh/paced_refresh.ts";
 import { copyText } from "../../services/copy_text.ts";
-import { overReload } from "../../utils/over_reload.ts";
+import { createTabValue } from "../../utils/tab_value.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FillBar } from "../common/fill_bar.tsx";
@@ -25,20 +25,26 @@ import { Icon } from "../common/icon.tsx";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { PageFrame } from "../common/page_frame.tsx";
 
-interface Props<P extends Noted> {
+interface Props<P extends PlayerWithNoteBackup> {
   list: KeptPlayers<P>;
-  /** Whose backups it knows from those of other lists. */
+  /** Key in the exported text that tells this list's backups from those of other lists. */
   backupKey: BackupKey;
-  /** Fetches them into the list, in the place of everybody else there if they are to replace it. */
-  importAll(newcomers: Newcomer[], replacesAll: boolean): Promise<RefreshRun | ApiError>;
-  /** "2 targets failed": how it reads when only some came in. */
+  /**
+   * Loads the players from the game and adds them to the list. With `replacesAll`, everybody else is removed from the
+   * list.
+   */
+  importAll(newcomers: ImportedPlayer[], replacesAll: boolean): Promise<RefreshRun | ApiError>;
+  /** Returns the message for players who couldn't be imported, such as "2 targets failed". */
   tellFailed(count: number): string;
-  /** The text leaves its field also when some of its ids are wrong. */
+  /** Whether the text field is emptied even if some ids were wrong. */
   dropsWrongIds?: boolean;
 }
 
-/** Gives the list to whoever takes it, unless there is none. */
-async function give<P extends Noted>({ list, backupKey }: Props<P>, take: (text: string) => Promise<unknown>) {
+/** Passes the exported list to `take`, or shows an error if the list is empty. */
+async function give<P extends PlayerWithNoteBackup>(
+  { list, backupKey }: Props<P>,
+  take: (text: string) => Promise<unknown>,
+) {
   await list.loaded;
   if (list.players.length > 0) await take(exportPlayers(backupKey, list));
   else showToast({ text: `No ${list.name} to export!`, color: toastColors.red });
@@ -46,35 +52,35 @@ async function give<P extends Noted>({ list, backupKey }: Props<P>, take: (text:
 
 const told = (text: string) => showToast({ text, color: toastColors.green });
 
-const share = <P extends Noted>(props: Props<P>) =>
+const share = <P extends PlayerWithNoteBackup>(props: Props<P>) =>
   give(props, async (text) => {
     const { hand } = platform();
     if ((await hand.shareText(text)) !== "unavailable") return;
-    // Most browsers at the desk can't share.
+    // Most desktop browsers can't share a text, so it is saved as a file.
     const { name, players } = props.list;
     await hand.saveFile(`zendra_kuvo_${name}.txt`, text, "text/plain");
     told(`${players.length} ${name} saved to a file!`);
   });
 
-const copy = <P extends Noted>(props: Props<P>) =>
+const copy = <P extends PlayerWithNoteBackup>(props: Props<P>) =>
   give(props, async (text) => {
     const said = `${props.list.players.length} ${props.list.name} copied to clipboard!`;
     await copyText(text, { text: said, color: toastColors.green });
   });
 
-/** The game's code for it. */
+/** The game's error code for an id that doesn't exist. */
 const incorrectId = 6;
 
 interface Outcome {
-  /** How it went. */
+  /** The result as a message for the user. */
   says: string;
   tone: "green" | "red" | "";
-  /** The text has done its work. */
+  /** Whether the imported text can be removed from its field. */
   isDone: boolean;
 }
 
-/** It goes on when the page is left. */
-async function load<P extends Noted>(
+/** Imports the players of a backup. The import continues if the user leaves the page. */
+async function load<P extends PlayerWithNoteBackup>(
   { list, importAll, tellFailed, dropsWrongIds = false }: Props<P>,
   backup: PlayerBackup[],
   replacesAll: boolean,
@@ -92,36 +98,39 @@ async function load<P extends Noted>(
   const nothing = (error: ApiError) =>
     failedBy(error, `Nothing was imported, your list is as it was: ${error.zendraErrorDetails}`);
   if (run instanceof ApiError) return nothing(run);
-  const { updated, isStopped, failure } = run;
+  const { updatedCount, isStopped, lastError } = run;
   if (isStopped) {
     const kept = replacesAll && list.players.length > 0 ? " Nobody was removed from your list." : "";
-    return { says: `Stopped after ${updated} of ${total} ${list.name}.${kept}`, tone: "", isDone: false };
+    return { says: `Stopped after ${updatedCount} of ${total} ${list.name}.${kept}`, tone: "", isDone: false };
   }
-  // Without a connection the ids may well be right.
-  const reason = failure?.errorId === incorrectId ? null : failure;
-  if (updated === 0) {
+  // The ids are only called incorrect if the game says so. After a connection error they may be right.
+  const reason = lastError?.errorId === incorrectId ? null : lastError;
+  if (updatedCount === 0) {
     const says = `Import of all ${total} ${list.name} failed! Probably repeated or incorrect IDs? Your list is as it was.`;
     return reason ? nothing(reason) : failedBy(null, says);
   }
   const suffix = replacesAll ? "" : " to the existing list";
-  const failed = total - updated;
-  const imported = `Imported ${updated} new ${list.name}${suffix}`;
+  const failed = total - updatedCount;
+  const imported = `Imported ${updatedCount} new ${list.name}${suffix}`;
   if (failed === 0) return { says: `${imported}!`, tone: "green", isDone: true };
   const why = reason ? `: ${reason.zendraErrorDetails}` : "! Probably repeated or incorrect IDs?";
   return failedBy(reason, `${imported}, but ${tellFailed(failed)}${why}`);
 }
 
-/** A list of players as a text to keep, and back from it. */
-export const PlayersBackup = observer(<P extends Noted>(props: Props<P>) => {
+/** Page to export a list of players as text, and to import such a text. */
+export const PlayersBackup = observer(<P extends PlayerWithNoteBackup>(props: Props<P>) => {
   const { list, backupKey } = props;
-  const { importing, name } = list;
-  // The text survives a reload, which phones do in the background, until it has been imported.
-  const draft = overReload<string>(`kuvo_importText_${name}`);
+  const { runningImport: importing, name } = list;
+  // The text is stored until it has been imported, because phones may unload the app in the background.
+  const draft = createTabValue<string>(`kuvo_importText_${name}`);
   const [text, setText] = useState(() => (importing ? "" : (draft.get() ?? "")));
   const [fault, setFault] = useState("");
   const [outcome, setOutcome] = useState<Outcome | null>(null);
   const [found, setFound] = useState<PlayerBackup[]>([]);
-  /** Also while the game hasn't answered yet: another text would wait for this one's import and take it for its own. */
+  /**
+   * Blocks the "Import" button until the import has ended, also before the game's first response. A second text would
+   * otherwise get the result of the first one's import.
+   */
   const [isBusy, setIsBusy] = useState(false);
   const isHere = useRef(true);
   useEffect(() => {
@@ -147,7 +156,7 @@ export const PlayersBackup = observer(<P extends Noted>(props: Props<P>) => {
       const ended = await load(props, found, replacesAll).finally(() => setIsBusy(false));
       const { says, tone, isDone } = ended;
       setOutcome(ended);
-      // What the player has typed meanwhile stays.
+      // Keeps the text if the user has changed it meanwhile.
       if (isDone) {
         setText((now) => (now === text ? "" : now));
         if (draft.get() === text) draft.set(null);
@@ -204,8 +213,8 @@ export const PlayersBackup = observer(<P extends Noted>(props: Props<P>) => {
             slotProps={{ htmlInput: { "aria-label": "Exported data", spellCheck: false, "data-unsent": true } }}
           />
           {importing && (
-            <FillBar part={importing.updated / importing.total} color="#81C784" size="l" label="Import">
-              {importing.updated}/{importing.total}
+            <FillBar fraction={importing.updatedCount / importing.totalCount} color="#81C784" size="l" label="Import">
+              {importing.updatedCount}/{importing.totalCount}
             </FillBar>
           )}
           {outcome && (

@@ -3,12 +3,12 @@ import { the } from "../../config/registry.ts";
 import { TargetModel } from "../../models/chaining/target_model.ts";
 import { prefs } from "../../services/prefs.ts";
 import { testApp } from "../../testing.ts";
-import { hearToasts } from "../../utils/testing.ts";
+import { recordToasts } from "../../utils/testing.ts";
 import { removePlayer } from "./remove_player.ts";
 
-test("who is brought back before their removal is written has their note, also afterwards", async () => {
+test("keeps the note of a player who is restored before their removal is stored", async () => {
   const app = await testApp();
-  const toasts = hearToasts((toast) => toast);
+  const toasts = recordToasts((toast) => toast);
   try {
     const store = vi.spyOn(prefs, "setTargetsList");
     const { list } = the("TargetsProvider");

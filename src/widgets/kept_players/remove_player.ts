@@ -3,7 +3,10 @@ import type { KeptPlayers } from "../../providers/kept_players/kept_players.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
-/** Takes somebody out of a list at once; the toast brings them back where they stood, with their note. */
+/**
+ * Removes a player from a list at once. The toast has an "Undo" button, which restores the player in their former
+ * place, with their note.
+ */
 export function removePlayer<P extends { name: string | null }>(list: KeptPlayers<P>, player: P, withNote = false) {
   const { name } = player;
   const playerId = list.idOf(player);
@@ -12,11 +15,12 @@ export function removePlayer<P extends { name: string | null }>(list: KeptPlayer
   const note = withNote ? notes.getNoteForPlayer(id) : undefined;
   const place = list.players.findIndex((one) => list.idOf(one) === playerId);
   const undo = async () => {
-    if (note) await notes.putBack(note);
+    if (note) await notes.restoreNote(note);
     await list.putBack(player, place);
   };
   unawaited(list.remove(playerId), `remove from ${list.name}`);
-  // It doesn't wait until the list is written: by then the player may have brought both back.
+  // Doesn't wait until the list is stored: the user may have undone the removal by then, and the restored note would be
+  // deleted.
   if (note) unawaited(notes.removePlayerNote(id), "remove note");
   showToast({
     text: `Deleted ${name ?? `[${id}]`}!`,

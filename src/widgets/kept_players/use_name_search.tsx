@@ -1,6 +1,6 @@
 import { mdiClose, mdiMagnify } from "@mdi/js";
 import { useEffect, useState } from "react";
-import { FindField } from "../common/find_field.tsx";
+import { AppBarSearchField } from "../common/app_bar_search_field.tsx";
 import { IconButton } from "../common/icon_button.tsx";
 
 interface Searched {
@@ -8,14 +8,17 @@ interface Searched {
   setFilterText(text: string): void;
 }
 
-/** The search in a list's app bar. It stays in force when its field is closed: its button and a note tell. */
+/**
+ * Returns the title, button and note for a name search in a list's app bar. The search stays active when its field is
+ * closed; the button and the note then show that.
+ */
 export function useNameSearch(title: string, { filterText, setFilterText }: Searched) {
   const [isOpen, setIsOpen] = useState(false);
-  // What was typed on an earlier visit stands in no field any more.
+  // Clears the text from an earlier visit, which no field shows any more.
   useEffect(() => setFilterText(""), [setFilterText]);
   return {
     title: isOpen ? (
-      <FindField
+      <AppBarSearchField
         label={`search ${title.toLowerCase()}`}
         value={filterText}
         onChange={setFilterText}
@@ -28,7 +31,7 @@ export function useNameSearch(title: string, { filterText, setFilterText }: Sear
       <IconButton
         path={isOpen ? mdiClose : mdiMagnify}
         label={isOpen ? "Close the search field" : "Search"}
-        word={isOpen ? "Close" : "Search"}
+        caption={isOpen ? "Close" : "Search"}
         className={filterText === "" ? "" : "k-in-force"}
         onTap={() => setIsOpen(!isOpen)}
       />

@@ -5,25 +5,28 @@ import { Icon } from "../common/icon.tsx";
 import { Sheet } from "../common/sheet.tsx";
 
 interface Props {
-  /** What the sheet is for. */
+  /** Name of the sheet, for screen readers. */
   label: string;
-  /** Something of the list is left out. */
+  /** Whether a filter hides part of the list. */
   isFiltering: boolean;
-  /** What is shown, in words. */
+  /** Describes which part of the list is shown. */
   shown?: ReactNode;
-  /** Of the sheet. */
+  /** Content of the sheet. */
   children: ReactNode;
 }
 
-/** At the lower edge of a long list: says what it shows, and brings the sheet that changes that. A page's `foot`. */
+/**
+ * Bar below a long list. It describes what the list shows, and has the button that opens the sheet with the filters.
+ * Use it as the `footer` of a `PageFrame`.
+ */
 export function FilterBar({ label, isFiltering, shown, children }: Props) {
   const [isOpen, setIsOpen] = useState(false);
-  // The list is there first.
+  // Delays the sheet's first rendering until the list is visible.
   const hasSheet = useDeferredValue(true, false);
   return (
     <>
       {hasSheet && (
-        <Sheet onBar open={isOpen} onClose={() => setIsOpen(false)} label={label}>
+        <Sheet isAboveBar open={isOpen} onClose={() => setIsOpen(false)} label={label}>
           <div className="ls-pane">{children}</div>
         </Sheet>
       )}

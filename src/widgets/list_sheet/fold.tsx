@@ -4,12 +4,12 @@ import { Icon } from "../common/icon.tsx";
 
 interface Props {
   title: string;
-  /** Something in it is in force, which shows while it is folded too. */
+  /** Whether an option in the section is in effect. Shown in the title, even while the section is folded. */
   isActive: boolean;
   children: ReactNode;
 }
 
-/** What only some need; it opens folded. */
+/** A section with rarely used options, which is folded at first. */
 export function Fold({ title, isActive, children }: Props) {
   const [isOpen, setIsOpen] = useState(false);
   return (

@@ -7,7 +7,10 @@ interface Props {
   children: ReactNode;
 }
 
-/** One of many kinds that a list may show. They stand in an `ls-picks`. */
+/**
+ * Toggle button for one kind of items that a list may show. Place several of them in an element with the class
+ * `ls-picks`.
+ */
 export function Pick({ isOn, onChange, children }: Props) {
   return (
     <button type="button" className="k-tap ls-pick" aria-pressed={isOn} onClick={() => onChange(!isOn)}>

@@ -7,10 +7,10 @@ export interface Scale {
   min: number;
   max: number;
   step: number;
-  /** What the switch sets; else the whole scale. */
+  /** The range after the filter is switched on. Absent: the whole scale. */
   first?: Range;
   show(value: number): string;
-  /** The slider's own position of a value and back, where its steps aren't even. */
+  /** Convert a value into a slider position and back, for scales with uneven steps. */
   position?(value: number): number;
   value?(position: number): number;
 }
@@ -27,7 +27,7 @@ interface Props {
 
 const same = (value: number) => value;
 
-/** Filters a list by a range between two knobs. A scale without length can't be switched on. */
+/** Filters a list by a range, which the user sets with two slider knobs. Disabled if the scale has no length. */
 export function RangeRow({ label, help, beside, scale, range, onChange }: Props) {
   const { min, max, step, show, position = same, value = same, first } = scale;
   const isThere = min < max;
@@ -39,7 +39,7 @@ export function RangeRow({ label, help, beside, scale, range, onChange }: Props)
       <SwitchRow
         label={<span className={isThere ? "" : "k-quiet"}>{label}</span>}
         help={help}
-        beside={isThere && beside}
+        labelButtons={isThere && beside}
         disabled={!isThere}
         value={isThere && range !== null}
         onChange={(on) => onChange(on ? (first ?? { start: min, end: max }) : null)}
@@ -71,7 +71,7 @@ export function RangeRow({ label, help, beside, scale, range, onChange }: Props)
 }
 
 const mostMinutes = 6000;
-/** "0m", "6h 15m", "100h" */
+/** Formats minutes as "0m", "6h 15m" or "100h". */
 export function minutesText(minutes: number): string {
   const whole = Math.round(minutes);
   const [hours, rest] = [Math.floor(whole / 60), whole % 60];
@@ -79,7 +79,7 @@ export function minutesText(minutes: number): string {
   return rest === 0 ? `${hours}h` : `${hours}h ${rest}m`;
 }
 
-/** Minutes left in hospital: they matter at its beginning, days at its end. */
+/** Scale for the minutes left in hospital, with small steps for short times and large steps for long ones. */
 export const hospitalScale = {
   min: 0,
   max: 1,

@@ -16,7 +16,7 @@ const sorts = [
   ["hospitalAsc", "By time (asc)"],
 ] as const;
 
-test("where there is room both directions share a row, but for favourites and orders with a second line", () => {
+test("shows both directions of a sort order side by side in wide windows, except for favourites and orders with a help text", () => {
   const { container } = render(
     <SortTiles
       sorts={sorts}
@@ -33,7 +33,7 @@ test("where there is room both directions share a row, but for favourites and or
     "By level (des)By level (asc)",
     "By time (des)By time (asc)",
   ]);
-  // They belong to the row, whichever of its two is chosen.
+  // The hospital options stand below the row, whichever direction is selected.
   expect(shared[1]!.nextElementSibling).toBe(screen.getByText("Options"));
   expect(screen.getAllByRole("radio")).toHaveLength(sorts.length);
 });

@@ -3,17 +3,17 @@ import FormControlLabel from "@mui/material/FormControlLabel";
 import Radio from "@mui/material/Radio";
 import useMediaQuery from "@mui/material/useMediaQuery";
 import { Fragment, type ReactNode } from "react";
-import { isHospitalSort, orderAmongOkay } from "../../providers/player_order.ts";
+import { getSortAmongOkay, isHospitalSort } from "../../providers/sort_players.ts";
 import { SelectRow, SwitchRow } from "../common/form.tsx";
 import { IconButton } from "../common/icon_button.tsx";
 
 type Sort<T> = readonly [sort: T, label: string];
 type Sorts<T> = readonly Sort<T>[];
 
-/** What it goes by, whichever way. */
+/** Returns a sort order without its direction, e.g. "level" for "levelAsc". */
 const criterionOf = (sort: string) => sort.replace(/(Asc|Desc?)$/, "");
 
-/** Both directions of an order, where they stand side by side. */
+/** Groups both directions of each sort order into one row, except for orders that stand alone. */
 function inPairs<T extends string>(sorts: Sorts<T>, standsAlone: (sort: T) => boolean): Sorts<T>[] {
   const rows: Sort<T>[][] = [];
   for (const one of sorts) {
@@ -29,15 +29,15 @@ interface TilesProps<T extends string> {
   sorts: Sorts<T>;
   chosen: T | null;
   favorites: readonly T[];
-  /** Second lines. */
+  /** Help texts below the labels. */
   help?: Partial<Record<T, string>>;
-  /** Stands below a hospital order while it is the chosen one. */
+  /** Shown below an order by hospital time while that order is selected. */
   hospitalOptions: ReactNode;
   onChoose(sort: T): void;
   onFavorite(sort: T): void;
 }
 
-/** The orders of a list to choose from, the player's favourites first. */
+/** Radio buttons for the sort orders of a list, with the user's favourites first. */
 export function SortTiles<T extends string>(props: TilesProps<T>) {
   const { sorts, chosen, favorites, help, hospitalOptions, onChoose, onFavorite } = props;
   const isWide = useMediaQuery("(min-width: 700px)", { noSsr: true });
@@ -106,7 +106,9 @@ interface OkayProps<T extends string> {
   onOrder(order: T): void;
 }
 
-/** Where those stand in a hospital order who aren't there. */
+/**
+ * Options for an order by hospital time: whether players who aren't in hospital come first, and how these are sorted.
+ */
 export function OkayAtTop<T extends string>(props: OkayProps<T>) {
   const { sorts, label, help, orderLabel, orderHelp, isAtTop, order, onAtTop, onOrder } = props;
   return (
@@ -116,7 +118,7 @@ export function OkayAtTop<T extends string>(props: OkayProps<T>) {
         <SelectRow
           label={orderLabel}
           help={orderHelp}
-          value={orderAmongOkay(order) as T}
+          value={getSortAmongOkay(order) as T}
           options={sorts.filter(([sort]) => !isHospitalSort(sort))}
           onChange={onOrder}
         />

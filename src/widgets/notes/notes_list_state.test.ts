@@ -23,7 +23,7 @@ afterEach(() => platform.end());
 
 const ids = (state: NotesListState) => state.shown.map(({ playerId }) => playerId);
 
-test("notes are sorted as the player left them, turn round at a second tap and are found by name or id", async () => {
+test("sorts notes in the stored order, reverses it on a second tap, and finds notes by name or id", async () => {
   const state = new NotesListState();
   expect(ids(state)).toEqual(["124", "3", "12"]);
   state.sortBy("color");

@@ -1,10 +1,10 @@
 import { makeAutoObservable, runInAction } from "mobx";
 import { the } from "../../config/registry.ts";
-import { type PlayerNote, shownName } from "../../providers/notes/player_note.ts";
+import { displayNameOf, type PlayerNote } from "../../providers/notes/player_note.ts";
 import { prefs } from "../../services/prefs.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
-/** Their places are stored. */
+/** The settings store an index into this list, so its order must not change. */
 const noteSorts = ["name", "date", "color"] as const;
 export type NoteSort = (typeof noteSorts)[number];
 
@@ -17,7 +17,7 @@ const keyOf: Record<NoteSort, (note: PlayerNote) => string | number> = {
   color: ({ color }) => rankOf(color),
 };
 
-/** All notes as the list shows them: searched and sorted. */
+/** State of the notes list: the search text, the sort order and the notes to show. */
 export class NotesListState {
   query = "";
   sort: NoteSort = "name";
@@ -34,7 +34,7 @@ export class NotesListState {
     const key = keyOf[this.sort];
     const direction = this.ascending ? 1 : -1;
     return [...the("PlayerNotesController").notes.values()]
-      .filter((note) => shownName(note).toLowerCase().includes(wanted) || note.playerId.includes(wanted))
+      .filter((note) => displayNameOf(note).toLowerCase().includes(wanted) || note.playerId.includes(wanted))
       .map((note) => ({ note, key: key(note) }))
       .sort((one, other) => (one.key < other.key ? -direction : one.key > other.key ? direction : 0))
       .map(({ note }) => note);
@@ -44,7 +44,7 @@ export class NotesListState {
     this.query = query;
   }
 
-  /** The sort in force turns round. */
+  /** Sorts the notes by this field, or reverses the order if they are already sorted by it. */
   sortBy(sort: NoteSort) {
     this._isChosen = true;
     this.ascending = sort !== this.sort || !this.ascending;

@@ -15,7 +15,7 @@ afterEach(async () => {
   await platform.end();
 });
 
-/** As after the page has loaded anew. */
+/** Opens the dialog as after a reload of the app. */
 function open(playerId: string): HTMLTextAreaElement {
   cleanup();
   render(<PlayerNotesDialog playerId={playerId} playerName="Otter" />);
@@ -23,7 +23,7 @@ function open(playerId: string): HTMLTextAreaElement {
 }
 const tap = (name: string) => fireEvent.click(screen.getByRole("button", { name }));
 
-test("what was being written when the page ended is there when the player opens that note again, until they save or leave it", async () => {
+test("restores an unsaved note after a reload, until it is saved or cancelled", async () => {
   fireEvent.change(open("7"), { target: { value: "Hits back" } });
   tap("red");
   expect(open("8").value).toBe("");

@@ -5,8 +5,8 @@ import TextField from "@mui/material/TextField";
 import { type CSSProperties, useState } from "react";
 import type { Pages } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
-import { type NoteColor, noColor, noteColors } from "../../providers/notes/player_note.ts";
-import { overReload } from "../../utils/over_reload.ts";
+import { type NoteColor, noColorCode, noteColors } from "../../providers/notes/player_note.ts";
+import { createTabValue } from "../../utils/tab_value.ts";
 import { showToast } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../common/icon.tsx";
@@ -16,23 +16,23 @@ import { useOpenPage } from "../common/open_page.ts";
 
 type NoteDraft = NonNullable<Pages["PlayerNotesDialog"]["draft"]>;
 
-/** What is being written: a phone may drop the page while the player looks something up for it. */
-const unsaved = overReload<NoteDraft & { playerId: string }>("kuvo_noteDraft");
+/** The unsaved note, stored in the browser tab: phones may unload the app while the user looks something up. */
+const unsaved = createTabValue<NoteDraft & { playerId: string }>("kuvo_noteDraft");
 const unsavedAbout = (playerId: string) => {
   const left = unsaved.get();
   return left?.playerId === playerId ? left : undefined;
 };
 
-/** Behind what stands there. */
+/** Places the cursor behind the existing text. */
 const writeOn = (field: HTMLTextAreaElement | null) => field?.setSelectionRange(field.value.length, field.value.length);
 
-/** The player's note about somebody, with its colour. Emptied, the note is gone. */
+/** Edits the user's note about a player, and the note's colour. Saving an empty text deletes the note. */
 export default function PlayerNotesDialog({ playerId, playerName, draft }: Pages["PlayerNotesDialog"]) {
   const page = useOpenPage();
   const notes = the("PlayerNotesController");
   const [before] = useState(() => notes.getNoteForPlayer(playerId));
   const [{ text, color }, setTyped] = useState<NoteDraft>(
-    () => draft ?? unsavedAbout(playerId) ?? { text: before?.note ?? "", color: before?.color ?? noColor },
+    () => draft ?? unsavedAbout(playerId) ?? { text: before?.note ?? "", color: before?.color ?? noColorCode },
   );
   const type = (typed: NoteDraft) => {
     setTyped(typed);
@@ -49,9 +49,12 @@ export default function PlayerNotesDialog({ playerId, playerName, draft }: Pages
   };
   const leave = () => {
     close();
-    if (text === (before?.note ?? "") && color === (before?.color ?? noColor)) return;
+    if (text === (before?.note ?? "") && color === (before?.color ?? noColorCode)) return;
     const reopen = () =>
-      unawaited(the("Navigation").ask("PlayerNotesDialog", { playerId, playerName, draft: { text, color } }), "note");
+      unawaited(
+        the("Navigation").openDialog("PlayerNotesDialog", { playerId, playerName, draft: { text, color } }),
+        "note",
+      );
     showToast({ text: "The note wasn't saved", seconds: 6, action: { text: "Go on writing", run: reopen } });
   };
 
@@ -66,14 +69,14 @@ export default function PlayerNotesDialog({ playerId, playerName, draft }: Pages
             style={{ "--c": fill } as CSSProperties}
             aria-label={name as NoteColor}
             aria-pressed={color === name}
-            onClick={() => type({ text, color: color === name ? noColor : name })}
+            onClick={() => type({ text, color: color === name ? noColorCode : name })}
           >
             {color === name && <Icon path={mdiCheckBold} size="l" />}
           </button>
         ))}
       </div>
       <TextField
-        // The player just asked to write.
+        // The user has opened the dialog to write.
         autoFocus
         inputRef={writeOn}
         label="Insert note"

@@ -15,9 +15,9 @@ import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { Virtuoso } from "react-virtuoso";
 import { the } from "../../config/registry.ts";
-import { noteColorOf, type PlayerNote, shownName } from "../../providers/notes/player_note.ts";
+import { displayNameOf, noteColorOf, type PlayerNote } from "../../providers/notes/player_note.ts";
 import { gameUrl, openLink } from "../../services/open_link.ts";
-import { partsOf } from "../../services/time_formatter.ts";
+import { getTimeParts } from "../../services/time_formatter.ts";
 import { showToast } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../common/icon.tsx";
@@ -25,7 +25,7 @@ import { IconButton } from "../common/icon_button.tsx";
 import { ListDialog } from "../common/list_dialog.tsx";
 import { useOpenPage } from "../common/open_page.ts";
 import { SearchField } from "../common/search_field.tsx";
-import { Empty } from "../common/states.tsx";
+import { EmptyMessage } from "../common/states.tsx";
 import { CardMenu, SwipeCard } from "../common/swipe_card.tsx";
 import { StatsLine } from "../stats/stats_line.tsx";
 import { type NoteSort, NotesListState } from "./notes_list_state.ts";
@@ -36,7 +36,7 @@ const sortLooks: Record<NoteSort, [text: string, icon: string]> = {
   color: ["Color", mdiPalette],
 };
 
-/** Every note that the player has written. */
+/** Lists all notes that the user has written about players. */
 const PlayerNotesListDialog = observer(() => {
   const { close } = useOpenPage();
   const [state] = useState(() => new NotesListState());
@@ -67,7 +67,7 @@ const PlayerNotesListDialog = observer(() => {
       </div>
       <div className="k-grow">
         {shown.length === 0 ? (
-          <Empty
+          <EmptyMessage
             icon={query === "" ? mdiNoteTextOutline : mdiMagnify}
             text={query === "" ? "No notes available" : "No notes found"}
           />
@@ -85,20 +85,21 @@ const PlayerNotesListDialog = observer(() => {
 export default PlayerNotesListDialog;
 
 function dateOf(date: Date): string {
-  const { day, month } = partsOf(date, "localTime");
+  const { day, month } = getTimeParts(date, "localTime");
   return `${day} ${month} ${String(date.getFullYear()).slice(2)}`;
 }
 
 function remove(note: PlayerNote) {
   const notes = the("PlayerNotesController");
   unawaited(notes.removePlayerNote(note.playerId), "remove note");
-  const undo = () => unawaited(notes.putBack(note), "bring note back");
+  const undo = () => unawaited(notes.restoreNote(note), "bring note back");
   showToast({ text: "Note deleted", seconds: 6, action: { text: "Undo", run: undo } });
 }
 
 function NoteCard({ note, close }: { note: PlayerNote; close(): void }) {
   const { playerId, playerName, note: text, color, updatedAt } = note;
-  const edit = () => unawaited(the("Navigation").ask("PlayerNotesDialog", { playerId, playerName }), "player note");
+  const edit = () =>
+    unawaited(the("Navigation").openDialog("PlayerNotesDialog", { playerId, playerName }), "player note");
   const openProfile = () => {
     openLink(gameUrl(`profiles.php?XID=${playerId}`));
     close();
@@ -106,12 +107,12 @@ function NoteCard({ note, close }: { note: PlayerNote; close(): void }) {
   const actions = [{ path: mdiDelete, label: "Delete", color: "#C62828", run: () => remove(note) }];
   return (
     <div className="n-slot">
-      <SwipeCard name={shownName(note)} end={actions}>
+      <SwipeCard name={displayNameOf(note)} endActions={actions}>
         <section className="k-card n-card">
           <button type="button" className="k-tap" onClick={edit}>
             <span className="k-line">
               <i className="k-dot" style={{ background: noteColorOf(color)?.fill ?? "#9E9E9E" }} />
-              <b className="k-cut">{shownName(note)}</b>
+              <b className="k-cut">{displayNameOf(note)}</b>
               <span className="k-t12 k-quiet">[{playerId}]</span>
               <span className="k-t12 k-quiet k-end">{dateOf(updatedAt)}</span>
             </span>
@@ -120,7 +121,7 @@ function NoteCard({ note, close }: { note: PlayerNote; close(): void }) {
           <p className="k-line">
             <StatsLine known={{ playerId: Number(playerId), playerName }} />
             <span className="k-line k-end" style={{ gap: 0 }}>
-              <CardMenu name={shownName(note)} actions={actions} />
+              <CardMenu name={displayNameOf(note)} actions={actions} />
               <IconButton path={mdiAccountArrowRight} label="Open profile" onTap={openProfile} />
             </span>
           </p>

@@ -1,7 +1,7 @@
 import type { Feature } from "../../config/features.ts";
 import { the } from "../../config/registry.ts";
 
-/** What the player typed before the editor was closed by the way. */
+/** Unsaved text and colour, with which the dialog can be opened again. */
 interface NoteDraft {
   text: string;
   color: string;
@@ -9,13 +9,13 @@ interface NoteDraft {
 
 declare module "../../config/pages.ts" {
   interface Pages {
-    /** Writes about one player; from wherever a name stands. */
+    /** Edits the user's note about a player. */
     PlayerNotesDialog: { playerId: string; playerName: string | null; draft?: NoteDraft };
     PlayerNotesListDialog: object;
   }
 }
 
-/** They read the notes when they open. */
+/** Both dialogs read the notes when they open. */
 const notesLoaded = () => the("PlayerNotesController").loaded;
 
 export const noteDialogs: Feature = {

@@ -1,10 +1,10 @@
 import { mdiHome } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import type { ShownNotification } from "../../platform/notifications.ts";
-import { timeLeft } from "../../services/travel/flights.ts";
+import { formatTimeLeft } from "../../services/travel/flights.ts";
 import { FillBar } from "../common/fill_bar.tsx";
 import { Icon } from "../common/icon.tsx";
-import { useOnClock } from "../common/use_now.ts";
+import { useClockValue } from "../common/use_clock_value.ts";
 import { Flag } from "../travel/flag.tsx";
 import { PlainFlightBar } from "../travel/flight_bar.tsx";
 import { FlightReturn } from "../travel/travel_return.tsx";
@@ -16,7 +16,7 @@ interface Props {
 
 /** The flight or race under way, which moves while the player looks. */
 export const LiveWords = observer(({ body, live: { from, to, flight } }: Props) => {
-  const isUnderWay = useOnClock((now) => to !== undefined && now < to);
+  const isUnderWay = useClockValue((now) => to !== undefined && now < to);
   if (!isUnderWay) return body && <span className="k-words">{body}</span>;
   if (!flight) return <Countdown body={body} from={from} to={to!} />;
   return (
@@ -34,12 +34,14 @@ export const LiveWords = observer(({ body, live: { from, to, flight } }: Props) 
 
 /** Without a start there is only a wait. */
 function Countdown({ body, from, to }: { body: string; from?: number; to: number }) {
-  const text = useOnClock((now) => timeLeft(to - now + 59_999));
-  const part = useOnClock((now) => (from === undefined ? 0 : Math.round((1000 * (now - from)) / (to - from)) / 1000));
+  const text = useClockValue((now) => formatTimeLeft(to - now + 59_999));
+  const part = useClockValue((now) =>
+    from === undefined ? 0 : Math.round((1000 * (now - from)) / (to - from)) / 1000,
+  );
   return (
     <>
       <span className="k-words">{body}</span>
-      <FillBar part={part} color="#FFB74D" size="l">
+      <FillBar fraction={part} color="#FFB74D" size="l">
         {text}
       </FillBar>
     </>

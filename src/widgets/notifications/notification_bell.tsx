@@ -7,8 +7,8 @@ import "./notifications.css";
 /** Opens the notifications and counts those that came since the last look. `onlyNews`: not there without any. */
 export const NotificationBell = observer(({ onlyNews = false }: { onlyNews?: boolean }) => {
   const tray = find("NotificationTray");
-  if (!tray || (onlyNews && tray.news === 0)) return null;
-  const { news } = tray;
+  if (!tray || (onlyNews && tray.unseenCount === 0)) return null;
+  const { unseenCount: news } = tray;
   const open = () => {
     find("DrawerPageState")?.setDrawerOpen(false);
     tray.open();

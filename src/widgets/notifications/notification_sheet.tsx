@@ -6,17 +6,17 @@ import { the } from "../../config/registry.ts";
 import { tagOf } from "../../platform/browser_notice.ts";
 import type { NotificationAction, ShownNotification } from "../../platform/notifications.ts";
 import { playerTime } from "../../providers/player_time.ts";
-import { latenessOf } from "../../services/late_notice.ts";
-import { partsOf } from "../../services/time_formatter.ts";
+import { formatLateness } from "../../services/late_notifications.ts";
+import { getTimeParts } from "../../services/time_formatter.ts";
 import { clock } from "../../utils/clock.ts";
-import { cssColor } from "../../utils/stored_color.ts";
+import { toCssColor } from "../../utils/stored_color.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Badge } from "../common/badge.tsx";
 import { Icon } from "../common/icon.tsx";
 import { IconButton } from "../common/icon_button.tsx";
 import { Sheet } from "../common/sheet.tsx";
-import { Empty } from "../common/states.tsx";
-import { dismissPassingToasts } from "../common/toasts.tsx";
+import { EmptyMessage } from "../common/states.tsx";
+import { dismissTimedToasts } from "../common/toasts.tsx";
 import { DeviceNoticesRow } from "./device_notices_row.tsx";
 import { LiveWords } from "./live_words.tsx";
 import { notificationIcon } from "./notification_icons.ts";
@@ -25,10 +25,10 @@ import "./notifications.css";
 /** The app's own notification tray. */
 export const NotificationSheet = observer(() => {
   const tray = the("NotificationTray");
-  const { shown, isOpen } = tray;
+  const { notifications: shown, isOpen } = tray;
   // They would cover what the player came for, and mostly say the same. A message that wasn't sent stays.
   useEffect(() => {
-    if (isOpen) dismissPassingToasts();
+    if (isOpen) dismissTimedToasts();
   }, [isOpen]);
   return (
     <Sheet open={isOpen} onClose={tray.close} label="Notifications">
@@ -41,7 +41,7 @@ export const NotificationSheet = observer(() => {
         )}
       </div>
       {shown.length === 0 ? (
-        <Empty icon={mdiBellOffOutline} text="No notifications are waiting for you" />
+        <EmptyMessage icon={mdiBellOffOutline} text="No notifications are waiting for you" />
       ) : (
         <ul className="k-tray">
           {shown.map((one) => (
@@ -56,17 +56,21 @@ export const NotificationSheet = observer(() => {
 
 const Notice = observer(({ one }: { one: ShownNotification }) => {
   const tray = the("NotificationTray");
-  const answering = tray.answering?.to === tagOf(one) ? tray.answering.action : undefined;
+  const answering = tray.replyField?.to === tagOf(one) ? tray.replyField.action : undefined;
   const { title, body, lateMs, shownAt, ongoing, live, icon, color, actions = [] } = one;
   const choose = (action: NotificationAction) => {
-    if (action.inputLabel) tray.choose(one, action);
-    else unawaited(tray.act(one, action.id), "notification");
+    if (action.inputLabel) tray.toggleReplyField(one, action);
+    else unawaited(tray.runAction(one, action.id), "notification");
   };
   return (
     <li>
       <div style={{ display: "flex" }}>
-        <button type="button" className="k-tap k-notice" onClick={() => unawaited(tray.tap(one), "notification")}>
-          <span className="k-subject" style={color === undefined ? undefined : { borderColor: cssColor(color) }}>
+        <button
+          type="button"
+          className="k-tap k-notice"
+          onClick={() => unawaited(tray.openNotification(one), "notification")}
+        >
+          <span className="k-subject" style={color === undefined ? undefined : { borderColor: toCssColor(color) }}>
             <Icon path={notificationIcon(icon)} />
           </span>
           <span className="k-grow">
@@ -78,7 +82,7 @@ const Notice = observer(({ one }: { one: ShownNotification }) => {
                 {body.trim() && <span className="k-words">{body}</span>}
                 <span className="k-line k-t12 k-quiet">
                   {timeText(shownAt)}
-                  {lateMs > 0 && <Badge tone="orange">{latenessOf(one)}</Badge>}
+                  {lateMs > 0 && <Badge tone="orange">{formatLateness(one)}</Badge>}
                 </span>
               </>
             )}
@@ -111,12 +115,12 @@ function Answer({ one, action }: { one: ShownNotification; action: NotificationA
   const [text, setText] = useState("");
   const send = (event: FormEvent) => {
     event.preventDefault();
-    if (text.trim() !== "") unawaited(the("NotificationTray").act(one, action.id, text), "reply");
+    if (text.trim() !== "") unawaited(the("NotificationTray").runAction(one, action.id, text), "reply");
   };
   return (
     <form onSubmit={send}>
       <input
-        // biome-ignore lint/a11y/noAutofocus: the player has just asked to type here
+        // biome-ignore lint/a11y/noAutofocus: the user has just tapped the reply button
         autoFocus
         value={text}
         placeholder={action.inputLabel}
@@ -133,6 +137,6 @@ function Answer({ one, action }: { one: ShownNotification; action: NotificationA
 function timeText(ms: number): string {
   const { currentTimeZone } = the("SettingsProvider");
   const time = playerTime(ms);
-  const dayOf = (date: Date) => partsOf(date, currentTimeZone).calendarDay;
+  const dayOf = (date: Date) => getTimeParts(date, currentTimeZone).calendarDay;
   return dayOf(new Date(ms)) === dayOf(clock.date()) ? time.formatHour : time.formatHourAndDayMonth;
 }

@@ -1,11 +1,11 @@
 import type { Feature } from "../../config/features.ts";
 import { the } from "../../config/registry.ts";
 import type { DeviceNotices } from "../../platform/device_notices.ts";
-import { sendHeldReminders } from "../../providers/notifications/held_reminders.ts";
 import { NotificationTray } from "../../providers/notifications/notification_tray.ts";
+import { startSendingQueuedReminders } from "../../providers/notifications/reminder_queue.ts";
 import { RingingAlarms } from "../../providers/notifications/ringing_alarms.ts";
 import { StockAlerts } from "../../providers/notifications/stock_alerts.ts";
-import { forgetAlertsOfOthers } from "../../services/alerts_of_others.ts";
+import { cancelAlertsOfOtherPlayers } from "../../services/alerts_of_other_players.ts";
 import type { ExactAlarmSettings } from "../../services/exact_alarms.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
@@ -39,20 +39,20 @@ export const notifications: Feature = {
     RingingAlarms: () => new RingingAlarms(),
     StockAlerts: () => new StockAlerts(),
   },
-  started() {
-    sendHeldReminders();
+  onStarted() {
+    startSendingQueuedReminders();
     return showWhatCame();
   },
-  resumed: showWhatCame,
-  async anotherPlayer(id) {
+  onResumed: showWhatCame,
+  async onAnotherPlayer(id) {
     const { dismissToasts } = await import("../common/toasts.tsx");
     // Some stay until they are closed, such as a message that didn't go out.
     dismissToasts();
-    await forgetAlertsOfOthers(id);
+    await cancelAlertsOfOtherPlayers(id);
   },
 };
 
 async function showWhatCame() {
   unawaited(the("StockAlerts").show(), "stock alerts");
-  if (the("SettingsProvider").removeNotificationsOnLaunch) await the("NotificationTray").clearOld();
+  if (the("SettingsProvider").removeNotificationsOnLaunch) await the("NotificationTray").dismissSeen();
 }

@@ -3,7 +3,7 @@ import type { Reminders } from "../../providers/notifications/reminders.ts";
 import type { NotificationType } from "../../services/exact_alarms.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { AlertToggle } from "../common/alert_toggle.tsx";
-import { useOnClock } from "../common/use_now.ts";
+import { useClockValue } from "../common/use_clock_value.ts";
 
 interface Props {
   reminders: Reminders;
@@ -19,15 +19,15 @@ interface Props {
 
 /** Sets or cancels the reminder of an event; nothing when there is nothing to be reminded of. */
 export const ReminderButton = observer(({ reminders, subject, name, kind, worded }: Props) => {
-  const isAhead = useOnClock((now) => (reminders.due(subject) ?? 0) > now);
+  const isAhead = useClockValue((now) => (reminders.getEventTime(subject) ?? 0) > now);
   if (!isAhead) return null;
-  const shown = kind ?? reminders.kind(subject);
+  const shown = kind ?? reminders.kindOf(subject);
   return (
     <AlertToggle
       kind={shown}
       isSet={reminders.isSet(subject, kind)}
       label={`Tap to activate ${shown} ${name}`}
-      worded={worded}
+      caption={worded}
       onTap={() => unawaited(reminders.toggle(subject, kind), "reminder")}
     />
   );

@@ -1,58 +1,60 @@
 import { mdiExitRun, mdiExitToApp, mdiHandcuffs, mdiHospital } from "@mdi/js";
 import type { ReactNode } from "react";
 import { graceSeconds } from "../../providers/war/releases.ts";
-import { two } from "../../utils/numbers.ts";
+import { twoDigits } from "../../utils/numbers.ts";
 import { FillBar } from "../common/fill_bar.tsx";
 import { Icon } from "../common/icon.tsx";
-import { useOnClock } from "../common/use_now.ts";
+import { useClockValue } from "../common/use_clock_value.ts";
 
 interface Props {
   current: number | null | undefined;
   maximum: number | null | undefined;
-  /** Unix seconds; 0: neither in hospital nor in jail. */
-  release: number;
+  /** When the player is released from hospital or jail, in Unix seconds. 0: they are in neither. */
+  releaseAt: number;
   isJailed?: boolean;
-  isAway?: boolean;
-  /** The game has told only where they are: who is free counts as okay. */
-  isRough?: boolean;
-  /** To their release, in a column of its own beside the bar. It takes the place of the word "Life". */
-  alert?: ReactNode;
+  isAbroad?: boolean;
+  /** Whether only the player's status is known, not their life. The bar of a free player then says "Okay". */
+  hasOnlyStatus?: boolean;
+  /** Button for an alert at the player's release, shown right of the bar. Replaces the word "Life". */
+  alertButton?: ReactNode;
 }
 
-/** "2h 05m", "01m 01s", "59 sec"; empty: they are out. */
-function releaseTime(seconds: number): string {
+/** Returns the time until the release as "2h 05m", "01m 01s" or "59 sec", or an empty string after it. */
+function formatReleaseTime(seconds: number): string {
   if (seconds <= -graceSeconds) return "";
   const left = Math.max(1, seconds);
-  if (left < 60) return `${two(left)} sec`;
-  const minutes = two((left / 60) % 60);
-  return left < 3600 ? `${minutes}m ${two(left % 60)}s` : `${Math.floor(left / 3600)}h ${minutes}m`;
+  if (left < 60) return `${twoDigits(left)} sec`;
+  const minutes = twoDigits((left / 60) % 60);
+  return left < 3600 ? `${minutes}m ${twoDigits(left % 60)}s` : `${Math.floor(left / 3600)}h ${minutes}m`;
 }
 
 const hospital = { color: "#E57373", icon: mdiHospital, tone: "k-red", label: "In hospital", out: mdiExitRun };
 const jail = { color: "#A1887F", icon: mdiHandcuffs, tone: "k-brown", label: "In jail", out: mdiExitToApp };
 
-/** How much life somebody has, or when hospital or jail let them go. */
-export function LifeBar({ current, maximum, release, isJailed, isAway, isRough, alert }: Props) {
-  const time = useOnClock((now) => (release > 0 ? releaseTime(release - Math.floor(now / 1000)) : ""));
-  const isOut = release > 0 && time === "";
-  const held = isJailed ? jail : hospital;
-  const life = isRough ? "Okay" : (current ?? "?");
+/** Shows a player's life, or the time until their release from hospital or jail. */
+export function LifeBar({ current, maximum, releaseAt, isJailed, isAbroad, hasOnlyStatus, alertButton }: Props) {
+  const time = useClockValue((now) => (releaseAt > 0 ? formatReleaseTime(releaseAt - Math.floor(now / 1000)) : ""));
+  const isOut = releaseAt > 0 && time === "";
+  const confinement = isJailed ? jail : hospital;
+  const life = hasOnlyStatus ? "Okay" : (current ?? "?");
   const part = current && maximum ? current / maximum : 0;
   return (
     <span className="pc-life">
-      {alert === undefined && <span className="k-quiet">Life</span>}
+      {alertButton === undefined && <span className="k-quiet">Life</span>}
       <span className="pc-slot">
-        {time !== "" && <Icon path={held.icon} size="s" className={held.tone} label={held.label} />}
-        {isOut && <Icon path={held.out} size="s" className="k-green" label="Out" />}
+        {time !== "" && (
+          <Icon path={confinement.icon} size="s" className={confinement.tone} label={confinement.label} />
+        )}
+        {isOut && <Icon path={confinement.out} size="s" className="k-green" label="Out" />}
       </span>
       <FillBar
-        part={isOut || isRough ? 1 : part}
-        color={time !== "" ? held.color : isAway ? "#64B5F6" : "#4CAF50"}
+        fraction={isOut || hasOnlyStatus ? 1 : part}
+        color={time !== "" ? confinement.color : isAbroad ? "#64B5F6" : "#4CAF50"}
         label="Life"
       >
         {isOut ? "OUT" : time || life}
       </FillBar>
-      {alert !== undefined && <span className="pc-slot">{time !== "" && alert}</span>}
+      {alertButton !== undefined && <span className="pc-slot">{time !== "" && alertButton}</span>}
     </span>
   );
 }

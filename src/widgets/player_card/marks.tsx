@@ -17,15 +17,15 @@ import type { ReactNode } from "react";
 import { the } from "../../config/registry.ts";
 import type { Job, LastAction, SavedFaction, Status } from "../../models/profile/shared_blocks.ts";
 import { noteColorOf } from "../../providers/notes/player_note.ts";
-import { lostTo } from "../../services/places.ts";
+import { getUnattackableReason } from "../../services/places.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
-import { counted } from "../../utils/numbers.ts";
+import { formatCount } from "../../utils/numbers.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../common/icon.tsx";
 import { IconButton } from "../common/icon_button.tsx";
+import { useClockValue } from "../common/use_clock_value.ts";
 import { useLongPress } from "../common/use_long_press.ts";
-import { useOnClock } from "../common/use_now.ts";
 
 interface AttackNameProps {
   name: string;
@@ -33,15 +33,19 @@ interface AttackNameProps {
   onAttack(tap: "chainShort" | "chainLong"): void;
 }
 
-/** The name, which begins the attack. */
-export function AttackName({ name, state, onAttack }: AttackNameProps) {
-  const lost = lostTo(state);
+/** Button with a player's name that starts an attack on them. */
+export function AttackNameButton({ name, state, onAttack }: AttackNameProps) {
+  const unattackableReason = getUnattackableReason(state);
   const attack = (tap: "chainShort" | "chainLong") =>
-    lost
-      ? showToast({ text: `This player is ${lost} and cannot be attacked!`, color: toastColors.red, seconds: 5 })
+    unattackableReason
+      ? showToast({
+          text: `This player is ${unattackableReason} and cannot be attacked!`,
+          color: toastColors.red,
+          seconds: 5,
+        })
       : onAttack(tap);
   const hold = useLongPress(() => attack("chainLong"));
-  const icon = lost === "fallen" ? mdiGraveStone : lost ? mdiGavel : mdiTargetAccount;
+  const icon = unattackableReason === "fallen" ? mdiGraveStone : unattackableReason ? mdiGavel : mdiTargetAccount;
   return (
     <button type="button" className="k-tap pc-name" onClick={() => attack("chainShort")} {...hold}>
       <Icon path={icon} className="k-red" label="Attack" />
@@ -55,34 +59,34 @@ interface FactionMarkProps {
   faction: Pick<SavedFaction, "factionId" | "factionName" | "position">;
 }
 
-/** Who has a price on their head; a tap says how much. */
+/** Icon for players with a bounty. A tap shows how much it is. */
 export function BountyMark({ bounty }: { bounty: string | null | undefined }) {
   if (!bounty) return null;
   const text = HtmlParser.fix(bounty);
-  const tell = () => showToast({ text, color: toastColors.blue });
-  return <IconButton small path={mdiBullseyeArrow} label={text} className="k-orange" onTap={tell} />;
+  const showAmount = () => showToast({ text, color: toastColors.blue });
+  return <IconButton small path={mdiBullseyeArrow} label={text} className="k-orange" onTap={showAmount} />;
 }
 
-/** Lit for the player's own faction; a tap says which it is. */
+/** Faction icon of a player, highlighted if it is the user's own faction. A tap shows the faction's name. */
 export const FactionMark = observer(({ name, faction }: FactionMarkProps) => {
   const { factionId, factionName, position } = faction;
-  const isOwn = factionId === the("UserController").factionId;
+  const isUserFaction = factionId === the("UserController").factionId;
   const role = position ? ` as ${position}` : "";
-  const text = isOwn
+  const text = isUserFaction
     ? `${name} belongs to your same faction${factionName ? ` (${factionName})` : ""}${role}`
     : `${name} belongs to faction ${factionName || factionId}${role}`;
   const tell = () =>
-    showToast({ text: HtmlParser.fix(text), color: isOwn ? toastColors.green : toastColors.grey, seconds: 5 });
+    showToast({ text: HtmlParser.fix(text), color: isUserFaction ? toastColors.green : toastColors.grey, seconds: 5 });
   return (
     <button type="button" className="k-tap k-ib" aria-label={`Faction of ${name}`} onClick={tell}>
-      <span className={`pc-faction ${isOwn ? "pc-own" : ""}`}>
+      <span className={`pc-faction ${isUserFaction ? "pc-own" : ""}`}>
         <Icon path={mdiAccountGroup} size="s" />
       </span>
     </button>
   );
 });
 
-/** Only for who works in the player's own company; a tap says as what. */
+/** Icon for players who work in the user's own company. A tap shows their job. */
 export const CompanyMark = observer(({ name, job }: { name: string; job: Job | null }) => {
   if (!job?.companyId || job.companyId !== the("UserController").companyId) return null;
   const text = HtmlParser.fix(`${name} belongs to your same company (${job.companyName}) as ${job.job}`);
@@ -102,7 +106,10 @@ export const CompanyMark = observer(({ name, job }: { name: string; job: Job | n
 
 const stateColors: Record<string, string> = { red: "#F44336", green: "#4CAF50", blue: "#2196F3" };
 
-/** "Hospital", "Traveling", with the game's colour for it, which its lists don't tell. */
+/**
+ * A player's status, such as "Hospital" or "Traveling", with a dot in the game's colour for it. Some of the game's
+ * lists have no colours; the dot is then missing.
+ */
 export function StateMark({ status }: { status: Status | null }) {
   const color = stateColors[status?.color ?? ""];
   return status?.state ? (
@@ -115,20 +122,23 @@ export function StateMark({ status }: { status: Status | null }) {
 
 interface FactionNameProps {
   name: string;
-  /** As the game writes it, with its entities. */
+  /** As sent by the game, with HTML entities. */
   factionName: string;
   position: string | null;
-  leads?: "leader" | "coLeader";
+  leaderRole?: "leader" | "coLeader";
 }
 
-/** Who leads the faction stands in a whole frame; a tap says what somebody is in it. */
-export function FactionName({ name, factionName, position, leads }: FactionNameProps) {
+/**
+ * Button with the name of a player's faction. Leaders and co-leaders have a solid frame. A tap shows the player's
+ * position in the faction.
+ */
+export function FactionNameButton({ name, factionName, position, leaderRole }: FactionNameProps) {
   const text = HtmlParser.fix(factionName);
   const role = position ? ` as ${HtmlParser.fix(position)}` : "";
   const tell = () =>
     showToast({ text: `${name} belongs to faction ${text}${role}`, color: toastColors.grey, seconds: 5 });
   return (
-    <button type="button" className="k-tap k-hit pc-faction-name" data-leads={leads} onClick={tell}>
+    <button type="button" className="k-tap k-hit pc-faction-name" data-leads={leaderRole} onClick={tell}>
       <span className="k-cut">{text}</span>
     </button>
   );
@@ -156,8 +166,8 @@ interface RespectProps {
   userWonOrDefended: boolean;
 }
 
-/** What an attack is worth, by the last one. */
-export function RespectLine({ respectGain, fairFight, userWonOrDefended }: RespectProps) {
+/** Shows how much respect the last attack on a player brought, and its "fair fight" factor. -1 means unknown. */
+export function LastAttackRespect({ respectGain, fairFight, userWonOrDefended }: RespectProps) {
   if (respectGain === 0) return <span>R: {userWonOrDefended ? <b>0 (def)</b> : <b className="k-red">Lost</b>}</span>;
   return (
     <span style={{ whiteSpace: "nowrap" }}>
@@ -171,14 +181,14 @@ export const FairFight = ({ value, text }: { value: number; text: string }) => (
   <b className={value < 2.2 ? "k-red" : value < 2.8 ? "k-orange" : "k-green"}>{text}</b>
 );
 
-const presence: Record<string, [icon: string, color: string]> = {
+const presenceIcons: Record<string, [icon: string, color: string]> = {
   Online: [mdiCircle, "k-green"],
   Idle: [mdiAdjust, "k-orange"],
 };
 
-/** Whether somebody is online, and what there is to say of it. */
+/** Icon for a player's online status, followed by a text. */
 export function PresenceMark({ status, children }: { status: string; children: ReactNode }) {
-  const [icon, color] = presence[status] ?? [mdiMinusCircle, "k-quiet"];
+  const [icon, color] = presenceIcons[status] ?? [mdiMinusCircle, "k-quiet"];
   return (
     <span className={`pc-small ${color}`}>
       <Icon path={icon} label={status} />
@@ -187,17 +197,20 @@ export function PresenceMark({ status, children }: { status: string; children: R
   );
 }
 
-/** "5 m" of "5 minutes ago" */
-const briefly = (age: string) => age.replace(/ (\w)\w* ago$/, " $1");
+/** Shortens "5 minutes ago" to "5 m". */
+const shortenAge = (age: string) => age.replace(/ (\w)\w* ago$/, " $1");
 
 interface LastActionProps {
   lastAction: LastAction | null;
   isBrief?: boolean;
-  /** "Action:" */
+  /** Text before the time, such as "Action:". */
   label?: string;
 }
 
-/** When somebody last did anything, as of the last reading. Briefly, who is online has only their sign. */
+/**
+ * Shows how long a player's last action was ago when their data was loaded. The brief form has no text for online
+ * players.
+ */
 export function LastActionMark({ lastAction, isBrief, label }: LastActionProps) {
   if (!lastAction) return null;
   const { status } = lastAction;
@@ -205,35 +218,35 @@ export function LastActionMark({ lastAction, isBrief, label }: LastActionProps) 
   const age = relative === "0 minutes ago" ? "now" : relative.replaceAll(" ago", "");
   return (
     <PresenceMark status={status ?? ""}>
-      {label} {isBrief ? status !== "Online" && briefly(relative) : age}
+      {label} {isBrief ? status !== "Online" && shortenAge(relative) : age}
     </PresenceMark>
   );
 }
 
-const oldMinutes = 120;
+const staleMinutes = 120;
 
-/** "now", "5 minutes ago", "2 hours ago" */
-function ageText(minutes: number): string {
+/** Returns e.g. "now", "5 minutes ago" or "2 hours ago". */
+function formatAge(minutes: number): string {
   if (minutes < 1) return "now";
-  if (minutes < 60) return `${counted(minutes, "minute")} ago`;
+  if (minutes < 60) return `${formatCount(minutes, "minute")} ago`;
   const hours = Math.floor(minutes / 60);
-  return `${hours < 24 ? counted(hours, "hour") : counted(Math.floor(hours / 24), "day")} ago`;
+  return `${hours < 24 ? formatCount(hours, "hour") : formatCount(Math.floor(hours / 24), "day")} ago`;
 }
 
-const useMinutesSince = (at: Date) => useOnClock((now) => Math.floor((now - at.getTime()) / 60_000));
+const useMinutesSince = (at: Date) => useClockValue((now) => Math.floor((now - at.getTime()) / 60_000));
 
-/** How old the card's figures are, where they may well be. */
-export const PlainAge = ({ at }: { at: Date }) => (
+/** Shows the age of a card's data in grey, for lists in which old data is normal. */
+export const PlainDataAge = ({ at }: { at: Date }) => (
   <span className="pc-small k-quiet" title="When this was read">
-    {ageText(useMinutesSince(at))}
+    {formatAge(useMinutesSince(at))}
   </span>
 );
 
-/** How old the card's figures are. */
-export function ReadingAge({ at, isBrief }: { at: Date; isBrief?: boolean }) {
+/** Shows the age of a card's data, highlighted after two hours. */
+export function DataAge({ at, isBrief }: { at: Date; isBrief?: boolean }) {
   const minutes = useMinutesSince(at);
-  const isOld = minutes > oldMinutes;
-  const age = isBrief ? briefly(ageText(minutes)) : ageText(minutes);
+  const isOld = minutes > staleMinutes;
+  const age = isBrief ? shortenAge(formatAge(minutes)) : formatAge(minutes);
   return (
     <span className={`pc-small ${isOld ? "k-orange" : "k-quiet"}`} title="When this was read">
       <Icon path={mdiRefresh} label="Updated" />
@@ -242,12 +255,15 @@ export function ReadingAge({ at, isBrief }: { at: Date; isBrief?: boolean }) {
   );
 }
 
-/** What the player noted; a tap changes it. */
-export const NoteLine = observer(({ playerId, name }: { playerId: number; name: string }) => {
+/** Shows the user's note on a player. A tap opens the note for editing. */
+export const NoteButton = observer(({ playerId, name }: { playerId: number; name: string }) => {
   const { note = "", color = "" } = the("PlayerNotesController").getNoteForPlayer(String(playerId)) ?? {};
   const tone = noteColorOf(color) ? `k-${color}` : "";
   const edit = () =>
-    unawaited(the("Navigation").ask("PlayerNotesDialog", { playerId: String(playerId), playerName: name }), "note");
+    unawaited(
+      the("Navigation").openDialog("PlayerNotesDialog", { playerId: String(playerId), playerName: name }),
+      "note",
+    );
   return (
     <button
       type="button"

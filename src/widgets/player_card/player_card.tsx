@@ -1,24 +1,24 @@
 import "./player_card.css";
 import type { ReactNode } from "react";
-import type { RefreshMark } from "../../providers/refresh/paced_refresh.ts";
+import type { RefreshStatus } from "../../providers/refresh/paced_refresh.ts";
 
 interface Props {
   name: string;
-  /** How a refresh went that has just ended. */
-  mark?: RefreshMark;
+  /** Result of a refresh that has just ended. Colours the card's frame. */
+  refreshResult?: RefreshStatus;
   isPinned?: boolean;
-  /** Panic mode attacks them. */
-  isPanic?: boolean;
-  /** `CardRow`s. */
+  /** Whether the player is a target of panic mode. */
+  isPanicTarget?: boolean;
+  /** The lines of the card, each a `CardRow`. */
   children: ReactNode;
 }
 
-/** Another player, in any list of players. */
-export function PlayerCard({ name, mark, isPinned, isPanic, children }: Props) {
+/** Card of another player, for any list of players. */
+export function PlayerCard({ name, refreshResult, isPinned, isPanicTarget, children }: Props) {
   return (
     <article
-      className={["pc", isPinned && "pc-pinned", isPanic && "pc-panic"].filter(Boolean).join(" ")}
-      data-mark={mark}
+      className={["pc", isPinned && "pc-pinned", isPanicTarget && "pc-panic"].filter(Boolean).join(" ")}
+      data-mark={refreshResult}
       aria-label={name}
     >
       <div>{children}</div>
@@ -26,7 +26,7 @@ export function PlayerCard({ name, mark, isPinned, isPanic, children }: Props) {
   );
 }
 
-/** The first has the name and what answers, the last the notes. */
-export function CardRow({ place = "", children }: { place?: "" | "first" | "last"; children: ReactNode }) {
-  return <div className={`pc-row ${place && `pc-${place}`}`}>{children}</div>;
+/** A line of a `PlayerCard`. The first line has the player's name and the buttons, the last line has the notes. */
+export function CardRow({ place: position = "", children }: { place?: "" | "first" | "last"; children: ReactNode }) {
+  return <div className={`pc-row ${position && `pc-${position}`}`}>{children}</div>;
 }

@@ -5,7 +5,7 @@ import { PlayerDetails } from "./player_details.tsx";
 
 afterEach(cleanup);
 
-test("of a player who was never read in full, only what is known has a line", () => {
+test("leaves out the lines for which a player has no data", () => {
   render(<PlayerDetails player={{ ...TargetModel.empty(), name: "Ann", playerId: 7, level: 3, age: 0 }} />);
   expect(screen.getAllByRole("term").map(({ textContent }) => textContent)).toEqual(["Level:", "Age:"]);
 });

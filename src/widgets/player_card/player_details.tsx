@@ -12,16 +12,16 @@ import { IconButton } from "../common/icon_button.tsx";
 import { LifeBar } from "./life_bar.tsx";
 import { PresenceMark, StateMark } from "./marks.tsx";
 
-function copy(text: string, what: string) {
-  const said = { text: `${what} has been copied to the clipboard!`, color: toastColors.green, seconds: 5 };
-  unawaited(copyText(text, said), "copy");
+function copy(text: string, copiedName: string) {
+  const toast = { text: `${copiedName} has been copied to the clipboard!`, color: toastColors.green, seconds: 5 };
+  unawaited(copyText(text, toast), "copy");
 }
 
-type Line = readonly [label: string, value: ReactNode];
+type DetailRow = readonly [label: string, value: ReactNode];
 
-/** Without any value there is no such part. */
-function Lines({ title, lines }: { title?: string; lines: readonly Line[] }) {
-  const known = lines.filter(([, value]) => value === 0 || value);
+/** Shows a list of labels and values. Unknown values are left out, and so is a list without any value. */
+function DetailList({ title, lines: rows }: { title?: string; lines: readonly DetailRow[] }) {
+  const known = rows.filter(([, value]) => value === 0 || value);
   if (known.length === 0) return null;
   return (
     <section>
@@ -38,16 +38,16 @@ function Lines({ title, lines }: { title?: string; lines: readonly Line[] }) {
   );
 }
 
-const plain = (html: string | null | undefined) => HtmlParser.fix(html ?? "");
+const decodeHtml = (html: string | null | undefined) => HtmlParser.fix(html ?? "");
 
 interface Props {
   player: FriendModel;
-  /** What they are to the player. */
-  who?: "target" | "friend";
+  /** In which of the user's lists the player is. Used in messages. */
+  relation?: "target" | "friend";
 }
 
-/** All that the game tells of another player. */
-export function PlayerDetails({ player, who = "target" }: Props) {
+/** Shows all data that the game has sent about another player. */
+export function PlayerDetails({ player, relation = "target" }: Props) {
   const { playerId, life, status, lastAction, faction, job, discord, competition } = player;
   const discordId = discord?.discordID;
   return (
@@ -59,15 +59,15 @@ export function PlayerDetails({ player, who = "target" }: Props) {
         <IconButton
           path={mdiContentCopy}
           label="Copy the ID"
-          onTap={() => copy(String(playerId), `Your ${who}'s ID [${playerId}]`)}
+          onTap={() => copy(String(playerId), `Your ${relation}'s ID [${playerId}]`)}
         />
       </h2>
       <p className="k-quiet">{player.rank}</p>
       <div className="k-line" style={{ padding: "8px 0" }}>
-        <LifeBar current={life?.current} maximum={life?.maximum} release={0} />
+        <LifeBar current={life?.current} maximum={life?.maximum} releaseAt={0} />
         {status?.state === "Hospital" && <Icon path={mdiHospital} className="k-red" label="In hospital" />}
       </div>
-      <Lines
+      <DetailList
         lines={[
           ["Status:", status?.state && <StateMark status={status} />],
           [
@@ -80,7 +80,7 @@ export function PlayerDetails({ player, who = "target" }: Props) {
           ],
         ]}
       />
-      <Lines
+      <DetailList
         lines={[
           ["Level:", player.level],
           ["Gender:", player.gender],
@@ -91,19 +91,19 @@ export function PlayerDetails({ player, who = "target" }: Props) {
         ]}
       />
       {faction !== null && faction.factionId !== 0 && (
-        <Lines
+        <DetailList
           lines={[
-            ["Faction:", plain(faction.factionName)],
-            ["Position:", plain(faction.position)],
+            ["Faction:", decodeHtml(faction.factionName)],
+            ["Position:", decodeHtml(faction.position)],
             ["Joined:", faction.daysInFaction !== null && `${faction.daysInFaction} days ago`],
           ]}
         />
       )}
       {job !== null && job.companyId !== 0 && (
-        <Lines
+        <DetailList
           lines={[
-            ["Company:", plain(job.companyName)],
-            ["Position:", plain(job.job)],
+            ["Company:", decodeHtml(job.companyName)],
+            ["Position:", decodeHtml(job.job)],
           ]}
         />
       )}
@@ -113,12 +113,12 @@ export function PlayerDetails({ player, who = "target" }: Props) {
           <IconButton
             path={mdiContentCopy}
             label="Copy the Discord ID"
-            onTap={() => copy(discordId, `Your ${who}'s Discord ID (${discordId})`)}
+            onTap={() => copy(discordId, `Your ${relation}'s Discord ID (${discordId})`)}
           />
         </section>
       )}
       {competition && (
-        <Lines
+        <DetailList
           title="COMPETITION"
           lines={[
             ["Name:", competition.name && `"${competition.name}"`],

@@ -2,21 +2,21 @@ import { mdiLoading, mdiMinusCircleOutline, mdiPlusCircleOutline } from "@mdi/js
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { the } from "../../config/registry.ts";
-import { untilSeen } from "../../utils/pause.ts";
+import { pauseUntilNoticed } from "../../utils/pause.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../common/icon_button.tsx";
 import { asked } from "../player_lists/add_by_id.ts";
 
-/** Puts somebody into the player's target list, or takes them out. */
+/** Button that adds a player to the user's targets or removes them. */
 export const TargetButton = observer(({ name, id }: { name: string; id: string }) => {
   const targets = the("TargetsProvider");
   const [isAdding, setIsAdding] = useState(false);
-  const told = { about: `target ${id}`, seconds: 5 };
+  const toast = { subject: `target ${id}`, seconds: 5 };
   if (targets.targetOf(Number(id)) && !isAdding) {
     const remove = async () => {
       await targets.deleteTargetById(id);
-      showToast({ ...told, text: `Removed ${name}!`, color: toastColors.orange });
+      showToast({ ...toast, text: `Removed ${name}!`, color: toastColors.orange });
     };
     return (
       <IconButton
@@ -30,9 +30,9 @@ export const TargetButton = observer(({ name, id }: { name: string; id: string }
   const add = async () => {
     setIsAdding(true);
     const added = await asked("targets").until([id], async () => targets.addTarget(await targets.getAttacks(), id));
-    if (added.success) showToast({ ...told, text: `Added ${added.name} [${id}]`, color: toastColors.green });
-    else showToast({ ...told, text: `Error adding ${id}. ${added.errorReason}`, color: toastColors.red });
-    await untilSeen();
+    if (added.success) showToast({ ...toast, text: `Added ${added.name} [${id}]`, color: toastColors.green });
+    else showToast({ ...toast, text: `Error adding ${id}. ${added.errorReason}`, color: toastColors.red });
+    await pauseUntilNoticed();
     setIsAdding(false);
   };
   return (

@@ -1,22 +1,22 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { the } from "../../config/registry.ts";
 import { type TestApp, testApp } from "../../testing.ts";
-import { browserTab, hearToasts } from "../../utils/testing.ts";
-import { isOverBy } from "../../utils/toasts.ts";
+import { recordToasts, stubSessionStorage } from "../../utils/testing.ts";
+import { isReplacedBy } from "../../utils/toasts.ts";
 import { addById, addLeft, cancelFriendsImport, forgetLeft } from "./add_by_id.ts";
 import { listsFor } from "./player_lists.ts";
 
 let app: TestApp;
 let toasts: string[];
 beforeEach(async () => {
-  browserTab();
+  stubSessionStorage();
   app = await testApp({ plays: true });
   the("UserController").apiKey = app.game.key;
-  toasts = hearToasts(({ text }) => text);
+  toasts = recordToasts(({ text }) => text);
 });
 afterEach(() => app.end());
 
-/** The page ends before the game has answered. */
+/** Calls `ask` while the game never responds, as if the app was reloaded before the response. */
 function inVain(ask: () => Promise<unknown>) {
   const request = vi.spyOn(app.http, "request").mockReturnValue(new Promise(() => undefined));
   void ask();
@@ -32,7 +32,7 @@ test.each([
   ["war", "9533", () => the("WarController").factions],
   ["warByPlayer", "2423757", () => the("WarController").factions],
   ["allies", "9533", () => the("SettingsProvider").friendlyFactions],
-] as const)("%s: who was asked for when the page loaded anew is added by the next one, once", async (list, id, all) => {
+] as const)("adds an id to %s once after a reload, if it was still pending", async (list, id, all) => {
   await askInVain(list, id);
   expect(all()).toEqual([]);
   await addLeft();
@@ -43,7 +43,7 @@ test.each([
 });
 
 test.each(["targets", "friends", "stakeouts", "panic"] as const)(
-  "%s: once somebody has come in, the failure before that goes",
+  "replaces the message about a failure when an id is added to %s",
   async (list) => {
     const request = vi.spyOn(app.http, "request").mockRejectedValue(new Error("no line"));
     const failure = await addById(list, "2431676");
@@ -53,11 +53,11 @@ test.each(["targets", "friends", "stakeouts", "panic"] as const)(
       expect.not.stringMatching(/^Added/),
       expect.stringMatching(/^Added/),
     ]);
-    expect(isOverBy(success, failure)).toBe(true);
+    expect(isReplacedBy(success, failure)).toBe(true);
   },
 );
 
-test("who was cancelled in time, or whose player has signed out, isn't added by the next page either", async () => {
+test("doesn't add ids after a reload if they were cancelled or the user has signed out", async () => {
   const cancelling = new AbortController();
   await askInVain("targets", "2431676", cancelling.signal);
   cancelling.abort();
@@ -67,7 +67,7 @@ test("who was cancelled in time, or whose player has signed out, isn't added by 
   expect([the("TargetsProvider").targets, toasts]).toEqual([[], []]);
 });
 
-test("whom the player puts into their lists from a card gets there although the page loads anew", async () => {
+test("adds a player to all lists after a reload, if the ids were still pending", async () => {
   const places = () => listsFor({ playerId: 2431676, playerName: "Otter", factionId: 9533 });
   for (const list of places()) await inVain(list.add);
   expect(places().map(({ has }) => has)).toEqual([false, false, false, false]);
@@ -75,7 +75,7 @@ test("whom the player puts into their lists from a card gets there although the 
   await vi.waitFor(() => expect(places().map(({ has }) => has)).toEqual([true, true, true, true]));
 });
 
-test("a faction on its way into the friends comes although the page loads anew, unless that was cancelled", async () => {
+test("imports a faction into the friends after a reload, unless the import was cancelled", async () => {
   const friends = the("FriendsProvider");
   await askInVain("friendsByFaction", "9533");
   cancelFriendsImport();

@@ -1,7 +1,7 @@
 import { the } from "../../config/registry.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
-import { idsOverReload } from "../../utils/over_reload.ts";
+import { createPendingIds } from "../../utils/tab_value.ts";
 import { showToast, type ToastRequest, toastColors } from "../../utils/toasts.ts";
 import { addFaction, addFactionOf } from "../war/add_faction.ts";
 import { addFriendlyFaction } from "./add_friendly_faction.ts";
@@ -12,7 +12,10 @@ const added = (name: string | null, id: string): ToastRequest => ({
   color: toastColors.green,
 });
 
-/** The lists that the player adds to by an id, for which the game has to be asked first. The toast says how it went. */
+/**
+ * Functions that add an id to one of the user's lists, after loading the data from the game. They return a toast with
+ * the result.
+ */
 const lists = {
   async targets(id: string, cancelled?: AbortSignal): Promise<ToastRequest> {
     const targets = the("TargetsProvider");
@@ -42,37 +45,40 @@ const lists = {
   warByPlayer: addFactionOf,
   allies: (id: string, cancelled?: AbortSignal) => addFriendlyFaction(Number(id), false, cancelled),
   alliesByPlayer: (id: string, cancelled?: AbortSignal) => addFriendlyFaction(Number(id), true, cancelled),
-  // They may take minutes, so the others come first.
+  // Importing a faction may take minutes. These two come last, so that `addPendingIds` adds everything else first.
   friendsByFaction: (id: string) => befriendFaction(false, id),
   friendsByMember: (id: string) => befriendFaction(true, id),
 };
 type List = keyof typeof lists;
 
-/** Who is on the way into a list. Whatever adds somebody in words of its own keeps them here, too. */
-export const asked = (list: List) => idsOverReload(`kuvo_asked_${list}`);
+/**
+ * Returns the ids that are still being added to a list. They are stored in the browser tab, so that the app can add
+ * them after a reload.
+ */
+export const asked = (list: List) => createPendingIds(`kuvo_asked_${list}`);
 
 /**
- * Should the page end before the game has answered, the next one asks again. Who comes in at the second try is no longer
- * said to have failed.
+ * Adds an id to one of the user's lists. If the app reloads before the game has responded, it adds the id afterwards.
+ * The toast's `subject` lets a success replace the message about an earlier failure.
  */
 export const addById = async (list: List, id: string, cancelled?: AbortSignal): Promise<ToastRequest> => ({
-  about: `${list} ${id}`,
+  subject: `${list} ${id}`,
   ...(await asked(list).until([id], () => lists[list](id, cancelled), cancelled)),
 });
 
-/** Ends the import of a faction into the friends; the next page doesn't take it up either. */
+/** Cancels a running import of a faction into the friends. The import doesn't continue after a reload either. */
 export function cancelFriendsImport() {
   the("FriendsProvider").factionImport?.cancel();
   asked("friendsByFaction").forget();
   asked("friendsByMember").forget();
 }
 
-/** Whom the former player asked for is nothing to the next one. */
+/** Discards all pending ids, because another player has signed in. */
 export function forgetLeft() {
   for (const list of Object.keys(lists) as List[]) asked(list).forget();
 }
 
-/** What the page before this one had no time for. */
+/** Adds the ids that were still pending when the app reloaded. */
 export async function addLeft() {
   for (const list of Object.keys(lists) as List[])
     for (const id of asked(list).left()) showToast(await addById(list, id));

@@ -6,7 +6,7 @@ import { type ToastRequest, toastColors } from "../../utils/toasts.ts";
 
 const warning = (text: string, seconds = 4): ToastRequest => ({ text, color: toastColors.orange, seconds });
 
-/** The faction of a player, or what to tell of why there is none. */
+/** Returns the id of a player's faction, or a toast that says why there is none. */
 async function factionOf(playerId: number): Promise<number | ToastRequest> {
   const player = await ApiCallsV1.getTarget(String(playerId));
   if (player instanceof ApiError) return warning(`Can't locate the given target: ${player.zendraErrorDetails}`);
@@ -15,7 +15,10 @@ async function factionOf(playerId: number): Promise<number | ToastRequest> {
 
 const isListed = (id: number) => the("SettingsProvider").friendlyFactions.some((faction) => faction.id === id);
 
-/** Looks a faction up, by its own number or by that of a member, and lists it as friendly. The toast says how it went. */
+/**
+ * Looks up a faction by its id or the id of a member, and adds it to the user's friendly factions. Returns a toast with
+ * the result.
+ */
 export async function addFriendlyFaction(
   typed: number,
   isPlayer: boolean,
@@ -36,10 +39,10 @@ export async function addFriendlyFaction(
   }
   const { name } = faction;
   if (!name) return warning(`Could not retrieve any faction matching id ${id}!`, 3);
-  // The same one may have been added while the game was asked.
+  // The faction may have been added while the request was running.
   if (isListed(id)) return twice;
   const settings = the("SettingsProvider");
   const all = [...settings.friendlyFactions, { name, id }];
   settings.setFriendlyFactions(all.sort((one, other) => ((one.name ?? "") < (other.name ?? "") ? -1 : 1)));
-  return { text: `Added ${HtmlParser.fix(name)}!`, about: `friendly faction ${id}`, color: toastColors.green };
+  return { text: `Added ${HtmlParser.fix(name)}!`, subject: `friendly faction ${id}`, color: toastColors.green };
 }

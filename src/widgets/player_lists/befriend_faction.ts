@@ -2,7 +2,10 @@ import { the } from "../../config/registry.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
 import { type ToastRequest, toastColors } from "../../utils/toasts.ts";
 
-/** Makes everybody of a faction a friend. The toast says how it went; a red one: nobody came. */
+/**
+ * Adds all members of a faction to the user's friends. Returns a toast with the result, which is red if nobody was
+ * added.
+ */
 export async function befriendFaction(byPlayer: boolean, id: string): Promise<ToastRequest> {
   const outcome = await the("FriendsProvider").addFriendsFromFaction(byPlayer, id);
   const { success, message, factionId, factionName, addedCount, existingCount, errorCount } = outcome;

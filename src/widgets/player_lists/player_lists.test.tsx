@@ -12,7 +12,7 @@ import { StakeoutsController } from "../../providers/stakeouts/stakeouts_control
 import { TargetsProvider } from "../../providers/targets/targets_provider.ts";
 import { UserController } from "../../providers/user_controller.ts";
 import { WarController } from "../../providers/war/war_controller.ts";
-import { hearToasts } from "../../utils/testing.ts";
+import { recordToasts } from "../../utils/testing.ts";
 import type { ToastRequest } from "../../utils/toasts.ts";
 import { ProfileCheckAddButton } from "./profile_check_add_button.tsx";
 import ProfileCheckAddDialog from "./profile_check_add_dialog.tsx";
@@ -36,7 +36,7 @@ beforeEach(async () => {
     lastAction: LastAction.empty(),
     life: Life.empty(),
   });
-  toasts = hearToasts((toast) => toast);
+  toasts = recordToasts((toast) => toast);
 });
 afterEach(async () => {
   cleanup();
@@ -44,16 +44,16 @@ afterEach(async () => {
   await platform.end();
 });
 
-/** Also behind the dialog. */
+/** Finds a button even if a dialog hides it from screen readers. */
 const button = (name: string) => screen.findByRole("button", { name, hidden: true });
-/** It takes no tap while its last one is still at work. */
+/** Presses a button once it is enabled: it is disabled while its last action is still running. */
 async function press(name: string) {
   const found = await button(name);
   await waitFor(() => expect(found).toHaveProperty("disabled", false));
   fireEvent.click(found);
 }
 
-test("somebody goes into a list and out of it, also by mistake, and the button on their card follows", async () => {
+test(`adds a player to a list and removes them again, with "Undo", and updates the button on their card`, async () => {
   render(<ProfileCheckAddButton {...otter} />);
   render(<ProfileCheckAddDialog {...otter} />);
   await button("Add Otter to a list");
@@ -68,7 +68,7 @@ test("somebody goes into a list and out of it, also by mistake, and the button o
   await button("Remove target");
 });
 
-test("a war can only be fought with a faction, and the game may not know it", async () => {
+test("offers the war list only for players with a faction, and reports a faction that the game doesn't know", async () => {
   vi.spyOn(ApiCallsV1, "getFaction").mockResolvedValue(new ApiError({ errorId: 6 }));
   const { rerender } = render(<ProfileCheckAddDialog {...otter} factionId={0} />);
   expect(screen.queryByRole("button", { name: /war/ })).toBeNull();

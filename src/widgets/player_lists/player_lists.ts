@@ -1,24 +1,26 @@
 import { find } from "../../config/registry.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
-import { mostPanicTargets } from "../../providers/chain/watcher_choices.ts";
+import { maxPanicTargets } from "../../providers/chain/watcher_choices.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
 import { type ToastRequest, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { isPanicTarget } from "../player_card/panic_actions.ts";
+import { isPanicTarget } from "../player_card/panic_target_actions.ts";
 import { asked } from "./add_by_id.ts";
 
-/** Somebody who can be in the player's lists. */
+/** A player who can be in the user's lists. */
 export interface ListedPlayer {
   playerId: number;
   playerName: string;
-  /** 0 or none: without a faction, or it doesn't matter here. */
+  /** 0, null or undefined if the player has no faction or it isn't needed. */
   factionId?: number | null;
 }
 
-/** One of the player's lists, as somebody who can be in it sees it. Both changes say how they went. */
+/**
+ * One of the user's lists, with the state and the actions for one player. The actions return a toast with the result.
+ */
 export interface PlayerList {
-  /** "target" */
+  /** Name of an entry in the list, such as "target". */
   place: string;
   has: boolean;
   add(): Promise<ToastRequest>;
@@ -27,7 +29,7 @@ export interface PlayerList {
 
 const added = (text: string): ToastRequest => ({ text, color: toastColors.green });
 const removed = (text: string): ToastRequest => ({ text, color: toastColors.orange });
-/** By mistake, perhaps. */
+/** The "Undo" button restores a player who was removed by mistake. */
 const removedWithUndo = (text: string, putBack: () => Promise<void>): ToastRequest => ({
   ...removed(text),
   seconds: 5,
@@ -51,7 +53,7 @@ function targets({ playerId }: ListedPlayer): PlayerList | undefined {
     },
     async remove() {
       await list.deleteTargetById(String(playerId));
-      return removedWithUndo("Removed from Zendra Kuvo targets!", async () => target && list.putBack(target));
+      return removedWithUndo("Removed from Zendra Kuvo targets!", async () => target && list.restoreTarget(target));
     },
   };
 }
@@ -89,8 +91,8 @@ function panicTargets({ playerId }: ListedPlayer): PlayerList | undefined {
     place: "panic target",
     has: isPanicTarget(playerId),
     async add() {
-      if (chain.panicTargets.length >= mostPanicTargets)
-        return failed(`There are already ${mostPanicTargets} targets in the Panic Mode list, remove some!`);
+      if (chain.panicTargets.length >= maxPanicTargets)
+        return failed(`There are already ${maxPanicTargets} targets in the Panic Mode list, remove some!`);
       const id = String(playerId);
       const target = await asked("panic").until([id], () => ApiCallsV1.getTarget(id));
       if (target instanceof ApiError) return failed(`Can't locate the given target: ${target.zendraErrorDetails}`);
@@ -126,8 +128,8 @@ function warFactions({ playerName, factionId }: ListedPlayer): PlayerList | unde
   };
 }
 
-/** In the order of the dialog's buttons. */
+/** Functions that create the lists for a player, in the order of the dialog's buttons. */
 const lists = [targets, stakeouts, panicTargets, warFactions];
 
-/** The lists that somebody can be in. */
+/** Returns all lists that this player can be in. */
 export const listsFor = (player: ListedPlayer): PlayerList[] => lists.flatMap((list) => list(player) ?? []);

@@ -6,11 +6,11 @@ import { IconButton } from "../common/icon_button.tsx";
 import { type ListedPlayer, listsFor } from "./player_lists.ts";
 
 interface Props extends ListedPlayer {
-  /** Among the other small signs of a player's card. */
+  /** Whether the button stands among the small icons of a player card. */
   isOnCard?: boolean;
 }
 
-/** Tells whether somebody is in any of the player's lists; a tap changes that. */
+/** Button that shows whether a player is in any of the user's lists. A tap opens a dialog to change that. */
 export const ProfileCheckAddButton = observer(({ isOnCard = false, ...player }: Props) => {
   const isListed = listsFor(player).some(({ has }) => has);
   const [plus, check] = isOnCard ? [mdiPlusCircleOutline, mdiCheckCircleOutline] : [mdiAccountPlus, mdiAccountCheck];
@@ -19,7 +19,7 @@ export const ProfileCheckAddButton = observer(({ isOnCard = false, ...player }: 
       path={isListed ? check : plus}
       className={isListed ? "k-orange" : isOnCard ? "" : "k-green"}
       label={isListed ? `${player.playerName} is in your lists` : `Add ${player.playerName} to a list`}
-      onTap={() => unawaited(the("Navigation").ask("ProfileCheckAddDialog", player), "lists of a player")}
+      onTap={() => unawaited(the("Navigation").openDialog("ProfileCheckAddDialog", player), "lists of a player")}
     />
   );
 });

@@ -4,7 +4,7 @@ import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { copyText } from "../../services/copy_text.ts";
 import { gameUrl } from "../../services/open_link.ts";
-import { untilSeen } from "../../utils/pause.ts";
+import { pauseUntilNoticed } from "../../utils/pause.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../common/icon.tsx";
@@ -12,7 +12,7 @@ import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { useOpenPage } from "../common/open_page.ts";
 import { type ListedPlayer, listsFor, type PlayerList } from "./player_lists.ts";
 
-/** In which of the player's lists somebody is. */
+/** Shows in which of the user's lists a player is, with buttons to add or remove them. */
 const ProfileCheckAddDialog = observer((player: ListedPlayer) => {
   const { close } = useOpenPage();
   const { playerId, playerName } = player;
@@ -58,8 +58,8 @@ function ListButton({ list: { place, has, add, remove }, about }: ListButtonProp
   const change = async () => {
     setIsBusy(true);
     try {
-      showToast({ ...(await (has ? remove() : add())), about });
-      await untilSeen();
+      showToast({ ...(await (has ? remove() : add())), subject: about });
+      await pauseUntilNoticed();
     } finally {
       setIsBusy(false);
     }

@@ -5,7 +5,7 @@ import type { ListedPlayer } from "./player_lists.ts";
 
 declare module "../../config/pages.ts" {
   interface Pages {
-    /** Puts somebody into the player's lists, or takes them out. */
+    /** Adds a player to the user's lists or removes them. */
     ProfileCheckAddDialog: ListedPlayer;
   }
 }
@@ -13,7 +13,7 @@ declare module "../../config/pages.ts" {
 export const playerLists: Feature = {
   pages: {
     ProfileCheckAddDialog: async () => {
-      // What its buttons offer depends on who is in the lists.
+      // The dialog's buttons depend on who is in these lists.
       await Promise.all([
         find("TargetsProvider")?.loaded,
         find("StakeoutsController")?.list.loaded,
@@ -22,6 +22,6 @@ export const playerLists: Feature = {
       return import("./profile_check_add_dialog.tsx");
     },
   },
-  started: addLeft,
-  playerChanged: forgetLeft,
+  onStarted: addLeft,
+  onPlayerChanged: forgetLeft,
 };

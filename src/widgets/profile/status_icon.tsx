@@ -34,7 +34,9 @@ import type { Tone } from "../common/badge.tsx";
 import { Icon } from "../common/icon.tsx";
 import { SteppedIcon } from "./stepped_icon.tsx";
 
-/** Those that come alone. Colour only where something waits for the player or went wrong. */
+/**
+ * Status icons that don't belong to a series. They are coloured only if something waits for the user or has gone wrong.
+ */
 const single: Partial<Record<IconKey, [path: string, tone?: Tone]>> = {
   icon3: [mdiStarCircleOutline],
   icon4: [mdiStarCircle],
@@ -64,7 +66,7 @@ const single: Partial<Record<IconKey, [path: string, tone?: Tone]>> = {
   icon86: [mdiFingerprint, "green"],
 };
 
-/** Five steps of one thing, from the icon with this number on. */
+/** Series of five icons for growing amounts of the same thing. `first` is the number of the series' first icon. */
 const stepped: [first: number, path: string][] = [
   [39, mdiFlash],
   [44, mdiMedicalBag],
@@ -73,7 +75,7 @@ const stepped: [first: number, path: string][] = [
   [63, mdiRadioactive],
 ];
 
-/** The small picture of one of the game's status icons. */
+/** Draws one of the game's status icons. */
 export function StatusIcon({ id }: { id: IconKey }) {
   const own = single[id];
   if (own) return <Icon path={own[0]} className={own[1] && `k-${own[1]}`} />;

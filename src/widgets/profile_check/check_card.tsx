@@ -6,10 +6,10 @@ import { the } from "../../config/registry.ts";
 import type { OtherProfileKuvo } from "../../models/profile/other_profile_kuvo.ts";
 import { platform } from "../../platform/platform.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
-import type { ProfileReading } from "../../providers/strength/profile_readings.ts";
+import type { ProfileWithFigures } from "../../providers/strength/profile_cache.ts";
 import { formatBigNumbers } from "../../utils/numbers.ts";
 import { Icon } from "../common/icon.tsx";
-import { KeptPlace } from "../common/kept_place.tsx";
+import { KeepHeight } from "../common/keep_height.tsx";
 import type { ProfileCheck } from "./profile_check.ts";
 import { ProfileCheckNotes } from "./profile_check_notes.tsx";
 import { type Relation, relationsTo } from "./relations.ts";
@@ -23,7 +23,7 @@ export const CheckCard = observer(({ check }: { check: ProfileCheck }) => {
   const { isDue, reading, isAttack } = check;
   if (!isDue) return null;
   return (
-    <KeptPlace>
+    <KeepHeight>
       {reading instanceof ApiError ? (
         <p className="ck-first ck-failed" role="alert">
           <span className="k-grow">Error contacting API ({reading.zendraErrorDetails})</span>
@@ -32,11 +32,11 @@ export const CheckCard = observer(({ check }: { check: ProfileCheck }) => {
       ) : (
         reading && <Card reading={reading} isAttack={isAttack} />
       )}
-    </KeptPlace>
+    </KeepHeight>
   );
 });
 
-const Card = observer(({ reading, isAttack }: { reading: ProfileReading; isAttack: boolean }) => {
+const Card = observer(({ reading, isAttack }: { reading: ProfileWithFigures; isAttack: boolean }) => {
   const { profile } = reading;
   const relations = relationsTo(profile);
   const isWarning = ({ caution }: Relation) => isAttack && caution !== undefined;

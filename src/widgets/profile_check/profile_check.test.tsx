@@ -10,11 +10,11 @@ import { ApiCallsV2 } from "../../providers/api/api_calls_v2.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { PlayerNotesController } from "../../providers/notes/player_notes_controller.ts";
 import { SettingsProvider } from "../../providers/settings_provider.ts";
-import { ProfileReadings } from "../../providers/strength/profile_readings.ts";
+import { ProfileCache } from "../../providers/strength/profile_cache.ts";
 import { UserController } from "../../providers/user_controller.ts";
 import { standIn } from "../../testing.ts";
 import { clock, ticker } from "../../utils/clock.ts";
-import { runHere, testPage } from "../webviews/page/testing.ts";
+import { runInTestDocument, testPage } from "../webviews/page/testing.ts";
 import { profileCheckModule } from "./profile_check_module.tsx";
 import { relationsTo } from "./relations.ts";
 
@@ -35,7 +35,7 @@ beforeEach(async () => {
   user = register("UserController", new UserController());
   Object.assign(user, { apiKey: "k", basic: { userApiKeyValid: true }, playerId: 1 });
   register("PlayerNotesController", new PlayerNotesController());
-  register("ProfileReadings", new ProfileReadings());
+  register("ProfileCache", new ProfileCache());
   answers = new Map();
   vi.spyOn(ApiCallsV1, "getOwnPersonalStats").mockResolvedValue(new ApiError());
   vi.spyOn(ApiCallsV2, "getOtherUserProfile_v2").mockImplementation(({ id }) => {
@@ -54,7 +54,8 @@ afterEach(async () => {
 /** A tab with the card above its page. */
 function open(path: string) {
   const urlOf = (path: string) => `${platform.config.gameSite}/${path}`;
-  const runScript = (source: string) => runHere(source.replace("location.href", JSON.stringify(page.currentUrl)));
+  const runScript = (source: string) =>
+    runInTestDocument(source.replace("location.href", JSON.stringify(page.currentUrl)));
   const { page, reader } = testPage({ currentUrl: urlOf(path), runScript });
   const { View } = profileCheckModule(page).panel!;
   render(<View />);
@@ -83,14 +84,14 @@ test("an address that names its player waits until the page shows that one", asy
   link.className = "profile-image-wrapper";
   link.href = "/profiles.php?XID=7";
   const { go, reader } = open("profiles.php?NID=otter");
-  reader.look();
+  reader.onPageChanged();
   await vi.waitFor(() => answers.get(7)!.resolve(profileOf(7)));
   await screen.findByRole("region", { name: "About Otter" });
   // Its own script changes the address first.
   go("profiles.php?NID=Heron");
   expect(about()).toEqual([]);
   link.href = "/profiles.php?XID=8";
-  reader.look();
+  reader.onPageChanged();
   await vi.waitFor(() => answers.get(8)!.resolve(profileOf(8)));
   await screen.findByRole("region", { name: "About Heron" });
   reader.dispose();
@@ -102,7 +103,7 @@ test.each([
     "by itself",
     () => {
       clock.step(31_000);
-      ticker.beat();
+      ticker.tick();
     },
   ],
 ])("without an answer the card says so and asks again %s; another player's key asks anew", async (_, again) => {
@@ -120,7 +121,7 @@ test.each([
 
 test("a comparison that failed comes with the next look, and the player isn't read again for it", async () => {
   const look = async () => {
-    const reading = the("ProfileReadings").get(7);
+    const reading = the("ProfileCache").get(7);
     answers.get(7)!.resolve(profileOf(7));
     await reading;
     return vi.mocked(ApiCallsV1.getOwnPersonalStats).mock.calls.length;

@@ -1,7 +1,7 @@
 import { makeAutoObservable, observableRef, reaction } from "mobx";
 import { find, the } from "../../config/registry.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
-import type { ProfileReading } from "../../providers/strength/profile_readings.ts";
+import type { ProfileWithFigures } from "../../providers/strength/profile_cache.ts";
 import type { GamePage } from "../../services/game_page.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
@@ -12,7 +12,7 @@ interface CheckedPage {
 
 interface Known {
   playerId: number;
-  reading: ProfileReading | ApiError;
+  reading: ProfileWithFigures | ApiError;
 }
 
 /** Somebody whose profile or attack page is open, and what the game tells of them. */
@@ -58,7 +58,7 @@ export class ProfileCheck {
   }
 
   /** Null while it is on its way. */
-  get reading(): ProfileReading | ApiError | null {
+  get reading(): ProfileWithFigures | ApiError | null {
     const { playerId, reading } = this._known ?? {};
     if (!reading || playerId !== this.playerId) return null;
     const name = nameIn(this._page.currentUrl);
@@ -81,7 +81,7 @@ export class ProfileCheck {
     if (the("SettingsProvider").preferFFScouterOverEstimated)
       unawaited(async () => find("FFScouterCacheController")?.ensureFresh([playerId]), "battle score");
     const reader = the("UserController").playerId;
-    const [reading] = await Promise.all([the("ProfileReadings").get(playerId), find("FriendsProvider")?.list.loaded]);
+    const [reading] = await Promise.all([the("ProfileCache").get(playerId), find("FriendsProvider")?.list.loaded]);
     if (playerId !== this.playerId || reader !== the("UserController").playerId) return;
     if (!(reading instanceof ApiError) || this._known === null) this._know({ playerId, reading });
   }

@@ -14,15 +14,15 @@ function readPlayer(): number | undefined {
 }
 
 export function profileCheckModule(page: ToolPage): PageModule {
-  const named = page.ask({ on: ["profile"], read: readPlayer, isWanted: () => page.game?.id === null });
-  const check = new ProfileCheck(page, () => named.answer);
+  const named = page.query({ gamePages: ["profile"], read: readPlayer, isEnabled: () => page.game?.id === null });
+  const check = new ProfileCheck(page, () => named.value);
   return {
-    on,
+    gamePages: on,
     panel: {
       at: "top",
       View: observer(() => {
         const { reading } = check;
-        useRetries(page.isSeen && reading instanceof ApiError && !reading.isRefusal, check.look);
+        useRetries(page.isSeen && reading instanceof ApiError && !reading.isAccessDenied, check.look);
         return <CheckCard check={check} />;
       }),
     },

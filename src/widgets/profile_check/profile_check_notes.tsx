@@ -11,7 +11,8 @@ export const ProfileCheckNotes = observer(({ playerId, name }: { playerId: numbe
   const note = the("PlayerNotesController").getNoteForPlayer(id);
   const { notesWidgetEnabledProfile, notesWidgetEnabledProfileWhenEmpty } = the("SettingsProvider");
   if (!notesWidgetEnabledProfile || (!note && !notesWidgetEnabledProfileWhenEmpty)) return null;
-  const edit = () => unawaited(the("Navigation").ask("PlayerNotesDialog", { playerId: id, playerName: name }), "note");
+  const edit = () =>
+    unawaited(the("Navigation").openDialog("PlayerNotesDialog", { playerId: id, playerName: name }), "note");
   return (
     <button
       type="button"

@@ -1,14 +1,14 @@
 import type { Feature } from "../../config/features.ts";
-import { ProfileReadings } from "../../providers/strength/profile_readings.ts";
+import { ProfileCache } from "../../providers/strength/profile_cache.ts";
 
 declare module "../../config/registry.ts" {
   interface Known {
-    ProfileReadings: ProfileReadings;
+    ProfileCache: ProfileCache;
   }
 }
 
 /** What the browser tells of other players above their pages. */
 export const profileCheck: Feature = {
-  providers: { ProfileReadings: () => new ProfileReadings() },
+  providers: { ProfileCache: () => new ProfileCache() },
   tools: ["profileInfo"],
 };

@@ -1,9 +1,9 @@
 import { observer } from "mobx-react-lite";
 import { find } from "../../config/registry.ts";
 import { battleStats, type Spy } from "../../providers/spies/spy.ts";
-import type { ProfileReading } from "../../providers/strength/profile_readings.ts";
+import type { ProfileWithFigures } from "../../providers/strength/profile_cache.ts";
 import { strengthOf } from "../../providers/strength/strength.ts";
-import { toneOfStat } from "../../services/strength_tone.ts";
+import { getStatTone } from "../../services/strength_tone.ts";
 import { UserHelper } from "../../services/user_helper.ts";
 import { formatBigNumbers } from "../../utils/numbers.ts";
 import { FFScouterFlightInfo } from "../ffscouter/ffscouter_flight_info.tsx";
@@ -17,10 +17,10 @@ import { TrainingMarks } from "../stats/training_marks.tsx";
 const npcs = [4, 10, 15, 17, 19, 20];
 
 /** How strong somebody is, whether they are there, and the player's lists. */
-export const StrengthRow = observer(({ reading: { profile, figures } }: { reading: ProfileReading }) => {
+export const StrengthRow = observer(({ reading: { profile, figures } }: { reading: ProfileWithFigures }) => {
   const { playerId, name: playerName, factionId, lastActionStatus: status, lastActionRelative: relative } = profile;
   const strength = strengthOf({ playerId, playerName, estimate: figures.estimate });
-  const spy = strength.from === "spy" ? find("SpiesController")?.find(String(playerId), playerName) : undefined;
+  const spy = strength.source === "spy" ? find("SpiesController")?.find(String(playerId), playerName) : undefined;
   const isNpc = npcs.includes(playerId) && !spy;
   return (
     <div className="ck-first">
@@ -60,7 +60,7 @@ function SpiedStats({ spy }: { spy: Spy }) {
             {value === -1 ? (
               "?"
             ) : (
-              <b className={`k-${toneOfStat(value, UserHelper[stat])}`}>{formatBigNumbers(value)}</b>
+              <b className={`k-${getStatTone(value, UserHelper[stat])}`}>{formatBigNumbers(value)}</b>
             )}
           </span>
         );

@@ -1,7 +1,11 @@
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
 import type { OwnProfileExtended } from "../../models/profile/own_profile_extended.ts";
-import { hasReviveService, reviveServiceLabel, reviveServiceNames } from "../../services/external/revive_services.ts";
+import {
+  getReviveServiceLabel,
+  hasReviveService,
+  reviveServiceNames,
+} from "../../services/external/revive_services.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../common/icon.tsx";
 import { reviveSwitches } from "./revive_switches.ts";
@@ -16,8 +20,8 @@ export function reviveActions(profile: OwnProfileExtended | null) {
   const offered = reviveServiceNames.filter((name) => settings[reviveSwitches[name]] && hasReviveService(name));
   return offered.map((service) => ({
     path: reviveTexts[service].icon,
-    label: `Request a revive (${reviveServiceLabel(service)})`,
-    run: () => unawaited(the("Navigation").ask("ReviveDialog", { service, profile }), "revive dialog"),
+    label: `Request a revive (${getReviveServiceLabel(service)})`,
+    run: () => unawaited(the("Navigation").openDialog("ReviveDialog", { service, profile }), "revive dialog"),
   }));
 }
 

@@ -3,7 +3,7 @@ import { observer } from "mobx-react-lite";
 import { type ReactNode, useEffect, useRef, useState } from "react";
 import type { OwnProfileExtended } from "../../models/profile/own_profile_extended.ts";
 import { platform } from "../../platform/platform.ts";
-import { type ReviveServiceName, reviveServiceLabel } from "../../services/external/revive_services.ts";
+import { getReviveServiceLabel, type ReviveServiceName } from "../../services/external/revive_services.ts";
 import { gameUrl, openLink } from "../../services/open_link.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
@@ -59,7 +59,7 @@ const ReviveDialog = observer(({ service, profile }: Props) => {
       onClose={close}
       dismissible={false}
       badge={{ path: icon, color: "var(--red)" }}
-      title={`REQUEST A REVIVE FROM ${reviveServiceLabel(service).toUpperCase()}`}
+      title={`REQUEST A REVIVE FROM ${getReviveServiceLabel(service).toUpperCase()}`}
       actions={
         <>
           <Button disabled={waiting} onClick={() => unawaited(medic(), "revive")}>
@@ -71,7 +71,7 @@ const ReviveDialog = observer(({ service, profile }: Props) => {
     >
       <p style={{ whiteSpace: "pre-line" }}>
         {about.split(/\{(\w+)\}/).map((part, place) => (
-          // biome-ignore lint/suspicious/noArrayIndexKey: the parts of a text never move
+          // biome-ignore lint/suspicious/noArrayIndexKey: the parts of a text never change their order
           <span key={place}>{place % 2 === 0 ? part : parts[part]}</span>
         ))}
       </p>

@@ -4,10 +4,10 @@ import { BarsStatusCooldownsModel } from "../../models/chaining/bars_status_cool
 import { OwnProfileExtended } from "../../models/profile/own_profile_extended.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
-import { takeUnreadToasts } from "../../services/load_anew.ts";
+import { takeSavedToasts } from "../../services/reload_client.ts";
 import { type TestApp, testApp } from "../../testing.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
-import { browserTab, hearToasts } from "../../utils/testing.ts";
+import { recordToasts, stubSessionStorage } from "../../utils/testing.ts";
 import { isWaitingFor, requestRevive } from "./revive_requests.ts";
 
 const player = (state: string, color: string) =>
@@ -26,7 +26,7 @@ beforeEach(async () => {
   platform.http.request = http;
   http.mockReset();
   fetched = vi.spyOn(ApiCallsV1, "getBarsAndPlayerStatus");
-  toasts = hearToasts(({ text }) => text);
+  toasts = recordToasts(({ text }) => text);
 });
 afterEach(async () => {
   fetched.mockRestore();
@@ -64,17 +64,17 @@ test("the next player can ask a service that still owes the former one an answer
 });
 
 test("who loads the app anew before a service has answered is told that it may have the request", async () => {
-  browserTab();
+  stubSessionStorage();
   const reply = Promise.withResolvers<typeof created>();
   http.mockReturnValue(reply.promise);
   await requestRevive(wish);
   const unanswered = { text: expect.stringContaining("Nuke hasn't answered, but may have received your request") };
-  expect(takeUnreadToasts()).toMatchObject([unanswered]);
+  expect(takeSavedToasts()).toMatchObject([unanswered]);
   reply.resolve(created);
   await vi.waitFor(() => expect(toasts).toEqual(["Revive requested!"]));
   await requestRevive(wish);
   await vi.waitFor(() => expect(toasts).toHaveLength(2));
-  expect(takeUnreadToasts()).toEqual([]);
+  expect(takeSavedToasts()).toEqual([]);
 });
 
 test("who cancels while the game is still asked pays nothing", async () => {

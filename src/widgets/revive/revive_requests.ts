@@ -1,14 +1,14 @@
 import { observable, runInAction } from "mobx";
 import { the } from "../../config/registry.ts";
-import { samePlayer } from "../../providers/same_player.ts";
+import { createSamePlayerCheck } from "../../providers/same_player_check.ts";
 import {
   callMedic,
+  getNoResponseText,
   type Patient,
   type ReviveServiceName,
-  unansweredText,
 } from "../../services/external/revive_services.ts";
-import { sayIfUnanswered } from "../../services/load_anew.ts";
 import { countryCheck } from "../../services/places.ts";
+import { showToastIfInterrupted } from "../../services/reload_client.ts";
 import { showToast } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
@@ -38,7 +38,7 @@ interface Wish {
 export async function requestRevive({ name, profile: held, price, isWanted }: Wish): Promise<void> {
   if (isWaitingFor(name)) return;
   const own = ownRequestTo(name);
-  const isSame = samePlayer();
+  const isSame = createSamePlayerCheck();
   runInAction(() => waiting.add(own));
   const end = () => runInAction(() => void waiting.delete(own));
   const profile = held ?? (await askForPatient());
@@ -59,7 +59,10 @@ export async function requestRevive({ name, profile: held, price, isWanted }: Wi
   }
   const request = { profile, price, place: countryCheck(description, state) };
   unawaited(async () => {
-    const { text, done } = await sayIfUnanswered(callMedic(name, request), words(unansweredText(name), false));
+    const { text, isDone: done } = await showToastIfInterrupted(
+      callMedic(name, request),
+      words(getNoResponseText(name), false),
+    );
     end();
     // The next player would take it for an answer to themselves, and wait in hospital for nobody.
     if (isSame()) toast(text, done);
@@ -67,7 +70,7 @@ export async function requestRevive({ name, profile: held, price, isWanted }: Wi
 }
 
 async function askForPatient(): Promise<Patient | null> {
-  const state = await the("OwnStatusController").askNow();
+  const state = await the("OwnStatusController").fetchStatus();
   const { playerId, playerName: name } = the("UserController");
   return state && { playerId, name, faction: state.faction, travel: state.travel, status: state.status };
 }

@@ -1,5 +1,9 @@
 import Button from "@mui/material/Button";
-import { hasReviveService, reviveServiceLabel, reviveServiceNames } from "../../services/external/revive_services.ts";
+import {
+  getReviveServiceLabel,
+  hasReviveService,
+  reviveServiceNames,
+} from "../../services/external/revive_services.ts";
 import { AppSwitch } from "../common/app_switch.tsx";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { useOpenPage } from "../common/open_page.ts";
@@ -18,7 +22,7 @@ export default function RevivingServicesDialog() {
         <AppSwitch
           key={name}
           field={reviveSwitches[name]}
-          label={`${reviveServiceLabel(name)} Reviving Services`}
+          label={`${getReviveServiceLabel(name)} Reviving Services`}
           help={hasReviveService(name) ? undefined : "Not offered: the app's configuration has no address for it."}
         />
       ))}

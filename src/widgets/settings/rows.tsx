@@ -19,12 +19,12 @@ export interface Texts {
 /** A switch of the browser's own. */
 const BrowserSwitch = observer(({ field, ...row }: Texts & { field: BrowserSwitchField }) => {
   const browser = the("WebViewProvider");
-  return <SwitchRow {...row} value={browser[field]} onChange={(on) => browser.turn(field, on)} />;
+  return <SwitchRow {...row} value={browser[field]} onChange={(on) => browser.setSwitch(field, on)} />;
 });
 
 export const appSwitch = (field: AppSwitchField, label: string, help?: string, inner?: boolean): SearchableRow => ({
   label,
-  view: <AppSwitch field={field} label={label} help={help} inner={inner} />,
+  view: <AppSwitch field={field} label={label} help={help} isIndented={inner} />,
 });
 
 export const browserSwitch = (field: BrowserSwitchField, label: string, help?: string): SearchableRow => ({

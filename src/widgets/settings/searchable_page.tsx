@@ -2,7 +2,7 @@ import { mdiBackspaceOutline, mdiClose, mdiMagnify } from "@mdi/js";
 import { computed } from "mobx";
 import { observer } from "mobx-react-lite";
 import { type ReactNode, type RefObject, startTransition, useEffect, useRef, useState } from "react";
-import { FindField } from "../common/find_field.tsx";
+import { AppBarSearchField } from "../common/app_bar_search_field.tsx";
 import { IconButton } from "../common/icon_button.tsx";
 import { PageFrame } from "../common/page_frame.tsx";
 import { type SearchableSection, Sections } from "./searchable_rows.tsx";
@@ -37,12 +37,12 @@ export const SearchablePage = observer(({ title, sections, top, kept, actions }:
   return (
     <PageFrame
       title={title}
-      bar={bar || undefined}
+      barContent={bar || undefined}
       onBack={query === null ? undefined : () => search(null)}
       actions={
         <>
           {actions}
-          <IconButton ref={opener} path={mdiMagnify} label="Search" word onTap={() => search("")} />
+          <IconButton ref={opener} path={mdiMagnify} label="Search" caption onTap={() => search("")} />
         </>
       }
     >
@@ -76,7 +76,7 @@ function Search({ hint, search, opener }: SearchProps) {
   return (
     <>
       <IconButton path={mdiClose} label="End the search" onTap={() => search(null)} />
-      <FindField
+      <AppBarSearchField
         ref={field}
         label={hint}
         placeholder={`${hint}...`}

@@ -1,7 +1,7 @@
 import { observer } from "mobx-react-lite";
 import { isValidElement, memo, type ReactNode } from "react";
 import { FormSection } from "../common/form.tsx";
-import { SearchedText } from "../common/long_text.tsx";
+import { SearchTextContext } from "../common/long_text.tsx";
 
 /** One row of a settings page: what the search looks at, and what is shown. */
 export interface SearchableRow {
@@ -58,14 +58,14 @@ export const Sections = observer(({ sections, query }: Props) => {
     return <Part key={section.title} section={section} isFirst={isFirst} visible={visible.map(Number).join("")} />;
   });
   return (
-    <SearchedText value={query}>
+    <SearchTextContext value={query}>
       {shown}
       {count === 0 && (
         <p className="k-quiet" style={{ textAlign: "center", padding: 24 }}>
           No setting on this page mentions "{query}"
         </p>
       )}
-    </SearchedText>
+    </SearchTextContext>
   );
 });
 

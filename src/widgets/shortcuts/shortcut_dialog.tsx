@@ -4,11 +4,11 @@ import TextField from "@mui/material/TextField";
 import { type FormEvent, useId, useState } from "react";
 import type { ShortcutLook } from "../../models/shortcuts/shortcut.ts";
 import { readClipboard } from "../../services/read_clipboard.ts";
-import { addressFault, secureAddress, typedAddress } from "../../services/secure_address.ts";
+import { completeTypedAddress, getAddressError, secureAddress } from "../../services/secure_address.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { asTyped } from "../common/as_typed.ts";
 import { IconButton } from "../common/icon_button.tsx";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
+import { noAutoCorrect } from "../common/no_auto_correct.ts";
 import { ShortcutIcon } from "./shortcut_icon.tsx";
 import { ShortcutIconPicker } from "./shortcut_icon_picker.tsx";
 
@@ -16,26 +16,29 @@ const isBlank = (text: string) => text.replaceAll(" ", "") === "";
 
 const nameFault = (name: string): string => (isBlank(name) ? "Cannot be empty!" : "");
 
-/** Only a game on this machine may do without https. */
+/**
+ * Returns an error message if the URL is invalid or doesn't use HTTPS. Only a game server on this computer may use
+ * HTTP.
+ */
 function urlFault(url: string): string {
   const text = url.trim().toLowerCase();
   const isPlain = text.includes("http://") && !text.includes("https://");
-  return isPlain && secureAddress(text) !== text ? "Invalid, HTTPS needed!" : addressFault(url);
+  return isPlain && secureAddress(text) !== text ? "Invalid, HTTPS needed!" : getAddressError(url);
 }
 
 interface Props {
-  /** What the fields begin with. */
+  /** Initial values of the fields. */
   start: ShortcutLook;
-  /** On the button that ends it. */
+  /** Label of the submit button. */
   action: "Add" | "Save";
   longestName: number;
-  /** Stands under the address. */
+  /** Help text below the URL field. */
   tip?: string;
   onDone(look: ShortcutLook): void;
   onClose(): void;
 }
 
-/** Name, address, icon and colours of a shortcut. */
+/** Dialog for a shortcut's name, URL, icon and colours. */
 export function ShortcutDialog({ start, action, longestName, tip, onDone, onClose }: Props) {
   const [look, setLook] = useState(start);
   const [faults, setFaults] = useState({ name: "", url: "" });
@@ -51,7 +54,7 @@ export function ShortcutDialog({ start, action, longestName, tip, onDone, onClos
     const url = name ? "" : urlFault(look.url);
     setFaults({ name, url });
     if (name || url) return;
-    onDone({ ...look, url: typedAddress(look.url) ?? "" });
+    onDone({ ...look, url: completeTypedAddress(look.url) ?? "" });
     onClose();
   };
   const paste = async () => {
@@ -97,7 +100,7 @@ export function ShortcutDialog({ start, action, longestName, tip, onDone, onClos
             helperText={faults.url}
             autoComplete="off"
             slotProps={{
-              htmlInput: { maxLength: 300, inputMode: "url", ...asTyped },
+              htmlInput: { maxLength: 300, inputMode: "url", ...noAutoCorrect },
             }}
             onChange={(event) => change({ url: event.target.value })}
           />

@@ -1,6 +1,6 @@
 import * as mdi from "@mdi/js";
 
-/** What is drawn for the icons that shortcuts store, by folder and file in "images/icons/". */
+/** SVG paths of the icons that shortcuts can have, by folder and file name in "images/icons/". */
 const files: Record<string, Record<string, string>> = {
   home: {
     home: mdi.mdiHome,
@@ -101,7 +101,7 @@ const files: Record<string, Record<string, string>> = {
   },
 };
 
-/** A path to draw; the app's own mark for an icon that is not known. */
+/** Returns the SVG path of a shortcut's icon. Unknown icons are shown as the letter K. */
 export function shortcutDrawing(iconUrl: string): string {
   const [, folder = "", file = ""] = /^images\/icons\/(\w+)\/(\w+)\.png$/.exec(iconUrl) ?? [];
   return files[folder]?.[file] ?? mdi.mdiAlphaKCircle;

@@ -1,20 +1,20 @@
 import { mdiEarth } from "@mdi/js";
 import { isFullColorShortcutIcon } from "../../models/shortcuts/shortcut_icon_option.ts";
-import { cssColor } from "../../utils/stored_color.ts";
+import { toCssColor } from "../../utils/stored_color.ts";
 import { Icon } from "../common/icon.tsx";
 import { shortcutDrawing } from "./shortcut_drawings.ts";
 
 interface Props {
   iconUrl: string;
-  /** 32-bit ARGB; null: the colour of the text around it. */
+  /** 32-bit ARGB, or null for the colour of the text around the icon. */
   color?: number | null;
   size?: "s" | "l";
 }
 
-/** The small picture of a shortcut. The globe is the one with colours of its own. */
+/** Icon of a shortcut. The globe is the only icon with colours of its own. */
 export function ShortcutIcon({ iconUrl, color = null, size }: Props) {
   if (!isFullColorShortcutIcon(iconUrl)) {
-    return <Icon path={shortcutDrawing(iconUrl)} size={size} color={color === null ? undefined : cssColor(color)} />;
+    return <Icon path={shortcutDrawing(iconUrl)} size={size} color={color === null ? undefined : toCssColor(color)} />;
   }
   return (
     <svg viewBox="0 0 24 24" className={`k-icon ${size ?? ""}`} aria-hidden="true">

@@ -5,7 +5,7 @@ import {
   type ShortcutIconOption,
   shortcutIconOptions,
 } from "../../models/shortcuts/shortcut_icon_option.ts";
-import { cssColor } from "../../utils/stored_color.ts";
+import { toCssColor } from "../../utils/stored_color.ts";
 import { SwitchRow } from "../common/form.tsx";
 import { ShortcutIcon } from "./shortcut_icon.tsx";
 
@@ -30,16 +30,16 @@ const colors: readonly (readonly [color: number, name: string])[] = [
 
 interface Props {
   icon: string;
-  /** Over the icon; null: none. */
+  /** Colour of the icon as 32-bit ARGB, or null for the default colour. */
   iconColor: number | null;
-  /** Of the border. */
+  /** Colour of the tile's border as 32-bit ARGB. */
   color: number;
   onIcon(option: ShortcutIconOption): void;
   onIconColor(color: number | null): void;
   onColor(color: number): void;
 }
 
-/** A shortcut's icon and colours. It only shows the choice and reports taps. */
+/** Lets the user choose a shortcut's icon and colours. The parent component stores the choice. */
 export function ShortcutIconPicker({ icon, iconColor, color, onIcon, onIconColor, onColor }: Props) {
   const choose = (option: ShortcutIconOption) => {
     onIcon(option);
@@ -89,7 +89,7 @@ export function ShortcutIconPicker({ icon, iconColor, color, onIcon, onIconColor
 
 interface ColorsProps {
   label: string;
-  /** The label stands above. */
+  /** Whether the label is visible above the colours. Otherwise only screen readers read it. */
   shown?: boolean;
   value: number;
   onChange(color: number): void;
@@ -114,7 +114,7 @@ function Colors({ label, shown, value, onChange }: ColorsProps) {
             title={name}
             onClick={() => onChange(color)}
           >
-            <span className="s-color" style={{ "--c": cssColor(color) } as CSSProperties} />
+            <span className="s-color" style={{ "--c": toCssColor(color) } as CSSProperties} />
           </button>
         ))}
       </div>

@@ -3,7 +3,9 @@ import type { Shortcut } from "../../models/shortcuts/shortcut.ts";
 const ids = new WeakMap<Shortcut, string>();
 let lastId = 0;
 
-/** Shortcuts may be equal in everything, so lists tell them apart by this. */
+/**
+ * Returns an id for use as a React key. Shortcuts have no id of their own, and two of them may be equal in all fields.
+ */
 export function idOf(shortcut: Shortcut): string {
   const id = ids.get(shortcut) ?? `shortcut${++lastId}`;
   ids.set(shortcut, id);

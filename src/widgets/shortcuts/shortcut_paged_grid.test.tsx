@@ -7,7 +7,7 @@ afterEach(cleanup);
 const tiles = (count: number) => Array.from({ length: count }, (_, n) => `tile${n}`).map((name) => <i key={name} />);
 const grid = (count: number) => <ShortcutPagedGrid tiles={tiles(count)} width={4} height={3} />;
 
-test("pages hold ten tiles, and the room follows the rows of the page in view", () => {
+test("shows ten tiles on a page, and is as high as the rows of the visible page", () => {
   const { container, rerender } = render(grid(12));
   const view = container.querySelector<HTMLElement>(".s-pages")!;
   const look = () => ({

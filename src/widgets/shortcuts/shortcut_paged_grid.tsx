@@ -5,14 +5,14 @@ const columns = 5;
 const tilesOfPage = 2 * columns;
 
 interface Props {
-  /** Each with a key. */
+  /** Elements with a React key each. */
   tiles: readonly ReactNode[];
-  /** Of one tile, in rem. */
+  /** Width of a tile in rem. */
   width: number;
   height: number;
 }
 
-/** Tiles in two rows of five, page by page to the side. */
+/** Shows tiles on pages of two rows with five tiles each. The user scrolls sideways from page to page. */
 export function ShortcutPagedGrid({ tiles, width, height }: Props) {
   const [seen, setSeen] = useState(0);
   const view = useRef<HTMLDivElement>(null);
@@ -30,7 +30,7 @@ export function ShortcutPagedGrid({ tiles, width, height }: Props) {
       <div ref={view} className="s-pages" style={{ height: `${rows * height}rem` }} onScroll={follow}>
         {pages.map((page, place) => (
           <div
-            // biome-ignore lint/suspicious/noArrayIndexKey: a page is nothing but its place
+            // biome-ignore lint/suspicious/noArrayIndexKey: a page is identified only by its position
             key={place}
             className="s-leaf"
             style={{
@@ -46,7 +46,7 @@ export function ShortcutPagedGrid({ tiles, width, height }: Props) {
         <div className="s-dots">
           {pages.map((_, place) => (
             <button
-              // biome-ignore lint/suspicious/noArrayIndexKey: a page is nothing but its place
+              // biome-ignore lint/suspicious/noArrayIndexKey: a page is identified only by its position
               key={place}
               type="button"
               className="k-tap"

@@ -4,7 +4,7 @@ import { observer } from "mobx-react-lite";
 import type { CSSProperties } from "react";
 import { the } from "../../config/registry.ts";
 import type { Shortcut } from "../../models/shortcuts/shortcut.ts";
-import { cssColor } from "../../utils/stored_color.ts";
+import { toCssColor } from "../../utils/stored_color.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../common/icon.tsx";
@@ -15,17 +15,17 @@ const cannotOpen = "This shortcut can't be opened. Edit it so that its URL begin
 
 interface Props {
   shortcut: Shortcut;
-  /** The player's tile style: "both", "icon" or "text". */
+  /** The tile style that the user has chosen: "both", "icon" or "text". */
   tileType: string;
-  /** Gets the address with the player's ids in it. */
+  /** Called with the shortcut's URL, in which the user's own ids have been filled in. */
   onOpen(link: { url: string; shortTap: boolean }): void;
 }
 
-/** A shortcut to tap or to hold. */
+/** Tile that opens a shortcut on a tap or long press. */
 export const ShortcutTile = observer(({ shortcut, tileType, onOpen }: Props) => {
   const open = (shortTap: boolean) => {
     const url = the("ShortcutsProvider").addressOf(shortcut);
-    // The editor, backups and shared lists let any text pass as an address.
+    // Shortcuts from backups or shared lists can contain any text as their URL.
     if (/^https?:\/\//i.test(url)) onOpen({ url, shortTap });
     else showToast({ text: cannotOpen, color: toastColors.orange });
   };
@@ -34,7 +34,7 @@ export const ShortcutTile = observer(({ shortcut, tileType, onOpen }: Props) => 
     <button
       type="button"
       className={`k-tap s-tile ${tileType}`}
-      style={{ "--edge": cssColor(shortcut.color) } as CSSProperties}
+      style={{ "--edge": toCssColor(shortcut.color) } as CSSProperties}
       aria-label={`Shortcut to ${shortcut.name}`}
       title={shortcut.name}
       onClick={() => open(true)}
@@ -46,7 +46,7 @@ export const ShortcutTile = observer(({ shortcut, tileType, onOpen }: Props) => 
   );
 });
 
-/** Leads to where shortcuts are chosen. */
+/** Tile that opens the page on which the user chooses shortcuts. */
 export function EditShortcutTile({ tileType }: { tileType: string }) {
   return (
     <button

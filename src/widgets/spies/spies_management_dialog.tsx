@@ -5,7 +5,7 @@ import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { Virtuoso } from "react-virtuoso";
 import { the } from "../../config/registry.ts";
-import { samePlayer } from "../../providers/same_player.ts";
+import { createSamePlayerCheck } from "../../providers/same_player_check.ts";
 import { statsOld } from "../../providers/spies/spies_controller.ts";
 import type { SpiedValue, Spy } from "../../providers/spies/spy.ts";
 import { formatBigNumbers } from "../../utils/numbers.ts";
@@ -15,7 +15,7 @@ import { IconButton } from "../common/icon_button.tsx";
 import { ListDialog } from "../common/list_dialog.tsx";
 import { useOpenPage } from "../common/open_page.ts";
 import { SearchField } from "../common/search_field.tsx";
-import { Empty, Loading } from "../common/states.tsx";
+import { EmptyMessage, Loading } from "../common/states.tsx";
 import { SpiesSearch } from "./spies_search.ts";
 import { otherSource, SourceIcon, SpiesAge, sourceNames } from "./spies_source.tsx";
 
@@ -23,12 +23,12 @@ async function update() {
   const spies = the("SpiesController");
   // The player may choose the other one while this one is asked.
   const { spiesSource } = the("SettingsProvider");
-  const isSame = samePlayer();
+  const isSame = createSamePlayerCheck();
   const done = await spies.fetchSpies();
   if (!isSame()) return;
   showToast({
     text: done ? `Update successful!\n\n${spies.lists[spiesSource].count} spies retrieved!` : "Update failed!",
-    about: "update of spies",
+    subject: "update of spies",
     color: done ? toastColors.green : toastColors.red,
     seconds: 4,
   });
@@ -37,7 +37,7 @@ async function update() {
 /** The faction's spies: where they come from, how old they are, and a list to look somebody up in. */
 const SpiesManagementDialog = observer(() => {
   const { close } = useOpenPage();
-  const { fetching, cancelRequests } = the("SpiesController");
+  const { runningFetch: fetching, cancelRequests } = the("SpiesController");
   return (
     <ListDialog
       title="SPIES MANAGEMENT"
@@ -69,7 +69,7 @@ export default SpiesManagementDialog;
 
 const Spies = observer(() => {
   const settings = the("SettingsProvider");
-  const { isOffered, list } = the("SpiesController");
+  const { isSourceConfigured: isOffered, list } = the("SpiesController");
   const [search] = useState(() => new SpiesSearch());
   const { query, found } = search;
   const { spiesSource } = settings;
@@ -102,7 +102,7 @@ const Spies = observer(() => {
         {found.length > 0 ? (
           <Virtuoso data={found} itemContent={(_, spy) => <SpyCard spy={spy} />} />
         ) : (
-          <Empty
+          <EmptyMessage
             icon={list.spies.length > 0 ? mdiMagnify : mdiIncognito}
             text={list.spies.length > 0 ? "Nobody is called so" : "Your faction's spies show here once you update"}
           />
@@ -116,9 +116,12 @@ function SpyCard({ spy }: { spy: Spy }) {
   const { playerId, playerName, source } = spy;
   const name = playerName || "Player";
   const note = () =>
-    unawaited(the("Navigation").ask("PlayerNotesDialog", { playerId, playerName: playerName || null }), "player note");
+    unawaited(
+      the("Navigation").openDialog("PlayerNotesDialog", { playerId, playerName: playerName || null }),
+      "player note",
+    );
   const all = () =>
-    unawaited(the("Navigation").ask("StatsDialog", { playerId: Number(playerId), playerName }), "stats");
+    unawaited(the("Navigation").openDialog("StatsDialog", { playerId: Number(playerId), playerName }), "stats");
   // One time stands for all that the other site tells.
   const ofEach = source === "ovik";
   return (
@@ -140,7 +143,7 @@ function SpyCard({ spy }: { spy: Spy }) {
   );
 }
 
-const Value = ({ label, spied: { value, at }, aged }: { label: string; spied: SpiedValue; aged: boolean }) => (
+const Value = ({ label, spied: { value, seenAt: at }, aged }: { label: string; spied: SpiedValue; aged: boolean }) => (
   <p className="s-value">
     <span>{label}: </span>
     <b>{value === -1 ? "??" : formatBigNumbers(value)}</b>

@@ -2,7 +2,7 @@ import { mdiAlphaOCircleOutline, mdiAlphaZCircleOutline, mdiIncognito } from "@m
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
 import type { SpiesSource } from "../../models/spies_source.ts";
-import { isStale, statsOld } from "../../providers/spies/spies_controller.ts";
+import { isOlderThanMonth, statsOld } from "../../providers/spies/spies_controller.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../common/icon.tsx";
 import type { MenuAction } from "../common/menu_button.tsx";
@@ -19,7 +19,7 @@ export const SpiesAge = observer(() => {
   const { fetchedAt } = the("SpiesController").list;
   if (fetchedAt < 1) return <span className="k-blue">Never updated</span>;
   const seconds = Math.round(fetchedAt / 1000);
-  return <span className={isStale(seconds) ? "k-red" : ""}>{statsOld(seconds)}</span>;
+  return <span className={isOlderThanMonth(seconds) ? "k-red" : ""}>{statsOld(seconds)}</span>;
 });
 
 const ChosenSource = observer(() => (
@@ -33,6 +33,6 @@ const ChosenSource = observer(() => (
 export const manageSpies: MenuAction = {
   path: mdiIncognito,
   label: "Manage Spies",
-  more: <ChosenSource />,
-  run: () => unawaited(the("Navigation").ask("SpiesManagementDialog", {}), "spies"),
+  details: <ChosenSource />,
+  run: () => unawaited(the("Navigation").openDialog("SpiesManagementDialog", {}), "spies"),
 };

@@ -2,38 +2,40 @@ import { mdiAccountQuestionOutline } from "@mdi/js";
 import Button from "@mui/material/Button";
 import { the } from "../../config/registry.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
-import type { Compared, PublicFigures, Training } from "../../providers/strength/training.ts";
-import { Loading, Problem } from "../common/states.tsx";
-import { probability } from "./training_marks.tsx";
-import { useAsked } from "./use_asked.ts";
+import type { Comparison, PublicFigures, Training } from "../../providers/strength/training.ts";
+import { ErrorMessage, Loading } from "../common/states.tsx";
+import { sslProbability } from "./training_marks.tsx";
+import { useRequest } from "./use_request.ts";
 
 interface Props {
   playerId: number;
-  /** What whoever opened this knows already; without a comparison there may be more by now. */
-  given?: PublicFigures;
+  /** Figures that were loaded before. If they have no training comparison, they are loaded again. */
+  loadedFigures?: PublicFigures;
 }
 
-/** Null: the game doesn't answer, or knows nobody with this id. */
-async function ask(playerId: number): Promise<PublicFigures | null> {
-  const reading = await the("ProfileReadings").get(playerId);
+/** Returns null if the game doesn't answer or has no player with this id. */
+async function fetchFigures(playerId: number): Promise<PublicFigures | null> {
+  const reading = await the("ProfileCache").get(playerId);
   return reading instanceof ApiError ? null : reading.figures;
 }
 
-/** What the game tells everybody, beside the player's own counts. */
-export function EstimatedStats({ playerId, given }: Props) {
-  const [figures, again] = useAsked(async () =>
-    given?.training ? given : ((await ask(playerId)) ?? (given?.estimate ? given : null)),
+/** Compares a player's public training figures with the user's own, and shows an estimate of the player's stats. */
+export function EstimatedStats({ playerId, loadedFigures }: Props) {
+  const [figures, retry] = useRequest(async () =>
+    loadedFigures?.training
+      ? loadedFigures
+      : ((await fetchFigures(playerId)) ?? (loadedFigures?.estimate ? loadedFigures : null)),
   );
   return (
     <section>
       <h2>TRAINING COMPARISON</h2>
       {figures === undefined && <Loading />}
       {figures === null && (
-        <Problem title="" icon={mdiAccountQuestionOutline} text="The game told nothing of this player">
-          <Button variant="outlined" onClick={again}>
+        <ErrorMessage title="" icon={mdiAccountQuestionOutline} text="The game sent no data about this player">
+          <Button variant="outlined" onClick={retry}>
             Try again
           </Button>
-        </Problem>
+        </ErrorMessage>
       )}
       {figures && <Figures figures={figures} />}
     </section>
@@ -45,7 +47,11 @@ function Figures({ figures: { factionName, lastAction, estimate, training } }: {
     <>
       {factionName && factionName !== "None" && <p className="k-t12 k-quiet">Faction: {factionName}</p>}
       {lastAction && <p className="k-t12 k-quiet">Online: {lastAction === "0 minutes ago" ? "now" : lastAction}</p>}
-      {training ? <Counts training={training} /> : <p className="st-row">Your own counts for comparison are missing</p>}
+      {training ? (
+        <TrainingCounts training={training} />
+      ) : (
+        <p className="st-row">Your own counts for comparison are missing</p>
+      )}
       <p className="st-row">
         <span>&gt; Estimated stats:</span>
         <b>{estimate === "unk" ? "unknown" : estimate}</b>
@@ -54,18 +60,20 @@ function Figures({ figures: { factionName, lastAction, estimate, training } }: {
   );
 }
 
-function Counts({ training }: { training: Training }) {
-  const { xanax, refills, enhancers, cans, awards, gymLock, taken } = training;
+function TrainingCounts({ training }: { training: Training }) {
+  const { xanax, refills, enhancers, cans, awards, restrictedGymTone, taken } = training;
   return (
     <>
-      <Count label="Xanax" count={xanax} />
-      <Count label="(E) Refills" count={refills} />
-      <Count label="Enhancer(s)" count={enhancers} />
-      <Count label="Cans" count={cans} />
-      {awards && <Count label="Awards" count={awards} />}
+      <TrainingCount label="Xanax" count={xanax} />
+      <TrainingCount label="(E) Refills" count={refills} />
+      <TrainingCount label="Enhancer(s)" count={enhancers} />
+      <TrainingCount label="Cans" count={cans} />
+      {awards && <TrainingCount label="Awards" count={awards} />}
       <div className="st-row">
         <span>&gt; SSL probability:</span>
-        <span className={gymLock ? `k-${gymLock}` : ""}>{gymLock ? probability[gymLock] : "none"}</span>
+        <span className={restrictedGymTone ? `k-${restrictedGymTone}` : ""}>
+          {restrictedGymTone ? sslProbability[restrictedGymTone] : "none"}
+        </span>
         <p className="k-t12 k-quiet">
           [Sports Science Lab Gym]
           <br />
@@ -76,7 +84,7 @@ function Counts({ training }: { training: Training }) {
   );
 }
 
-function Count({ label, count: { difference, tone } }: { label: string; count: Compared }) {
+function TrainingCount({ label, count: { difference, tone } }: { label: string; count: Comparison }) {
   const amount = Math.abs(difference);
   const text = difference === 0 ? "SAME as" : difference > 0 ? `${amount} MORE than` : `${amount} LESS than`;
   return (

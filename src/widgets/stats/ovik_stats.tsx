@@ -1,34 +1,34 @@
 import Button from "@mui/material/Button";
-import { askOvikEstimate } from "../../providers/strength/ovik_estimate.ts";
+import { fetchOvikEstimate } from "../../providers/strength/ovik_estimate.ts";
 import { readTimestamp } from "../../services/time_formatter.ts";
 import { formatBigNumbers } from "../../utils/numbers.ts";
 import { Loading } from "../common/states.tsx";
-import { useAsked } from "./use_asked.ts";
+import { useRequest } from "./use_request.ts";
 
-const big = (value: number | null) => (value === null ? "unknown" : formatBigNumbers(value));
+const formatValue = (value: number | null) => (value === null ? "unknown" : formatBigNumbers(value));
 
-/** What the Ovik site estimates. */
+/** Shows a player's battle stats as estimated by the Ovik website. */
 export function OvikStats({ playerId }: { playerId: number }) {
-  const [answer, again] = useAsked(() => askOvikEstimate(playerId));
+  const [estimate, retry] = useRequest(() => fetchOvikEstimate(playerId));
   return (
     <section>
       <h2>OVIK STATS ESTIMATE</h2>
-      {answer === undefined ? (
+      {estimate === undefined ? (
         <Loading text="Fetching from OVIK" />
-      ) : "error" in answer ? (
+      ) : "error" in estimate ? (
         <div className="k-none">
           <b className="k-red" role="alert">
-            {answer.error}
+            {estimate.error}
           </b>
-          <Button onClick={again}>Try again</Button>
+          <Button onClick={retry}>Try again</Button>
         </div>
       ) : (
         <>
-          <Row label="Total" value={big(answer.total)} />
-          <Row label="Score" value={big(answer.score)} />
-          <Row label="Type" value={answer.type ?? "unknown"} />
-          <Row label="Skewness" value={String(answer.skewness ?? "unknown")} />
-          <Row label="Updated" value={answer.timestamp === null ? "unknown" : readTimestamp(answer.timestamp)} />
+          <Row label="Total" value={formatValue(estimate.total)} />
+          <Row label="Score" value={formatValue(estimate.score)} />
+          <Row label="Type" value={estimate.type ?? "unknown"} />
+          <Row label="Skewness" value={String(estimate.skewness ?? "unknown")} />
+          <Row label="Updated" value={estimate.timestamp === null ? "unknown" : readTimestamp(estimate.timestamp)} />
         </>
       )}
     </section>

@@ -3,7 +3,9 @@ import type { PublicFigures } from "../../providers/strength/training.ts";
 
 declare module "../../config/pages.ts" {
   interface Pages {
-    /** All that is known of how strong somebody is. Without `figures` it asks the game for them. */
+    /**
+     * Shows everything that is known about a player's strength. Without `figures`, the dialog loads them from the game.
+     */
     StatsDialog: { playerId: number; playerName: string; figures?: PublicFigures };
   }
 }

@@ -1,29 +1,31 @@
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
-import { isStale, statsOld } from "../../providers/spies/spies_controller.ts";
+import { isOlderThanMonth, statsOld } from "../../providers/spies/spies_controller.ts";
 import type { SpiedValue, Spy } from "../../providers/spies/spy.ts";
 import { UserHelper } from "../../services/user_helper.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
 import { formatBigNumbers } from "../../utils/numbers.ts";
 import { SourceIcon, sourceNames } from "../spies/spies_source.tsx";
 
-/** What the sites say of who is in none. */
-const noFaction = ["", "0", "None"];
+/** Values that spy websites send for players without a faction. */
+const noFactionValues = ["", "0", "None"];
 
-/** Each stat that somebody saw, beside the player's own. */
+/** Shows the battle stats from a spy report, each compared with the user's own. */
 export const SpiedStats = observer(({ spy }: { spy: Spy }) => {
   const isMixed = spy.source !== the("SettingsProvider").spiesSource;
   const faction = HtmlParser.fix(spy.factionName);
   return (
     <section>
       <h2>SPIED STATS</h2>
-      {!noFaction.includes(faction) && <p className="k-t12 k-quiet">Faction: {faction}</p>}
-      <p className={`k-t12 ${isStale(spy.updated) ? "k-red" : "k-quiet"}`}>Last spy: {statsOld(spy.updated)}</p>
-      <Stat label="Strength" spied={spy.strength} own={UserHelper.strength} />
-      <Stat label="Speed" spied={spy.speed} own={UserHelper.speed} />
-      <Stat label="Defense" spied={spy.defense} own={UserHelper.defense} />
-      <Stat label="Dexterity" spied={spy.dexterity} own={UserHelper.dexterity} />
-      <Stat label="TOTAL" spied={spy.total} own={UserHelper.totalStats} />
+      {!noFactionValues.includes(faction) && <p className="k-t12 k-quiet">Faction: {faction}</p>}
+      <p className={`k-t12 ${isOlderThanMonth(spy.updatedAt) ? "k-red" : "k-quiet"}`}>
+        Last spy: {statsOld(spy.updatedAt)}
+      </p>
+      <StatRow label="Strength" spied={spy.strength} own={UserHelper.strength} />
+      <StatRow label="Speed" spied={spy.speed} own={UserHelper.speed} />
+      <StatRow label="Defense" spied={spy.defense} own={UserHelper.defense} />
+      <StatRow label="Dexterity" spied={spy.dexterity} own={UserHelper.dexterity} />
+      <StatRow label="TOTAL" spied={spy.total} own={UserHelper.totalStats} />
       <p className="st-row k-t12">
         <span className="k-line">
           Source: <SourceIcon source={spy.source} /> {sourceNames[spy.source]} {isMixed && "(mixed source)"}
@@ -33,19 +35,29 @@ export const SpiedStats = observer(({ spy }: { spy: Spy }) => {
   );
 });
 
-function Stat({ label, spied: { value, at }, own }: { label: string; spied: SpiedValue; own: number }) {
+function StatRow({
+  label,
+  spied: { value, seenAt: at },
+  own: userValue,
+}: {
+  label: string;
+  spied: SpiedValue;
+  own: number;
+}) {
   if (value === -1) return <p className="st-row">{label}: unknown</p>;
   return (
     <div className="st-row">
       <span>{label}:</span>
       <b>{formatBigNumbers(value)}</b>
-      {own > 0 && <Beside difference={value - own} />}
-      {at !== null && <span className={`k-t11 st-age ${isStale(at) ? "k-red" : "k-quiet"}`}>{statsOld(at)}</span>}
+      {userValue > 0 && <StatComparison difference={value - userValue} />}
+      {at !== null && (
+        <span className={`k-t11 st-age ${isOlderThanMonth(at) ? "k-red" : "k-quiet"}`}>{statsOld(at)}</span>
+      )}
     </div>
   );
 }
 
-function Beside({ difference }: { difference: number }) {
+function StatComparison({ difference }: { difference: number }) {
   if (difference === 0) return <span className="k-t12 k-orange">Same as you</span>;
   return (
     <span className={`k-t12 ${difference > 0 ? "k-red" : "k-green"}`}>

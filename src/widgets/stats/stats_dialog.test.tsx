@@ -8,11 +8,11 @@ import { ApiCallsV2 } from "../../providers/api/api_calls_v2.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { SpiesController } from "../../providers/spies/spies_controller.ts";
-import { ProfileReadings } from "../../providers/strength/profile_readings.ts";
+import { ProfileCache } from "../../providers/strength/profile_cache.ts";
 import type { PublicFigures } from "../../providers/strength/training.ts";
 import { UserController } from "../../providers/user_controller.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
-import { hearToasts } from "../../utils/testing.ts";
+import { recordToasts } from "../../utils/testing.ts";
 import StatsDialog from "./stats_dialog.tsx";
 
 let platform: TestPlatform;
@@ -22,8 +22,8 @@ beforeEach(async () => {
   platform = await testPlatform();
   settings = register("SettingsProvider", new SettingsProvider());
   register("UserController", new UserController());
-  register("ProfileReadings", new ProfileReadings());
-  toasts = hearToasts(({ text }) => text);
+  register("ProfileCache", new ProfileCache());
+  toasts = recordToasts(({ text }) => text);
 });
 afterEach(async () => {
   cleanup();
@@ -42,12 +42,12 @@ async function open(spies: object[] = [], figures?: PublicFigures) {
 const tab = (name: RegExp) => screen.getByRole("tab", { name });
 const tabs = () => screen.getAllByRole("tab").map(({ textContent }) => textContent);
 
-test("without a spy the game is asked, again if need be, and the spied tab says why it stays shut", async () => {
+test(`loads the estimate from the game if there is no spy report, and explains why the "Spied" tab can't be opened`, async () => {
   const profile = '{"player_id":7,"rank":"Idolized","faction":{"faction_name":"Fox &amp; Thistle"},"personalstats":{}}';
   const ask = vi.spyOn(ApiCallsV2, "getOtherUserProfile_v2").mockResolvedValueOnce(new ApiError());
   ask.mockResolvedValue(OtherProfileAdapter.fromJson(readJsonObject(profile)));
   vi.spyOn(ApiCallsV1, "getOwnPersonalStats").mockResolvedValue(new ApiError());
-  // So much is known of somebody whom only a quick update has read.
+  // Players who were only refreshed briefly have figures without a training comparison.
   await open([], { factionName: "Fox", lastAction: "now", estimate: "", training: null });
   fireEvent.click(await screen.findByRole("button", { name: "Try again" }));
   expect(await screen.findByText("Faction: Fox & Thistle")).toBeTruthy();
@@ -56,7 +56,7 @@ test("without a spy the game is asked, again if need be, and the spied tab says 
   expect([toasts, tab(/Estimated/).getAttribute("aria-selected")]).toEqual([["No spy record available!"], "true"]);
 });
 
-test("a spy is shown first, and a service that is switched off has no tab", async () => {
+test(`opens the "Spied" tab first if there is a spy report, and has no tab for a disabled service`, async () => {
   settings.ovikStatsEnabledStatus = 1;
   settings.ffScouterEnabledStatus = 0;
   await open([{ target_id: "7", strength: 5_000_000, speed: -1 }]);
@@ -69,7 +69,7 @@ test("a spy is shown first, and a service that is switched off has no tab", asyn
 test.each([
   ["Fox &amp; Thistle", "Faction: Fox & Thistle"],
   ["0", undefined],
-])("a spy of faction %s reads %s", async (target_faction_name, text) => {
+])("shows a spy report with the faction %s as %s", async (target_faction_name, text) => {
   await open([{ target_id: "7", strength: 5, target_faction_name }]);
   expect(screen.queryByText(/^Faction/)?.textContent).toBe(text);
 });

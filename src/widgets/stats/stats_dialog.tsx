@@ -6,7 +6,7 @@ import { type ReactNode, useState } from "react";
 import type { Pages } from "../../config/pages.ts";
 import { find, the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
-import { mayAskOvik } from "../../providers/strength/ovik_estimate.ts";
+import { isOvikEnabled } from "../../providers/strength/ovik_estimate.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { Icon } from "../common/icon.tsx";
 import { IconButton } from "../common/icon_button.tsx";
@@ -19,39 +19,42 @@ import { SpiedStats } from "./spied_stats.tsx";
 
 type Tab = "spied" | "estimated" | "battleScore" | "ovik";
 
-/** Whoever hasn't decided on the battle-score service yet is asked in its tab. */
-function offersBattleScore(): boolean {
+/**
+ * Returns whether there is a tab for the battle score service. Users who haven't yet decided whether to use the service
+ * can do so in the tab.
+ */
+function hasBattleScoreTab(): boolean {
   const { ffScouterEnabledStatus, ffScouterEnabledStatusRemoteConfig } = the("SettingsProvider");
   const { ffscouter } = platform().config.services;
   return ffScouterEnabledStatus !== 0 && ffScouterEnabledStatusRemoteConfig && ffscouter !== undefined;
 }
 
-/** The service's sign, in place of an icon. */
-const letters = <b aria-hidden="true">F F S</b>;
+/** The service's logo, which consists of letters. */
+const battleScoreLogo = <b aria-hidden="true">F F S</b>;
 
-/** Everything that the app knows of how strong somebody is, a tab for each source. */
+/** Shows everything that the app knows about a player's strength, with a tab for each source. */
 const StatsDialog = observer(({ playerId, playerName, figures }: Pages["StatsDialog"]) => {
   const { close } = useOpenPage();
   const spy = find("SpiesController")?.find(String(playerId), playerName);
-  const [chosen, setChosen] = useState<Tab>(spy ? "spied" : "estimated");
-  /** They keep their answers. */
-  const [opened, setOpened] = useState<readonly Tab[]>([chosen]);
+  const [selectedTab, setSelectedTab] = useState<Tab>(spy ? "spied" : "estimated");
+  /** Opened tabs stay mounted, so that they keep their data. */
+  const [openedTabs, setOpenedTabs] = useState<readonly Tab[]>([selectedTab]);
   const tabs: [tab: Tab, name: string, icon: ReactNode][] = [
     ["spied", "Spied", <Icon key="icon" path={mdiIncognito} />],
     ["estimated", "Estimated", <Icon key="icon" path={mdiChartBoxOutline} />],
   ];
-  if (offersBattleScore()) tabs.push(["battleScore", "FFScouter", letters]);
-  if (mayAskOvik()) tabs.push(["ovik", "Ovik", <SourceIcon key="icon" source="ovik" />]);
-  // One that is switched off while it is open gives way.
-  const shown = tabs.some(([tab]) => tab === chosen) ? chosen : "estimated";
+  if (hasBattleScoreTab()) tabs.push(["battleScore", "FFScouter", battleScoreLogo]);
+  if (isOvikEnabled()) tabs.push(["ovik", "Ovik", <SourceIcon key="icon" source="ovik" />]);
+  // If the open tab's service is disabled meanwhile, the dialog shows the "Estimated" tab.
+  const visibleTab = tabs.some(([tab]) => tab === selectedTab) ? selectedTab : "estimated";
 
-  const choose = (tab: Tab) => {
+  const selectTab = (tab: Tab) => {
     if (tab === "spied" && !spy) {
       showToast({ text: "No spy record available!", color: toastColors.red, seconds: 2 });
       return;
     }
-    setChosen(tab);
-    setOpened([...opened, tab]);
+    setSelectedTab(tab);
+    setOpenedTabs([...openedTabs, tab]);
   };
   return (
     <Dialog
@@ -77,9 +80,9 @@ const StatsDialog = observer(({ playerId, playerName, figures }: Pages["StatsDia
               type="button"
               role="tab"
               className="k-tap"
-              aria-selected={tab === shown}
+              aria-selected={tab === visibleTab}
               aria-disabled={tab === "spied" && !spy}
-              onClick={() => choose(tab)}
+              onClick={() => selectTab(tab)}
             >
               {icon}
               {name}
@@ -89,12 +92,12 @@ const StatsDialog = observer(({ playerId, playerName, figures }: Pages["StatsDia
       </header>
       {tabs.map(
         ([tab]) =>
-          (tab === shown || opened.includes(tab)) && (
-            <div key={tab} role="tabpanel" hidden={tab !== shown}>
+          (tab === visibleTab || openedTabs.includes(tab)) && (
+            <div key={tab} role="tabpanel" hidden={tab !== visibleTab}>
               {tab === "spied" && spy && <SpiedStats spy={spy} />}
-              {tab === "estimated" && <EstimatedStats playerId={playerId} given={figures} />}
+              {tab === "estimated" && <EstimatedStats playerId={playerId} loadedFigures={figures} />}
               {tab === "battleScore" && (
-                <FFScouterStatsDialog payload={{ playerId }} onDisable={() => setChosen("estimated")} />
+                <FFScouterStatsDialog payload={{ playerId }} onDisable={() => setSelectedTab("estimated")} />
               )}
               {tab === "ovik" && <OvikStats playerId={playerId} />}
             </div>

@@ -1,8 +1,8 @@
-import type { Compared, Training } from "../../providers/strength/training.ts";
+import type { Comparison, Training } from "../../providers/strength/training.ts";
 import type { StrengthTone } from "../../services/strength_tone.ts";
 
-/** By count, with its mark where there is room and where there isn't. */
-const marks = [
+/** The compared figures, each with its long mark, its short mark and its name. */
+const figureMarks = [
   ["xanax", "XAN", "X", "Xanax"],
   ["refills", "RFL", "R", "Refills"],
   ["enhancers", "ENH", "E", "Enhancers"],
@@ -10,33 +10,38 @@ const marks = [
   ["awards", "AWD", "A", "Awards"],
 ] as const;
 
-/** That somebody uses the Sports Science Lab. */
-export const probability = { green: "low", orange: "med", red: "high" } as const;
+/** How likely a player is to train in the Sports Science Lab (SSL), by colour. */
+export const sslProbability = { green: "low", orange: "med", red: "high" } as const;
 
-const compare = ({ difference }: Compared) =>
+const describeDifference = ({ difference }: Comparison) =>
   difference === 0 ? "as many as you" : `${Math.abs(difference)} ${difference > 0 ? "more" : "less"} than you`;
 
-/** How much somebody has trained beside the player: "XAN RFL ENH CAN AWD [SSL]", or "X R E C [SSL]". */
+/**
+ * Compares a player's training with the user's in a row of coloured marks: "XAN RFL ENH CAN AWD [SSL]", or "X R E C
+ * [SSL]" in the short form.
+ */
 export function TrainingMarks({ training, short = false }: { training: Training; short?: boolean }) {
-  const { gymLock } = training;
+  const { restrictedGymTone } = training;
   return (
     <span className="st-marks">
       <span className="st-uses">
-        {marks.map(([count, long, letter, name]) => {
+        {figureMarks.map(([count, long, letter, name]) => {
           const compared = training[count];
           if (!compared || (short && count === "awards")) return null;
-          const says = `${name}: ${compare(compared)}`;
-          return <Mark key={count} text={short ? letter : long} tone={compared.tone} says={says} />;
+          const explanation = `${name}: ${describeDifference(compared)}`;
+          return <Mark key={count} text={short ? letter : long} tone={compared.tone} says={explanation} />;
         })}
       </span>
-      {gymLock && <Mark text="[SSL]" tone={gymLock} says={`SSL probability: ${probability[gymLock]}`} />}
+      {restrictedGymTone && (
+        <Mark text="[SSL]" tone={restrictedGymTone} says={`SSL probability: ${sslProbability[restrictedGymTone]}`} />
+      )}
     </span>
   );
 }
 
-/** `says`: what its colour stands for. */
-const Mark = ({ text, tone, says }: { text: string; tone: StrengthTone | null; says: string }) => (
-  <span role="img" className={tone ? `k-${tone}` : ""} title={says} aria-label={says}>
+/** A coloured mark. `explanation` explains the colour, as a tooltip and for screen readers. */
+const Mark = ({ text, tone, says: explanation }: { text: string; tone: StrengthTone | null; says: string }) => (
+  <span role="img" className={tone ? `k-${tone}` : ""} title={explanation} aria-label={explanation}>
     {text}
   </span>
 );

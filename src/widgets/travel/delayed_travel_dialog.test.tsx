@@ -3,10 +3,14 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { the } from "../../config/registry.ts";
 import { Item } from "../../models/items/items_model.ts";
 import { playerTime } from "../../providers/player_time.ts";
-import { boardingCall, readBoardingCall, validDelays } from "../../services/travel/boarding.ts";
+import {
+  getDepartureReminderId,
+  getValidDelays,
+  parseDepartureReminderId,
+} from "../../services/travel/delayed_departures.ts";
 import { standIn, type TestApp, testApp } from "../../testing.ts";
 import { clock } from "../../utils/clock.ts";
-import { hearToasts } from "../../utils/testing.ts";
+import { recordToasts } from "../../utils/testing.ts";
 import DelayedTravelDialog from "./delayed_travel_dialog.tsx";
 
 const minute = 60_000;
@@ -40,7 +44,7 @@ test.each([
   [3, [5, 10, 20, 30]],
   [-40, [30]],
 ])("a departure in %i min can be shifted by %j", (minutes, expected) => {
-  expect(validDelays(now + minutes * minute, now)).toEqual(expected);
+  expect(getValidDelays(now + minutes * minute, now)).toEqual(expected);
 });
 
 test("a boarding call's number has one meaning", () => {
@@ -49,8 +53,8 @@ test("a boarding call's number has one meaning", () => {
     { country: "UNITED_KINGDOM", itemId: 12 },
     { country: "ARGENTINA", itemId: 1012 },
   ] as const;
-  expect(calls.map(boardingCall)).toEqual([211112, 2111012, 21101012]);
-  expect(calls.map((call) => readBoardingCall(boardingCall(call)))).toEqual([
+  expect(calls.map(getDepartureReminderId)).toEqual([211112, 2111012, 21101012]);
+  expect(calls.map((call) => parseDepartureReminderId(getDepartureReminderId(call)))).toEqual([
     { countryName: "Canada", itemId: "12" },
     { countryName: "UK", itemId: "12" },
     { countryName: "Argentina", itemId: "1012" },
@@ -58,8 +62,8 @@ test("a boarding call's number has one meaning", () => {
 });
 
 test("a boarding call is found again, moves with the player's choice and follows their wish to be discreet", async () => {
-  const toasts = hearToasts(({ text }) => text);
-  the("Departures").follow();
+  const toasts = recordToasts(({ text }) => text);
+  the("DepartureReminders").followSettings();
   render(<DelayedTravelDialog {...departure} />);
   tap("Set boarding call notification");
   await screen.findByRole("button", { name: "Cancel boarding call notification" });
@@ -91,7 +95,9 @@ test("what was tapped last still counts when the planner is closed at once", asy
   cleanup();
   await vi.waitFor(async () => expect(await app.alarms.pending()).toMatchObject([{ at: now + 60 * minute }]));
   // From then on only the alarm itself knows when.
-  await vi.waitFor(() => expect(the("Departures").reminders.due(boardingCall(departure))).toBeNull());
+  await vi.waitFor(() =>
+    expect(the("DepartureReminders").reminders.getEventTime(getDepartureReminderId(departure))).toBeNull(),
+  );
 });
 
 test("what was tapped in one planner still counts when the next one is opened before it is set", async () => {
@@ -100,7 +106,7 @@ test("what was tapped in one planner still counts when the next one is opened be
     tap("Set boarding call notification");
     cleanup();
   }
-  await the("Departures").reminders.settled();
+  await the("DepartureReminders").reminders.waitUntilIdle();
   expect((await pending()).map(([id, minutes]) => [id, minutes])).toEqual([
     [211105, 50],
     [211106, 60],
@@ -110,7 +116,7 @@ test("what was tapped in one planner still counts when the next one is opened be
 test("an alarm names the item, and one that comes too late isn't set", async () => {
   const view = render(<DelayedTravelDialog {...departure} departureTime={now - 40 * minute} />);
   await act(async () => tap("Set boarding call timer"));
-  await the("Departures").reminders.settled();
+  await the("DepartureReminders").reminders.waitUntilIdle();
   expect(await app.alarms.pending()).toEqual([]);
   view.rerender(<DelayedTravelDialog {...departure} />);
   tap("Set boarding call alarm");

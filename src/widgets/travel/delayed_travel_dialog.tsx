@@ -5,7 +5,11 @@ import { useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
 import { playerTime } from "../../providers/player_time.ts";
 import { type NotificationType, notificationTypes } from "../../services/exact_alarms.ts";
-import { boardingCall, type Departure, validDelays } from "../../services/travel/boarding.ts";
+import {
+  type DelayedDeparture,
+  getDepartureReminderId,
+  getValidDelays,
+} from "../../services/travel/delayed_departures.ts";
 import { clock } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { AlertToggle } from "../common/alert_toggle.tsx";
@@ -19,34 +23,34 @@ function delayLabel(delay: number): string {
 }
 
 /** Reminds the player to leave in time for a restock, as early or late as they trust its forecast. */
-const DelayedTravelDialog = observer((departure: Departure) => {
+const DelayedTravelDialog = observer((departure: DelayedDeparture) => {
   const { close } = useOpenPage();
-  const departures = the("Departures");
+  const departures = the("DepartureReminders");
   const { reminders } = departures;
-  const subject = boardingCall(departure);
+  const subject = getDepartureReminderId(departure);
   const [chosen, setChosen] = useState<number | null>(null);
-  const valid = validDelays(departure.departureTime, clock.now());
+  const valid = getValidDelays(departure.departureTime, clock.now());
   // What is set already stands there as it is, also when the forecast has changed since.
-  const set = reminders.planned.find((one) => one.subject === subject);
+  const set = reminders.plannedReminders.find((one) => one.subject === subject);
   const setDelay = set ? Math.round((set.due - departure.departureTime) / 60_000) : 0;
   const delays = set && !valid.includes(setDelay) ? [...valid, setDelay].sort((one, other) => one - other) : valid;
   const wanted = chosen ?? setDelay;
   const delay = delays.includes(wanted) ? wanted : delays[0]!;
   useEffect(() => {
-    unawaited(reminders.retrieve(), "planned departures");
-    return () => unawaited(departures.endPlan(subject), "departure plan");
+    unawaited(reminders.load(), "planned departures");
+    return () => unawaited(departures.clearPlannedDeparture(subject), "departure plan");
   }, [departures, reminders, subject]);
   const timeText = (at: number) => playerTime(at).formatHour;
 
   const toggle = async (kind: NotificationType) => {
-    departures.plan(departure, delay);
+    departures.setPlannedDeparture(departure, delay);
     const wasSet = reminders.isSet(subject, kind);
     await reminders.toggle(subject, kind);
     if (kind === "notification" && !wasSet && reminders.isSet(subject, kind)) close();
   };
   const shift = (minutes: number) => {
     setChosen(minutes);
-    departures.plan(departure, minutes);
+    departures.setPlannedDeparture(departure, minutes);
     unawaited(reminders.reschedule(subject), "departures");
   };
   return (
@@ -71,7 +75,7 @@ const DelayedTravelDialog = observer((departure: Departure) => {
             kind={kind}
             isSet={reminders.isSet(subject, kind)}
             label={`${reminders.isSet(subject, kind) ? "Cancel" : "Set"} boarding call ${kind}`}
-            worded
+            caption
             onTap={() => unawaited(toggle(kind), "departure")}
           />
         ))}

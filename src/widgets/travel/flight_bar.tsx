@@ -1,26 +1,26 @@
 import { mdiAirplane, mdiSledding } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import type { ComponentProps, CSSProperties } from "react";
-import { home } from "../../services/places.ts";
+import { homeCity } from "../../services/places.ts";
 import { isChristmasPeriod } from "../../services/travel/christmas.ts";
-import { type Flight, landingOf, partFlown, timeLeft } from "../../services/travel/flights.ts";
+import { type Flight, formatTimeLeft, getFlightProgress, getLandingTime } from "../../services/travel/flights.ts";
 import { clock } from "../../utils/clock.ts";
 import { FillBar } from "../common/fill_bar.tsx";
 import { Icon } from "../common/icon.tsx";
 import { LinkButton } from "../common/link_button.tsx";
-import { useOnClock } from "../common/use_now.ts";
+import { useClockValue } from "../common/use_clock_value.ts";
 import "./flight_bar.css";
 
-interface Props extends Pick<ComponentProps<typeof LinkButton>, "launch"> {
+interface Props extends Pick<ComponentProps<typeof LinkButton>, "openLink"> {
   flight: Flight;
 }
 
 const FlightWay = observer(({ flight }: Pick<Props, "flight">) => {
-  const left = useOnClock((now) => timeLeft(landingOf(flight) - now));
-  const part = useOnClock((now) => Math.round(partFlown(flight, now) * 1000) / 1000);
+  const left = useClockValue((now) => formatTimeLeft(getLandingTime(flight) - now));
+  const part = useClockValue((now) => Math.round(getFlightProgress(flight, now) * 1000) / 1000);
   return (
     <>
-      <FillBar part={part} color="#90CAF9" size="l" className="fl-left">
+      <FillBar fraction={part} color="#90CAF9" size="l" className="fl-left">
         {left}
       </FillBar>
       <span
@@ -37,13 +37,13 @@ const FlightWay = observer(({ flight }: Pick<Props, "flight">) => {
   );
 });
 
-const classOf = ({ destination }: Flight) => `fl-bar ${destination === home ? "home" : ""}`;
+const classOf = ({ destination }: Flight) => `fl-bar ${destination === homeCity ? "home" : ""}`;
 
 /** How far the player's flight has come, and how long it takes. Home lies at the left. A tap opens the game. */
-export const FlightBar = observer(({ flight, launch }: Props) => {
-  const left = useOnClock((now) => timeLeft(landingOf(flight) - now));
+export const FlightBar = observer(({ flight, openLink }: Props) => {
+  const left = useClockValue((now) => formatTimeLeft(getLandingTime(flight) - now));
   return (
-    <LinkButton launch={launch} path="" label={`${left} to ${flight.destination}`} className={classOf(flight)}>
+    <LinkButton openLink={openLink} path="" label={`${left} to ${flight.destination}`} className={classOf(flight)}>
       <FlightWay flight={flight} />
     </LinkButton>
   );

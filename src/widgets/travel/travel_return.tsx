@@ -2,9 +2,9 @@ import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
 import { CountryHelper } from "../../models/travel/country_name.ts";
 import { playerTime } from "../../providers/player_time.ts";
-import { home } from "../../services/places.ts";
-import { earliestTrip, type Flight, landingOf } from "../../services/travel/flights.ts";
-import { useOnClock } from "../common/use_now.ts";
+import { homeCity } from "../../services/places.ts";
+import { type Flight, findEarliestTrip, getLandingTime } from "../../services/travel/flights.ts";
+import { useClockValue } from "../common/use_clock_value.ts";
 
 interface Props {
   flight: Flight;
@@ -14,8 +14,8 @@ interface Props {
 export const TravelReturnWidget = observer(({ flight }: Props) => {
   const { travelTicket } = the("SettingsProvider");
   const country = CountryHelper.fromName(flight.destination);
-  const text = useOnClock((now) => {
-    const { back } = earliestTrip(country, flight, travelTicket, now);
+  const text = useClockValue((now) => {
+    const { returnAt: back } = findEarliestTrip(country, flight, travelTicket, now);
     return playerTime(back).formatHour;
   });
   return <Return flight={flight} text={text} />;
@@ -23,10 +23,10 @@ export const TravelReturnWidget = observer(({ flight }: Props) => {
 
 /** The same while that flight is under way, whatever ticket the player has set: the way back takes as long. */
 export const FlightReturn = observer(({ flight }: Props) => {
-  const landing = landingOf(flight);
+  const landing = getLandingTime(flight);
   const lasts = landing - (flight.departed ?? 0) * 1000;
   return <Return flight={flight} text={playerTime(landing + lasts).formatHour} />;
 });
 
 const Return = ({ flight, text }: Props & { text: string }) =>
-  flight.destination === home ? null : <p className="k-quiet k-t12">(earliest return ~{text})</p>;
+  flight.destination === homeCity ? null : <p className="k-quiet k-t12">(earliest return ~{text})</p>;

@@ -9,35 +9,39 @@ import { useEffect, useRef } from "react";
 
 interface Props {
   label: string;
-  /** What it begins with; later values are not looked at. */
-  text: string;
-  /** Absent: the text can only be read. */
+  /** Initial text. Later changes of this prop are ignored. */
+  initialText: string;
+  /** Absent: the editor is read-only. */
   onChange?(text: string): void;
 }
 
-/** A script's source, with line numbers and colours. It draws only the lines on screen, however many there are. */
-export function CodeEditor({ label, text, onChange }: Props) {
-  const box = useRef<HTMLDivElement>(null);
-  const first = useRef({ label, text, onChange });
-  const latest = useRef(onChange);
-  latest.current = onChange;
+/** Editor for a script's source code. Renders only the visible lines, so that long scripts don't slow it down. */
+export function CodeEditor({ label, initialText, onChange }: Props) {
+  const container = useRef<HTMLDivElement>(null);
+  const initialProps = useRef({ label, text: initialText, onChange });
+  const latestOnChange = useRef(onChange);
+  latestOnChange.current = onChange;
 
   useEffect(() => {
-    const { label, text, onChange } = first.current;
-    const own = onChange ? writing(label, (typed) => latest.current?.(typed)) : reading;
-    const extensions = [common, EditorView.contentAttributes.of({ "aria-label": label }), own];
-    const view = new EditorView({ parent: box.current!, state: EditorState.create({ doc: text, extensions }) });
-    // Only the lines on screen stand in the document; whoever asks what the player is writing gets all.
+    const { label, text, onChange } = initialProps.current;
+    const modeExtensions = onChange
+      ? getEditableExtensions(label, (typed) => latestOnChange.current?.(typed))
+      : readOnlyExtensions;
+    const extensions = [commonExtensions, EditorView.contentAttributes.of({ "aria-label": label }), modeExtensions];
+    const view = new EditorView({ parent: container.current!, state: EditorState.create({ doc: text, extensions }) });
+    // The document only contains the visible lines. `value` gives access to the whole text, e.g. to rescue unsubmitted
+    // text before a reload.
     Object.defineProperty(view.contentDOM, "value", { get: () => view.state.doc.toString() });
-    // Escape leaves the editor's search; it is too near to the typed text to close the dialog around it.
+    // Escape closes the editor's search. It must not close the surrounding dialog, too, in which the text would be
+    // lost.
     view.dom.addEventListener("keydown", (event) => event.key === "Escape" && event.stopPropagation());
     return () => view.destroy();
   }, []);
 
-  return <div ref={box} className="u-code" />;
+  return <div ref={container} className="u-code" />;
 }
 
-const colors = HighlightStyle.define([
+const highlightColors = HighlightStyle.define([
   { tag: tags.comment, color: "var(--quiet)", fontStyle: "italic" },
   { tag: [tags.keyword, tags.operatorKeyword, tags.modifier], color: "var(--purple)" },
   { tag: [tags.string, tags.special(tags.string), tags.regexp], color: "var(--green)" },
@@ -47,8 +51,8 @@ const colors = HighlightStyle.define([
   { tag: tags.invalid, color: "var(--red)" },
 ]);
 
-/** Colours are the theme's own, so that a change of theme needs nothing here. */
-const look = EditorView.theme({
+/** Uses the CSS variables of the app's theme, so that the editor follows a change of theme. */
+const editorTheme = EditorView.theme({
   "&": { height: "100%", color: "var(--text)", backgroundColor: "var(--card)", fontSize: "0.8125rem" },
   "&.cm-focused": { outline: "none" },
   ".cm-scroller": { fontFamily: "ui-monospace, 'Roboto Mono', Menlo, Consolas, monospace", lineHeight: "1.5" },
@@ -64,30 +68,30 @@ const look = EditorView.theme({
   "& .cm-searchMatch": { backgroundColor: "color-mix(in srgb, var(--orange) 35%, transparent)" },
 });
 
-const common: Extension = [
+const commonExtensions: Extension = [
   lineNumbers(),
   EditorView.lineWrapping,
   javascriptLanguage,
-  syntaxHighlighting(colors),
-  // The browser's own search sees only the lines on screen.
+  syntaxHighlighting(highlightColors),
+  // Replaces the browser's search, which would only find text in the visible lines.
   search({ top: true }),
   keymap.of(searchKeymap),
-  look,
+  editorTheme,
 ];
 
-/** On a phone a tap into text that can't be changed must not bring up the keyboard. */
-const reading: Extension = [
+/** Not editable: phones would otherwise open their keyboard on a tap into read-only text. */
+const readOnlyExtensions: Extension = [
   EditorState.readOnly.of(true),
   EditorView.editable.of(false),
   EditorView.contentAttributes.of({ tabindex: "0" }),
 ];
 
-const writing = (label: string, tell: (text: string) => void): Extension => [
+const getEditableExtensions = (label: string, onText: (text: string) => void): Extension => [
   placeholder(label),
   history(),
   indentOnInput(),
   bracketMatching(),
   highlightActiveLine(),
   keymap.of([...defaultKeymap, ...historyKeymap, indentWithTab]),
-  EditorView.updateListener.of(({ docChanged, state }) => docChanged && tell(state.doc.toString())),
+  EditorView.updateListener.of(({ docChanged, state }) => docChanged && onText(state.doc.toString())),
 ];

@@ -10,36 +10,36 @@ import { useEffect, useState } from "react";
 import type { Pages } from "../../config/pages.ts";
 import { layoutPart } from "../../utils/layout_parts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { asTyped } from "../common/as_typed.ts";
 import { FormRow } from "../common/form.tsx";
 import { Icon } from "../common/icon.tsx";
 import { IconButton } from "../common/icon_button.tsx";
+import { noAutoCorrect } from "../common/no_auto_correct.ts";
 import { onEnter } from "../common/on_enter.ts";
 import { useOpenPage } from "../common/open_page.ts";
-import { CardProblem, Loading } from "../common/states.tsx";
+import { CardErrorMessage, Loading } from "../common/states.tsx";
 import { CodeEditor } from "./code_editor.tsx";
-import { ScriptQuestion } from "./script_questions.tsx";
+import { ScriptOverlayDialog } from "./script_overlay_dialogs.tsx";
 import { UserScriptsAddDialogState } from "./user_scripts_add_dialog_state.ts";
 
-/** Adds a script, by its text or from an address, or changes one. */
+/** Dialog to add a userscript, as text or from a URL, or to edit one. */
 const UserScriptsAddDialog = observer(({ script, url }: Pages["UserScriptsAddDialog"]) => {
   const { close } = useOpenPage();
   const [state] = useState(() => new UserScriptsAddDialogState({ script, url, close: () => close() }));
   useEffect(() => {
-    const keep = () => document.hidden && state.keepDraft();
-    document.addEventListener("visibilitychange", keep);
-    return () => document.removeEventListener("visibilitychange", keep);
+    const saveDraftWhenHidden = () => document.hidden && state.saveDraft();
+    document.addEventListener("visibilitychange", saveDraftWhenHidden);
+    return () => document.removeEventListener("visibilitychange", saveDraftWhenHidden);
   }, [state]);
   const paper = { m: 0, width: "calc(100% - 30px)", maxWidth: 960, height: "calc(100% - 40px)", maxHeight: "none" };
   return (
     <Dialog
       open
-      onClose={() => (state.side === "remote" ? state.turnTo("manual") : state.leave())}
+      onClose={() => (state.side === "remote" ? state.showSide("manual") : state.requestClose())}
       slotProps={{ paper: { "aria-label": state.script ? "Edit existing script" : "Add new script", sx: paper } }}
     >
-      <ManualSide state={state} />
-      {state.side === "remote" && <RemoteSide state={state} />}
-      <ScriptQuestion state={state} />
+      <ScriptTextForm state={state} />
+      {state.side === "remote" && <ScriptUrlForm state={state} />}
+      <ScriptOverlayDialog state={state} />
     </Dialog>
   );
 });
@@ -49,8 +49,8 @@ interface Props {
   state: UserScriptsAddDialogState;
 }
 
-/** It stays while the other side is shown, with its undo steps. */
-const ManualSide = observer(({ state }: Props) => (
+/** Form for the script's text. Stays mounted while the other side is shown, to keep the editor's undo history. */
+const ScriptTextForm = observer(({ state }: Props) => (
   <div className="u-add" hidden={state.side !== "manual"}>
     <h2 className="k-line u-title u-option">
       <Icon path={mdiCodeTags} />
@@ -61,14 +61,14 @@ const ManualSide = observer(({ state }: Props) => (
       label="Script name"
       fullWidth
       value={state.name}
-      error={state.faults.name !== undefined}
-      helperText={state.faults.name}
+      error={state.errors.name !== undefined}
+      helperText={state.errors.name}
       slotProps={{ htmlInput: { maxLength: 100, autoComplete: "off" } }}
-      onChange={(event) => state.type("name", event.target.value)}
+      onChange={(event) => state.setText("name", event.target.value)}
     />
     <div className="u-option">
       <FormRow label="Remote load/update">
-        <Button onClick={() => state.turnTo("remote")}>Configure</Button>
+        <Button onClick={() => state.showSide("remote")}>Configure</Button>
       </FormRow>
       <FormRow label="Injection time">
         <ToggleButtonGroup
@@ -83,28 +83,32 @@ const ManualSide = observer(({ state }: Props) => (
       </FormRow>
     </div>
     <div className="u-source">
-      <CodeEditor label="Paste source code" text={state.source} onChange={(text) => state.type("source", text)} />
-      {state.faults.source && (
+      <CodeEditor
+        label="Paste source code"
+        initialText={state.source}
+        onChange={(text) => state.setText("source", text)}
+      />
+      {state.errors.source && (
         <p className="u-fault" role="alert">
-          {state.faults.source}
+          {state.errors.source}
         </p>
       )}
     </div>
     <MissingLibraries state={state} />
     <div className="u-actions" {...layoutPart("uncoveredButtons")}>
-      <KeyButton state={state} />
+      <CustomApiKeyButton state={state} />
       <Button variant="contained" onClick={() => unawaited(state.save(), "save script")}>
-        {state.doneLabel}
+        {state.submitLabel}
       </Button>
-      <Button onClick={state.leave}>Cancel</Button>
+      <Button onClick={state.requestClose}>Cancel</Button>
     </div>
   </div>
 ));
 
-const RemoteSide = observer(({ state }: Props) => (
+const ScriptUrlForm = observer(({ state }: Props) => (
   <div className="u-add">
     <h2 className="k-line u-title">
-      <IconButton path={mdiArrowLeft} label="Back to the script" onTap={() => state.turnTo("manual")} />
+      <IconButton path={mdiArrowLeft} label="Back to the script" onTap={() => state.showSide("manual")} />
       {state.script ? "Remote script update" : "Remote script load"}
     </h2>
     <TextField
@@ -113,12 +117,12 @@ const RemoteSide = observer(({ state }: Props) => (
       multiline
       maxRows={2}
       value={state.url}
-      error={state.faults.url !== undefined}
-      helperText={state.faults.url}
+      error={state.errors.url !== undefined}
+      helperText={state.errors.url}
       slotProps={{
-        htmlInput: { inputMode: "url", autoComplete: "off", ...asTyped },
+        htmlInput: { inputMode: "url", autoComplete: "off", ...noAutoCorrect },
       }}
-      onChange={(event) => state.type("url", event.target.value.replace(/\s*\n\s*/g, ""))}
+      onChange={(event) => state.setText("url", event.target.value.replace(/\s*\n\s*/g, ""))}
       onKeyDown={onEnter(() => unawaited(state.fetch(), "fetch script"))}
     />
     <div className="u-actions" {...layoutPart("uncoveredButtons")}>
@@ -134,20 +138,20 @@ const RemoteSide = observer(({ state }: Props) => (
     </div>
     <MissingLibraries state={state} />
     <div className="u-actions" {...layoutPart("uncoveredButtons")}>
-      <KeyButton state={state} />
+      <CustomApiKeyButton state={state} />
       <Button
         variant="contained"
-        disabled={!state.fetched || state.isFetching}
-        onClick={() => unawaited(state.load(), "load script")}
+        disabled={!state.fetchedScript || state.isFetching}
+        onClick={() => unawaited(state.saveFetchedScript(), "load script")}
       >
-        {state.doneLabel}
+        {state.submitLabel}
       </Button>
-      <Button onClick={state.leave}>Cancel</Button>
+      <Button onClick={state.requestClose}>Cancel</Button>
     </div>
   </div>
 ));
 
-const RemoteSource = observer(({ state: { isFetching, fetched } }: Props) => {
+const RemoteSource = observer(({ state: { isFetching, fetchedScript } }: Props) => {
   if (isFetching) {
     return (
       <div className="u-blank">
@@ -155,26 +159,26 @@ const RemoteSource = observer(({ state: { isFetching, fetched } }: Props) => {
       </div>
     );
   }
-  return fetched ? (
-    <CodeEditor label="Remote source" text={fetched.source} />
+  return fetchedScript ? (
+    <CodeEditor label="Remote source" initialText={fetchedScript.source} />
   ) : (
     <div className="u-blank k-quiet">Remote source</div>
   );
 });
 
-/** Says why a script that asks for libraries may fail. */
+/** Warns that a script needs libraries, which the app doesn't load. */
 const MissingLibraries = observer(({ state: { missingLibraries } }: Props) => {
   if (missingLibraries.length === 0) return null;
   const names = missingLibraries.join(", ");
   return (
     <div className="u-option" style={{ overflowWrap: "anywhere" }}>
-      <CardProblem text={`This script may not work: it needs libraries that the app doesn't load (${names}).`} />
+      <CardErrorMessage text={`This script may not work: it needs libraries that the app doesn't load (${names}).`} />
     </div>
   );
 });
 
-/** Only for scripts that want a game key. */
-const KeyButton = observer(({ state }: Props) => {
+/** Button for a custom API key. Only shown for scripts that use an API key. */
+const CustomApiKeyButton = observer(({ state }: Props) => {
   if (!state.usesApiKey) return null;
   const isSet = state.customApiKey !== "";
   const fill = isSet ? "#4CAF50" : "#FFC107";
@@ -182,14 +186,14 @@ const KeyButton = observer(({ state }: Props) => {
     <span className="k-line u-key" style={{ gap: 0 }}>
       <Button
         sx={{ color: "#000", bgcolor: fill, "&:hover": { bgcolor: fill } }}
-        onClick={() => state.ask({ is: "key" })}
+        onClick={() => state.showOverlayDialog({ is: "key" })}
       >
         {isSet ? "Edit API Key" : "Set API Key"}
       </Button>
       <IconButton
         path={mdiInformationOutline}
         label="About custom API keys"
-        onTap={() => state.ask({ is: "aboutKeys" })}
+        onTap={() => state.showOverlayDialog({ is: "aboutKeys" })}
       />
     </span>
   );

@@ -4,7 +4,7 @@ import { provide, the } from "../../config/registry.ts";
 import { UserScriptModel } from "../../providers/userscripts/user_script_model.ts";
 import { UserScriptsProvider } from "../../providers/userscripts/user_scripts_provider.ts";
 import { clock } from "../../utils/clock.ts";
-import { browserTab, hearToasts } from "../../utils/testing.ts";
+import { recordToasts, stubSessionStorage } from "../../utils/testing.ts";
 import { UserScriptsAddDialogState } from "./user_scripts_add_dialog_state.ts";
 
 let platform: TestPlatform;
@@ -15,12 +15,12 @@ beforeEach(async () => {
   platform = await testPlatform();
   provide("UserScriptsProvider", () => new UserScriptsProvider(() => [], { retryMs: 1, settleMs: 0 }));
   await the("UserScriptsProvider").loadPreferencesAndScripts();
-  toasts = hearToasts(({ text }) => text);
+  toasts = recordToasts(({ text }) => text);
   close.mockClear();
 });
 afterEach(async () => {
   clock.reset();
-  // Saves run in order: once this one is through, so are the test's own.
+  // Saves run one after the other. When this one has ended, all saves of the test have ended, too.
   await the("UserScriptsProvider").importScriptsFromList(false, []);
   await platform.end();
 });
@@ -36,11 +36,11 @@ function stored(name: string, options: object = {}) {
 }
 function typed(name: string, source: string, script?: UserScriptModel) {
   const state = new UserScriptsAddDialogState({ script, close });
-  state.type("name", name);
-  state.type("source", source);
+  state.setText("name", name);
+  state.setText("source", source);
   return state;
 }
-/** What the script's address answers. */
+/** Sets the response of the script's URL. */
 const answer = (text: string) => {
   const reply = { status: 200, reason: "", headers: {}, cookies: [], body: new TextEncoder().encode(text) };
   return vi.spyOn(platform.http, "request").mockResolvedValue(reply);
@@ -48,18 +48,18 @@ const answer = (text: string) => {
 
 test.each([
   ["no name", " ", "run();", { name: "Enter a valid name!" }],
-  ["another script's name", " one ", "run();", { name: "Script name already taken!" }],
+  ["the name of another script", " one ", "run();", { name: "Script name already taken!" }],
   ["no source", "Two", " \n", { source: "Cannot be empty!" }],
-])("%s: the dialog stays and says so", async (_, name, source, faults) => {
+])("stays open and shows an error for a script with %s", async (_, name, source, faults) => {
   stored("One");
   const state = typed(name, source);
   await state.save();
-  expect(state.faults).toEqual(faults);
+  expect(state.errors).toEqual(faults);
   expect(close).not.toBeCalled();
   expect(names()).toEqual(["One"]);
 });
 
-test("a header without a name loses nothing that was typed", async () => {
+test("keeps the typed text if the script's header has no name", async () => {
   const state = typed("Mine", text(""));
   await state.save();
   expect(toasts).toEqual(["Error parsing script: No script name found in userscript"]);
@@ -67,7 +67,7 @@ test("a header without a name loses nothing that was typed", async () => {
   expect(names()).toEqual([]);
 });
 
-test("a script without header runs everywhere, and the player is told", async () => {
+test("runs a script without a header on all web pages, and warns the user", async () => {
   const state = typed("Plain", "run();");
   state.setTime("start");
   await state.save();
@@ -83,17 +83,17 @@ test("a script without header runs everywhere, and the player is told", async ()
   expect(close).toBeCalledTimes(1);
 });
 
-test("a pasted script runs when its header says, unless the player chooses otherwise", async () => {
+test("takes the injection time from a pasted script's header, unless the user chooses another", async () => {
   const early = text("Early", "// @run-at document-start");
   await typed("Early", early).save();
   const late = typed("Late", early);
   late.setTime("end");
-  late.type("source", `${early}\nmore();`);
+  late.setText("source", `${early}\nmore();`);
   await late.save();
   const chosen = new UserScriptsAddDialogState({ close });
-  chosen.type("name", "Chosen");
+  chosen.setText("name", "Chosen");
   chosen.setTime("start");
-  chosen.type("source", text("Chosen"));
+  chosen.setText("source", text("Chosen"));
   await chosen.save();
   expect(the("UserScriptsProvider").userScriptList.map(({ name, time }) => [name, time])).toEqual([
     ["Chosen", "start"],
@@ -102,18 +102,18 @@ test("a pasted script runs when its header says, unless the player chooses other
   ]);
 });
 
-test("the app's own key is used only after a warning, a script's own one without", async () => {
+test("warns before a script gets the app's own API key, but not if the script has a key of its own", async () => {
   const source = text("Keyed", "", 'ask("###KUVO-APIKEY###");');
   const first = typed("First", source);
   await first.save();
-  // A second tap at once has read nothing.
+  // A second tap right after the first one doesn't confirm the warning.
   await first.save();
   expect(names()).toEqual([]);
   expect(toasts[0]).toContain("your Zendra Kuvo API key will be used!");
   clock.step(1000);
   await first.save();
   const second = typed("Second", source);
-  second.setKey(" abcd1234 ");
+  second.setCustomApiKey(" abcd1234 ");
   await second.save();
   expect(toasts).toHaveLength(1);
   expect(the("UserScriptsProvider").userScriptList).toMatchObject([
@@ -122,11 +122,11 @@ test("the app's own key is used only after a warning, a script's own one without
   ]);
 });
 
-test("a script with permissions is stored only when the player agrees", async () => {
+test("stores a script with permissions only when the user agrees", async () => {
   const state = typed("Granted", text("Granted", "// @grant none\n// @grant GM_setValue"));
   for (const allowed of [false, true]) {
     const saving = state.save();
-    const question = state.question;
+    const question = state.overlayDialog;
     if (question?.is !== "grants") throw new Error("The player was not asked");
     expect(question.grants).toEqual(["GM_setValue"]);
     question.answer(allowed);
@@ -135,7 +135,7 @@ test("a script with permissions is stored only when the player agrees", async ()
   }
 });
 
-test("an edit ends updates only when it changes name or source", async () => {
+test("stops updates from the URL only if an edit changes the script's name or source", async () => {
   const script = stored("One", { updateStatus: "upToDate" });
   const timed = new UserScriptsAddDialogState({ script, close });
   timed.setTime("start");
@@ -146,40 +146,40 @@ test("an edit ends updates only when it changes name or source", async () => {
 });
 
 test.each(["", "http://scripts.test/?from=https://a.test", "https", "javascript:https"])(
-  "%j is not asked for a script",
+  "doesn't fetch a script from the invalid URL %j",
   async (url) => {
     const request = answer(text("Far"));
     const state = new UserScriptsAddDialogState({ url, close });
     await state.fetch();
-    expect(state.faults.url).toBe("Enter a valid URL!");
+    expect(state.errors.url).toBe("Enter a valid URL!");
     expect(request).not.toBeCalled();
   },
 );
 
-test("a fetched script whose name is taken is not reported as added", async () => {
+test("doesn't report a fetched script as added if its name is already taken", async () => {
   stored("Far");
   answer(text("FAR"));
   const state = new UserScriptsAddDialogState({ url: " https://scripts.test/far.user.js ", close });
   await state.fetch();
-  await state.load();
+  await state.saveFetchedScript();
   expect(toasts.at(-1)).toContain("Script name already taken!");
   expect(close).not.toBeCalled();
   the("UserScriptsProvider").wipe();
-  await state.load();
+  await state.saveFetchedScript();
   expect(toasts.at(-1)).toBe("Script successfully added!");
   expect(the("UserScriptsProvider").userScriptList).toMatchObject([
     { name: "FAR", url: "https://scripts.test/far.user.js", updateStatus: "upToDate" },
   ]);
 });
 
-test("a pasted script that gets an address is updated from there from then on", async () => {
+test("updates a pasted script from its URL once it has one", async () => {
   const script = stored("Near");
   answer(text("Far", "// @version 2.0"));
   const state = new UserScriptsAddDialogState({ script, url: "https://scripts.test/far.js", close });
   await state.fetch();
   expect(toasts).toEqual(["Newer version found: 2.0\nPlease review changes and save!"]);
   expect(script.version).toBe("0.0.0");
-  await state.load();
+  await state.saveFetchedScript();
   expect(script).toMatchObject({
     name: "Far",
     version: "2.0",
@@ -189,48 +189,48 @@ test("a pasted script that gets an address is updated from there from then on", 
 });
 
 test.each<[string, string, (state: UserScriptsAddDialogState) => void]>([
-  ["Clear", "", (state) => state.clear()],
+  ["a tap on Clear", "", (state) => state.clear()],
   [
-    "another address was typed",
+    "a change of the URL",
     "https://scripts.test/near.js",
-    (state) => state.type("url", "https://scripts.test/near.js"),
+    (state) => state.setText("url", "https://scripts.test/near.js"),
   ],
-])("what arrives after %s is dropped", async (_, url, act) => {
+])("ignores a script that arrives after %s", async (_, url, act) => {
   answer(text("Far"));
   const state = new UserScriptsAddDialogState({ url: "https://scripts.test/far.js", close });
   const fetching = state.fetch();
   act(state);
   await fetching;
-  expect(state).toMatchObject({ fetched: null, isFetching: false, url });
+  expect(state).toMatchObject({ fetchedScript: null, isFetching: false, url });
   expect(toasts).toEqual([]);
 });
 
-test("only what was typed is asked about before it goes", () => {
+test("asks before closing only if there are unsaved changes", () => {
   const script = stored("One");
-  new UserScriptsAddDialogState({ script, close }).leave();
+  new UserScriptsAddDialogState({ script, close }).requestClose();
   expect(close).toBeCalledTimes(1);
   const changed = typed("One", "more();", script);
-  changed.leave();
+  changed.requestClose();
   expect(close).toBeCalledTimes(1);
-  expect(changed.question).toEqual({ is: "discard" });
+  expect(changed.overlayDialog).toEqual({ is: "discard" });
 });
 
-test("what was typed is there again after the app was loaded anew, until it is saved or discarded", async () => {
-  browserTab();
+test("restores an unsaved draft after a reload, until it is saved or discarded", async () => {
+  stubSessionStorage();
   const one = stored("One");
-  typed("Two", text("Two")).keepDraft();
+  typed("Two", text("Two")).saveDraft();
   expect(new UserScriptsAddDialogState({ script: one, close }).name).toBe("One");
-  // One that opens with a script's address has nothing to do with it.
-  new UserScriptsAddDialogState({ url: "https://a.test/x.user.js", close }).leave();
+  // A dialog opened for a script's URL doesn't use the draft.
+  new UserScriptsAddDialogState({ url: "https://a.test/x.user.js", close }).requestClose();
   const again = new UserScriptsAddDialogState({ close });
   expect(again).toMatchObject({ name: "Two", source: text("Two") });
-  again.leave();
-  expect(again.question).toEqual({ is: "discard" });
+  again.requestClose();
+  expect(again.overlayDialog).toEqual({ is: "discard" });
   again.discard();
   expect(new UserScriptsAddDialogState({ close }).name).toBe("");
 });
 
-test("libraries that a script asks for are named, whether it is pasted, opened or loaded from an address", async () => {
+test("lists the missing libraries of a script that was pasted, opened or fetched", async () => {
   const rows = "// @require https://cdn.test/jquery.min.js\n// @require https://cdn.test/npm/chart.js/?v=1#a=/b\n";
   const state = typed("Pasted", text("Pasted", rows));
   expect(state.missingLibraries).toEqual(["jquery.min.js", "chart.js"]);
@@ -238,8 +238,8 @@ test("libraries that a script asks for are named, whether it is pasted, opened o
   const opened = new UserScriptsAddDialogState({ script: the("UserScriptsProvider").userScriptList[0], close });
   expect(opened.missingLibraries).toEqual(["jquery.min.js", "chart.js"]);
   answer(text("Pasted"));
-  opened.turnTo("remote");
-  opened.type("url", "https://a.test/pasted.user.js");
+  opened.showSide("remote");
+  opened.setText("url", "https://a.test/pasted.user.js");
   await opened.fetch();
   expect(opened.missingLibraries).toEqual([]);
 });

@@ -10,55 +10,58 @@ import {
 import type { ScriptChange } from "../../providers/userscripts/user_scripts_provider.ts";
 import { clock } from "../../utils/clock.ts";
 import { errorText, log } from "../../utils/log.ts";
-import { overReload } from "../../utils/over_reload.ts";
+import { createTabValue } from "../../utils/tab_value.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
-type Side = "manual" | "remote";
-type Fields = "name" | "source" | "url";
+type DialogSide = "manual" | "remote";
+type TextField = "name" | "source" | "url";
 
-/** A smaller dialog over this one. */
-export type Question =
+/** A smaller dialog above the script dialog. */
+export type OverlayDialog =
   | { is: "key" }
   | { is: "aboutKeys" }
   | { is: "discard" }
   | { is: "grants"; grants: string[]; answer(allowed: boolean): void };
 
-/** `of`: the script that is changed, null for a new one. Keys stay out of it. */
+/**
+ * Unsaved input, stored in the browser tab. `of` is the name of the edited script, or null for a new one. API keys
+ * aren't stored.
+ */
 type Draft = Pick<UserScriptsAddDialogState, "name" | "source" | "time" | "url"> & { of: string | null };
-const draft = overReload<Draft>("kuvo_scriptDraft");
+const storedDraft = createTabValue<Draft>("kuvo_scriptDraft");
 
-const fileNameIn = /([^/?#]+)\/?(?:[?#].*)?$/;
-const noHeader = "No header was found in the script, it will be injected in all pages!";
-const nameTaken = "Script name already taken!";
-/** Nobody has read a warning sooner: another tap on the same button is still the first one's. */
-const readMs = 1000;
+const fileNamePattern = /([^/?#]+)\/?(?:[?#].*)?$/;
+const noHeaderWarning = "No header was found in the script, it will be injected in all pages!";
+const nameTakenError = "Script name already taken!";
+/** Taps within this time after a warning don't confirm it, because the user can't have read it yet. */
+const minReadMs = 1000;
 
-const warn = (text: string, seconds = 4) => showToast({ text, color: toastColors.orange, seconds });
-const praise = (text: string) => void showToast({ text, color: toastColors.green, seconds: 4 });
+const showWarning = (text: string, seconds = 4) => showToast({ text, color: toastColors.orange, seconds });
+const showSuccess = (text: string) => void showToast({ text, color: toastColors.green, seconds: 4 });
 
-/** What the player types about a script, new or known, and how it gets into the store. */
+/** State of the dialog that adds or edits a userscript. */
 export class UserScriptsAddDialogState {
-  /** The one that is changed; absent: a new one is added. */
+  /** The edited script, or undefined for a new one. */
   readonly script: UserScriptModel | undefined;
-  side: Side;
+  side: DialogSide;
   name: string;
   source: string;
   time: UserScriptTime;
   url: string;
   customApiKey: string;
-  /** Loaded from the address; nothing is stored before the player has seen it. */
-  fetched: UserScriptModel | null = null;
+  /** Script loaded from the URL. It is stored only after the user has reviewed it. */
+  fetchedScript: UserScriptModel | null = null;
   isFetching = false;
-  faults: Partial<Record<Fields, string>> = {};
-  question: Question | null = null;
+  errors: Partial<Record<TextField, string>> = {};
+  overlayDialog: OverlayDialog | null = null;
   private readonly _close: () => void;
-  private readonly _start: string;
-  private readonly _warnedOfKey = new Set<Side>();
+  private readonly _initialInput: string;
+  private readonly _sidesWarnedAboutKey = new Set<DialogSide>();
   private _warnedAt = 0;
-  private _fetches = 0;
+  private _fetchCount = 0;
   private _closeKeyWarning: (() => void) | undefined;
-  /** What is kept over a reload is this dialog's: another one may have typed it. */
+  /** Whether this dialog has written or restored the stored draft. Only then it deletes the draft on closing. */
   private _hasDraft = false;
 
   constructor({ script, url, close }: { script?: UserScriptModel; url?: string; close(): void }) {
@@ -70,30 +73,36 @@ export class UserScriptsAddDialogState {
     this.url = url ?? script?.url ?? "";
     this.customApiKey = script?.customApiKey ?? "";
     this._close = () => {
-      if (this._hasDraft) draft.set(null);
+      if (this._hasDraft) storedDraft.set(null);
       close();
     };
-    this._start = this._typed;
-    const left = url === undefined ? draft.get() : null;
-    if (left?.of === this._of) {
-      const { of, ...typed } = left;
+    this._initialInput = this._currentInput;
+    const restoredDraft = url === undefined ? storedDraft.get() : null;
+    if (restoredDraft?.of === this._editedScriptName) {
+      const { of, ...typed } = restoredDraft;
       Object.assign(this, typed);
       this._hasDraft = true;
     }
     makeAutoObservable<
       this,
-      "_close" | "_start" | "_warnedOfKey" | "_warnedAt" | "_fetches" | "_closeKeyWarning" | "_hasDraft"
+      | "_close"
+      | "_initialInput"
+      | "_sidesWarnedAboutKey"
+      | "_warnedAt"
+      | "_fetchCount"
+      | "_closeKeyWarning"
+      | "_hasDraft"
     >(
       this,
       {
         script: false,
-        fetched: observableRef,
-        question: observableRef,
+        fetchedScript: observableRef,
+        overlayDialog: observableRef,
         _close: false,
-        _start: false,
-        _warnedOfKey: false,
+        _initialInput: false,
+        _sidesWarnedAboutKey: false,
         _warnedAt: false,
-        _fetches: false,
+        _fetchCount: false,
         _closeKeyWarning: false,
         _hasDraft: false,
       },
@@ -101,156 +110,163 @@ export class UserScriptsAddDialogState {
     );
   }
 
-  private get _of() {
+  private get _editedScriptName() {
     return this.script?.name ?? null;
   }
-  private get _typed() {
+  private get _currentInput() {
     return JSON.stringify([this.name, this.source, this.time, this.url, this.customApiKey]);
   }
 
   private get _shownSource(): string {
-    return this.side === "remote" && this.fetched ? this.fetched.source : this.source;
+    return this.side === "remote" && this.fetchedScript ? this.fetchedScript.source : this.source;
   }
-  /** The script on this side wants a game key. */
+  /** Whether the shown script contains the placeholder for an API key. */
   get usesApiKey(): boolean {
     return this._shownSource.includes(apiKeyPlaceholder);
   }
-  /** File names of the libraries that the script on this side asks for. The app loads none of them. */
+  /** File names of the libraries that the shown script requires. The app doesn't load them. */
   get missingLibraries(): string[] {
     const addresses = tryParseHeader(this._shownSource)?.requires ?? [];
-    return addresses.filter((address) => address !== "").map((address) => fileNameIn.exec(address)?.[1] ?? address);
+    return addresses
+      .filter((address) => address !== "")
+      .map((address) => fileNamePattern.exec(address)?.[1] ?? address);
   }
 
-  turnTo(side: Side) {
+  showSide(side: DialogSide) {
     this.side = side;
   }
-  type(field: Fields, text: string) {
-    if (field === "url") this._dropFetch();
-    if (field === "source") this._followHeader(text);
+  setText(field: TextField, text: string) {
+    if (field === "url") this._cancelFetch();
+    if (field === "source") this._adoptHeaderTime(text);
     this[field] = text;
-    if (this.faults[field]) this.faults = { ...this.faults, [field]: undefined };
+    if (this.errors[field]) this.errors = { ...this.errors, [field]: undefined };
   }
   setTime(time: UserScriptTime) {
     this.time = time;
   }
-  /** A pasted script comes with its time. What the player chooses then stays until the header asks for another one. */
-  private _followHeader(source: string) {
+  /**
+   * Takes the injection time from the script's header whenever the header's time changes. The user can change it
+   * afterwards.
+   */
+  private _adoptHeaderTime(source: string) {
     const time = UserScriptModel.tryGetTime(source);
     if (time !== UserScriptModel.tryGetTime(this.source)) this.time = time;
   }
-  ask(question: Question | null) {
+  showOverlayDialog(question: OverlayDialog | null) {
     if (question) this._closeKeyWarning?.();
-    this.question = question;
+    this.overlayDialog = question;
   }
 
-  /** The player's browser may load the app anew, or drop its page in the background. */
-  keepDraft() {
-    if (this._typed === this._start) return;
+  /** Stores the input in the browser tab, because the browser may reload the app or unload it in the background. */
+  saveDraft() {
+    if (this._currentInput === this._initialInput) return;
     const { name, source, time, url } = this;
-    draft.set({ name, source, time, url, of: this._of });
+    storedDraft.set({ name, source, time, url, of: this._editedScriptName });
     this._hasDraft = true;
   }
 
-  /** Asks first when something that the player typed would be lost. */
-  leave() {
-    if (this._typed === this._start) this.discard();
-    else this.question = { is: "discard" };
+  /** Closes the dialog, but asks first if there are unsaved changes. */
+  requestClose() {
+    if (this._currentInput === this._initialInput) this.discard();
+    else this.overlayDialog = { is: "discard" };
   }
   discard() {
     this._closeKeyWarning?.();
     this._close();
   }
 
-  setKey(key: string) {
+  setCustomApiKey(key: string) {
     this.customApiKey = key.trim();
-    // Whoever has seen the field knows which key is used.
-    this._warnedOfKey.add(this.side);
-    this.question = null;
+    // The user has seen the key field, so the warning about the app's own key isn't needed any more.
+    this._sidesWarnedAboutKey.add(this.side);
+    this.overlayDialog = null;
   }
 
-  /** On the button that ends this side of the dialog. */
-  get doneLabel() {
+  /** Label of the button that saves the script. */
+  get submitLabel() {
     if (this.side === "manual") return this.script ? "Save" : "Add";
     return this.script ? "Update" : "Load";
   }
 
-  private _isKeyMissing(): boolean {
-    if (clock.since(this._warnedAt) < readMs && this.customApiKey === "") return true;
+  private _warnAboutMissingKey(): boolean {
+    if (clock.since(this._warnedAt) < minReadMs && this.customApiKey === "") return true;
     this._closeKeyWarning?.();
-    if (!this.usesApiKey || this.customApiKey !== "" || this._warnedOfKey.has(this.side)) return false;
-    this._warnedOfKey.add(this.side);
+    if (!this.usesApiKey || this.customApiKey !== "" || this._sidesWarnedAboutKey.has(this.side)) return false;
+    this._sidesWarnedAboutKey.add(this.side);
     this._warnedAt = clock.now();
-    this._closeKeyWarning = warn(
-      `This script uses an API key.\n\nUnless you specify a custom one for it, your Zendra Kuvo API key will be used!\n\nPress 'Set API Key' to configure or '${this.doneLabel}' again to proceed without one.`,
+    this._closeKeyWarning = showWarning(
+      `This script uses an API key.\n\nUnless you specify a custom one for it, your Zendra Kuvo API key will be used!\n\nPress 'Set API Key' to configure or '${this.submitLabel}' again to proceed without one.`,
       10,
     );
     return true;
   }
 
   private async _confirmGrantedAccess(grants: readonly string[]): Promise<boolean> {
-    const real = grants.map((grant) => grant.trim()).filter((grant) => grant !== "" && grant !== "none");
-    if (real.length === 0) return true;
-    const allowed = await new Promise<boolean>((answer) => this.ask({ is: "grants", grants: real, answer }));
-    this.ask(null);
+    const requestedGrants = grants.map((grant) => grant.trim()).filter((grant) => grant !== "" && grant !== "none");
+    if (requestedGrants.length === 0) return true;
+    const allowed = await new Promise<boolean>((answer) =>
+      this.showOverlayDialog({ is: "grants", grants: requestedGrants, answer }),
+    );
+    this.showOverlayDialog(null);
     return allowed;
   }
 
-  /** Until the stored scripts are loaded nothing would be kept. */
-  private _isLocked(): boolean {
+  /** Returns true and shows a warning if the stored scripts couldn't be loaded. Changes wouldn't be saved then. */
+  private _warnIfReadOnly(): boolean {
     const store = the("UserScriptsProvider");
     if (store.scriptsLoadedCorrectly) return false;
     unawaited(store.showSafeModeWarning(), "scripts warning");
     return true;
   }
 
-  // By hand
+  // Script as text
 
-  private _check(): boolean {
+  private _validate(): boolean {
     this.name = this.name.trim();
-    const faults: typeof this.faults = {};
+    const faults: typeof this.errors = {};
     if (this.name === "") faults.name = "Enter a valid name!";
-    else if (the("UserScriptsProvider").isNameTaken(this.name, this._stored)) faults.name = nameTaken;
+    else if (the("UserScriptsProvider").isNameTaken(this.name, this._storedScript)) faults.name = nameTakenError;
     if (this.source.trim() === "") faults.source = "Cannot be empty!";
-    this.faults = faults;
+    this.errors = faults;
     return !faults.name && !faults.source;
   }
 
-  private get _stored() {
+  private get _storedScript() {
     return the("UserScriptsProvider").userScriptList.find(({ name }) => name === this.script?.name);
   }
 
   async save() {
-    if (!this._check() || this._isLocked()) return;
+    if (!this._validate() || this._warnIfReadOnly()) return;
     const header = tryParseHeader(this.source);
-    const added = this.script ? null : this._made();
-    if (added === undefined || this._isKeyMissing()) return;
+    const added = this.script ? null : this._createScript();
+    if (added === undefined || this._warnAboutMissingKey()) return;
     if (!(await this._confirmGrantedAccess(header?.grants ?? []))) return;
-    const saved = added ? this._add(added) : this._change();
+    const saved = added ? this._add(added) : this._saveChanges();
     if (!saved) return;
-    if (!header) showToast({ text: noHeader, color: toastColors.orange, seconds: 4 });
+    if (!header) showToast({ text: noHeaderWarning, color: toastColors.orange, seconds: 4 });
     this._close();
   }
 
-  /** The new script; nothing, and a word to the player, when its header isn't whole. */
-  private _made(): UserScriptModel | undefined {
+  /** Creates the new script. If its header is invalid, shows a warning and returns undefined. */
+  private _createScript(): UserScriptModel | undefined {
     const { name, source, time, customApiKey, usesApiKey: customApiKeyCandidate } = this;
     const options = { name, source, time, customApiKey, customApiKeyCandidate };
     const header = tryParseHeader(source);
     try {
       return UserScriptModel.fromMetaMap(header ?? { name, source }, { ...options, manuallyEdited: !header });
     } catch (error) {
-      warn(`Error parsing script: ${errorText(error)}`);
+      showWarning(`Error parsing script: ${errorText(error)}`);
       return undefined;
     }
   }
 
   private _add(script: UserScriptModel): boolean {
     const added = the("UserScriptsProvider").addUserScriptByModel(script);
-    if (!added) warn(`${nameTaken}\n\nYou already have "${script.name}": edit or remove that one first.`);
+    if (!added) showWarning(`${nameTakenError}\n\nYou already have "${script.name}": edit or remove that one first.`);
     return added;
   }
 
-  private _change(): boolean {
+  private _saveChanges(): boolean {
     const { script, name, source, time, customApiKey, usesApiKey: customApiKeyCandidate } = this;
     const edited = script!.edited || source !== script!.source || name !== script!.name;
     return this._update({ name, source, time, fromRemote: false, edited, customApiKey, customApiKeyCandidate });
@@ -258,76 +274,76 @@ export class UserScriptsAddDialogState {
 
   private _update(change: ScriptChange): boolean {
     const updated = the("UserScriptsProvider").updateUserScript(this.script!, change);
-    if (!updated) warn(`"${this.script!.name}" is no longer among your scripts.`);
+    if (!updated) showWarning(`"${this.script!.name}" is no longer among your scripts.`);
     return updated;
   }
 
-  // From an address
+  // Script from a URL
 
   async fetch() {
     this.url = this.url.trim();
-    this.faults = isScriptAddress(this.url) ? {} : { url: "Enter a valid URL!" };
-    if (this.faults.url) return;
+    this.errors = isScriptAddress(this.url) ? {} : { url: "Enter a valid URL!" };
+    if (this.errors.url) return;
     this.isFetching = true;
-    const attempt = ++this._fetches;
+    const attempt = ++this._fetchCount;
     const { script, message, success } = await UserScriptModel.fromURL(this.url);
-    // The address was changed meanwhile.
-    if (attempt !== this._fetches) return;
+    // The user has changed the URL meanwhile.
+    if (attempt !== this._fetchCount) return;
     runInAction(() => {
       this.isFetching = false;
       if (!script) return;
-      this.fetched = script;
-      this._warnedOfKey.delete("remote");
+      this.fetchedScript = script;
+      this._sidesWarnedAboutKey.delete("remote");
     });
     if (!this.script) {
-      if (success) praise(message);
-      else warn(message || "An unknown error occurred during fetch.");
+      if (success) showSuccess(message);
+      else showWarning(message || "An unknown error occurred during fetch.");
     } else if (script) {
-      this._tellVersion(script.version, this.script);
+      this._showVersionResult(script.version, this.script);
     } else {
       log(`An error occurred while checking for update for script ${this.script.name}: ${message}`);
-      warn(message || "An unknown error occurred while checking for update.");
+      showWarning(message || "An unknown error occurred while checking for update.");
     }
   }
 
-  private _tellVersion(version: string, { version: current }: UserScriptModel) {
+  private _showVersionResult(version: string, { version: current }: UserScriptModel) {
     const isNewer = UserScriptModel.isNewerVersion(version, current);
     const text = isNewer
       ? `Newer version found: ${version}\nPlease review changes and save!`
       : `No newer version found. Current: ${current}`;
     log(text);
-    if (isNewer) praise(text);
-    else warn(text);
+    if (isNewer) showSuccess(text);
+    else showWarning(text);
   }
 
-  private _dropFetch() {
-    this._fetches++;
+  private _cancelFetch() {
+    this._fetchCount++;
     this.isFetching = false;
   }
 
   clear() {
-    this._dropFetch();
+    this._cancelFetch();
     this.url = "";
-    this.fetched = null;
-    this.faults = {};
-    this._warnedOfKey.delete("remote");
-    if (this.script) this._warnedOfKey.delete("manual");
+    this.fetchedScript = null;
+    this.errors = {};
+    this._sidesWarnedAboutKey.delete("remote");
+    if (this.script) this._sidesWarnedAboutKey.delete("manual");
   }
 
-  /** Takes over what was fetched. */
-  async load() {
-    const { fetched, customApiKey, usesApiKey: customApiKeyCandidate } = this;
-    if (!fetched || this._isLocked() || this._isKeyMissing()) return;
-    if (!(await this._confirmGrantedAccess(fetched.grants))) return;
+  /** Stores the fetched script. */
+  async saveFetchedScript() {
+    const { fetchedScript, customApiKey, usesApiKey: customApiKeyCandidate } = this;
+    if (!fetchedScript || this._warnIfReadOnly() || this._warnAboutMissingKey()) return;
+    if (!(await this._confirmGrantedAccess(fetchedScript.grants))) return;
     if (this.script) {
-      const { name, time, source, url } = fetched;
+      const { name, time, source, url } = fetchedScript;
       const change = { name, time, source, fromRemote: true, edited: false, customApiKey, customApiKeyCandidate };
       if (!this._update(url === null ? change : { ...change, url })) return;
-      praise("Script successfully updated!");
+      showSuccess("Script successfully updated!");
     } else {
-      Object.assign(fetched, { customApiKey, customApiKeyCandidate });
-      if (!this._add(fetched)) return;
-      praise("Script successfully added!");
+      Object.assign(fetchedScript, { customApiKey, customApiKeyCandidate });
+      if (!this._add(fetchedScript)) return;
+      showSuccess("Script successfully added!");
     }
     this._close();
   }

@@ -13,7 +13,7 @@ const texts = {
   },
 };
 
-/** The stored scripts can't be read. Closes with "reset" when the player wants to begin anew. */
+/** Shown when the stored userscripts can't be read. Closes with the result "reset" if the user wants to delete them. */
 export default function UserScriptsWarningDialog({ problem }: { problem: keyof typeof texts }) {
   const { close } = useOpenPage<"UserScriptsWarningDialog">();
   const { title, text } = texts[problem];

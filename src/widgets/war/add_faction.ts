@@ -6,22 +6,22 @@ import { type ToastRequest, toastColors } from "../../utils/toasts.ts";
 
 const failed = (text: string): ToastRequest => ({ text, color: toastColors.orange });
 
-/** Takes a faction into the war roster; the toast says how it went. */
+/** Adds a faction to the war page. Returns a toast with the result. */
 export async function addFaction(id: string): Promise<ToastRequest> {
   const added = await the("WarController").addFaction(id);
   const about = `war faction ${id}`;
   if (added.success) {
     const more = "A long press on the War page's update button brings their life and stats, too.";
     const text = `Added ${HtmlParser.fix(added.name)} [${id}]!\n\n${more}`;
-    return { text, about, color: toastColors.green, seconds: 5 };
+    return { text, subject: about, color: toastColors.green, seconds: 5 };
   }
   const reason = added.error
     ? `Error adding ${id}: ${added.error.zendraErrorDetails}`
     : `Faction ${id} is already in the list!`;
-  return { ...failed(reason), about };
+  return { ...failed(reason), subject: about };
 }
 
-/** The same by one of its members. */
+/** Adds the faction of this player to the war page. Returns a toast with the result. */
 export async function addFactionOf(playerId: string): Promise<ToastRequest> {
   const player = await ApiCallsV1.getTarget(playerId);
   if (player instanceof ApiError) return failed(`Can't locate the given target: ${player.zendraErrorDetails}`);

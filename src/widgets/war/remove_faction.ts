@@ -4,13 +4,16 @@ import { HtmlParser } from "../../utils/html_parser.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
-/** Takes a faction out of the war roster. By mistake: one tap brings it back, with all that was known of its members. */
+/**
+ * Removes a faction from the war page. The toast has an "Undo" button, which restores the faction with all data about
+ * its members.
+ */
 export function removeFaction(faction: FactionModel) {
   const removal = the("WarController").removeFaction(faction.ID!);
   unawaited(removal, "remove faction");
   showToast({
     text: `Removed ${HtmlParser.fix(faction.name ?? "")} from War page!`,
-    about: `war faction ${faction.ID}`,
+    subject: `war faction ${faction.ID}`,
     color: toastColors.orange,
     seconds: 5,
     action: { text: "Undo", run: () => unawaited(async () => (await removal)(), "bring faction back") },

@@ -1,10 +1,10 @@
 import type { Feature } from "../../config/features.ts";
-import { findMade, provide, the } from "../../config/registry.ts";
+import { findCreated, provide, the } from "../../config/registry.ts";
 import type { BrowsedPage, WebViewPage, WebViewPages } from "../../models/browser/web_view_page.ts";
 import type { AttackAssist } from "../../providers/cloud/firebase_functions.ts";
 import type { TabDetails } from "../../providers/web_view/tab_details.ts";
 import { type BrowserScreen, WebViewProvider } from "../../providers/web_view/web_view_provider.ts";
-import { keptSeries } from "./chaining/kept_series.ts";
+import { savedSeries } from "./chaining/saved_series.ts";
 
 declare module "../../config/registry.ts" {
   interface Known {
@@ -53,7 +53,7 @@ declare module "../../config/pages.ts" {
     /** Address, search and more for a page. */
     WebviewUrlDialog: { page: BrowsedPage };
   }
-  interface Answers {
+  interface DialogResults {
     FactionAssistDialog: AttackAssist;
     /** True: switch it off. */
     FullScreenHeaderDoubleTapWarningDialog: boolean;
@@ -104,17 +104,17 @@ export const browser: Feature = {
     "travelWarnings",
   ],
   providers: { WebViewProvider: () => new WebViewProvider() },
-  async started() {
-    const series = keptSeries.get();
-    if (!series?.attackedBefore?.length || series.skipUpdateAfterAttacks) return;
+  async onStarted() {
+    const series = savedSeries.get();
+    if (!series?.previouslyAttackedIds?.length || series.skipUpdateAfterAttacks) return;
     // The page ended in the midst of the series, and the player may not go on with it: nobody else would tell the lists.
-    keptSeries.set({ ...series, attackedBefore: [] });
-    if (series.warMembers) await the("WarController").updateSomeMembersAfterAttack(series.attackedBefore);
-    else await the("TargetsProvider").updateTargetsAfterAttacks(series.attackedBefore);
+    savedSeries.set({ ...series, previouslyAttackedIds: [] });
+    if (series.warMembers) await the("WarController").updateSomeMembersAfterAttack(series.previouslyAttackedIds);
+    else await the("TargetsProvider").updateTargetsAfterAttacks(series.previouslyAttackedIds);
   },
-  playerChanged() {
+  onPlayerChanged() {
     // Nobody else goes on with their series of attacks.
-    keptSeries.set(null);
-    findMade("WebViewProvider")?.cancelChainingBrowser();
+    savedSeries.set(null);
+    findCreated("WebViewProvider")?.cancelChainingBrowser();
   },
 };

@@ -6,13 +6,13 @@ import { logErrorToCrashlytics } from "../../platform/crash_reports.ts";
 import type { BrowserScreen } from "../../providers/web_view/web_view_provider.ts";
 import { prefs } from "../../services/prefs.ts";
 import { errorText, log } from "../../utils/log.ts";
-import { cssColor } from "../../utils/stored_color.ts";
+import { toCssColor } from "../../utils/stored_color.ts";
 import { showBrowserToast, toastColors } from "../../utils/toasts.ts";
 import { AnimatedIndexedStack } from "../common/animated_indexed_stack.tsx";
-import { Guard } from "../common/guard.tsx";
+import { ErrorBoundary } from "../common/error_boundary.tsx";
 import { Loading } from "../common/states.tsx";
-import { useIsHidden } from "../common/use_is_seen.ts";
-import { keptSeries } from "./chaining/kept_series.ts";
+import { useIsAppHidden } from "../common/use_is_page_visible.ts";
+import { savedSeries } from "./chaining/saved_series.ts";
 import { WebviewFab } from "./fab/webview_fab.tsx";
 import { WebViewFullView } from "./page/web_view_full.tsx";
 import "./screen/browser.css";
@@ -34,7 +34,7 @@ const WebViewStackView = observer((screen: BrowserScreen) => {
     const { restoreSessionCookie, useTabsFullBrowser } = the("SettingsProvider");
     const { recallLastSession } = screen;
     const restore = async () => {
-      const kept = keptSeries.take();
+      const kept = savedSeries.take();
       const chainingPayload = recallLastSession ? kept : screen.chainingPayload;
       await browser.initialiseMain({ ...screen, chainingPayload, restoreSessionCookie });
       const isElsewhere = recallLastSession && useTabsFullBrowser && (await prefs.getWebViewLastActiveTab()) > 0;
@@ -63,7 +63,7 @@ const WebViewStackView = observer((screen: BrowserScreen) => {
 
   return (
     <Frame>
-      <Guard name="StackView load" fallback={(fault) => <BrokenBrowser fault={fault} />}>
+      <ErrorBoundary name="StackView load" fallback={(fault) => <BrokenBrowser fault={fault} />}>
         {ready ? (
           <Content />
         ) : (
@@ -71,7 +71,7 @@ const WebViewStackView = observer((screen: BrowserScreen) => {
             <Loading text="" />
           </Bare>
         )}
-      </Guard>
+      </ErrorBoundary>
     </Frame>
   );
 });
@@ -110,7 +110,7 @@ const Content = observer(() => {
   const browser = the("WebViewProvider");
   const { useTabsFullBrowser, tabsHideBarColor, androidFastKeyboard } = the("SettingsProvider");
   const { tabList, currentTab, isOnScreen: seen, currentUiMode } = browser;
-  const appIsSeen = !useIsHidden();
+  const appIsSeen = !useIsAppHidden();
   useBrowserTours(seen);
 
   // Pages that nobody sees cost nothing, whatever they are up to.
@@ -155,9 +155,9 @@ const Content = observer(() => {
   const pages = tabList.map(({ tabUid, webView }, place) => ({
     key: webView?.widget.key ?? tabUid,
     view: webView && (
-      <Guard name="tab" fallback={(fault) => <BrokenBrowser fault={fault} />}>
+      <ErrorBoundary name="tab" fallback={(fault) => <BrokenBrowser fault={fault} />}>
         <WebViewFullView page={webView} shown={seen && appIsSeen && place === shown} />
-      </Guard>
+      </ErrorBoundary>
     ),
   }));
   const lifted =
@@ -175,7 +175,7 @@ const Content = observer(() => {
             right: 0,
             bottom,
             height: 4,
-            background: cssColor(tabsHideBarColor),
+            background: toCssColor(tabsHideBarColor),
           }}
         />
       ) : (

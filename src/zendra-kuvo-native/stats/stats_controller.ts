@@ -2,7 +2,7 @@ import { prefs } from "../../services/prefs.ts";
 import { clock } from "../../utils/clock.ts";
 import { log } from "../../utils/log.ts";
 
-/** How long the player uses the app: counted from the first accepted key on, while the app is in front. */
+/** Measures how long the user has the app in front, starting with the first valid API key. */
 export class StatsController {
   private _since: number | undefined;
 

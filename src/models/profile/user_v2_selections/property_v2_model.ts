@@ -1,47 +1,47 @@
-import { guarded, withoutNulls } from "../../guarded.ts";
-import { asIs, int, listOf, maybe, type RecordKind, type RecordOf, record, text } from "../../record.ts";
+import { asIs, int, listOf, nullable, type RecordOf, type RecordType, record, text } from "../../record.ts";
+import { omitNulls, withFallback } from "../../with_fallback.ts";
 
-/** Writes only what is there. */
-function sparse<T>(kind: RecordKind<T>): RecordKind<T> {
-  const toJson = (value: T) => withoutNulls(kind.toJson(value));
+/** Returns a record type that leaves out null fields when writing. */
+function omitNullFields<T>(kind: RecordType<T>): RecordType<T> {
+  const toJson = (value: T) => omitNulls(kind.toJson(value));
   return { ...kind, toJson, write: toJson };
 }
 
-const named = { id: maybe(int), name: maybe(text) };
-const Owner = sparse(record(named));
-const PropertyInfo = sparse(record(named));
-const UsedBy = sparse(record(named));
-const RentedBy = sparse(record(named));
-const RenterAsked = sparse(record(named));
-const Upkeep = sparse(record({ property: maybe(int), staff: maybe(int) }));
-const StaffMember = sparse(record({ type: maybe(text), amount: maybe(int) }));
+const idAndName = { id: nullable(int), name: nullable(text) };
+const Owner = omitNullFields(record(idAndName));
+const PropertyInfo = omitNullFields(record(idAndName));
+const UsedBy = omitNullFields(record(idAndName));
+const RentedBy = omitNullFields(record(idAndName));
+const RenterAsked = omitNullFields(record(idAndName));
+const Upkeep = omitNullFields(record({ property: nullable(int), staff: nullable(int) }));
+const StaffMember = omitNullFields(record({ type: nullable(text), amount: nullable(int) }));
 
-/** One of the player's properties. One that can't be read has every field null. */
-export const PropertyV2 = guarded(
+/** One of the user's properties. If it is unreadable, all fields are null. */
+export const PropertyV2 = withFallback(
   "PropertyV2",
-  sparse(
+  omitNullFields(
     record({
-      id: maybe(int),
-      owner: maybe(Owner),
-      property: maybe(PropertyInfo),
-      happy: maybe(int),
-      upkeep: maybe(Upkeep),
-      market_price: maybe(int),
-      modifications: maybe(listOf(text)),
-      staff: maybe(listOf(StaffMember)),
-      used_by: maybe(listOf(UsedBy)),
-      status: maybe(text),
-      cost: maybe(int),
-      cost_per_day: maybe(int),
-      rental_period: maybe(int),
-      rental_period_remaining: maybe(int),
-      rented_by: maybe(RentedBy),
-      renter_asked: maybe(RenterAsked),
+      id: nullable(int),
+      owner: nullable(Owner),
+      property: nullable(PropertyInfo),
+      happy: nullable(int),
+      upkeep: nullable(Upkeep),
+      market_price: nullable(int),
+      modifications: nullable(listOf(text)),
+      staff: nullable(listOf(StaffMember)),
+      used_by: nullable(listOf(UsedBy)),
+      status: nullable(text),
+      cost: nullable(int),
+      cost_per_day: nullable(int),
+      rental_period: nullable(int),
+      rental_period_remaining: nullable(int),
+      rented_by: nullable(RentedBy),
+      renter_asked: nullable(RenterAsked),
     }),
   ),
 );
 export type PropertyV2 = RecordOf<typeof PropertyV2>;
 
-export const Links = guarded("Links", record({ prev: asIs, next: asIs }));
-export const Metadata = guarded("Metadata", record({ links: maybe(Links) }));
+export const Links = withFallback("Links", record({ prev: asIs, next: asIs }));
+export const Metadata = withFallback("Metadata", record({ links: nullable(Links) }));
 export type Metadata = RecordOf<typeof Metadata>;

@@ -6,19 +6,19 @@ import { ReminderButton } from "../../../widgets/notifications/reminder_button.t
 
 interface Props {
   event: ProfileNotification;
-  /** In place of the player's choice for that event; the button then says in words which one it is. */
+  /** Overrides the notification type from the settings. The button then names its type in words. */
   type?: NotificationType;
 }
 
-/** "rankedWar" as a screen reader should say it. */
-const spoken = (event: ProfileNotification) => event.replace(/[A-Z]/g, (letter) => ` ${letter.toLowerCase()}`);
+/** Turns an event's name into words for screen readers: "rankedWar" becomes "ranked war". */
+const toSpokenName = (event: ProfileNotification) => event.replace(/[A-Z]/g, (letter) => ` ${letter.toLowerCase()}`);
 
-/** The alert for one of the dashboard's events. */
+/** Sets or cancels the reminder for one of the dashboard's events. */
 export const AlertButton = observer(({ event, type }: Props) => (
   <ReminderButton
     reminders={the("OwnStatusController").alerts.reminders}
     subject={profileNotifications[event]}
-    name={spoken(event)}
+    name={toSpokenName(event)}
     kind={type}
     worded={type !== undefined}
   />

@@ -6,7 +6,7 @@ import { the } from "../../../config/registry.ts";
 import type { PersonalBars } from "../../../models/profile/shared_blocks.ts";
 import { gameUrl } from "../../../services/open_link.ts";
 import { dateAt } from "../../../utils/days.ts";
-import { AlertCaption, Card } from "../../../widgets/common/card.tsx";
+import { AlertColumnHeading, Card } from "../../../widgets/common/card.tsx";
 import { FillBar } from "../../../widgets/common/fill_bar.tsx";
 import { Icon } from "../../../widgets/common/icon.tsx";
 import { IconButton } from "../../../widgets/common/icon_button.tsx";
@@ -15,37 +15,37 @@ import { useLongPress } from "../../../widgets/common/use_long_press.ts";
 import { AlertButton } from "./alert_button.tsx";
 import type { CardProps } from "./card_props.ts";
 
-const bars = ["energy", "nerve", "happy", "life"] as const;
-type Bar = (typeof bars)[number];
+const barNames = ["energy", "nerve", "happy", "life"] as const;
+type BarName = (typeof barNames)[number];
 
-const inventory = "item.php#medical-items";
-const factionArmoury = "factions.php?step=your#/tab=armoury&start=0&sub=medical";
-const paths: Record<Exclude<Bar, "life">, string> = {
+const inventoryPath = "item.php#medical-items";
+const factionArmouryPath = "factions.php?step=your#/tab=armoury&start=0&sub=medical";
+const barPaths: Record<Exclude<BarName, "life">, string> = {
   energy: "gym.php",
   nerve: "crimes.php#/step=main",
   happy: "item.php#candy-items",
 };
 
-/** The player's four bars, each a way to where it is spent or filled. */
+/** Shows energy, nerve, happy and life. A tap on a bar opens the game's page where the player spends or refills it. */
 export const BarsCard = observer(({ page }: CardProps) => {
   const { profile, chainModel } = page;
   const { warnAboutChains } = the("SettingsProvider");
-  /** The kind of tap that the question "where to?" answers. */
-  const [asking, setAsking] = useState<{ shortTap: boolean } | null>(null);
+  /** Set while the dialog asks where to open medical items; holds the kind of tap that opened it. */
+  const [pendingTap, setPendingTap] = useState<{ shortTap: boolean } | null>(null);
   if (!profile) return null;
   const chain = chainModel?.chain;
   const isChaining = warnAboutChains && (chain?.current ?? 0) > 10 && chain?.cooldown === 0;
 
-  const open = (bar: Bar, shortTap: boolean) => {
+  const open = (bar: BarName, shortTap: boolean) => {
     const { lifeBarOption } = the("SettingsProvider");
-    if (bar !== "life") page.launchBrowser({ url: gameUrl(paths[bar]), shortTap });
-    else if (lifeBarOption === "ask") setAsking({ shortTap });
-    else if (lifeBarOption === "inventory") page.launchBrowser({ url: gameUrl(inventory), shortTap });
-    else if (lifeBarOption === "faction") page.launchBrowser({ url: gameUrl(factionArmoury), shortTap });
+    if (bar !== "life") page.launchBrowser({ url: gameUrl(barPaths[bar]), shortTap });
+    else if (lifeBarOption === "ask") setPendingTap({ shortTap });
+    else if (lifeBarOption === "inventory") page.launchBrowser({ url: gameUrl(inventoryPath), shortTap });
+    else if (lifeBarOption === "faction") page.launchBrowser({ url: gameUrl(factionArmouryPath), shortTap });
   };
 
   return (
-    <Card title="Bars" actions={<AlertCaption />}>
+    <Card title="Bars" actions={<AlertColumnHeading />}>
       {isChaining && (
         <p className="k-blue k-t12">
           <b>
@@ -54,12 +54,12 @@ export const BarsCard = observer(({ page }: CardProps) => {
         </p>
       )}
       <div className="p-bars">
-        {bars
-          .map((bar) => ({ bar, full: fullText(page, profile[bar]) }))
+        {barNames
+          .map((bar) => ({ bar, full: formatFullTime(page, profile[bar]) }))
           .map(({ bar, full }) => (
             <div key={bar} className={full ? "p-bar p-filling" : "p-bar"}>
               <span>{bar.charAt(0).toUpperCase() + bar.slice(1)}</span>
-              <BarButton bar={bar} value={profile[bar]} full={full} onOpen={open} />
+              <BarButton bar={bar} value={profile[bar]} fullTimeText={full} onOpen={open} />
               {bar === "energy" && isChaining && (
                 <IconButton
                   small
@@ -76,30 +76,33 @@ export const BarsCard = observer(({ page }: CardProps) => {
             </div>
           ))}
       </div>
-      {asking && (
+      {pendingTap && (
         <LifeBarDialog
-          onClose={() => setAsking(null)}
-          onChoose={(path) => page.launchBrowser({ url: gameUrl(path), ...asking })}
+          onClose={() => setPendingTap(null)}
+          onChoose={(path) => page.launchBrowser({ url: gameUrl(path), ...pendingTap })}
         />
       )}
     </Card>
   );
 });
 
-/** "Full at 14:05 LT"; it counts from the last reading, so it stands still between two. */
-function fullText(page: CardProps["page"], bar: PersonalBars | null): string {
+/**
+ * Returns e.g. "Full at 14:05 LT", or "" for a full bar. Counts from the last response, so the text doesn't flicker
+ * between two.
+ */
+function formatFullTime(page: CardProps["page"], bar: PersonalBars | null): string {
   if (!bar?.fulltime || (bar.current ?? 0) > (bar.maximum ?? 0)) return "";
-  return `Full at ${page.timeText(dateAt(page.serverTime.getTime() + bar.fulltime * 1000))}`;
+  return `Full at ${page.formatTime(dateAt(page.serverTime.getTime() + bar.fulltime * 1000))}`;
 }
 
 interface BarButtonProps {
-  bar: Bar;
+  bar: BarName;
   value: PersonalBars | null;
-  full: string;
-  onOpen(bar: Bar, shortTap: boolean): void;
+  fullTimeText: string;
+  onOpen(bar: BarName, shortTap: boolean): void;
 }
 
-function BarButton({ bar, value, full, onOpen }: BarButtonProps) {
+function BarButton({ bar, value, fullTimeText, onOpen }: BarButtonProps) {
   const hold = useLongPress(() => onOpen(bar, false));
   const { current, maximum } = value ?? {};
   return (
@@ -107,14 +110,14 @@ function BarButton({ bar, value, full, onOpen }: BarButtonProps) {
       type="button"
       className="k-tap"
       id={bar === "energy" ? "profile-bars" : undefined}
-      aria-label={`${bar} ${current}/${maximum}${full && `, ${full}`}`}
+      aria-label={`${bar} ${current}/${maximum}${fullTimeText && `, ${fullTimeText}`}`}
       onClick={() => onOpen(bar, true)}
       {...hold}
     >
-      <FillBar part={maximum ? (current ?? 0) / maximum : 0} color={`var(--mui-fill-${bar})`} size="l">
+      <FillBar fraction={maximum ? (current ?? 0) / maximum : 0} color={`var(--mui-fill-${bar})`} size="l">
         {current}/{maximum}
       </FillBar>
-      {full && <small>{full}</small>}
+      {fullTimeText && <small>{fullTimeText}</small>}
     </button>
   );
 }
@@ -133,10 +136,10 @@ function LifeBarDialog({ onClose, onChoose }: { onClose(): void; onChoose(path: 
       actions={<Button onClick={onClose}>Cancel</Button>}
     >
       <div style={{ display: "grid", gap: 12 }}>
-        <Button variant="contained" startIcon={<Icon path={mdiAccount} />} onClick={choose(inventory)}>
+        <Button variant="contained" startIcon={<Icon path={mdiAccount} />} onClick={choose(inventoryPath)}>
           Inventory
         </Button>
-        <Button variant="contained" startIcon={<Icon path={mdiAccountGroup} />} onClick={choose(factionArmoury)}>
+        <Button variant="contained" startIcon={<Icon path={mdiAccountGroup} />} onClick={choose(factionArmouryPath)}>
           Faction
         </Button>
       </div>

@@ -2,49 +2,49 @@ import { mdiInformationOutline } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { HtmlParser } from "../../../utils/html_parser.ts";
-import { counted, grouped } from "../../../utils/numbers.ts";
+import { formatCount, formatInteger } from "../../../utils/numbers.ts";
 import { Card } from "../../../widgets/common/card.tsx";
 import { IconButton } from "../../../widgets/common/icon_button.tsx";
 import type { ProfilePageState } from "../profile_page_state.ts";
 import { BattleStatsTable } from "./battle_stats.tsx";
-import { Fact, Figures } from "./facts.tsx";
-import { employerOf, isUnemployed, JobPointsDialog, pointsIn } from "./job_points_dialog.tsx";
-import { MiscPending } from "./misc_age.tsx";
+import { Fact, FigureGroup } from "./facts.tsx";
+import { getCurrentJobPoints, getEmployerName, isUnemployed, JobPointsDialog } from "./job_points_dialog.tsx";
+import { MiscPlaceholder } from "./misc_states.tsx";
 
-/** What else is known, in brackets; the game leaves some of it out. */
+/** Lists the known details in brackets. The game leaves some of them out. */
 const Details = ({ of }: { of: (string | null)[] }) => {
   const known = of.filter(Boolean);
   return known.length > 0 && <span className="k-quiet">({HtmlParser.fix(known.join(", "))})</span>;
 };
 
-const named = (name: string | null, id: number) => (name ? HtmlParser.fix(name) : `[${id}]`);
-const days = (count: number | null) => counted(count ?? 0, "day");
+const formatName = (name: string | null, id: number) => (name ? HtmlParser.fix(name) : `[${id}]`);
+const formatDays = (count: number | null) => formatCount(count ?? 0, "day");
 
-/** Who the player is, and how strong. */
+/** Shows the player's name, level, faction, job, spouse and battle stats. */
 export const BasicInfoCard = observer(({ page }: { page: ProfilePageState }) => {
   const { profile, misc, basicInfoOpen } = page;
   if (!profile) return null;
   const { name, playerId, level, rank, age, faction, married } = profile;
   return (
-    <Card title="Basic info" open={basicInfoOpen} onToggle={() => page.toggle("basicInfoOpen")}>
+    <Card title="Basic info" open={basicInfoOpen} onToggle={() => page.toggleCard("basicInfoOpen")}>
       <Fact label="Name:">
         <b>{name}</b> [{playerId}]
       </Fact>
       <Fact label="Level:">
         {level}
         {!basicInfoOpen && misc?.battlestats && (
-          <span className="k-quiet">, {grouped(misc.battlestats.total ?? 0)} battle stats</span>
+          <span className="k-quiet">, {formatInteger(misc.battlestats.total ?? 0)} battle stats</span>
         )}
       </Fact>
       {basicInfoOpen && (
         <>
           <Fact label="Rank:">{rank}</Fact>
-          <Fact label="Age:">{days(age)}</Fact>
+          <Fact label="Age:">{formatDays(age)}</Fact>
           <Fact label="Faction:">
             {faction?.factionId ? (
               <>
-                {named(faction.factionName, faction.factionId)}{" "}
-                <Details of={[faction.position, days(faction.daysInFaction)]} />
+                {formatName(faction.factionName, faction.factionId)}{" "}
+                <Details of={[faction.position, formatDays(faction.daysInFaction)]} />
               </>
             ) : (
               "None"
@@ -54,15 +54,15 @@ export const BasicInfoCard = observer(({ page }: { page: ProfilePageState }) => 
           <Fact label="Spouse:">
             {married?.spouseId ? (
               <>
-                {named(married.spouseName, married.spouseId)} <Details of={[days(married.duration)]} />
+                {formatName(married.spouseName, married.spouseId)} <Details of={[formatDays(married.duration)]} />
               </>
             ) : (
               "None"
             )}
           </Fact>
-          <Figures title="Battle stats">
-            {misc ? <BattleStatsTable stats={misc.battlestats} /> : <MiscPending page={page} />}
-          </Figures>
+          <FigureGroup title="Battle stats">
+            {misc ? <BattleStatsTable stats={misc.battlestats} /> : <MiscPlaceholder page={page} />}
+          </FigureGroup>
         </>
       )}
     </Card>
@@ -82,14 +82,14 @@ const JobFacts = observer(({ page }: { page: ProfilePageState }) => {
           "Unemployed"
         ) : (
           <>
-            {employerOf(job)} <Details of={[job.position]} />
+            {getEmployerName(job)} <Details of={[job.position]} />
           </>
         )}
       </Fact>
       {jobpoints && (
         <Fact label="Job points:">
           <span className="k-line">
-            {unemployed ? "0" : grouped(pointsIn(job, jobpoints))}
+            {unemployed ? "0" : formatInteger(getCurrentJobPoints(job, jobpoints))}
             <IconButton
               small
               size="s"

@@ -9,12 +9,12 @@ import { ApiError } from "../../../providers/api/api_error.ts";
 import { type TestApp, testApp } from "../../../testing.ts";
 import { clock } from "../../../utils/clock.ts";
 import { readJsonObject } from "../../../utils/exact_json.ts";
-import { keepRooms } from "../card_rooms.ts";
 import { ProfilePageState } from "../profile_page_state.ts";
-import { statsHistory } from "../stats_chart_download.ts";
+import { saveLayout } from "../saved_layout.ts";
+import { fetchStatsHistory } from "../stats_chart_download.ts";
 import { BarsCard } from "./bars_card.tsx";
 import { BasicInfoCard } from "./basic_info_card.tsx";
-import { cardNames, cardOf } from "./cards.ts";
+import { cardNames, findCard } from "./cards.ts";
 import { CooldownsCard } from "./cooldowns_card.tsx";
 import { EventsCard } from "./events_card.tsx";
 import { HeaderStrip } from "./header_strip.tsx";
@@ -39,15 +39,15 @@ afterEach(async () => {
   localStorage.clear();
 });
 
-const become = (profile: object) => {
+const setProfile = (profile: object) => {
   const json = readJsonObject(JSON.stringify({ server_time: now, cooldowns: {}, ...profile }));
   page.profile = OwnProfileExtended.fromJson(json);
   the("OwnStatusController").statusModel = BarsStatusCooldownsModel.fromJson(json);
 };
 
-test("the details of a state are text and one link to the player who caused it", async () => {
+test("shows a status's details as text with one link to the player who caused the status", async () => {
   const details = 'Lost 3 fights to <a href="http://x/profiles.php?XID=42">Eve</a><img src=x onerror=alert(1)>';
-  become({ status: { state: "Hospital", color: "red", description: "In hospital for 5 mins ", details } });
+  setProfile({ status: { state: "Hospital", color: "red", description: "In hospital for 5 mins ", details } });
   const { container } = render(<StatusCard page={page} />);
   expect(container.querySelector("img, a")).toBeNull();
   fireEvent.click(screen.getByRole("button", { name: /^In hospital for 5 mins - Lost 3 fights to Eve/ }));
@@ -60,9 +60,9 @@ test.each([
   ["Hospital", 300, [/Tap to activate alarm travel/], [/Travel Agency/]],
   ["Hospital", 0, [/Travel Agency/], [/Approaching/]],
   ["Abroad", 0, [/Visit/], [/Travel Agency/]],
-])("travel card: %s with %i s in the air", (state, left, there, missing) => {
+])("shows the travel card's parts for state %s with %i s left to fly", (state, left, there, missing) => {
   const travel = { destination: "Japan", timestamp: now + left, departed: now - 3600, time_left: left };
-  become({ status: { state, color: "blue", description: "", details: "" }, travel });
+  setProfile({ status: { state, color: "blue", description: "", details: "" }, travel });
   render(<TravelCard page={page} />);
   for (const name of there) expect(screen.getByRole("button", { name })).toBeTruthy();
   for (const name of missing) expect(screen.queryByRole("button", { name })).toBeNull();
@@ -73,16 +73,16 @@ test.each([
   [11, 0, true, true],
   [11, 5, true, false],
   [11, 0, false, false],
-])("%i hits, cooldown %i, warnings %s: chain shown %s", (current, cooldown, warned, shown) => {
-  become({ energy: { current: 150, maximum: 100 } });
+])("chain with %i hits, cooldown %i, warnings %s: shown is %s", (current, cooldown, warned, shown) => {
+  setProfile({ energy: { current: 150, maximum: 100 } });
   the("SettingsProvider").changeWarnAboutChains(warned);
   page.chainModel = { chain: { current, max: 25, cooldown, timeout: 9, modifier: 1, start: 0 } };
   render(<BarsCard page={page} />);
   expect(screen.queryByText(`CHAINING (${current}/25)`) !== null).toBe(shown);
 });
 
-test("no answer doesn't read as if there were nothing", () => {
-  become({ cooldowns: { drug: 0, medical: 0, booster: 0 } });
+test("doesn't report empty cooldowns or events before the game has responded", () => {
+  setProfile({ cooldowns: { drug: 0, medical: 0, booster: 0 } });
   const shown = () => {
     const { container, unmount } = render(
       <>
@@ -94,9 +94,9 @@ test("no answer doesn't read as if there were nothing", () => {
     unmount();
     return text;
   };
-  Object.assign(page, { complete: true, eventsError: new ApiError({ errorId: 9 }) });
+  Object.assign(page, { isComplete: true, eventsError: new ApiError({ errorId: 9 }) });
   expect(shown()).toMatch(/so far.*Error: API disabled/);
-  Object.assign(page, { misc: { education: {} }, virusKnown: true, eventsError: null, eventsKnown: true });
+  Object.assign(page, { misc: { education: {} }, isVirusFetched: true, eventsError: null, areEventsFetched: true });
   expect(shown()).toMatch(/well done!.*Nothing has happened yet/);
 });
 
@@ -104,15 +104,15 @@ test.each([
   [{ money: { city_bank: { amount: 5, until: now + 6600 } } }, "until"],
   [{ city_bank: { amount: 5, time_left: 7200 } }, "until"],
   [{ city_bank: { amount: 5, time_left: 600 } }, "ready to collect"],
-])("an investment of which the game told ten minutes ago ends when it does: %j", (reply, shown) => {
+])("shows when an investment ends from a response ten minutes old: %j", (reply, shown) => {
   page.misc = OwnProfileMisc.fromJson(readJsonObject(JSON.stringify(reply)));
-  Object.assign(page, { miscAt: (now - 600) * 1000, serverTime: clock.date() });
+  Object.assign(page, { miscFetchedAt: (now - 600) * 1000, serverTime: clock.date() });
   render(<MiscCard page={page} />);
-  const end = shown === "until" ? ` ${page.timeText(new Date((now + 6600) * 1000))}` : "";
+  const end = shown === "until" ? ` ${page.formatTime(new Date((now + 6600) * 1000))}` : "";
   expect(screen.getByText("Bank:").parentElement?.textContent).toContain(shown + end);
 });
 
-test("whoever has no virus among their cooldowns still finds it with what else runs out, until it is done", () => {
+test("shows the virus in the Misc card while its cooldown line is switched off", () => {
   the("SettingsProvider").virusBarEnabled = false;
   const virus = { item: { id: 70, name: "Polymorphic Virus" }, until: now + 60 };
   Object.assign(page, { misc: OwnProfileMisc.fromJson(readJsonObject("{}")), virus, serverTime: clock.date() });
@@ -122,8 +122,8 @@ test("whoever has no virus among their cooldowns still finds it with what else r
   expect(screen.queryByText("Virus:")).toBeNull();
 });
 
-test("what comes late keeps its place until the page knows all, unless it wasn't there last time", () => {
-  become({ status: { state: "Okay", color: "green" }, cooldowns: { drug: 60, medical: 0, booster: 0 } });
+test("reserves space for late lines that were visible last time, until all data is loaded", () => {
+  setProfile({ status: { state: "Okay", color: "green" }, cooldowns: { drug: 60, medical: 0, booster: 0 } });
   const places = () => {
     const { container, unmount } = render(
       <>
@@ -136,17 +136,17 @@ test("what comes late keeps its place until the page knows all, unless it wasn't
     return length;
   };
   expect(places()).toBe(4);
-  page.complete = true;
+  page.isComplete = true;
   expect(places()).toBe(0);
-  page.complete = false;
+  page.isComplete = false;
   const lastTime = document.createElement("div");
   lastTime.innerHTML = '<p data-line="market"></p>';
-  keepRooms(1, lastTime);
+  saveLayout(1, lastTime);
   expect(places()).toBe(1);
 });
 
-test("what the game leaves out of job, faction and marriage leaves no gap", () => {
-  become({
+test("leaves no gap where job, faction or spouse details are missing", () => {
+  setProfile({
     name: "Mara",
     job: { job: "Company", company_id: 5, company_name: "Kiosk", position: null },
     faction: { faction_id: 7, faction_name: null, position: null, days_in_faction: 1400 },
@@ -158,8 +158,8 @@ test("what the game leaves out of job, faction and marriage leaves no gap", () =
   expect(facts).toEqual(expect.arrayContaining(["Job:Kiosk", "Faction:[7] (1,400 days)", "Spouse:[9] (1 day)"]));
 });
 
-test("a finger that held the life bar doesn't answer the question that opens under it", async () => {
-  become({ life: { current: 50, maximum: 100 } });
+test("ignores the release of a long press on the life bar when its dialog opens under the finger", async () => {
+  setProfile({ life: { current: 50, maximum: 100 } });
   render(<BarsCard page={page} />);
   const bar = screen.getByRole("button", { name: /^life/ });
   vi.useFakeTimers();
@@ -175,10 +175,10 @@ test("a finger that held the life bar doesn't answer the question that opens und
   await vi.waitFor(() => expect(platform.did.opened).toEqual([expect.stringMatching(/item\.php#medical-items$/)]));
 });
 
-test("whatever a setting hides on the dashboard is there while it is on, and only then", async () => {
+test("shows each part of the dashboard only while its setting is on", async () => {
   const settings = the("SettingsProvider");
   const later = now + 3600;
-  become({
+  setProfile({
     money_onhand: 5,
     icons: { icon3: "Donator: 3 days" },
     job: { job: "None", company_id: 0 },
@@ -191,12 +191,12 @@ test("whatever a setting hides on the dashboard is there while it is on, and onl
     misc: OwnProfileMisc.fromJson(readJsonObject(JSON.stringify(misc))),
     virus: { item: { id: 70, name: "Worm" }, until: later },
     serverTime: clock.date(),
-    answer: (question: unknown) => (question === statsHistory ? { chart: null, error: "No chart" } : null),
+    getResult: (question: unknown) => (question === fetchStatsHistory ? { chart: null, error: "No chart" } : null),
   });
   await vi.waitFor(() => expect(the("ShortcutsProvider").allShortcuts.length).toBeGreaterThan(0));
   const { container } = render(
-    [HeaderStrip, ...cardNames.map((name) => cardOf(name)!.View)].map((View, place) => (
-      // biome-ignore lint/suspicious/noArrayIndexKey: they stay
+    [HeaderStrip, ...cardNames.map((name) => findCard(name)!.View)].map((View, place) => (
+      // biome-ignore lint/suspicious/noArrayIndexKey: the list never changes
       <View key={place} page={page} />
     )),
   );
@@ -217,7 +217,7 @@ test("whatever a setting hides on the dashboard is there while it is on, and onl
   };
   for (const [setting, find] of Object.entries(parts)) {
     const seen = [true, false, true].map((on) => {
-      act(() => settings.turn(setting as keyof typeof parts, on));
+      act(() => settings.setSwitch(setting as keyof typeof parts, on));
       return find() !== null;
     });
     expect([setting, ...seen]).toEqual([setting, true, false, true]);

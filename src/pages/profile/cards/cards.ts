@@ -14,53 +14,55 @@ import { TravelCard } from "./travel_card.tsx";
 interface DashboardCard {
   View: CardView;
   /**
-   * How high it usually is, in px: the room that it gets until it is there, and what its column is chosen by. Without
-   * it the card needs nothing from the game.
+   * Usual height in px. Reserves space until the card is loaded, and decides on the card's column. Undefined for cards
+   * that need no data from the game.
    */
-  height?(): number;
-  /** Much of it comes after the first picture: until then it keeps the room that it took last time. */
-  isLate?: boolean;
-  /** Without it the card always has its place. */
+  estimateHeight?(): number;
+  /** Whether much of the card loads after its first display. Until then the card keeps its saved height. */
+  loadsLate?: boolean;
+  /** Undefined for cards that are always shown. */
   isShown?(): boolean;
 }
 
-const folded = 62;
-const listed = (isOpen: boolean, count: number) => (isOpen ? 90 + count * 46 : folded);
+const collapsedHeight = 62;
+const estimateListHeight = (isOpen: boolean, count: number) => (isOpen ? 90 + count * 46 : collapsedHeight);
 
-/** The dashboard's cards in their standard order, by the names that the player's own order has. */
-const table = {
+/** The dashboard's cards in their default order. The keys are stored in the player's card order. */
+const dashboardCards = {
   Shortcuts: { View: ShortcutsCard },
-  Status: { View: StatusCard, height: () => 172 },
-  Travel: { View: TravelCard, height: () => 62, isShown: () => the("SettingsProvider").dedicatedTravelCard },
-  Bars: { View: BarsCard, height: () => 220 },
-  Cooldowns: { View: CooldownsCard, height: () => 220 },
+  Status: { View: StatusCard, estimateHeight: () => 172 },
+  Travel: { View: TravelCard, estimateHeight: () => 62, isShown: () => the("SettingsProvider").dedicatedTravelCard },
+  Bars: { View: BarsCard, estimateHeight: () => 220 },
+  Cooldowns: { View: CooldownsCard, estimateHeight: () => 220 },
   Events: {
     View: EventsCard,
-    height: () => listed(the("SettingsProvider").expandEvents, the("SettingsProvider").eventsShowNumber),
-    isLate: true,
+    estimateHeight: () =>
+      estimateListHeight(the("SettingsProvider").expandEvents, the("SettingsProvider").eventsShowNumber),
+    loadsLate: true,
   },
   Messages: {
     View: MessagesCard,
-    height: () => listed(the("SettingsProvider").expandMessages, the("SettingsProvider").messagesShowNumber),
+    estimateHeight: () =>
+      estimateListHeight(the("SettingsProvider").expandMessages, the("SettingsProvider").messagesShowNumber),
   },
   "Basic Info": {
     View: BasicInfoCard,
-    height: () => (the("SettingsProvider").expandBasicInfo ? 480 : 98),
-    isLate: true,
+    estimateHeight: () => (the("SettingsProvider").expandBasicInfo ? 480 : 98),
+    loadsLate: true,
   },
-  Misc: { View: MiscCard, height: heightOfMisc, isLate: true },
-  Networth: { View: NetworthCard, height: () => (the("SettingsProvider").expandNetworth ? 400 : 70) },
+  Misc: { View: MiscCard, estimateHeight: estimateMiscHeight, loadsLate: true },
+  Networth: { View: NetworthCard, estimateHeight: () => (the("SettingsProvider").expandNetworth ? 400 : 70) },
 } satisfies Record<string, DashboardCard>;
 
-function heightOfMisc(): number {
+function estimateMiscHeight(): number {
   const { zendraStatsChartEnabled, zendraStatsChartInCollapsedMiscCard, zendraStatsChartShowBoth } =
     the("SettingsProvider");
   const chart = zendraStatsChartEnabled && zendraStatsChartInCollapsedMiscCard;
   return 190 + (chart ? (zendraStatsChartShowBoth ? 450 : 250) : 0);
 }
 
-export const cardNames = Object.keys(table);
+export const cardNames = Object.keys(dashboardCards);
 
-/** Nothing for a name that an older version stored. */
-export const cardOf = (name: string): DashboardCard | undefined =>
-  Object.hasOwn(table, name) ? table[name as keyof typeof table] : undefined;
+/** Returns undefined for a card name that an older version of the app stored. */
+export const findCard = (name: string): DashboardCard | undefined =>
+  Object.hasOwn(dashboardCards, name) ? dashboardCards[name as keyof typeof dashboardCards] : undefined;

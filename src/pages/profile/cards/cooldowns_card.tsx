@@ -3,55 +3,57 @@ import { observer } from "mobx-react-lite";
 import type { ReactNode } from "react";
 import { the } from "../../../config/registry.ts";
 import type { TimeZoneSetting } from "../../../models/clock_settings.ts";
-import { partsOf } from "../../../services/time_formatter.ts";
+import { getTimeParts } from "../../../services/time_formatter.ts";
 import { dateAt } from "../../../utils/days.ts";
-import { two } from "../../../utils/numbers.ts";
-import { AlertCaption, Card } from "../../../widgets/common/card.tsx";
+import { twoDigits } from "../../../utils/numbers.ts";
+import { AlertColumnHeading, Card } from "../../../widgets/common/card.tsx";
 import { Icon } from "../../../widgets/common/icon.tsx";
-import { useOnClock } from "../../../widgets/common/use_now.ts";
+import { useClockValue } from "../../../widgets/common/use_clock_value.ts";
 import { SteppedIcon } from "../../../widgets/profile/stepped_icon.tsx";
 import { AlertButton } from "./alert_button.tsx";
 import type { CardProps } from "./card_props.ts";
-import { LatePlace, useKeepsPlace } from "./late_line.tsx";
+import { LinePlaceholder, useReservesLine } from "./line_placeholder.tsx";
 
-const minute = 60;
-const hour = 3600;
+const minuteSeconds = 60;
+const hourSeconds = 3600;
 
-/** With the seconds from which on each further step counts. */
+/** Name, event, icon, and the seconds from which the icon shows the next higher step. */
 const cooldowns = [
-  ["drug", "drugs", mdiPill, [10 * minute, hour, 2 * hour, 5 * hour]],
-  ["medical", "medical", mdiMedicalBag, [90 * minute, 3 * hour, 4.5 * hour, 6 * hour]],
-  ["booster", "booster", mdiFlash, [6 * hour, 12 * hour, 18 * hour, 24 * hour]],
+  ["drug", "drugs", mdiPill, [10 * minuteSeconds, hourSeconds, 2 * hourSeconds, 5 * hourSeconds]],
+  ["medical", "medical", mdiMedicalBag, [90 * minuteSeconds, 3 * hourSeconds, 4.5 * hourSeconds, 6 * hourSeconds]],
+  ["booster", "booster", mdiFlash, [6 * hourSeconds, 12 * hourSeconds, 18 * hourSeconds, 24 * hourSeconds]],
 ] as const;
 
-const stepOf = (seconds: number, steps: readonly number[]): number =>
+const getStep = (seconds: number, steps: readonly number[]): number =>
   1 + steps.filter((step) => seconds >= step).length;
 
-/** "in 02h 05m" */
-export function timeLeft(end: Date, serverTime: Date): string {
+/** Formats the time left until `end`: "in 02h 05m". */
+export function formatTimeLeft(end: Date, serverTime: Date): string {
   const minutes = Math.floor((end.getTime() - serverTime.getTime()) / 60_000);
   if (minutes < 1) return "in a few seconds";
-  return `in ${two(Math.floor(minutes / 60))}h ${two(minutes % 60)}m`;
+  return `in ${twoDigits(Math.floor(minutes / 60))}h ${twoDigits(minutes % 60)}m`;
 }
 
-/** From then on the day counts, not the hours. */
-const isFar = (end: Date, serverTime: Date) => end.getTime() - serverTime.getTime() >= 24 * hour * 1000;
+/** Whether `end` is at least a day away. Such lines emphasize the date instead of the hours left. */
+const isDaysAway = (end: Date, serverTime: Date) => end.getTime() - serverTime.getTime() >= 24 * hourSeconds * 1000;
 
-/** The clock time of an end, from a day on with its weekday: "14:05 LT in 3 days (Friday)". */
-function clockTime(end: Date, serverTime: Date, text: string, zone: TimeZoneSetting): string {
-  return isFar(end, serverTime) && !text.includes("tomorrow") ? `${text} (${partsOf(end, zone).weekday})` : text;
+/** Adds the weekday to a time at least a day away: "14:05 LT in 3 days (Friday)". */
+function addWeekday(end: Date, serverTime: Date, text: string, zone: TimeZoneSetting): string {
+  return isDaysAway(end, serverTime) && !text.includes("tomorrow")
+    ? `${text} (${getTimeParts(end, zone).weekday})`
+    : text;
 }
 
-/** What the player has to wait for. */
+/** Shows the time left of drug, medical and booster cooldowns, of the education course and of the virus. */
 export const CooldownsCard = observer(({ page }: CardProps) => {
   const { profile, misc, virus, serverTime } = page;
   const { educationBarEnabled, virusBarEnabled } = the("SettingsProvider");
   const courseEnd = (educationBarEnabled && misc?.education.current?.until) || 0;
   const virusEnd = (virusBarEnabled && virus?.until) || 0;
-  const isLearning = useOnClock((now) => Math.floor(now / 1000) < courseEnd);
-  const isCoding = useOnClock((now) => Math.floor(now / 1000) < virusEnd);
-  const keepsCourse = useKeepsPlace(page, "education") && educationBarEnabled;
-  const keepsVirus = useKeepsPlace(page, "virus") && virusBarEnabled;
+  const hasCourse = useClockValue((now) => Math.floor(now / 1000) < courseEnd);
+  const hasVirus = useClockValue((now) => Math.floor(now / 1000) < virusEnd);
+  const reservesCourse = useReservesLine(page, "education") && educationBarEnabled;
+  const reservesVirus = useReservesLine(page, "virus") && virusBarEnabled;
 
   const lines: ReactNode[] = [];
   for (const [name, event, icon, steps] of cooldowns) {
@@ -59,19 +61,19 @@ export const CooldownsCard = observer(({ page }: CardProps) => {
     if (seconds < 1) continue;
     const end = serverTime.getTime() + seconds * 1000;
     lines.push(
-      <Line
+      <CooldownLine
         key={name}
         page={page}
         event={event}
         name={name.charAt(0).toUpperCase() + name.slice(1)}
         end={end}
-        icon={<SteppedIcon path={icon} step={stepOf(seconds, steps)} />}
+        icon={<SteppedIcon path={icon} step={getStep(seconds, steps)} />}
       />,
     );
   }
-  if (isLearning) {
+  if (hasCourse) {
     lines.push(
-      <Line
+      <CooldownLine
         key="course"
         page={page}
         event="education"
@@ -80,10 +82,10 @@ export const CooldownsCard = observer(({ page }: CardProps) => {
         icon={<Icon path={mdiSchoolOutline} className="k-quiet" />}
       />,
     );
-  } else if (keepsCourse) lines.push(<LatePlace key="course" className="p-wait" />);
-  if (isCoding) {
+  } else if (reservesCourse) lines.push(<LinePlaceholder key="course" className="p-wait" />);
+  if (hasVirus) {
     lines.push(
-      <Line
+      <CooldownLine
         key="virus"
         page={page}
         event="virus"
@@ -92,12 +94,12 @@ export const CooldownsCard = observer(({ page }: CardProps) => {
         icon={<Icon path={mdiBug} className="k-quiet" />}
       />,
     );
-  } else if (keepsVirus) lines.push(<LatePlace key="virus" className="p-wait" />);
-  const isAllKnown = (!educationBarEnabled || misc !== null) && (!virusBarEnabled || page.virusKnown);
-  const none = isAllKnown ? "Nothing to report, well done!" : "Nothing to report so far";
+  } else if (reservesVirus) lines.push(<LinePlaceholder key="virus" className="p-wait" />);
+  const isAllKnown = (!educationBarEnabled || misc !== null) && (!virusBarEnabled || page.isVirusFetched);
+  const emptyText = isAllKnown ? "Nothing to report, well done!" : "Nothing to report so far";
   return (
-    <Card title="Cooldowns" actions={<AlertCaption />}>
-      {lines.length > 0 ? lines : none}
+    <Card title="Cooldowns" actions={<AlertColumnHeading />}>
+      {lines.length > 0 ? lines : emptyText}
     </Card>
   );
 });
@@ -105,25 +107,25 @@ export const CooldownsCard = observer(({ page }: CardProps) => {
 interface LineProps extends CardProps {
   event: "drugs" | "medical" | "booster" | "education" | "virus";
   name: string;
-  /** Milliseconds since the epoch. */
+  /** Epoch milliseconds. */
   end: number;
   icon: ReactNode;
 }
 
-const Line = observer(({ page, event, name, end, icon }: LineProps) => {
+const CooldownLine = observer(({ page, event, name, end, icon }: LineProps) => {
   const time = dateAt(end);
   const { serverTime } = page;
   return (
-    <div className={isFar(time, serverTime) ? "p-wait p-far" : "p-wait"} data-line={event}>
+    <div className={isDaysAway(time, serverTime) ? "p-wait p-far" : "p-wait"} data-line={event}>
       {icon}
       <span>
         {name}{" "}
         <small>
-          @ {clockTime(time, serverTime, page.timeText(time), the("SettingsProvider").currentTimeZone)}
+          @ {addWeekday(time, serverTime, page.formatTime(time), the("SettingsProvider").currentTimeZone)}
           <span className="k-heard">, </span>
         </small>
       </span>
-      <b>{timeLeft(time, serverTime)}</b>
+      <b>{formatTimeLeft(time, serverTime)}</b>
       <AlertButton event={event} />
     </div>
   );

@@ -28,15 +28,15 @@ import {
 } from "@mdi/js";
 import { Icon } from "../../../widgets/common/icon.tsx";
 
-/** The first row with a phrase in the event's text gives the icon. */
-const icons: [path: string, tone: string, ...phrases: string[]][] = [
+/** Icon, colour and phrases. The first row with a phrase that occurs in the event's text is used. */
+const eventIcons: [path: string, tone: string, ...phrases: string[]][] = [
   [mdiHospitalBox, "green", "revive"],
   [
     mdiBriefcase,
     "brown",
     "the director of",
     "You have been fired from",
-    // The game's own wording.
+    // The typo "You application" is the game's own.
     "You application to join the company",
   ],
   [mdiRadioactive, "amber", "After becoming very ill, you decide to head"],
@@ -89,11 +89,11 @@ const icons: [path: string, tone: string, ...phrases: string[]][] = [
   [mdiSwordCross, "brown", "ranked war"],
 ];
 
-/** What an event is about, found by its wording. */
+/** Shows the icon that matches an event's wording, or the game's logo letter. */
 export function EventIcons({ text }: { text: string }) {
-  const [path, tone] = icons.find(([, , ...phrases]) => phrases.some((phrase) => text.includes(phrase))) ?? [];
-  return path ? <Icon path={path} color={`var(--${tone})`} /> : <GameMark />;
+  const [path, tone] = eventIcons.find(([, , ...phrases]) => phrases.some((phrase) => text.includes(phrase))) ?? [];
+  return path ? <Icon path={path} color={`var(--${tone})`} /> : <GameLogoLetter />;
 }
 
-/** For what comes from the game itself. */
-export const GameMark = () => <b className="k-mark">Z</b>;
+/** The game's logo letter, for events and messages from the game itself. */
+export const GameLogoLetter = () => <b className="k-mark">Z</b>;

@@ -3,36 +3,36 @@ import { observer } from "mobx-react-lite";
 import { type MouseEvent, memo } from "react";
 import { the } from "../../../config/registry.ts";
 import { gameUrl } from "../../../services/open_link.ts";
-import { counted } from "../../../utils/numbers.ts";
+import { formatCount } from "../../../utils/numbers.ts";
 import { Card } from "../../../widgets/common/card.tsx";
 import { IconButton } from "../../../widgets/common/icon_button.tsx";
-import { CardProblem } from "../../../widgets/common/states.tsx";
+import { CardErrorMessage } from "../../../widgets/common/states.tsx";
 import { useLongPress } from "../../../widgets/common/use_long_press.ts";
 import type { ProfilePageState } from "../profile_page_state.ts";
 import { EventIcons } from "./event_icons.tsx";
-import { eventRuns, processEventMessage } from "./events_timeline_fixes.ts";
-import { News, occurrenceTimeFormatted, Timeline, TimelineRow } from "./timeline.tsx";
+import { parseEventHtml, processEventMessage } from "./events_timeline_fixes.ts";
+import { CollapsedSummary, occurrenceTimeFormatted, Timeline, TimelineRow } from "./timeline.tsx";
 
-type Launch = ProfilePageState["launchBrowser"];
+type LaunchBrowser = ProfilePageState["launchBrowser"];
 
-/** What happened to the player, newest first. */
+/** Lists the player's latest events, newest first. */
 export const EventsCard = observer(({ page }: { page: ProfilePageState }) => {
-  const { events, eventsOpen, eventsError, eventsAt, serverTime, launchBrowser } = page;
+  const { events, eventsOpen, eventsError, eventsFetchedAt, serverTime, launchBrowser } = page;
   const { eventsShowNumber } = the("SettingsProvider");
-  const asOf = eventsAt > 0 ? `As of ${page.timeText(new Date(eventsAt))}. ` : "";
-  const problem = eventsError && <CardProblem text={`${asOf}Error: ${eventsError.zendraErrorDetails}`} />;
+  const asOf = eventsFetchedAt > 0 ? `As of ${page.formatTime(new Date(eventsFetchedAt))}. ` : "";
+  const problem = eventsError && <CardErrorMessage text={`${asOf}Error: ${eventsError.zendraErrorDetails}`} />;
   if (events.length === 0) {
-    return <Card title="Events">{problem ?? (page.eventsKnown ? "Nothing has happened yet" : "Loading...")}</Card>;
+    return <Card title="Events">{problem ?? (page.areEventsFetched ? "Nothing has happened yet" : "Loading...")}</Card>;
   }
   const unread = page.profile?.notifications?.events ?? 0;
   const count = Math.min(eventsShowNumber, events.length);
   const open = (shortTap: boolean) => launchBrowser({ url: gameUrl("events.php#/step=all"), shortTap });
-  const told = events.flatMap(({ event, timestamp }) => (event ? { event, timestamp: timestamp ?? 0 } : []));
+  const readableEvents = events.flatMap(({ event, timestamp }) => (event ? { event, timestamp: timestamp ?? 0 } : []));
   return (
     <Card
       title="Events"
       open={eventsOpen}
-      onToggle={() => page.toggle("eventsOpen")}
+      onToggle={() => page.toggleCard("eventsOpen")}
       actions={
         <IconButton
           path={mdiOpenInNew}
@@ -45,9 +45,9 @@ export const EventsCard = observer(({ page }: { page: ProfilePageState }) => {
       {eventsOpen && problem}
       {eventsOpen ? (
         <Timeline end={`Showing last ${count} events`}>
-          {told.slice(0, count).map(({ event, timestamp }, place) => (
+          {readableEvents.slice(0, count).map(({ event, timestamp }, place) => (
             <EventRow
-              // biome-ignore lint/suspicious/noArrayIndexKey: two events of one second may read the same
+              // biome-ignore lint/suspicious/noArrayIndexKey: two events may have the same time and text
               key={place}
               html={event}
               time={occurrenceTimeFormatted(timestamp, serverTime)}
@@ -57,31 +57,34 @@ export const EventsCard = observer(({ page }: { page: ProfilePageState }) => {
           ))}
         </Timeline>
       ) : (
-        <News count={unread} text={unread === 0 ? "No unread events" : counted(unread, "unread event")} />
+        <CollapsedSummary
+          count={unread}
+          text={unread === 0 ? "No unread events" : formatCount(unread, "unread event")}
+        />
       )}
     </Card>
   );
 });
 
-/** Drawn anew only when its own texts change: a refresh of the page leaves most rows alone. */
+/** One event. Memoized, so that a refresh of the dashboard rerenders only changed rows. */
 const EventRow = memo(
-  ({ html, time, fresh, launch }: { html: string; time: string; fresh: boolean; launch: Launch }) => {
+  ({ html, time, fresh: isUnread, launch }: { html: string; time: string; fresh: boolean; launch: LaunchBrowser }) => {
     const text = processEventMessage(html);
     return (
-      <TimelineRow time={time} fresh={fresh} icon={<EventIcons text={text} />}>
+      <TimelineRow time={time} isUnread={isUnread} icon={<EventIcons text={text} />}>
         {buildEventMessageWidget(text, launch)}
       </TimelineRow>
     );
   },
 );
 
-/** The event as text with its links. */
-function buildEventMessageWidget(text: string, launch: Launch) {
+/** Renders an event's text with its links. */
+function buildEventMessageWidget(text: string, launch: LaunchBrowser) {
   return (
-    // biome-ignore lint/a11y/useKeyWithClickEvents: the links themselves answer the keyboard
+    // biome-ignore lint/a11y/useKeyWithClickEvents: the links inside support the keyboard
     <p className="k-event" onClick={tapNearestLink}>
-      {eventRuns(text).map(({ text: part, bold, url }, place) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: the runs of a text never move
+      {parseEventHtml(text).map(({ text: part, bold, url }, place) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: the text runs never change their order
         <span key={place} style={bold ? { fontWeight: 700 } : undefined}>
           {url ? <EventLink url={url} text={part} launch={launch} /> : part}
         </span>
@@ -90,7 +93,7 @@ function buildEventMessageWidget(text: string, launch: Launch) {
   );
 }
 
-function EventLink({ url, text, launch }: { url: string; text: string; launch: Launch }) {
+function EventLink({ url, text, launch }: { url: string; text: string; launch: LaunchBrowser }) {
   const hold = useLongPress(() => launch({ url, shortTap: false }));
   return (
     <a
@@ -107,10 +110,10 @@ function EventLink({ url, text, launch }: { url: string; text: string; launch: L
   );
 }
 
-/** Links in small text are hard to hit: a tap beside one means it. */
+/** Follows the nearest link within 16 px of a tap, because links in small text are hard to hit. */
 function tapNearestLink(event: MouseEvent<HTMLElement>) {
   if ((event.target as Element).closest("a")) return;
-  const away = (link: Element) =>
+  const distanceTo = (link: Element) =>
     Math.min(
       ...[...link.getClientRects()].map(({ left, right, top, bottom }) =>
         Math.hypot(
@@ -120,7 +123,7 @@ function tapNearestLink(event: MouseEvent<HTMLElement>) {
       ),
     );
   const [nearest] = [...event.currentTarget.querySelectorAll("a")]
-    .map((link) => ({ link, distance: away(link) }))
+    .map((link) => ({ link, distance: distanceTo(link) }))
     .sort((a, b) => a.distance - b.distance);
   if (nearest && nearest.distance < 16) nearest.link.click();
 }

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../../host/testing.ts";
-import { eventRuns, processEventMessage } from "./events_timeline_fixes.ts";
+import { parseEventHtml, processEventMessage } from "./events_timeline_fixes.ts";
 
 let platform: TestPlatform;
 beforeEach(async () => {
@@ -16,12 +16,12 @@ test.each([
   ["[preview]", "[preview]"],
   ["Ready. Please click here to collect your funds.", "Ready. Collect"],
   ["[View the details here!]", "(view)"],
-])("%s reads %s", (text, short) => {
+])("shortens %s to %s", (text, short) => {
   expect(processEventMessage(text)).toBe(short);
 });
 
-const read = (html: string) =>
-  eventRuns(html)
+const formatRuns = (html: string) =>
+  parseEventHtml(html)
     .map(({ text, bold, url }) => `${bold ? "*" : ""}${text}${url ? `<${url}>` : ""}`)
     .join("|");
 
@@ -33,13 +33,13 @@ test.each([
   ["<a href = http://www.zendra.com/x.php>X</a>", "X<https://www.zendra.com/x.php>"],
   ['<a href="/x.php"><b>X</b></a> , Y', "*X<https://www.zendra.com/x.php>|, Y"],
   ['<a href="https://elsewhere.com/www.zendra.com">X</a>', "X<https://elsewhere.com/www.zendra.com>"],
-  // No web page: just text.
+  // Links to anything but web pages become plain text.
   ['<a href="javascript:alert(1)">X</a>', "X"],
   ['<a href="java&#9;script:alert(1)">X</a>', "X"],
   ['<a href="data:text/html,x">X</a><a>Y</a>', "XY"],
   ['<img src=x onerror="alert(1)">Hi', "Hi"],
-  // Drawing towers of marks would hold the page up.
+  // Long runs of combining marks would slow down rendering.
   [`e\u0301a${"\u0308".repeat(5000)}`, `e\u0301a${"\u0308".repeat(8)}`],
-])("%s is told as %s", (html, text) => {
-  expect(read(html)).toBe(text);
+])("parses %s as %s", (html, text) => {
+  expect(formatRuns(html)).toBe(text);
 });

@@ -1,30 +1,30 @@
 import { Parser } from "htmlparser2";
 import { platform } from "../../../platform/platform.ts";
-import { withoutTowers } from "../../../utils/html_parser.ts";
+import { limitCombiningMarks } from "../../../utils/html_parser.ts";
 
-const shorter: [phrase: string, short: string][] = [
+const phraseReplacements: [phrase: string, short: string][] = [
   ["View the details here!", "view"],
   ["Please click here to continue.", "view"],
   ["Please click here.", "view"],
   ["Please click here to collect your funds.", "Collect"],
 ];
 
-/** The game's stock phrases cut short, and a bracketed "view" in parentheses. */
+/** Shortens the game's stock phrases, and replaces the square brackets around "view" with parentheses. */
 export function processEventMessage(text: string): string {
-  const short = shorter.reduce((clean, [phrase, instead]) => clean.replaceAll(phrase, instead), text);
+  const short = phraseReplacements.reduce((clean, [phrase, instead]) => clean.replaceAll(phrase, instead), text);
   return short.replace(/\[\s*(<a\b[^>]*?>\s*view\s*<\/a>|\bview\b)\s*\]/gi, "($1)");
 }
 
-interface EventRun {
+interface TextRun {
   text: string;
   bold: boolean;
-  /** Present: the run is a link. */
+  /** The link's address; undefined for plain text. */
   url?: string;
 }
 
-/** What an event says, as plain runs: of the game's HTML only links, bold and line breaks count. */
-export function eventRuns(html: string): EventRun[] {
-  const runs: EventRun[] = [];
+/** Splits an event's HTML into text runs. Keeps only links, bold text and line breaks. */
+export function parseEventHtml(html: string): TextRun[] {
+  const runs: TextRun[] = [];
   let bold = 0;
   let url: string | undefined;
   const write = (text: string) => {
@@ -35,7 +35,7 @@ export function eventRuns(html: string): EventRun[] {
   const parser = new Parser({
     onopentag(name, { href }) {
       if (name === "b") bold++;
-      if (name === "a") url = fixHref(href ?? "");
+      if (name === "a") url = normalizeHref(href ?? "");
       if (name === "br") write("\n");
     },
     onclosetag(name) {
@@ -45,11 +45,14 @@ export function eventRuns(html: string): EventRun[] {
     ontext: write,
   });
   parser.end(html);
-  return runs.map((run) => ({ ...run, text: withoutTowers(run.text).replace(/\s+([,.;:!?])/g, "$1") }));
+  return runs.map((run) => ({ ...run, text: limitCombiningMarks(run.text).replace(/\s+([,.;:!?])/g, "$1") }));
 }
 
-/** A whole address. The game's old texts link to it by http or without its name; what is no web page gives none. */
-function fixHref(href: string): string | undefined {
+/**
+ * Returns the link's absolute URL, or undefined if it isn't a web page. Old events link to the game by http or by a
+ * relative path.
+ */
+function normalizeHref(href: string): string | undefined {
   const { gameSite } = platform().config;
   if (!href || !URL.canParse(href, gameSite)) return undefined;
   const url = new URL(href, gameSite);

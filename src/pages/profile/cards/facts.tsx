@@ -1,7 +1,7 @@
 import type { ReactNode } from "react";
 import "./facts.css";
 
-/** Something that a card tells, under its quiet label. */
+/** A labelled value in a card. */
 export function Fact({ label, children }: { label: string; children: ReactNode }) {
   return (
     <div className="k-row k-fact">
@@ -11,7 +11,7 @@ export function Fact({ label, children }: { label: string; children: ReactNode }
   );
 }
 
-/** A name and its figure; the figures of a list line up. */
+/** A name and its number. The numbers in a list are aligned. */
 export function Figure({ label, children, tone }: { label: ReactNode; children: ReactNode; tone?: string }) {
   return (
     <p className="k-figure">
@@ -21,8 +21,8 @@ export function Figure({ label, children, tone }: { label: ReactNode; children: 
   );
 }
 
-/** A group of figures inside a card. */
-export function Figures({ title, children }: { title?: string; children: ReactNode }) {
+/** A group of `Figure` rows with an optional title. */
+export function FigureGroup({ title, children }: { title?: string; children: ReactNode }) {
   return (
     <div className="k-figures">
       {title && <h3>{title}</h3>}

@@ -15,8 +15,8 @@ import { occurrenceTimeFormatted } from "./timeline.tsx";
 const now = 1_700_000_000;
 const launchBrowser = vi.fn();
 
-/** The dashboard's state with what these cards read of it. */
-function pageOf(reply: string, more: Partial<ProfilePageState> = {}) {
+/** Creates the part of the dashboard's state that the events and messages cards use. */
+function createPage(reply: string, more: Partial<ProfilePageState> = {}) {
   const state = {
     profile: OwnProfileExtended.fromJson(readJsonObject(reply)),
     events: [],
@@ -41,7 +41,7 @@ afterEach(async () => {
   await platform.end();
 });
 
-test("of 200 events, some hostile, every link opens its target and nothing else comes to life", () => {
+test("renders 200 events, some with hostile HTML, as text with working links only", () => {
   const hostile = [
     "<script>window.hurt = 1</script>",
     '<img src=x onerror="window.hurt = 1">',
@@ -55,13 +55,13 @@ test("of 200 events, some hostile, every link opens its target and nothing else 
     timestamp: now - n * 60,
     event: `${hostile[n % 8] ?? ""} <a href="/profiles.php?XID=${n}" onclick="window.hurt = 1">Player${n}</a> attacked you`,
   }));
-  const page = pageOf(`{"notifications":{"events":3}}`, { events });
+  const page = createPage(`{"notifications":{"events":3}}`, { events });
   the("SettingsProvider").eventsShowNumber = 200;
   const { container } = render(<EventsCard page={page} />);
   expect(screen.getAllByRole("listitem")).toHaveLength(200);
   expect(container.querySelectorAll(".k-fresh")).toHaveLength(3);
   expect(container.querySelector("script, img, iframe, [onclick], [onmouseover], [onload], [srcdoc]")).toBeNull();
-  // Found once: to look for each among all takes a busy machine too long.
+  // Queries all links once: a query for each link would be too slow on a busy machine.
   const links = screen.getAllByRole("link");
   expect(links.map(({ textContent }) => textContent)).toEqual(events.map((_, n) => `Player${n}`));
   links.forEach((link, n) => {
@@ -75,8 +75,8 @@ test("of 200 events, some hostile, every link opens its target and nothing else 
 const message = (id: number, read: number, more = "") =>
   `"${id}":{"timestamp":${now - 7200},"ID":1,"type":"User message","title":"No ${id}","seen":1,"read":${read}${more}}`;
 
-test("messages stand in the game's order, and one that can't be read doesn't hide the others", () => {
-  const page = pageOf(`{"messages":{${message(30, 0)},${message(20, 1)},"10":{"title":"broken"}}}`);
+test("lists messages in the game's order, with a placeholder for an unreadable one", () => {
+  const page = createPage(`{"messages":{${message(30, 0)},${message(20, 1)},"10":{"title":"broken"}}}`);
   render(<MessagesCard page={page} />);
   const rows = screen.getAllByRole("listitem").map(({ textContent }) => textContent);
   expect(rows).toEqual(["2 hrs agoZendraNo 30", "2 hrs agoZendraNo 20", expect.stringContaining("Error parsing")]);
@@ -85,9 +85,9 @@ test("messages stand in the game's order, and one that can't be read doesn't hid
   expect(launchBrowser).toHaveBeenCalledWith({ url, shortTap: true });
 });
 
-test("a folded card counts the unread messages that it shows, and then those further back", () => {
+test("counts recent and older unread messages separately in a collapsed card", () => {
   const list = Array.from({ length: 30 }, (_, n) => message(100 - n, [0, 1, 26].includes(n) ? 0 : 1));
-  const { container } = render(<MessagesCard page={pageOf(`{"messages":{${list}}}`, { messagesOpen: false })} />);
+  const { container } = render(<MessagesCard page={createPage(`{"messages":{${list}}}`, { messagesOpen: false })} />);
   expect(container.textContent).toContain("2 unread messages (recent)3 unread messages (since 2 hrs ago)");
 });
 
@@ -100,6 +100,6 @@ test.each([
   [86_399, "23 hrs ago"],
   [86_400, "1 days ago"],
   [200_000, "2 days ago"],
-])("%d seconds are %s", (seconds, text) => {
+])("formats %d seconds as %s", (seconds, text) => {
   expect(occurrenceTimeFormatted(now - seconds, new Date(now * 1000))).toBe(text);
 });

@@ -5,26 +5,26 @@ import { useState } from "react";
 import { the } from "../../../config/registry.ts";
 import { allowedIcons } from "../../../models/profile/allowed_icons.ts";
 import { gameUrl } from "../../../services/open_link.ts";
-import { grouped } from "../../../utils/numbers.ts";
+import { formatInteger } from "../../../utils/numbers.ts";
 import { Icon } from "../../../widgets/common/icon.tsx";
 import { KuvoDialog } from "../../../widgets/common/kuvo_dialog.tsx";
 import type { CardProps } from "./card_props.ts";
 import { StatusIconsWrap } from "./status_icons_wrap.tsx";
 
-/** Money on hand and the game's status icons, above all cards. */
+/** Shows the player's cash and status icons above all cards. */
 export const HeaderStrip = observer(({ page }: CardProps) => {
   const { showHeaderWallet, showHeaderIcons } = the("SettingsProvider");
   if (!showHeaderWallet && !showHeaderIcons) return null;
   return (
     <div className="p-strip" data-card="Header">
-      {showHeaderWallet && <CashWallet page={page} header />}
+      {showHeaderWallet && <CashButton page={page} header />}
       {showHeaderIcons && <StatusIconsWrap page={page} />}
     </div>
   );
 });
 
-/** The money on hand; nothing for a player without any. `header`: in the form of the strip above the cards. */
-const CashWallet = observer(({ page, header }: CardProps & { header?: boolean }) => {
+/** Shows the cash on hand; hidden at $0. `header`: uses the style of the strip above the cards. */
+const CashButton = observer(({ page, header }: CardProps & { header?: boolean }) => {
   const [open, setOpen] = useState(false);
   const money = page.profile?.moneyOnhand ?? 0;
   if (money === 0) return null;
@@ -33,26 +33,26 @@ const CashWallet = observer(({ page, header }: CardProps & { header?: boolean })
       <button
         type="button"
         className={`k-tap k-line p-wallet ${header ? "header" : ""}`}
-        aria-label={`Wallet: $${grouped(money)}`}
+        aria-label={`Wallet: $${formatInteger(money)}`}
         onClick={() => setOpen(true)}
       >
         <Icon path={mdiWallet} className="k-brown" />
-        <span className={header ? "k-green" : ""}>${grouped(money)}</span>
+        <span className={header ? "k-green" : ""}>${formatInteger(money)}</span>
       </button>
       {open && <WalletDialog page={page} onClose={() => setOpen(false)} />}
     </>
   );
 });
 
-/** Where the player's money is, and the way to put it away. */
+/** Lists where the player's money is, with a button that opens the property vault. */
 const WalletDialog = observer(({ page, onClose }: CardProps & { onClose(): void }) => {
   const { profile, misc } = page;
-  const sums: [string, number | null | undefined][] = [
+  const amounts: [string, number | null | undefined][] = [
     ["Wallet", profile?.moneyOnhand],
     ["Property vault", misc?.money.vault],
     ["Faction", misc?.money.faction?.money],
   ];
-  const toVault = () => {
+  const openVault = () => {
     onClose();
     page.launchBrowser({ url: gameUrl(allowedIcons.icon32.url), shortTap: true });
   };
@@ -64,15 +64,15 @@ const WalletDialog = observer(({ page, onClose }: CardProps & { onClose(): void 
       maxWidth={320}
       actions={
         <>
-          <Button onClick={toVault}>Open vault</Button>
+          <Button onClick={openVault}>Open vault</Button>
           <Button onClick={onClose}>Close</Button>
         </>
       }
     >
-      {sums.map(([name, sum]) =>
+      {amounts.map(([name, sum]) =>
         sum == null ? null : (
           <p key={name} className="k-row" style={{ justifyContent: "space-between" }}>
-            <span className="k-quiet">{name}</span>${grouped(sum)}
+            <span className="k-quiet">{name}</span>${formatInteger(sum)}
           </p>
         ),
       )}

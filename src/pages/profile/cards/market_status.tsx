@@ -2,26 +2,26 @@ import { mdiBasketOutline, mdiOpenInApp, mdiStorefrontOutline } from "@mdi/js";
 import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
-import type { UserItemMarketResponse } from "../../../models/api_v2/market_replies.ts";
+import type { UserItemMarketResponse } from "../../../models/api_v2/market_responses.ts";
 import { ApiCallsV2 } from "../../../providers/api/api_calls_v2.ts";
 import { ApiError } from "../../../providers/api/api_error.ts";
 import { gameUrl } from "../../../services/open_link.ts";
 import { formatProfit } from "../../../services/travel/profit_formatter.ts";
-import { counted, grouped } from "../../../utils/numbers.ts";
+import { formatCount, formatInteger } from "../../../utils/numbers.ts";
 import { IconButton } from "../../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../../widgets/common/kuvo_dialog.tsx";
-import type { ProfilePageState, Question } from "../profile_page_state.ts";
-import { LatePlace, useKeepsPlace } from "./late_line.tsx";
+import type { CardQuery, ProfilePageState } from "../profile_page_state.ts";
+import { LinePlaceholder, useReservesLine } from "./line_placeholder.tsx";
 
-interface Stack {
+interface OfferedStack {
   name: string;
   amount: number;
   price: number;
-  /** What others ask; null: unknown. */
-  usual: number | null;
+  /** Average market price; null if unknown. */
+  averagePrice: number | null;
 }
 
-const places = {
+const salesChannels = {
   market: {
     label: "Market:",
     icon: mdiBasketOutline,
@@ -39,64 +39,66 @@ const places = {
 };
 
 interface Props {
-  place: keyof typeof places;
-  stacks: Stack[];
+  channel: keyof typeof salesChannels;
+  stacks: OfferedStack[];
   page: ProfilePageState;
 }
 
-const itemMarket: Question<UserItemMarketResponse> = async () => {
+const fetchItemMarket: CardQuery<UserItemMarketResponse> = async () => {
   const reply = await ApiCallsV2.getUserMarketItemsApi_v2();
   return reply === null || reply instanceof ApiError ? undefined : reply;
 };
 
-/** What the player offers on the item market, as a line of the status card. */
+/** Summarizes the player's item market listings in a line of the status card. */
 export const MarketStatusCard = observer(({ page }: { page: ProfilePageState }) => {
-  const stacks = (page.answer(itemMarket)?.itemmarket ?? []).map(({ item, amount, price, averagePrice }) => ({
+  const stacks = (page.getResult(fetchItemMarket)?.itemmarket ?? []).map(({ item, amount, price, averagePrice }) => ({
     name: item.name,
     amount,
     price,
-    usual: averagePrice,
+    averagePrice,
   }));
-  return <OffersLine place="market" stacks={stacks} page={page} />;
+  return <OffersLine channel="market" stacks={stacks} page={page} />;
 });
 
-/** The same for the player's bazaar. */
+/** Summarizes the player's bazaar in a line of the status card. */
 export const BazaarStatusCard = observer(({ page }: { page: ProfilePageState }) => {
   const stacks = (page.misc?.bazaar ?? []).flatMap(({ name, quantity, price, marketPrice }) =>
-    // One that can't be read has no values at all.
-    name !== null && quantity !== null && price !== null ? { name, amount: quantity, price, usual: marketPrice } : [],
+    // Skips items that couldn't be parsed; all their values are null.
+    name !== null && quantity !== null && price !== null
+      ? { name, amount: quantity, price, averagePrice: marketPrice }
+      : [],
   );
-  return <OffersLine place="bazaar" stacks={stacks} page={page} />;
+  return <OffersLine channel="bazaar" stacks={stacks} page={page} />;
 });
 
-const totalsOf = (stacks: Stack[]) => ({
+const getTotals = (stacks: OfferedStack[]) => ({
   amount: stacks.reduce((sum, stack) => sum + stack.amount, 0),
   value: stacks.reduce((sum, stack) => sum + stack.amount * stack.price, 0),
 });
 
-const OffersLine = observer(({ place, stacks, page }: Props) => {
+const OffersLine = observer(({ channel, stacks, page }: Props) => {
   const [open, setOpen] = useState(false);
-  const keepsPlace = useKeepsPlace(page, place);
-  if (stacks.length === 0) return keepsPlace && <LatePlace className="k-row" />;
-  const { label, icon, open: openLabel } = places[place];
-  const { amount, value } = totalsOf(stacks);
+  const keepsPlace = useReservesLine(page, channel);
+  if (stacks.length === 0) return keepsPlace && <LinePlaceholder className="k-row" />;
+  const { label, icon, open: openLabel } = salesChannels[channel];
+  const { amount, value } = getTotals(stacks);
   return (
-    <div className="k-row" data-line={place}>
+    <div className="k-row" data-line={channel}>
       <span className="k-key">{label}</span>
       <span>
-        {stacks.length === 1 ? "1 item" : `${grouped(amount)} items`}{" "}
+        {stacks.length === 1 ? "1 item" : `${formatInteger(amount)} items`}{" "}
         <span className="k-quiet">(${formatProfit(value)})</span>
       </span>
       <IconButton small className="k-end" path={icon} label={openLabel} onTap={() => setOpen(true)} />
-      {open && <OffersDialog place={place} stacks={stacks} page={page} onClose={() => setOpen(false)} />}
+      {open && <OffersDialog channel={channel} stacks={stacks} page={page} onClose={() => setOpen(false)} />}
     </div>
   );
 });
 
-function OffersDialog({ place, stacks, page, onClose }: Props & { onClose(): void }) {
-  const { icon, title, path } = places[place];
-  const { amount, value } = totalsOf(stacks);
-  const go = (shortTap: boolean) => {
+function OffersDialog({ channel, stacks, page, onClose }: Props & { onClose(): void }) {
+  const { icon, title, path } = salesChannels[channel];
+  const { amount, value } = getTotals(stacks);
+  const openGamePage = (shortTap: boolean) => {
     onClose();
     page.launchBrowser({ url: gameUrl(path), shortTap });
   };
@@ -112,22 +114,22 @@ function OffersDialog({ place, stacks, page, onClose }: Props & { onClose(): voi
             small
             path={mdiOpenInApp}
             label="Open its page in the game"
-            onTap={() => go(true)}
-            onLongPress={() => go(false)}
+            onTap={() => openGamePage(true)}
+            onLongPress={() => openGamePage(false)}
           />
         </span>
       }
       actions={<Button onClick={onClose}>Close</Button>}
     >
       <p style={{ textAlign: "center", marginBottom: 8 }}>
-        {counted(amount, "item")}
+        {formatCount(amount, "item")}
         {stacks.length > 1 && ` (${stacks.length} stacks)`}
         <br />
         Total value ${formatProfit(value)}
       </p>
       <ul style={{ listStyle: "none", margin: 0, padding: 0, fontSize: "0.8125rem" }}>
         {stacks.map((stack, row) => (
-          // biome-ignore lint/suspicious/noArrayIndexKey: the same item may be offered twice at one price
+          // biome-ignore lint/suspicious/noArrayIndexKey: two offers may be identical
           <li key={row} style={{ padding: "8px 0", borderTop: "1px solid var(--line)", overflowWrap: "anywhere" }}>
             <Offer {...stack} />
           </li>
@@ -137,20 +139,20 @@ function OffersDialog({ place, stacks, page, onClose }: Props & { onClose(): voi
   );
 }
 
-function Offer({ name, amount, price, usual }: Stack) {
-  const above = price - (usual ?? price);
+function Offer({ name, amount, price, averagePrice: usual }: OfferedStack) {
+  const difference = price - (usual ?? price);
   return (
     <>
       <b>
-        {name} x{grouped(amount)}
+        {name} x{formatInteger(amount)}
       </b>
-      <br />@ ${grouped(price)}
-      {amount > 1 && ` ea. ($${grouped(amount * price)})`}
+      <br />@ ${formatInteger(price)}
+      {amount > 1 && ` ea. ($${formatInteger(amount * price)})`}
       {usual !== null && (
         <>
           <br />
-          <span className={above > 0 ? "k-green" : "k-orange"}>
-            ${grouped(Math.abs(above))} {above > 0 ? "above" : "below"} market
+          <span className={difference > 0 ? "k-green" : "k-orange"}>
+            ${formatInteger(Math.abs(difference))} {difference > 0 ? "above" : "below"} market
           </span>
         </>
       )}

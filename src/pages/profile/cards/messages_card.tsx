@@ -10,10 +10,10 @@ import { Card } from "../../../widgets/common/card.tsx";
 import { Icon } from "../../../widgets/common/icon.tsx";
 import { IconButton } from "../../../widgets/common/icon_button.tsx";
 import type { ProfilePageState } from "../profile_page_state.ts";
-import { GameMark } from "./event_icons.tsx";
-import { News, occurrenceTimeFormatted, Timeline, TimelineRow, textTone } from "./timeline.tsx";
+import { GameLogoLetter } from "./event_icons.tsx";
+import { CollapsedSummary, getTextColorClass, occurrenceTimeFormatted, Timeline, TimelineRow } from "./timeline.tsx";
 
-/** The player's mail, in the order of the game's reply. */
+/** Lists the player's latest messages in the order of the game's response. */
 export const MessagesCard = observer(({ page }: { page: ProfilePageState }) => {
   const { profile, messagesOpen, serverTime, launchBrowser } = page;
   const { messagesShowNumber } = the("SettingsProvider");
@@ -21,7 +21,7 @@ export const MessagesCard = observer(({ page }: { page: ProfilePageState }) => {
   if (messages.length === 0) {
     return (
       <Card title="Messages">
-        <p className={textTone("green")}>You have no unread messages</p>
+        <p className={getTextColorClass("green")}>You have no unread messages</p>
       </Card>
     );
   }
@@ -34,7 +34,7 @@ export const MessagesCard = observer(({ page }: { page: ProfilePageState }) => {
     <Card
       title="Messages"
       open={messagesOpen}
-      onToggle={() => page.toggle("messagesOpen")}
+      onToggle={() => page.toggleCard("messagesOpen")}
       actions={<IconButton path={mdiOpenInNew} label="Open the messages page" {...open("messages.php")} />}
     >
       {messagesOpen ? (
@@ -43,14 +43,14 @@ export const MessagesCard = observer(({ page }: { page: ProfilePageState }) => {
             <TimelineRow
               key={id}
               time={occurrenceTimeFormatted(timestamp, serverTime)}
-              fresh={seen === 0}
+              isUnread={seen === 0}
               icon={messagesInsideIconCases(type)}
             >
               <div className="k-line" style={{ paddingLeft: 4 }}>
                 <span className="k-grow" style={{ overflowWrap: "anywhere" }}>
                   <b>{name ?? <i>Zendra</i>}</b>
                   <br />
-                  <i>{subjectOf(title)}</i>
+                  <i>{formatSubject(title)}</i>
                 </span>
                 <IconButton
                   small
@@ -64,51 +64,54 @@ export const MessagesCard = observer(({ page }: { page: ProfilePageState }) => {
           ))}
         </Timeline>
       ) : (
-        <Unread messages={messages} shown={shown.length} serverTime={serverTime} />
+        <UnreadSummary messages={messages} shown={shown.length} serverTime={serverTime} />
       )}
     </Card>
   );
 });
 
-interface Listed {
+interface MessageEntry {
   id: string;
   message: ZendraMessage;
 }
 
-function Unread({ messages, shown, serverTime }: { messages: Listed[]; shown: number; serverTime: Date }) {
-  const unread = (list: Listed[]) => list.filter(({ message }) => message.read === 0).length;
+function UnreadSummary({ messages, shown, serverTime }: { messages: MessageEntry[]; shown: number; serverTime: Date }) {
+  const unread = (list: MessageEntry[]) => list.filter(({ message }) => message.read === 0).length;
   const recent = unread(messages.slice(0, shown));
   const all = unread(messages);
   const counted = (count: number) => `${count === 0 ? "No" : count} unread message${count === 1 ? "" : "s"}`;
   const since = occurrenceTimeFormatted(messages.at(-1)!.message.timestamp, serverTime);
   return (
     <>
-      <News count={recent} text={`${counted(recent)} (recent)`} />
+      <CollapsedSummary count={recent} text={`${counted(recent)} (recent)`} />
       {all > recent && <p className="k-t11 k-quiet">{`${counted(all)} (since ${since})`}</p>}
     </>
   );
 }
 
-/** Without any message the game sends a list. One that can't be read says so in its place. */
-function readMessages(messages: JsonValue): Listed[] {
+/**
+ * Parses the messages. An unreadable one becomes a placeholder. Without any messages the game sends an empty list in
+ * place of an object.
+ */
+function readMessages(messages: JsonValue): MessageEntry[] {
   if (!(messages instanceof JsonObject)) return [];
   return [...messages].map(([id, value]) => {
     try {
       if (value instanceof JsonObject) return { id, message: ZendraMessage.fromJson(value) };
     } catch {
-      // Falls through to the placeholder.
+      // Continues with the placeholder below.
     }
     const message = { ID: 0, name: null, type: "", title: "Error parsing message", seen: 1, read: 1 };
     return { id, message: { ...message, timestamp: clock.seconds() } };
   });
 }
 
-const subjectOf = (title: JsonValue) =>
+const formatSubject = (title: JsonValue) =>
   typeof title === "string" ? HtmlParser.fix(title) : typeof title === "number" ? String(title) : "(no subject)";
 
 function messagesInsideIconCases(type: string) {
   if (type.includes("Company newsletter")) return <Icon path={mdiBriefcase} color="var(--brown)" />;
   if (type.includes("Faction newsletter")) return <Icon path={mdiShieldSword} color="var(--orange)" />;
   if (type.includes("User message")) return <Icon path={mdiAccountDetails} color="#607D8B" />;
-  return <GameMark />;
+  return <GameLogoLetter />;
 }

@@ -8,34 +8,34 @@ import { ApiCallsV1 } from "../../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../../providers/api/api_error.ts";
 import { dateAt } from "../../../utils/days.ts";
 import { HtmlParser } from "../../../utils/html_parser.ts";
-import { dollars, grouped } from "../../../utils/numbers.ts";
+import { formatDollars, formatInteger } from "../../../utils/numbers.ts";
 import { Card } from "../../../widgets/common/card.tsx";
 import { Icon } from "../../../widgets/common/icon.tsx";
 import { IconButton } from "../../../widgets/common/icon_button.tsx";
-import { CardProblem } from "../../../widgets/common/states.tsx";
-import { companyAddiction } from "../company_addiction.ts";
-import { disregard, isDisregarded, ownCrime } from "../organized_crimes.ts";
-import type { ProfilePageState, Question } from "../profile_page_state.ts";
-import { statsHistory } from "../stats_chart_download.ts";
-import { Fact, Figure, Figures } from "./facts.tsx";
+import { CardErrorMessage } from "../../../widgets/common/states.tsx";
+import { fetchCompanyAddiction } from "../company_addiction.ts";
+import { disregardCrime, fetchUserCrime, isCrimeDisregarded } from "../organized_crimes.ts";
+import type { CardQuery, ProfilePageState } from "../profile_page_state.ts";
+import { fetchStatsHistory } from "../stats_chart_download.ts";
+import { Fact, Figure, FigureGroup } from "./facts.tsx";
 import { isUnemployed } from "./job_points_dialog.tsx";
-import { MiscAge, MiscPending } from "./misc_age.tsx";
+import { MiscPlaceholder, StaleMiscWarning } from "./misc_states.tsx";
 import { DisregardCrimeDialog, OrganizedCrimeWidget } from "./organized_crime.tsx";
 import { StatsChart } from "./stats_chart.tsx";
-import { textTone } from "./timeline.tsx";
+import { getTextColorClass } from "./timeline.tsx";
 
-const courses: Question<ZendraEducationModel> = async (_, last) => {
+const fetchCourses: CardQuery<ZendraEducationModel> = async (_, last) => {
   const reply = last ?? (await ApiCallsV1.getEducation());
   return reply instanceof ApiError ? undefined : reply;
 };
 
-/** Money, courses, work and crime: folded, what runs out; open, all of it. */
+/** Shows money, education, work and organized crime. While collapsed, shows only what ends soon. */
 export const MiscCard = observer(({ page }: { page: ProfilePageState }) => {
   const [open, setOpen] = useState(false);
   const settings = the("SettingsProvider");
   const { misc, profile } = page;
-  const addiction = page.answer(companyAddiction);
-  const history = page.answer(statsHistory);
+  const addiction = page.getResult(fetchCompanyAddiction);
+  const history = page.getResult(fetchStatsHistory);
   const showsChart = settings.zendraStatsChartEnabled && (open || settings.zendraStatsChartInCollapsedMiscCard);
   return (
     <Card title="Misc" open={open} onToggle={() => setOpen(!open)}>
@@ -45,40 +45,40 @@ export const MiscCard = observer(({ page }: { page: ProfilePageState }) => {
           You have no job!
         </p>
       )}
-      <Crime page={page} />
+      <OrganizedCrimeLine page={page} />
       {misc ? (
         <>
-          <MiscAge page={page} />
-          <Bank page={page} />
-          <Course page={page} />
-          <Virus page={page} />
+          <StaleMiscWarning page={page} />
+          <InvestmentLine page={page} />
+          <CourseLine page={page} />
+          <VirusLine page={page} />
           {addiction !== null && addiction !== 0 && (
             <Fact label="Addiction:">
-              <span className={textTone("red")}>{grouped(addiction)}</span>{" "}
+              <span className={getTextColorClass("red")}>{formatInteger(addiction)}</span>{" "}
               <span className="k-quiet">effectiveness at work</span>
             </Fact>
           )}
           <Rentals misc={misc} playerId={profile?.playerId ?? 0} />
-          {open && <Possessions misc={misc} />}
+          {open && <MiscDetails misc={misc} />}
         </>
       ) : (
-        <MiscPending page={page} rows={2} />
+        <MiscPlaceholder page={page} rows={2} />
       )}
       {showsChart && history?.chart && <StatsChart page={page} />}
-      {showsChart && history?.error && <CardProblem text={history.error} />}
+      {showsChart && history?.error && <CardErrorMessage text={history.error} />}
     </Card>
   );
 });
 
-const Crime = observer(({ page }: { page: ProfilePageState }) => {
-  const [asking, setAsking] = useState(false);
+const OrganizedCrimeLine = observer(({ page }: { page: ProfilePageState }) => {
+  const [isDialogOpen, setIsDialogOpen] = useState(false);
   const settings = the("SettingsProvider");
-  const { organizedCrime, advisory } = page.answer(ownCrime) ?? {};
+  const { organizedCrime, advisory } = page.getResult(fetchUserCrime) ?? {};
   if (!settings.oCrimesEnabled) return null;
   if (organizedCrime) {
     return <OrganizedCrimeWidget crimeResponse={organizedCrime} playerId={the("UserController").playerId} />;
   }
-  if (!advisory || isDisregarded(advisory)) return null;
+  if (!advisory || isCrimeDisregarded(advisory)) return null;
   const { ocTime, ocNamedStatusText, ocEventsKnown, ocEventsText, ocReady, ocEventsReady } = advisory;
   const text = ocNamedStatusText || (ocEventsKnown && ocEventsText);
   if (!text) return null;
@@ -87,39 +87,41 @@ const Crime = observer(({ page }: { page: ProfilePageState }) => {
       <Icon path={mdiFingerprint} />
       <span className={`k-grow ${ocReady || ocEventsReady ? "k-orange" : ""}`}>{text}</span>
       {!ocNamedStatusText && (
-        <IconButton path={mdiClose} size="s" label="Disregard this crime" onTap={() => setAsking(true)} />
+        <IconButton path={mdiClose} size="s" label="Disregard this crime" onTap={() => setIsDialogOpen(true)} />
       )}
-      {asking && <DisregardCrimeDialog disregardCallback={() => disregard(ocTime)} onClose={() => setAsking(false)} />}
+      {isDialogOpen && (
+        <DisregardCrimeDialog disregardCallback={() => disregardCrime(ocTime)} onClose={() => setIsDialogOpen(false)} />
+      )}
     </div>
   );
 });
 
-const Bank = observer(({ page }: { page: ProfilePageState }) => {
+const InvestmentLine = observer(({ page }: { page: ProfilePageState }) => {
   const bank = page.misc?.money.cityBank;
   if (!bank?.amount) return null;
-  // The older reply tells the seconds left in place of the end.
-  const end = dateAt(bank.until * 1000 + (bank.until < 1e9 ? page.miscAt : 0));
+  // The older API version sends the seconds left instead of the end time.
+  const end = dateAt(bank.until * 1000 + (bank.until < 1e9 ? page.miscFetchedAt : 0));
   return (
     <Fact label="Bank:">
-      {dollars(bank.amount)}{" "}
+      {formatDollars(bank.amount)}{" "}
       {bank.until > 0 && end > page.serverTime ? (
-        <span className="k-quiet">until {page.timeText(end)}</span>
+        <span className="k-quiet">until {page.formatTime(end)}</span>
       ) : (
-        <b className={textTone("green")}>ready to collect</b>
+        <b className={getTextColorClass("green")}>ready to collect</b>
       )}
     </Fact>
   );
 });
 
-const Course = observer(({ page }: { page: ProfilePageState }) => {
+const CourseLine = observer(({ page }: { page: ProfilePageState }) => {
   const current = page.misc?.education.current;
   const end = current && dateAt(current.until * 1000);
   return (
     <Fact label="Education:">
       {end && end > page.serverTime ? (
         <>
-          {HtmlParser.fix(page.answer(courses)?.education.get(String(current.id))?.name ?? "In progress")}{" "}
-          <span className="k-quiet">until {page.timeText(end)}</span>
+          {HtmlParser.fix(page.getResult(fetchCourses)?.education.get(String(current.id))?.name ?? "In progress")}{" "}
+          <span className="k-quiet">until {page.formatTime(end)}</span>
         </>
       ) : (
         "No course in progress"
@@ -128,22 +130,22 @@ const Course = observer(({ page }: { page: ProfilePageState }) => {
   );
 });
 
-/** Also for players who don't want it among their cooldowns. */
-const Virus = observer(({ page: { virus, serverTime, timeText } }: { page: ProfilePageState }) => {
+/** Shows the virus in progress, also for players who have switched off its cooldown line. */
+const VirusLine = observer(({ page: { virus, serverTime, formatTime } }: { page: ProfilePageState }) => {
   const end = virus && dateAt(virus.until * 1000);
   if (!end || end <= serverTime) return null;
   return (
     <Fact label="Virus:">
-      {HtmlParser.fix(virus.item.name)} <span className="k-quiet">until {timeText(end)}</span>
+      {HtmlParser.fix(virus.item.name)} <span className="k-quiet">until {formatTime(end)}</span>
     </Fact>
   );
 });
 
-/** Homes that the player pays rent for and, if they like, those that they let. */
+/** Lists properties that the player rents and, if the setting is on, those that they rent out. */
 const Rentals = observer(({ misc, playerId }: { misc: OwnProfileMisc; playerId: number }) => {
-  const all = the("SettingsProvider").showAllRentedOutProperties;
+  const showRentedOut = the("SettingsProvider").showAllRentedOutProperties;
   const rented = misc.properties.filter(
-    ({ status, rentedBy }) => status?.includes("rented") && (all || rentedBy?.id === playerId),
+    ({ status, rentedBy }) => status?.includes("rented") && (showRentedOut || rentedBy?.id === playerId),
   );
   return rented.map(({ id, property, rentedBy, rentalPeriodRemaining }) => (
     <Fact key={id} label={rentedBy?.id === playerId ? "Rented:" : "Let:"}>
@@ -156,44 +158,44 @@ const Rentals = observer(({ misc, playerId }: { misc: OwnProfileMisc; playerId: 
   ));
 });
 
-function Possessions({ misc }: { misc: OwnProfileMisc }) {
+function MiscDetails({ misc }: { misc: OwnProfileMisc }) {
   const { money, workstats, skills, properties } = misc;
-  const purse: [string, number | null | undefined][] = [
+  const moneyRows: [string, number | null | undefined][] = [
     ["Wallet", money.wallet],
     ["Vault", money.vault],
     ["Cayman bank", money.caymanBank],
     ["Faction", money.faction?.money],
     ["Company", money.company],
   ];
-  const work: [string, number | null][] = [
+  const workStatRows: [string, number | null][] = [
     ["Manual labor", workstats.manualLabor],
     ["Intelligence", workstats.intelligence],
     ["Endurance", workstats.endurance],
   ];
-  const homes = properties.flatMap(({ property }) => property?.name ?? []);
+  const propertyNames = properties.flatMap(({ property }) => property?.name ?? []);
   return (
     <>
-      <Figures title="Money">
-        {purse.map(
+      <FigureGroup title="Money">
+        {moneyRows.map(
           ([name, amount]) =>
             amount != null &&
             (amount !== 0 || name === "Wallet") && (
               <Figure key={name} label={name}>
-                {dollars(amount)}
+                {formatDollars(amount)}
               </Figure>
             ),
         )}
-        <Figure label="Points">{grouped(money.points ?? 0)}</Figure>
-      </Figures>
-      <Figures title="Working stats">
-        {work.map(([name, value]) => (
+        <Figure label="Points">{formatInteger(money.points ?? 0)}</Figure>
+      </FigureGroup>
+      <FigureGroup title="Working stats">
+        {workStatRows.map(([name, value]) => (
           <Figure key={name} label={name}>
-            {grouped(value ?? 0)}
+            {formatInteger(value ?? 0)}
           </Figure>
         ))}
-      </Figures>
+      </FigureGroup>
       {skills && skills.length > 0 && (
-        <Figures title="Skills">
+        <FigureGroup title="Skills">
           <div className="k-pairs">
             {skills.map(({ slug, name, level }) => (
               <Figure key={slug} label={name}>
@@ -201,9 +203,9 @@ function Possessions({ misc }: { misc: OwnProfileMisc }) {
               </Figure>
             ))}
           </div>
-        </Figures>
+        </FigureGroup>
       )}
-      {homes.length > 0 && <Figures title="Properties">{homes.join(", ")}</Figures>}
+      {propertyNames.length > 0 && <FigureGroup title="Properties">{propertyNames.join(", ")}</FigureGroup>}
     </>
   );
 }

@@ -1,12 +1,12 @@
 import { observer } from "mobx-react-lite";
-import { dollars } from "../../../utils/numbers.ts";
+import { formatDollars } from "../../../utils/numbers.ts";
 import { Card } from "../../../widgets/common/card.tsx";
 import type { ProfilePageState } from "../profile_page_state.ts";
-import { Figure, Figures } from "./facts.tsx";
-import { textTone } from "./timeline.tsx";
+import { Figure, FigureGroup } from "./facts.tsx";
+import { getTextColorClass } from "./timeline.tsx";
 
-/** Names that the game writes as one word. */
-const names: Record<string, string> = {
+/** Labels for entries that the game's API writes as one word. */
+const entryLabels: Record<string, string> = {
   auctionhouse: "Auction house",
   cayman: "Cayman bank",
   displaycase: "Display case",
@@ -17,32 +17,33 @@ const names: Record<string, string> = {
   unpaidfees: "Unpaid fees",
 };
 
-const nameOf = (entry: string) => names[entry] ?? (entry[0] ?? "").toUpperCase() + entry.slice(1).replaceAll("_", " ");
-/** How long the game took to add it all up. */
-const noMoney = "parsetime";
+const getEntryLabel = (entry: string) =>
+  entryLabels[entry] ?? (entry[0] ?? "").toUpperCase() + entry.slice(1).replaceAll("_", " ");
+/** API field with the time that the calculation took. Not an amount of money. */
+const parseTimeField = "parsetime";
 
-/** What the player owns and owes, the largest first. */
+/** Lists the player's assets and debts, the largest first. */
 export const NetworthCard = observer(({ page }: { page: ProfilePageState }) => {
   const { networthOpen } = page;
   const networth = page.profile?.networth;
   if (!networth) return null;
   const total = networth.get("total") ?? 0;
   const entries = [...networth]
-    .filter(([name, value]) => name !== "total" && name !== noMoney && value !== 0)
+    .filter(([name, value]) => name !== "total" && name !== parseTimeField && value !== 0)
     .sort(([, a], [, b]) => b - a);
   return (
-    <Card title="Networth" open={networthOpen} onToggle={() => page.toggle("networthOpen")}>
-      <Figure label="Total" tone={textTone(total < 0 ? "red" : "green")}>
-        <b>{dollars(total)}</b>
+    <Card title="Networth" open={networthOpen} onToggle={() => page.toggleCard("networthOpen")}>
+      <Figure label="Total" tone={getTextColorClass(total < 0 ? "red" : "green")}>
+        <b>{formatDollars(total)}</b>
       </Figure>
       {networthOpen && (
-        <Figures>
+        <FigureGroup>
           {entries.map(([name, value]) => (
-            <Figure key={name} label={nameOf(name)} tone={value < 0 ? textTone("red") : undefined}>
-              {dollars(value)}
+            <Figure key={name} label={getEntryLabel(name)} tone={value < 0 ? getTextColorClass("red") : undefined}>
+              {formatDollars(value)}
             </Figure>
           ))}
-        </Figures>
+        </FigureGroup>
       )}
     </Card>
   );

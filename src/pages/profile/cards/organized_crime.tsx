@@ -2,44 +2,45 @@ import { mdiFingerprint } from "@mdi/js";
 import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
 import { the } from "../../../config/registry.ts";
-import type { UserOrganizedCrimeResponse } from "../../../models/api_v2/user_replies.ts";
-import { guard } from "../../../models/guarded.ts";
+import type { UserOrganizedCrimeResponse } from "../../../models/api_v2/user_responses.ts";
+import { readOrFallback } from "../../../models/with_fallback.ts";
 import { playerTime } from "../../../providers/player_time.ts";
 import { clock } from "../../../utils/clock.ts";
 import { JsonObject } from "../../../utils/exact_json.ts";
 import { Icon } from "../../../widgets/common/icon.tsx";
 import { KuvoDialog } from "../../../widgets/common/kuvo_dialog.tsx";
-import { type CrimeRole, roleIn, toneOfStart } from "./crime_role.ts";
+import { type CrimeRole, findCrimeRole, getStartColorClass } from "./crime_role.ts";
 
 interface Props {
   crimeResponse: UserOrganizedCrimeResponse;
   playerId: number;
 }
 
-/** One sentence about the crime that the player is in. */
+/** Describes the player's organized crime, its start and their role in one sentence. */
 export const OrganizedCrimeWidget = observer(({ crimeResponse, playerId }: Props) => {
   const crime = crimeResponse.organizedCrime;
   if (!(crime instanceof JsonObject)) return <p className="k-orange">No OC planned!</p>;
-  const role = guard(
+  const role = readOrFallback(
     "organized crime",
-    () => roleIn(crime, playerId),
+    () => findCrimeRole(crime, playerId),
     () => null,
   );
   if (!role) return null;
-  const { name, position, passRate, itemThere } = role;
-  const plain = the("ThemeProvider").accesibilityNoTextColors;
+  const { name, position, passRate, isItemAvailable } = role;
+  const hasPlainText = the("ThemeProvider").accesibilityNoTextColors;
   return (
     <p className="k-line" style={{ alignItems: "flex-start" }}>
       <Icon path={mdiFingerprint} />
       <span>
-        OC '{name}' is <Start role={role} plain={plain} />, you are in as a {position} with a pass rate of {passRate}%
-        {itemThere === true && (
+        OC '{name}' is <CrimeStartText role={role} plain={hasPlainText} />, you are in as a {position} with a pass rate
+        of {passRate}%
+        {isItemAvailable === true && (
           <>
             {" "}
-            - <span className={plain ? undefined : "k-green"}>Item provided</span>
+            - <span className={hasPlainText ? undefined : "k-green"}>Item provided</span>
           </>
         )}
-        {itemThere === false && (
+        {isItemAvailable === false && (
           <>
             {" "}
             - <b className="k-red">Item missing</b>
@@ -50,23 +51,23 @@ export const OrganizedCrimeWidget = observer(({ crimeResponse, playerId }: Props
   );
 });
 
-function Start({ role: { start, openSlots }, plain }: { role: CrimeRole; plain: boolean }) {
+function CrimeStartText({ role: { startDate, openSlots }, plain: hasPlainText }: { role: CrimeRole; plain: boolean }) {
   const now = clock.now();
-  if (start && start.getTime() < now) return <b className="k-green">ready to start</b>;
+  if (startDate && startDate.getTime() < now) return <b className="k-green">ready to start</b>;
   const incomplete = openSlots > 0 && <span className="k-red">incomplete, </span>;
-  if (!start) return <>{incomplete}being planned</>;
+  if (!startDate) return <>{incomplete}being planned</>;
   return (
     <>
       {incomplete}
       {openSlots > 0 ? "earliest possible start at " : "planned to start at "}
-      <span className={plain ? undefined : toneOfStart(start.getTime(), now)}>
-        {playerTime(start).formatHourWithDaysElapsed()}
+      <span className={hasPlainText ? undefined : getStartColorClass(startDate.getTime(), now)}>
+        {playerTime(startDate).formatHourWithDaysElapsed()}
       </span>
     </>
   );
 }
 
-/** Lets the player silence an advisory that was only estimated. */
+/** Asks whether to hide an organized crime whose time was only estimated from events. */
 export function DisregardCrimeDialog({ disregardCallback, onClose }: { disregardCallback(): void; onClose(): void }) {
   return (
     <KuvoDialog

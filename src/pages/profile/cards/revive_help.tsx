@@ -2,5 +2,5 @@ import { observer } from "mobx-react-lite";
 import { ReviveButtons } from "../../../widgets/revive/revive_buttons.tsx";
 import type { CardProps } from "./card_props.ts";
 
-/** The revive services, at the end of the status card. */
+/** Buttons that request a revive, shown in the status card while the player is in hospital. */
 export const ReviveHelp = observer(({ page }: CardProps) => page.profile && <ReviveButtons profile={page.profile} />);

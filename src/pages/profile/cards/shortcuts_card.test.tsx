@@ -2,7 +2,7 @@ import { act, cleanup, fireEvent, render, screen } from "@testing-library/react"
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../../host/testing.ts";
 import { provide, register, the } from "../../../config/registry.ts";
-import { customShortcut } from "../../../models/shortcuts/shortcut.ts";
+import { createCustomShortcut } from "../../../models/shortcuts/shortcut.ts";
 import { SettingsProvider } from "../../../providers/settings_provider.ts";
 import { ShortcutsProvider } from "../../../providers/shortcuts_provider.ts";
 import { UserController } from "../../../providers/user_controller.ts";
@@ -31,10 +31,12 @@ afterEach(async () => {
 
 const add = (name: string, url: string) =>
   act(() =>
-    the("ShortcutsProvider").activateShortcut(customShortcut({ name, url, iconUrl: "", color: 0, iconColor: null })),
+    the("ShortcutsProvider").activateShortcut(
+      createCustomShortcut({ name, url, iconUrl: "", color: 0, iconColor: null }),
+    ),
   );
 
-test("a tap and a long press open a shortcut's page; what is no web address stays closed", () => {
+test("opens a shortcut's page on tap and long press, but no address other than a web page", () => {
   add("Good", "https://example.com/a");
   add("Bad", "javascript:alert('https://')");
   const good = screen.getByRole("button", { name: "Shortcut to Good" });
@@ -50,7 +52,7 @@ test("a tap and a long press open a shortcut's page; what is no web address stay
   expect(launchBrowser.mock.calls).toEqual([[{ url, shortTap: true }], [{ url, shortTap: false }]]);
 });
 
-test("the card follows the player's settings at once", () => {
+test("applies changed settings immediately", () => {
   const settings = the("SettingsProvider");
   const edit = () => screen.queryByRole("button", { name: "Open shortcuts menu" });
   expect(screen.getByText("Tap the icon to configure")).toBeTruthy();

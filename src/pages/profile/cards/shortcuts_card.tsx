@@ -5,11 +5,11 @@ import { ShortcutPagedGrid } from "../../../widgets/shortcuts/shortcut_paged_gri
 import { EditShortcutTile, ShortcutTile } from "../../../widgets/shortcuts/shortcut_tile.tsx";
 import type { CardProps } from "./card_props.ts";
 
-/** The player's short ways into the game, laid out as they like. */
+/** Shows the player's shortcuts to the game's pages in the layout from the settings. */
 export const ShortcutsCard = observer(({ page }: CardProps) => {
   const { shortcutsEnabledProfile, showShortcutEditIcon } = the("SettingsProvider");
   const { allShortcuts, activeShortcuts, shortcutMenu, shortcutTile } = the("ShortcutsProvider");
-  // The app's own are there as soon as the player's are read.
+  // `allShortcuts` includes the built-in shortcuts, so an empty list means that they aren't loaded yet.
   if (!shortcutsEnabledProfile || allShortcuts.length === 0) return null;
   if (activeShortcuts.length === 0) return <NoShortcuts canEdit={showShortcutEditIcon} />;
 

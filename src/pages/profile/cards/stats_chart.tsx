@@ -8,31 +8,31 @@ import { platform } from "../../../platform/platform.ts";
 import { copyText } from "../../../services/copy_text.ts";
 import { openLink } from "../../../services/open_link.ts";
 import { clock } from "../../../utils/clock.ts";
-import { cssColor } from "../../../utils/stored_color.ts";
+import { toCssColor } from "../../../utils/stored_color.ts";
 import { showToast, toastColors } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { Icon } from "../../../widgets/common/icon.tsx";
 import { IconButton } from "../../../widgets/common/icon_button.tsx";
-import { loadedView } from "../../../widgets/common/loaded_view.tsx";
+import { lazyView } from "../../../widgets/common/lazy_view.tsx";
 import type { ProfilePageState } from "../profile_page_state.ts";
-import { statsHistory } from "../stats_chart_download.ts";
-import { ageWarning, statLines, withinMonths } from "./stats_history.ts";
-import { isRecording, recordStats, type StatsReport } from "./stats_record.ts";
+import { fetchStatsHistory } from "../stats_chart_download.ts";
+import { filterByMonths, getAgeWarning, statSeries } from "./stats_history.ts";
+import { isRecording, type RecordingResult, recordStats } from "./stats_record.ts";
 
-// The chart library is large, and many players never see a chart.
-const drawings = () => import("./stats_drawings.tsx");
-const StatsLines = loadedView(async () => ({ default: (await drawings()).StatsLines }));
-const StatsShares = loadedView(async () => ({ default: (await drawings()).StatsShares }));
+// Loads the charts on demand: the chart library is large, and many players never see a chart.
+const loadCharts = () => import("./stats_line_and_pie_charts.tsx");
+const StatsLineChart = lazyView(async () => ({ default: (await loadCharts()).StatsLineChart }));
+const StatsPieChart = lazyView(async () => ({ default: (await loadCharts()).StatsPieChart }));
 
-/** The player's battle stats over time and their latest split, as the statistics site has recorded them. */
+/** Shows the player's battle stats over time and their latest distribution, as recorded by Zendra Stats. */
 export const StatsChart = observer(({ page }: { page: ProfilePageState }) => {
   const { zendraStatsChartType, zendraStatsChartShowBoth, zendraStatsChartRange } = the("SettingsProvider");
-  const { chart, fromCache = false } = page.answer(statsHistory) ?? {};
+  const { chart, fromCache = false } = page.getResult(fetchStatsHistory) ?? {};
   const data = chart?.data ?? [];
   if (data.length === 0) return null;
-  const warning = ageWarning(data, fromCache, clock.now());
-  const lines = <StatsLines key="lines" data={withinMonths(data, zendraStatsChartRange)} />;
-  const shares = <StatsShares key="shares" point={data.at(-1)!} />;
+  const warning = getAgeWarning(data, fromCache, clock.now());
+  const lines = <StatsLineChart key="lines" data={filterByMonths(data, zendraStatsChartRange)} />;
+  const shares = <StatsPieChart key="shares" point={data.at(-1)!} />;
   const charts = zendraStatsChartType === "line" ? [lines, shares] : [shares, lines];
   return (
     <div className="p-chart" style={{ borderTop: "1px solid var(--line)", marginTop: 8 }}>
@@ -56,7 +56,7 @@ const Legend = observer(({ page }: { page: ProfilePageState }) => {
     const report = await recordStats();
     if (!report) return;
     showReport(report);
-    if (report.done) await page.ask(statsHistory, { anew: true });
+    if (report.isRecorded) await page.runQuery(fetchStatsHistory, { anew: true });
   };
   return (
     <div className="k-line k-t11" style={{ justifyContent: "center", flexWrap: "wrap", gap: "0 12px" }}>
@@ -71,7 +71,7 @@ const Legend = observer(({ page }: { page: ProfilePageState }) => {
         STATS
         {recording ? <CircularProgress size="1rem" color="inherit" /> : <Icon path={mdiRefresh} size="s" />}
       </button>
-      {statLines.map(({ label, color }) => (
+      {statSeries.map(({ label, color }) => (
         <span key={label} className="k-line" style={{ gap: 4 }}>
           <i style={{ width: 8, height: 8, borderRadius: 4, background: color }} />
           {label}
@@ -81,16 +81,16 @@ const Legend = observer(({ page }: { page: ProfilePageState }) => {
   );
 });
 
-/** Stays until the player closes it. */
-function showReport(report: StatsReport) {
+/** Shows the result of recording the stats in a toast that stays until the player closes it. */
+function showReport(report: RecordingResult) {
   const close = showToast({
     text: report.message,
     seconds: null,
-    content: <Report {...report} onClose={() => close()} />,
+    content: <ReportToast {...report} onClose={() => close()} />,
   });
 }
 
-function Report({ done, message, onClose }: StatsReport & { onClose(): void }) {
+function ReportToast({ isRecorded, message, onClose }: RecordingResult & { onClose(): void }) {
   const copy = async () => {
     if (await copyText(message, { text: "Copied to clipboard!", color: toastColors.green, seconds: 2 })) onClose();
   };
@@ -98,13 +98,13 @@ function Report({ done, message, onClose }: StatsReport & { onClose(): void }) {
     onClose();
     openLink(`${platform().config.services.zendrastats}/`);
   };
-  const color = cssColor(done ? toastColors.green : toastColors.red);
+  const color = toCssColor(isRecorded ? toastColors.green : toastColors.red);
   return (
     <div className="k-toast" role="status" style={{ "--c": color, cursor: "auto" } as CSSProperties}>
       <b>Stats update report</b>
       <p>{message}</p>
       <div className="k-line" style={{ justifyContent: "flex-end" }}>
-        {done && (
+        {isRecorded && (
           <>
             <Button variant="outlined" color="inherit" onClick={openSite}>
               Open Zendra Stats

@@ -36,15 +36,20 @@ test.each([
   [200, `{"status":true}`, false, "Error updating stats: Unknown error"],
   [200, "<html>", false, "Error updating stats: Zendra Stats could not be reached"],
   [404, "User not found", false, "Error updating stats: User not found. Please make sure"],
-  [404, "", false, "Error updating stats: Zendra Stats could not find this resource"],
-])("%d %s", async (status, body, done, message) => {
+  [
+    404,
+    "reports the result of HTTP %d with body %s",
+    false,
+    "Error updating stats: Zendra Stats could not find this resource",
+  ],
+])("reports the result of HTTP %d with body %s", async (status, body, done, message) => {
   http.mockResolvedValue(reply(status, body));
   const report = await recordStats();
-  expect(report?.done).toBe(done);
+  expect(report?.isRecorded).toBe(done);
   expect(report?.message).toContain(message);
 });
 
-test("the key is one part of the path, is never told, and goes out once at a time", async () => {
+test("encodes the key in the URL, keeps it out of messages, and sends one request at a time", async () => {
   http.mockRejectedValue(new Error(`no way to http://stats/api/v2/${key}/battlestats/record`));
   const [first, second] = await Promise.all([recordStats(), recordStats()]);
   expect(second).toBeNull();
@@ -56,7 +61,7 @@ test("the key is one part of the path, is never told, and goes out once at a tim
 });
 
 test.each([200, 500])(
-  "whoever plays by the time of an answer %d isn't told how strong the last one is",
+  "doesn't show a response %d to a different player who has signed in meanwhile",
   async (status) => {
     const user = the("UserController");
     http.mockImplementation(async () => {
@@ -68,7 +73,7 @@ test.each([200, 500])(
   },
 );
 
-test("the chart shows what was just recorded, however fresh its saved history is", async () => {
+test("reloads the chart after recording, however fresh the saved history is", async () => {
   const history = (strength: number) => `{"status":true,"data":[{"strength":${strength},"timestamp":1}]}`;
   const shown = async () => (await downloadStatsChart())?.chart?.data[0]?.strength;
   for (const body of [history(1), `{"status":true,"message":"Gained 5"}`, history(6)]) {

@@ -1,64 +1,65 @@
 import { observable, runInAction } from "mobx";
 import { the } from "../../../config/registry.ts";
 import { isFailure } from "../../../platform/platform_error.ts";
-import { samePlayer } from "../../../providers/same_player.ts";
-import { askSite } from "../../../services/outside_site.ts";
+import { createSamePlayerCheck } from "../../../providers/same_player_check.ts";
+import { requestService } from "../../../services/outside_service.ts";
 import { readJsonObject } from "../../../utils/exact_json.ts";
 import { formatZendraStatsErrorMessage, formatZendraStatsHttpError, isUserUnknown } from "../stats_chart_download.ts";
 
-export interface StatsReport {
-  done: boolean;
+export interface RecordingResult {
+  isRecorded: boolean;
   message: string;
 }
 
-const prefix = "Error updating stats: ";
-const running = observable.box(false);
+const errorPrefix = "Error updating stats: ";
+const isRequestRunning = observable.box(false);
 
-/** The site has been asked and hasn't answered yet. */
-export const isRecording = (): boolean => running.get();
+/** Whether a request to record the stats is in progress. */
+export const isRecording = (): boolean => isRequestRunning.get();
 
 /**
- * Asks the statistics site to record the player's stats as they are now. Null: it is being asked already, or somebody else
- * plays by the time it answers.
+ * Asks Zendra Stats to record the player's current battle stats. Returns null if a request is already in progress, or
+ * if a different player has signed in before the response.
  */
-export async function recordStats(): Promise<StatsReport | null> {
-  if (running.get()) return null;
-  runInAction(() => running.set(true));
-  const isSame = samePlayer();
+export async function recordStats(): Promise<RecordingResult | null> {
+  if (isRequestRunning.get()) return null;
+  runInAction(() => isRequestRunning.set(true));
+  const isSame = createSamePlayerCheck();
   try {
-    const report = await attempt();
+    const report = await tryToRecord();
     return isSame() ? report : null;
   } finally {
-    runInAction(() => running.set(false));
+    runInAction(() => isRequestRunning.set(false));
   }
 }
 
-async function attempt(): Promise<StatsReport> {
+async function tryToRecord(): Promise<RecordingResult> {
   try {
-    return await ask();
+    return await sendRecordRequest();
   } catch (error) {
-    // Not the error's own words: they may hold the address, and that the key.
+    // Doesn't show the error's own text, which may contain the URL with the API key.
     const message = isFailure(error, "timeout")
       ? "Zendra Stats did not respond, it might be unavailable at this time"
       : "Zendra Stats could not be reached or sent an unreadable answer";
-    return { done: false, message: prefix + message };
+    return { isRecorded: false, message: errorPrefix + message };
   }
 }
 
-async function ask(): Promise<StatsReport> {
+async function sendRecordRequest(): Promise<RecordingResult> {
   const key = encodeURIComponent(the("UserController").alternativeZendraStatsKey);
   const path = `/api/v2/${key}/battlestats/record`;
-  const { status, text } = await askSite("zendrastats", path, { totalMs: 10_000 });
+  const { status, text } = await requestService("zendrastats", path, { totalMs: 10_000 });
   if (isUserUnknown(status, text)) {
-    return { done: false, message: formatZendraStatsErrorMessage("User not found.", { prefix }) };
+    return { isRecorded: false, message: formatZendraStatsErrorMessage("User not found.", { prefix: errorPrefix }) };
   }
-  if (status !== 200) return { done: false, message: formatZendraStatsHttpError(status, { prefix }) };
+  if (status !== 200)
+    return { isRecorded: false, message: formatZendraStatsHttpError(status, { prefix: errorPrefix }) };
   const answer = readJsonObject(text);
   const message = answer.text("message", null);
   if (answer.bool("status") && message !== null) {
-    // However fresh the saved history is, it lacks what was just recorded.
+    // Expires the saved history, which lacks the stats recorded just now.
     the("SettingsProvider").setZendraStatsChartDateTime(0);
-    return { done: true, message };
+    return { isRecorded: true, message };
   }
-  return { done: false, message: formatZendraStatsErrorMessage(message, { prefix }) };
+  return { isRecorded: false, message: formatZendraStatsErrorMessage(message, { prefix: errorPrefix }) };
 }

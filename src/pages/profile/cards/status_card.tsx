@@ -5,92 +5,92 @@ import { dateAt } from "../../../utils/days.ts";
 import { HtmlParser } from "../../../utils/html_parser.ts";
 import { Card } from "../../../widgets/common/card.tsx";
 import { LinkButton } from "../../../widgets/common/link_button.tsx";
-import { useOnClock } from "../../../widgets/common/use_now.ts";
+import { useClockValue } from "../../../widgets/common/use_clock_value.ts";
 import { AlertButton } from "./alert_button.tsx";
 import type { CardProps } from "./card_props.ts";
-import { RankedWarMini, warPhase } from "./ranked_war_mini.tsx";
-import { hospitalHelp, statusLines } from "./status_parts.ts";
+import { getWarPhase, RankedWarMini } from "./ranked_war_mini.tsx";
+import { hospitalViews, statusDetailLines } from "./status_parts.ts";
 import { TravelWidget } from "./travel_widget.tsx";
 
-const fills: Record<string, string> = {
+const statusColors: Record<string, string> = {
   green: "var(--mui-fill-okay)",
   red: "var(--mui-fill-hospital)",
   blue: "var(--mui-fill-travelling)",
 };
 
-/** Where the player stands right now. */
+/** Shows the player's current state, e.g. hospital, jail or travelling, with offers and the next race. */
 export const StatusCard = observer(({ page }: CardProps) => {
   const { profile } = page;
   const { colorCodedStatusCard, dedicatedTravelCard } = the("SettingsProvider");
   const status = profile?.status;
   if (!profile || !status) return null;
   const { state, color } = status;
-  const isHeld = color === "red";
-  const isFlownHome = isHeld && (profile.travel?.timeLeft ?? 0) >= 1;
+  const isInHospitalOrJail = color === "red";
+  const isRepatriated = isInHospitalOrJail && (profile.travel?.timeLeft ?? 0) >= 1;
   return (
     <Card
       title="Status"
-      state={colorCodedStatusCard ? (fills[color ?? ""] ?? fills.blue) : undefined}
-      runs={isHeld || (state === "Traveling" && !dedicatedTravelCard)}
-      actions={<War page={page} />}
+      stateColor={colorCodedStatusCard ? (statusColors[color ?? ""] ?? statusColors.blue) : undefined}
+      isRunning={isInHospitalOrJail || (state === "Traveling" && !dedicatedTravelCard)}
+      actions={<RankedWarLink page={page} />}
     >
       <div className="k-row">
         <span className="k-key">Status:</span>
         <b>{state}</b>
-        <Dot color={color} />
+        <StatusDot color={color} />
         <span className="k-end">
-          {isHeld && state === "Hospital" && <AlertButton event="hospital" />}
-          {isHeld && state === "Jail" && <AlertButton event="jail" />}
+          {isInHospitalOrJail && state === "Hospital" && <AlertButton event="hospital" />}
+          {isInHospitalOrJail && state === "Jail" && <AlertButton event="jail" />}
         </span>
       </div>
-      <Details page={page} loud={isHeld} />
+      <StatusDetails page={page} loud={isInHospitalOrJail} />
       {state === "Hospital" &&
-        hospitalHelp.map((Help, place) => (
-          // biome-ignore lint/suspicious/noArrayIndexKey: a fixed table
+        hospitalViews.map((Help, place) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: the list never changes
           <Help key={place} page={page} />
         ))}
-      {isHeld && <hr className="p-rule" />}
-      {isFlownHome && (
+      {isInHospitalOrJail && <hr className="p-rule" />}
+      {isRepatriated && (
         <div className="k-row">
           <span className="k-key" />
           Travel (repatriated)
-          <Dot color="blue" />
+          <StatusDot color="blue" />
           <span className="k-end">
             <AlertButton event="travel" />
           </span>
         </div>
       )}
-      {!dedicatedTravelCard && <TravelWidget page={page} repatriated={isFlownHome} />}
-      {statusLines.map((Line, place) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: a fixed table
+      {!dedicatedTravelCard && <TravelWidget page={page} repatriated={isRepatriated} />}
+      {statusDetailLines.map((Line, place) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: the list never changes
         <Line key={place} page={page} />
       ))}
-      <Race page={page} />
+      <NextRaceLine page={page} />
     </Card>
   );
 });
 
-const Dot = observer(({ color }: { color: string | null }) => {
+const StatusDot = observer(({ color }: { color: string | null }) => {
   const plain = color === "red" && the("ThemeProvider").accesibilityNoTextColors;
-  const fill = plain ? "var(--text)" : (fills[color ?? ""] ?? "transparent");
+  const fill = plain ? "var(--text)" : (statusColors[color ?? ""] ?? "transparent");
   return <i className="k-dot" style={{ "--state": fill } as CSSProperties} />;
 });
 
-const War = observer(({ page }: CardProps) => {
+const RankedWarLink = observer(({ page }: CardProps) => {
   const { rankedWar, profile, launchBrowser } = page;
-  const shown = the("SettingsProvider").rankedWarsInProfile;
-  const phase = useOnClock((now) => warPhase(rankedWar, now));
-  if (!shown || !profile?.faction?.factionId) return null;
-  // A war comes late and goes: its place stays, so that nothing moves under a finger.
+  const isEnabled = the("SettingsProvider").rankedWarsInProfile;
+  const phase = useClockValue((now) => getWarPhase(rankedWar, now));
+  if (!isEnabled || !profile?.faction?.factionId) return null;
+  // Reserves the space of a missing war, because a war that appears late would move the buttons under a finger.
   if (!rankedWar || phase === "over") return <span className="p-war" />;
   return (
     <span className="p-war">
-      <LinkButton launch={launchBrowser} path="factions.php?step=your#/war/rank">
+      <LinkButton openLink={launchBrowser} path="factions.php?step=your#/war/rank">
         <RankedWarMini
           war={rankedWar}
           phase={phase}
-          name={profile.faction.factionName ?? ""}
-          tag={profile.faction.factionTag ?? ""}
+          factionName={profile.faction.factionName ?? ""}
+          factionTag={profile.faction.factionTag ?? ""}
         />
       </LinkButton>
       {phase === "upcoming" && <AlertButton event="rankedWar" />}
@@ -98,14 +98,14 @@ const War = observer(({ page }: CardProps) => {
   );
 });
 
-/** A race that is about to start, for its alert. */
-const Race = observer(({ page }: CardProps) => {
-  const due = the("OwnStatusController").alerts.due("raceStart");
-  if (due === null) return null;
+/** Shows when the player's next race starts, with a button for its reminder. */
+const NextRaceLine = observer(({ page }: CardProps) => {
+  const startAt = the("OwnStatusController").alerts.getEventTime("raceStart");
+  if (startAt === null) return null;
   return (
     <div className="k-row">
       <span className="k-key">Race:</span>
-      starts @ {page.timeText(dateAt(due))}
+      starts @ {page.formatTime(dateAt(startAt))}
       <span className="k-end">
         <AlertButton event="raceStart" />
       </span>
@@ -113,15 +113,18 @@ const Race = observer(({ page }: CardProps) => {
   );
 });
 
-/** What the game says about the state, with a way to the player who caused it. `loud`: the player waits for its end. */
-const Details = observer(({ page, loud }: CardProps & { loud: boolean }) => {
+/**
+ * Shows the game's description of the player's state, with a link to the player who caused it. `isEmphasized`: emphasizes the
+ * description, for hospital and jail.
+ */
+const StatusDetails = observer(({ page, loud: isEmphasized }: CardProps & { loud: boolean }) => {
   const { state, description, details } = page.profile?.status ?? {};
   if (state === "Okay" || !details) return null;
   const player = /<[^>]*>/.test(details) ? /XID=(\d+)/.exec(details)?.[1] : undefined;
   const text = (
     <>
-      <span className={loud ? "p-loud" : undefined}>{HtmlParser.fix((description ?? "").trimEnd())}</span>
-      <span className={loud ? "k-heard" : undefined}> - </span>
+      <span className={isEmphasized ? "p-loud" : undefined}>{HtmlParser.fix((description ?? "").trimEnd())}</span>
+      <span className={isEmphasized ? "k-heard" : undefined}> - </span>
       {HtmlParser.fix(details)}
     </>
   );
@@ -129,7 +132,7 @@ const Details = observer(({ page, loud }: CardProps & { loud: boolean }) => {
     <div className="k-row p-details">
       <span className="k-key">Details:</span>
       {player ? (
-        <LinkButton launch={page.launchBrowser} path={`profiles.php?XID=${player}`} className="k-grow">
+        <LinkButton openLink={page.launchBrowser} path={`profiles.php?XID=${player}`} className="k-grow">
           {text} (<span className="k-blue">profile</span>)
         </LinkButton>
       ) : (

@@ -11,37 +11,37 @@ import { useLongPress } from "../../../widgets/common/use_long_press.ts";
 import { StatusIcon } from "../../../widgets/profile/status_icon.tsx";
 import type { CardProps } from "./card_props.ts";
 
-/** A second tap within this time opens the page. */
+/** Maximum time between the two taps of a double tap. */
 const doubleTapMs = 300;
 
-/** The game's caption without the units of a span that are zero. */
-const cleanCaption = (text: string): string =>
+/** Removes zero units from durations in the game's caption: " 0 days, 0 hours, ". */
+const shortenCaption = (text: string): string =>
   HtmlParser.fix(text).replaceAll(" 0 days, 0 hours, ", " ").replaceAll(" 0 days, ", " ");
 
-export function iconUrl(id: IconKey, playerId: number | null): string {
+export function getIconPageUrl(id: IconKey, playerId: number | null): string {
   const { url } = allowedIcons[id];
   return gameUrl(id === "icon13" ? `${url}${playerId}` : url);
 }
 
-/** The icons to show, in the order of the table. */
-function shownIcons({ icons, life }: OwnProfileExtended, filtered: readonly string[]): IconKey[] {
+/** Returns the icons to show, in the order of `allowedIcons`. */
+function getShownIcons({ icons, life }: OwnProfileExtended, filtered: readonly string[]): IconKey[] {
   const isLifeLow = (life?.current ?? 0) <= (life?.maximum ?? 0) / 4;
   return allowedIconIds.filter((id) => icons?.[id] != null && !filtered.includes(id) && (id !== "icon12" || isLifeLow));
 }
 
-/** The game's small status icons: a tap tells what one means, a second tap or a long press opens its page. */
+/** Shows the game's status icons. A tap shows an icon's caption; a double tap or a long press opens its page. */
 export const StatusIconsWrap = observer(({ page }: CardProps) => {
   const { profile, launchBrowser } = page;
   const { iconsFiltered } = the("SettingsProvider");
   if (!profile) return null;
   return (
     <div className="p-icons">
-      {shownIcons(profile, iconsFiltered).map((id) => (
-        <OneIcon
+      {getShownIcons(profile, iconsFiltered).map((id) => (
+        <StatusIconButton
           key={id}
           id={id}
-          caption={cleanCaption(profile.icons?.[id] ?? "")}
-          onOpen={(shortTap) => launchBrowser({ url: iconUrl(id, profile.playerId), shortTap })}
+          caption={shortenCaption(profile.icons?.[id] ?? "")}
+          onOpen={(shortTap) => launchBrowser({ url: getIconPageUrl(id, profile.playerId), shortTap })}
         />
       ))}
     </div>
@@ -54,7 +54,7 @@ interface IconProps {
   onOpen(shortTap: boolean): void;
 }
 
-function OneIcon({ id, caption, onOpen }: IconProps) {
+function StatusIconButton({ id, caption, onOpen }: IconProps) {
   const lastTap = useRef(0);
   const hold = useLongPress(() => onOpen(false));
   const tap = (at: number) => {

@@ -2,8 +2,8 @@ import type { CardView } from "./card_props.ts";
 import { BazaarStatusCard, MarketStatusCard } from "./market_status.tsx";
 import { ReviveHelp } from "./revive_help.tsx";
 
-/** Lines of the status card under the status itself. */
-export const statusLines: CardView[] = [BazaarStatusCard, MarketStatusCard];
+/** Lines below the status in the status card. */
+export const statusDetailLines: CardView[] = [BazaarStatusCard, MarketStatusCard];
 
-/** What the status card offers to a player in hospital, at its end. */
-export const hospitalHelp: CardView[] = [ReviveHelp];
+/** Views at the end of the status card while the player is in hospital. */
+export const hospitalViews: CardView[] = [ReviveHelp];

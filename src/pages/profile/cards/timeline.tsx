@@ -4,16 +4,16 @@ import "./timeline.css";
 
 interface RowProps {
   time: string;
-  /** Still unseen. */
-  fresh: boolean;
+  /** Whether the entry is unread. */
+  isUnread: boolean;
   icon: ReactNode;
   children: ReactNode;
 }
 
-/** Something that happened, on the line that joins it to what happened before. */
-export function TimelineRow({ time, fresh, icon, children }: RowProps) {
+/** An entry of the timeline: time, icon and content. */
+export function TimelineRow({ time, isUnread, icon, children }: RowProps) {
   return (
-    <li className={fresh ? "k-fresh" : undefined}>
+    <li className={isUnread ? "k-fresh" : undefined}>
       <time>{time}</time>
       <span className="k-stop">{icon}</span>
       {children}
@@ -32,7 +32,10 @@ export function Timeline({ children, end }: { children: ReactNode; end: string }
   );
 }
 
-/** How long before the last reading of the game something was. */
+/**
+ * Formats how long ago `seconds` (Unix time) was: "2 hrs ago". Counts back from `serverTime`, the time of the last
+ * response.
+ */
 export function occurrenceTimeFormatted(seconds: number, serverTime: Date): string {
   const minutes = Math.trunc((serverTime.getTime() / 1000 - seconds) / 60);
   const hours = Math.trunc(minutes / 60);
@@ -42,11 +45,11 @@ export function occurrenceTimeFormatted(seconds: number, serverTime: Date): stri
   return `${Math.trunc(hours / 24)} days ago`;
 }
 
-/** A colour that only helps: players can switch such colours off. */
-export const textTone = (tone: "green" | "red"): string | undefined =>
+/** Returns the class for coloured text, or undefined if the player has switched off text colours. */
+export const getTextColorClass = (tone: "green" | "red"): string | undefined =>
   the("ThemeProvider").accesibilityNoTextColors ? undefined : `k-${tone}`;
 
-/** The line of a folded card: calm without news, loud with some. */
-export function News({ count, text }: { count: number; text: string }) {
-  return <p className={textTone(count > 0 ? "red" : "green")}>{count > 0 ? <b>{text}</b> : text}</p>;
+/** Summary line of a collapsed card; bold and red if `count` is above 0. */
+export function CollapsedSummary({ count, text }: { count: number; text: string }) {
+  return <p className={getTextColorClass(count > 0 ? "red" : "green")}>{count > 0 ? <b>{text}</b> : text}</p>;
 }

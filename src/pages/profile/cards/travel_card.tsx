@@ -8,41 +8,41 @@ import { Card } from "../../../widgets/common/card.tsx";
 import { Icon } from "../../../widgets/common/icon.tsx";
 import { IconButton } from "../../../widgets/common/icon_button.tsx";
 import { LinkButton } from "../../../widgets/common/link_button.tsx";
-import { useOnClock } from "../../../widgets/common/use_now.ts";
+import { useClockValue } from "../../../widgets/common/use_clock_value.ts";
 import { Flag } from "../../../widgets/travel/flag.tsx";
 import { ForeignStockButton } from "../../../widgets/travel/foreign_stock_button.tsx";
 import { TravelReturnWidget } from "../../../widgets/travel/travel_return.tsx";
-import { disregard, isDisregarded, ownCrime } from "../organized_crimes.ts";
+import { disregardCrime, fetchUserCrime, isCrimeDisregarded } from "../organized_crimes.ts";
 import { AlertButton } from "./alert_button.tsx";
 import type { CardProps } from "./card_props.ts";
 import { DisregardCrimeDialog } from "./organized_crime.tsx";
 import { TravelWidget } from "./travel_widget.tsx";
 
-/** From then on the landing is all that counts. */
-const approachSeconds = 180;
+/** From this many seconds before landing, the card offers only what the player needs on arrival. */
+const arrivalSeconds = 180;
 const hourMs = 3_600_000;
 
-/** Where the player flies or is, and what they can do about it. */
+/** Shows the player's flight or location, with links for travelling. */
 export const TravelCard = observer(({ page }: CardProps) => {
   const { profile } = page;
   const { dedicatedTravelCard, colorCodedStatusCard } = the("SettingsProvider");
   if (!dedicatedTravelCard || !profile) return null;
   const state = profile.status?.state;
-  const isFlownHome = state === "Hospital" && (profile.travel?.timeLeft ?? 0) > 0;
-  if (state !== "Traveling" && !isFlownHome)
-    return state === "Abroad" ? <Abroad page={page} /> : <AtHome page={page} />;
+  const isRepatriated = state === "Hospital" && (profile.travel?.timeLeft ?? 0) > 0;
+  if (state !== "Traveling" && !isRepatriated)
+    return state === "Abroad" ? <AbroadCard page={page} /> : <AtHomeCard page={page} />;
   return (
-    <Card title="Travel" runs state={colorCodedStatusCard ? "var(--mui-fill-travelling)" : undefined}>
-      {isFlownHome && <p className="k-red k-t11">REPATRIATED</p>}
-      <TravelWidget page={page} repatriated={isFlownHome} />
-      <Foot page={page} />
+    <Card title="Travel" isRunning stateColor={colorCodedStatusCard ? "var(--mui-fill-travelling)" : undefined}>
+      {isRepatriated && <p className="k-red k-t11">REPATRIATED</p>}
+      <TravelWidget page={page} repatriated={isRepatriated} />
+      <FlightActions page={page} />
     </Card>
   );
 });
 
-const Foot = observer(({ page }: CardProps) => {
+const FlightActions = observer(({ page }: CardProps) => {
   const { profile, launchBrowser, updateCallback } = page;
-  if ((profile?.travel?.timeLeft ?? 0) <= approachSeconds) return <ArrivalButton page={page} />;
+  if ((profile?.travel?.timeLeft ?? 0) <= arrivalSeconds) return <ArrivalButton page={page} />;
   return (
     <div className="k-row p-keys">
       <ForeignStockButton launchBrowser={launchBrowser} updateCallback={updateCallback} />
@@ -55,12 +55,12 @@ const Foot = observer(({ page }: CardProps) => {
   );
 });
 
-/** Taps and long presses are swapped here: shortly before the landing players want the whole browser at once. */
+/** Swaps tap and long press: shortly before landing, players want the full browser with a single tap. */
 const ArrivalButton = observer(({ page }: CardProps) => {
   const launch = ({ shortTap }: { shortTap: boolean }) => page.launchBrowser({ url: gameUrl(""), shortTap });
   return (
     <div className="k-row p-keys">
-      <LinkButton launch={({ shortTap }) => launch({ shortTap: !shortTap })} path="" className="k-raised p-arrival">
+      <LinkButton openLink={({ shortTap }) => launch({ shortTap: !shortTap })} path="" className="k-raised p-arrival">
         <Icon path={mdiAirplaneLanding} />
         <span>
           Approaching
@@ -73,16 +73,16 @@ const ArrivalButton = observer(({ page }: CardProps) => {
   );
 });
 
-const Abroad = observer(({ page }: CardProps) => {
+const AbroadCard = observer(({ page }: CardProps) => {
   const { profile, launchBrowser, updateCallback } = page;
   const destination = profile?.travel?.destination ?? "";
   return (
     <Card
       title="Travel"
-      single
+      isSingleRow
       actions={
         <>
-          <LinkButton launch={launchBrowser} path="" className="k-raised">
+          <LinkButton openLink={launchBrowser} path="" className="k-raised">
             <Flag country={destination} />
             <span>
               Visit
@@ -99,15 +99,15 @@ const Abroad = observer(({ page }: CardProps) => {
   );
 });
 
-const AtHome = observer(({ page }: CardProps) => {
+const AtHomeCard = observer(({ page }: CardProps) => {
   const { launchBrowser, updateCallback } = page;
   return (
     <Card
       title="Travel"
-      single
+      isSingleRow
       actions={
         <>
-          <LinkButton launch={launchBrowser} path="travelagency.php" label="Open Travel Agency" className="k-raised">
+          <LinkButton openLink={launchBrowser} path="travelagency.php" label="Open Travel Agency" className="k-raised">
             <Icon path={mdiAirplaneTakeoff} />
             <span>
               Travel
@@ -124,12 +124,12 @@ const AtHome = observer(({ page }: CardProps) => {
   );
 });
 
-/** Who flies off now could miss the faction's crime. */
+/** Warns players at home of an organized crime in the next ten hours, which they would miss by flying off. */
 const CrimeAdvisory = observer(({ page }: CardProps) => {
-  const advisory = page.answer(ownCrime)?.advisory;
-  const [asking, setAsking] = useState(false);
-  const isSoon = useOnClock((now) => advisory !== undefined && advisory.ocTime.getTime() - now < 10 * hourMs);
-  if (!isSoon || !advisory || isDisregarded(advisory)) return null;
+  const advisory = page.getResult(fetchUserCrime)?.advisory;
+  const [isDialogOpen, setIsDialogOpen] = useState(false);
+  const isSoon = useClockValue((now) => advisory !== undefined && advisory.ocTime.getTime() - now < 10 * hourMs);
+  if (!isSoon || !advisory || isCrimeDisregarded(advisory)) return null;
   const { ocTime, ocEventsKnown, ocEventsText, ocStatusText } = advisory;
   if (!ocEventsKnown && !ocStatusText) return null;
   return (
@@ -141,10 +141,12 @@ const CrimeAdvisory = observer(({ page }: CardProps) => {
           size="s"
           path={mdiInformationOutline}
           label="About this crime"
-          onTap={() => setAsking(true)}
+          onTap={() => setIsDialogOpen(true)}
         />
       )}
-      {asking && <DisregardCrimeDialog disregardCallback={() => disregard(ocTime)} onClose={() => setAsking(false)} />}
+      {isDialogOpen && (
+        <DisregardCrimeDialog disregardCallback={() => disregardCrime(ocTime)} onClose={() => setIsDialogOpen(false)} />
+      )}
     </div>
   );
 });

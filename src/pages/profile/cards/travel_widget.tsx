@@ -1,7 +1,7 @@
 import { observer } from "mobx-react-lite";
 import { the } from "../../../config/registry.ts";
-import { home } from "../../../services/places.ts";
-import { flownFrom, landingOf } from "../../../services/travel/flights.ts";
+import { homeCity } from "../../../services/places.ts";
+import { getDepartureCountry, getLandingTime } from "../../../services/travel/flights.ts";
 import { dateAt } from "../../../utils/days.ts";
 import { Flag } from "../../../widgets/travel/flag.tsx";
 import { FlightBar } from "../../../widgets/travel/flight_bar.tsx";
@@ -9,7 +9,7 @@ import { TravelReturnWidget } from "../../../widgets/travel/travel_return.tsx";
 import { AlertButton } from "./alert_button.tsx";
 import type { CardProps } from "./card_props.ts";
 
-/** The flight on its way; nothing for a player on the ground. */
+/** Shows the current flight's progress and arrival time; hidden unless the player is flying. */
 export const TravelWidget = observer(({ page, repatriated = false }: CardProps & { repatriated?: boolean }) => {
   const { profile, launchBrowser } = page;
   const { dedicatedTravelCard } = the("SettingsProvider");
@@ -19,8 +19,11 @@ export const TravelWidget = observer(({ page, repatriated = false }: CardProps &
   return (
     <div className="p-flight-block">
       <div className="k-row">
-        <FlightBar flight={travel} launch={launchBrowser} />
-        <Flag ball={32} country={destination === home ? flownFrom(profile.status?.description ?? "") : destination} />
+        <FlightBar flight={travel} openLink={launchBrowser} />
+        <Flag
+          ball={32}
+          country={destination === homeCity ? getDepartureCountry(profile.status?.description ?? "") : destination}
+        />
         {!dedicatedTravelCard && !repatriated && (
           <span className="k-end">
             <AlertButton event="travel" />
@@ -28,7 +31,7 @@ export const TravelWidget = observer(({ page, repatriated = false }: CardProps &
         )}
       </div>
       <p className="p-arriving">
-        Arriving in {destination} at {page.timeText(dateAt(landingOf(travel)))}
+        Arriving in {destination} at {page.formatTime(dateAt(getLandingTime(travel)))}
       </p>
       <TravelReturnWidget flight={travel} />
     </div>

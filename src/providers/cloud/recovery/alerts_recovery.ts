@@ -3,31 +3,34 @@ import { FirebaseUserModel } from "../../../models/profile/firebase_user_model.t
 import type { CloudFields } from "../../../platform/cloud.ts";
 import { platform } from "../../../platform/platform.ts";
 import { isFailure } from "../../../platform/platform_error.ts";
-import { inTime } from "../../../utils/in_time.ts";
 import { errorText, log } from "../../../utils/log.ts";
+import { withTimeout } from "../../../utils/with_timeout.ts";
 import { firebaseFunctions } from "../firebase_functions.ts";
 import type { RecoveryTrace } from "./recovery_trace.ts";
 
 export interface AlertsRecoveryOutcome {
   clonedAlerts: boolean;
   snapshotRestored: boolean;
-  /** Whose alerts were cloned. */
+  /** Id of the earlier cloud user whose alerts were copied; null: none were copied. */
   sourceUid: string | null;
-  /** The cloud couldn't be reached: there may be alerts all the same. */
-  isAway: boolean;
+  /** Whether the cloud couldn't be reached, so that there may still be alerts to recover. */
+  isCloudUnreachable: boolean;
 }
 
-const lookupMs = 6000;
+const maxLookupMs = 6000;
 
-const isUnreached = (error: unknown) => isFailure(error, "network") || isFailure(error, "timeout");
+const isUnreachableError = (error: unknown) => isFailure(error, "network") || isFailure(error, "timeout");
 
-/** Gives a new cloud user the player's alerts: as this device kept them, else as the cloud knows them by their key. */
+/**
+ * Gives a new cloud user the player's alerts: from this device's copy, or otherwise from the earlier cloud user with
+ * the same API key.
+ */
 export async function tryRecoverAlerts(currentUid: string, trace: RecoveryTrace): Promise<AlertsRecoveryOutcome> {
-  const none = { clonedAlerts: false, snapshotRestored: false, sourceUid: null, isAway: false };
+  const none = { clonedAlerts: false, snapshotRestored: false, sourceUid: null, isCloudUnreachable: false };
   trace.logStep("ALERTS_RECOVERY_START", { currentUid });
   trace.logStep("ALERTS_TRYING_LOCAL_SNAPSHOT");
   const restored = await restoreFromLocalSnapshot().catch((error) => {
-    none.isAway = isUnreached(error);
+    none.isCloudUnreachable = isUnreachableError(error);
     trace.logStep("ALERTS_LOCAL_SNAPSHOT_ERROR", { error: errorText(error) });
     return false;
   });
@@ -42,10 +45,10 @@ export async function tryRecoverAlerts(currentUid: string, trace: RecoveryTrace)
   try {
     const sourceUid = await cloneFromApiKey(apiKey, currentUid);
     trace.logStep("ALERTS_CLONE_RESULT", { hasClonedData: sourceUid !== null, sourceUid: sourceUid ?? "none" });
-    return sourceUid === null ? none : { ...none, clonedAlerts: true, sourceUid, isAway: false };
+    return sourceUid === null ? none : { ...none, clonedAlerts: true, sourceUid, isCloudUnreachable: false };
   } catch (error) {
     trace.logStep("ALERTS_CLONE_ERROR", { error: errorText(error) });
-    return { ...none, isAway: none.isAway || isUnreached(error) };
+    return { ...none, isCloudUnreachable: none.isCloudUnreachable || isUnreachableError(error) };
   }
 }
 
@@ -55,21 +58,24 @@ async function restoreFromLocalSnapshot(): Promise<boolean> {
   return snapshot !== null && documents.applyAlertsFromPayload(FirebaseUserModel.toMap(snapshot));
 }
 
-/** The earlier user whose alerts the new one has now; null: there is none. */
+/**
+ * Copies the alerts of an earlier cloud user with the same API key. Returns that user's id, or null if there is none.
+ */
 async function cloneFromApiKey(apiKey: string, uid: string): Promise<string | null> {
   const lookUp = async () => {
-    // By its key the cloud knows that the new user may have what the earlier one had.
+    // The cloud compares this API key to decide whether the new user may get the earlier user's alerts.
     const own = { apiKey, platform: "android" };
     await platform()
       .cloud.writeDocument("players", uid, own, "merge")
       .catch((error) => {
-        if (isUnreached(error)) throw error;
+        if (isUnreachableError(error)) throw error;
         log(`Auth recovery: Firestore player set error: ${errorText(error)}`);
       });
     return firebaseFunctions.lookupUserByApiKey(apiKey, uid);
   };
-  // Only the question has a limit: alerts that are being written already are waited for, so that the player hears how it ended.
-  const found = await inTime(lookUp(), lookupMs, new Error("The cloud didn't answer in time"));
+  // Only the search has a time limit. Once alerts are being written, the result is awaited, so that the player is told
+  // the right outcome.
+  const found = await withTimeout(lookUp(), maxLookupMs, new Error("The cloud didn't answer in time"));
   const data = found?.data as CloudFields | undefined;
   const sourceUid = String(found?.uid ?? "");
   if (typeof data !== "object" || data === null || sourceUid === "" || sourceUid === uid) return null;

@@ -12,7 +12,7 @@ import { prefs } from "../../../services/prefs.ts";
 import { standIn, type TestApp, testApp } from "../../../testing.ts";
 import { clock, ticker } from "../../../utils/clock.ts";
 import { runFlags } from "../../../utils/run_flags.ts";
-import { hearToasts } from "../../../utils/testing.ts";
+import { recordToasts } from "../../../utils/testing.ts";
 import { ApiCallsV1 } from "../../api/api_calls_v1.ts";
 
 const apiKey = "KuvoLocalPlayer1";
@@ -22,7 +22,7 @@ let app: TestApp;
 let toasts: string[];
 const gate = vi.spyOn(DialogQueue, "completeAuthGate");
 
-/** The app as it comes up on the same device. */
+/** Restarts the app on the same device. */
 async function open() {
   await app?.end();
   app = await testApp({ game: cloud.game, folder: cloud.folder });
@@ -41,15 +41,15 @@ async function alertsInCloud(): Promise<CloudFields | null> {
   return user && app.cloud.readDocument("players", user.uid);
 }
 
-/** The player waits; whatever a second brings has the time that it takes. */
+/** Lets this many seconds pass, with a short real pause after each for the work that it triggers. */
 async function pass(seconds: number) {
   for (let n = 0; n < seconds; n++) {
     clock.step(1000);
-    ticker.beat();
+    ticker.tick();
     await new Promise((done) => setTimeout(done, 5));
   }
 }
-/** Waits until the recovery is there, and as long as it takes the player to be in the app. */
+/** Waits for the recovery screen. Returns after how many seconds the player is let into the app. */
 async function secondsInFront(): Promise<number> {
   const recovery = the("AuthRecovery");
   await vi.waitFor(() => expect(recovery.view).toBe("waiting"));
@@ -57,14 +57,15 @@ async function secondsInFront(): Promise<number> {
   while (recovery.view === "waiting" && seconds < 60) {
     await pass(1);
     seconds++;
-    // A new user is made by now, and the cloud takes its own time.
-    if (recovery.isCreating) await vi.waitFor(() => expect(recovery.isCreating).toBe(false)).catch(() => undefined);
+    // A new cloud user is being created, which takes real time.
+    if (recovery.isCreatingUser)
+      await vi.waitFor(() => expect(recovery.isCreatingUser).toBe(false)).catch(() => undefined);
   }
   return seconds;
 }
 
 beforeEach(async () => {
-  toasts = hearToasts(({ text }) => text);
+  toasts = recordToasts(({ text }) => text);
   cloud = await startCloud();
   await open();
   await app.cloud.signInAnonymously();
@@ -78,9 +79,9 @@ afterEach(async () => {
 
 test.each([
   ["from this device", async () => undefined, true, []],
-  ["from the cloud, when this device forgot them", forgetAlerts, true, []],
+  ["from the cloud if this device has no copy", forgetAlerts, true, []],
   [
-    "or the player is told to set them",
+    "or tells the player to set them again",
     async () => {
       await forgetAlerts();
       await the("FirestoreHelper").deleteUserProfile();
@@ -88,7 +89,7 @@ test.each([
     undefined,
     [expect.stringContaining("Please reconfigure them in the Alerts section")],
   ],
-])("whoever has lost their cloud user has their alerts back after eight seconds: %s", async (_, before, on, told) => {
+])("recovers the alerts of a lost cloud user within eight seconds: %s", async (_, before, on, told) => {
   const former = await app.cloud.currentUser();
   const address = await app.push.token();
   await before();
@@ -101,12 +102,12 @@ test.each([
   expect(toasts).toEqual(told);
   expect(gate).toHaveBeenCalled();
   expect(await prefs.getAlertsToRecover()).toBe(false);
-  // Else all that the former user's document still brings would come twice.
+  // Otherwise everything that the earlier user's document still triggers would arrive twice.
   await vi.waitFor(async () => expect(await alertsInCloud()).toMatchObject({ apiKey, token: await app.push.token() }));
   expect(await cloud.state.push(address!, {})).toBe(false);
 });
 
-test("after the import of a backup a notice says that the alerts are gone", async () => {
+test("shows a dialog instead of a toast if the alerts are lost after the import of a backup", async () => {
   await forgetAlerts();
   await the("FirestoreHelper").deleteUserProfile();
   await loseUser();
@@ -119,7 +120,7 @@ test("after the import of a backup a notice says that the alerts are gone", asyn
   expect(toasts).toEqual([]);
 });
 
-test("whoever takes their key out leaves nothing in the cloud, not even of a user that was lost", async () => {
+test("deletes all of the player's documents with the API key, including that of a lost cloud user", async () => {
   await loseUser();
   await the("AuthRecovery").resumed();
   await vi.waitFor(async () => expect((await alertsInCloud())?.token).toBe(await app.push.token()));
@@ -129,7 +130,7 @@ test("whoever takes their key out leaves nothing in the cloud, not even of a use
   expect(await app.cloud.currentUser()).toBeNull();
 });
 
-test("nothing stands in front of a player whose user is there, nor of one without a cloud", async () => {
+test("never covers the app if the cloud user exists or the cloud is switched off", async () => {
   const recovery = the("AuthRecovery");
   const views: unknown[] = [];
   const stop = autorun(() => views.push(recovery.view));
@@ -145,7 +146,7 @@ test("nothing stands in front of a player whose user is there, nor of one withou
   expect(signIn).not.toHaveBeenCalled();
 });
 
-test("a former user that comes up late is kept, and no other one is made", async () => {
+test("keeps an earlier cloud user who appears late, and creates no new one", async () => {
   const former = await app.cloud.currentUser();
   const { currentUser } = app.cloud;
   app.cloud.currentUser = async () => null;
@@ -160,7 +161,7 @@ test("a former user that comes up late is kept, and no other one is made", async
   expect(signIn).not.toHaveBeenCalled();
 });
 
-test("a page that shows alerts has them back at once, and the start that follows finds the user there", async () => {
+test("recovers the alerts for a page that needs them, and doesn't repeat that at the app's start", async () => {
   await loseUser();
   const signIn = vi.spyOn(app.cloud, "signInAnonymously");
   const recovery = the("AuthRecovery");
@@ -169,7 +170,7 @@ test("a page that shows alerts has them back at once, and the start that follows
   expect((await alertsInCloud())?.energyNotification).toBe(true);
 });
 
-test("whoever looks at alerts right after entering their key sees them once the cloud knows them", async () => {
+test("shows the alerts once the cloud user exists if the player opens them right after entering the API key", async () => {
   await forgetAlerts();
   await the("FirestoreHelper").deleteUserProfile();
   await loseUser();
@@ -179,16 +180,16 @@ test("whoever looks at alerts right after entering their key sees them once the 
   const signedIn = the("AuthRecovery").signIn();
   const alerts = the("FirestoreHelper");
   const faults: unknown[] = [];
-  const stop = autorun(() => faults.push(alerts.fault));
+  const stop = autorun(() => faults.push(alerts.loadError));
   const shown = alerts.refresh();
-  await vi.waitFor(() => expect(the("AuthRecovery").isCreating).toBe(true));
+  await vi.waitFor(() => expect(the("AuthRecovery").isCreatingUser).toBe(true));
   answer.resolve();
   await Promise.all([signedIn, shown]);
   stop();
-  expect([alerts.isRead, faults]).toEqual([true, [null]]);
+  expect([alerts.isFromCloud, faults]).toEqual([true, [null]]);
 });
 
-test("whoever takes another player's place sees none of their alerts while a slow cloud still deletes these", async () => {
+test("never shows one player's alerts to the next while a slow cloud deletes them", async () => {
   const { deleteDocument, signOut } = app.cloud;
   const slow = Promise.withResolvers<void>();
   app.cloud.deleteDocument = (...which) => slow.promise.then(() => deleteDocument(...which));
@@ -203,9 +204,9 @@ test("whoever takes another player's place sees none of their alerts while a slo
   expect(alerts.user?.energyNotification).toBe(false);
 });
 
-test("without a way to the cloud the player is told, and the next return to the app brings the alerts back", async () => {
+test("tells the player if the cloud can't be reached, and recovers the alerts at their next return", async () => {
   await loseUser();
-  cloud.before = (_, response) => !!response.destroy();
+  cloud.interceptRequest = (_, response) => !!response.destroy();
   const recovery = the("AuthRecovery");
   const done = recovery.startAuthRecovery();
   expect(await secondsInFront()).toBe(8);
@@ -213,7 +214,7 @@ test("without a way to the cloud the player is told, and the next return to the 
   expect([recovery.view, gate.mock.calls.length]).toEqual(["timedOut", 0]);
   recovery.acknowledge();
   expect([recovery.view, gate.mock.calls.length]).toEqual([null, 1]);
-  cloud.before = undefined;
+  cloud.interceptRequest = undefined;
   await recovery.resumed();
   expect((await alertsInCloud())?.energyNotification).toBe(true);
   expect(toasts).toEqual([]);
@@ -228,46 +229,46 @@ test.each([
     async () => undefined,
     () => the("FirestoreHelper").subscribeToLifeNotification(true),
   ],
-])("a network that goes just after the new user was made costs nobody their alerts: %s", async (_, before, then) => {
+])("recovers the alerts later if the network fails after the new user was created: %s", async (_, before, then) => {
   await before();
   await loseUser();
   const { signInAnonymously } = app.cloud;
   app.cloud.signInAnonymously = async () => {
     const user = await signInAnonymously();
-    cloud.before = (_, response) => !!response.destroy();
+    cloud.interceptRequest = (_, response) => !!response.destroy();
     return user;
   };
   const recovery = the("AuthRecovery");
   await recovery.resumed();
   expect([toasts, await prefs.getAlertsToRecover()]).toEqual([[], true]);
   Object.assign(app.cloud, { signInAnonymously });
-  cloud.before = undefined;
+  cloud.interceptRequest = undefined;
   await then();
   expect((await alertsInCloud())?.energyNotification).toBe(true);
   expect([toasts, await prefs.getAlertsToRecover()]).toEqual([[], false]);
 });
 
 test.each(["startAuthRecovery", "resumed"] as const)(
-  "a new player whom the cloud takes only later, at %s, neither waits nor hears of lost alerts",
+  "neither makes a new player wait nor reports lost alerts if the cloud was unreachable before %s",
   async (then) => {
     await the("FirestoreHelper").deleteUserProfile();
     await loseUser();
-    cloud.before = (_, response) => !!response.destroy();
+    cloud.interceptRequest = (_, response) => !!response.destroy();
     await the("AuthRecovery").signIn();
-    cloud.before = undefined;
+    cloud.interceptRequest = undefined;
     await open();
     await the("AuthRecovery")[then]();
     expect([await app.cloud.currentUser(), toasts]).toEqual([{ uid: expect.any(String) }, []]);
   },
 );
 
-test("whoever loads the app anew right after entering their key neither waits nor hears of lost alerts", async () => {
+test("neither makes a new player wait nor reports lost alerts if the app is reloaded right after the API key was entered", async () => {
   await forgetAlerts();
   await the("UserController").removeKey();
   await app.end();
   app = await testApp({ plays: true, folder: cloud.folder });
-  // The former player is still being taken out of everything.
-  the("UserController").left = new Promise(() => undefined);
+  // The previous player's sign-out is still running.
+  the("UserController").previousPlayerSignedOut = new Promise(() => undefined);
   void new SettingsPageState().getApiDetails(app.game.key, true);
   await vi.waitFor(() => expect(the("UserController").isApiKeyValid).toBe(true));
   await open();
@@ -275,11 +276,11 @@ test("whoever loads the app anew right after entering their key neither waits no
   expect([await app.cloud.currentUser(), toasts]).toEqual([{ uid: expect.any(String) }, []]);
 });
 
-test("nor does another player who takes the place of one whom the cloud knows", async () => {
+test("neither makes a player wait nor reports lost alerts after they have replaced another player", async () => {
   const other = { ...profile, playerId: 2, userApiKey: "KuvoLocalPlayer2" };
   const asked = vi.spyOn(ApiCallsV1, "getOwnProfileBasic").mockResolvedValue(other);
   onTestFinished(() => asked.mockRestore());
-  // The page ends while the former player is still being taken out of everything.
+  // The page closes while the previous player's sign-out is still running.
   app.cloud.signOut = () => new Promise(() => undefined);
   void new SettingsPageState().getApiDetails(other.userApiKey, true);
   await vi.waitFor(() => expect(the("UserController").playerId).toBe(2));
@@ -292,7 +293,7 @@ test("nor does another player who takes the place of one whom the cloud knows", 
   expect([await app.cloud.currentUser(), toasts]).toEqual([{ uid: expect.any(String) }, []]);
 });
 
-test("a page that ends just when the cloud knows a new player leaves nothing to recover", async () => {
+test("leaves nothing to recover if the page closes just when the cloud knows a new player", async () => {
   await forgetAlerts();
   await the("FirestoreHelper").deleteUserProfile();
   await loseUser();
@@ -311,7 +312,7 @@ test("a page that ends just when the cloud knows a new player leaves nothing to 
   expect([await app.cloud.currentUser(), toasts]).toEqual([{ uid: expect.any(String) }, []]);
 });
 
-test("a cloud that hangs keeps nobody longer than fifteen seconds; how it ended is told later", async () => {
+test("lets the player into the app after 15 s without a response, and reports the outcome later", async () => {
   await loseUser();
   const answer = Promise.withResolvers<null>();
   standIn("AuthService", { signInAnon: () => answer.promise });
@@ -319,7 +320,7 @@ test("a cloud that hangs keeps nobody longer than fifteen seconds; how it ended 
   const done = recovery.startAuthRecovery();
   await vi.waitFor(() => expect(recovery.view).toBe("waiting"));
   await pass(14);
-  expect([recovery.view, recovery.remaining]).toEqual(["waiting", 1]);
+  expect([recovery.view, recovery.remainingSeconds]).toEqual(["waiting", 1]);
   await pass(1);
   expect([recovery.view, gate.mock.calls.length]).toEqual([null, 1]);
   answer.resolve(null);
@@ -327,7 +328,7 @@ test("a cloud that hangs keeps nobody longer than fifteen seconds; how it ended 
   expect([recovery.view, toasts]).toEqual([null, [expect.stringContaining("aren't in sync")]]);
 });
 
-test("a page that is closed before the new user has the alerts goes on at its next start", async () => {
+test("continues at the next start if the page closes before the new cloud user has the alerts", async () => {
   await loseUser();
   standIn("FirestoreHelper", { setUID: () => undefined, loadLocalSnapshot: () => new Promise(() => undefined) });
   void the("AuthRecovery").startAuthRecovery();
@@ -341,7 +342,7 @@ test("a page that is closed before the new user has the alerts goes on at its ne
   expect((await alertsInCloud())?.energyNotification).toBe(true);
 });
 
-test("what the player switches while lost alerts come back holds, and the others are back", async () => {
+test("keeps the player's changes that are made during a recovery, and recovers all other alerts", async () => {
   await the("FirestoreHelper").addToEventsFilter("racing");
   await forgetAlerts();
   await loseUser();
@@ -351,8 +352,8 @@ test("what the player switches while lost alerts come back holds, and the others
   app.cloud.call = async (...sent) => {
     const found = await call(...sent);
     taps.push(alerts.subscribeToEnergyNotification(false), alerts.addToEventsFilter("crimes"));
-    // Whatever could leave by now has left.
-    await app.cloud.readDocument("players", await alerts.ownId());
+    // All requests that don't have to wait have been sent by now.
+    await app.cloud.readDocument("players", await alerts.getUserId());
     return found;
   };
   await the("AuthRecovery").resumed();
@@ -360,7 +361,7 @@ test("what the player switches while lost alerts come back holds, and the others
   expect(await alertsInCloud()).toMatchObject({ energyNotification: false, eventsFilter: ["racing", "crimes"] });
 });
 
-test("it holds also when the page ends before they are back", async () => {
+test("keeps such changes even if the page closes before the alerts are recovered", async () => {
   const leaving: (() => void)[] = [];
   vi.stubGlobal("addEventListener", (_: string, run: () => void) => leaving.push(run));
   onTestFinished(() => void vi.unstubAllGlobals());
@@ -382,7 +383,7 @@ test("it holds also when the page ends before they are back", async () => {
   expect(await alertsInCloud()).toMatchObject({ energyNotification: false, lifeNotification: true });
 });
 
-test("what is found for a player who has taken their key out meanwhile is written nowhere", async () => {
+test("discards recovered alerts if another player has signed in meanwhile", async () => {
   await forgetAlerts();
   await loseUser();
   const { call } = app.cloud;

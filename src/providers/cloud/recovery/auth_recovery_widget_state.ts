@@ -14,13 +14,13 @@ import { unawaited } from "../../../utils/unawaited.ts";
 import { tryRecoverAlerts } from "./alerts_recovery.ts";
 import { RecoveryTrace } from "./recovery_trace.ts";
 
-const longestWait = 15;
-/** So many seconds before its end a new user is made. */
-const finalWindow = 7;
-/** In seconds: the earlier user may be there a little later than the app. */
-const retryWaits = [2, 3, 3];
+const maxWaitSeconds = 15;
+/** A new cloud user is created at the latest this many seconds before the end of the wait. */
+const finalCreationSeconds = 7;
+/** Seconds between attempts to find the earlier cloud user, who may be available slightly later than the app. */
+const retryDelaysSeconds = [2, 3, 3];
 
-const notRecovered = `There was an issues recovering your user preferences from the server.
+const alertsLostMessage = `There was an issues recovering your user preferences from the server.
 
 This might happen if your device lost or tried to restore data from a backup.
 
@@ -28,86 +28,97 @@ Zendra Kuvo managed to recover your user, but Alerts (automatic notifications) c
 
 Please reconfigure them in the Alerts section.`;
 
-const notSignedIn =
+const cloudUnreachableMessage =
   "The cloud doesn't answer, so your alerts aren't in sync. Zendra Kuvo tries again when you come back to it.";
 
 /**
- * The former user's document can't be deleted any more. The cloud would go on sending by it, too, and everything would
- * come twice: what it sends to the old address comes to nobody.
+ * Replaces this device's push token. The earlier user's document still contains the old token and can't be deleted any
+ * more, so every notification would otherwise arrive twice.
  */
-async function renewAddress() {
+async function renewPushToken() {
   await platform().push.deleteToken();
-  await Promise.all([find("DrawerPageState")?.tellCloud(), find("SendbirdController")?.register()]);
+  await Promise.all([find("DrawerPageState")?.reportUseToCloud(), find("SendbirdController")?.register()]);
 }
 
 /**
- * Sees to it that whoever has a key has a cloud user, by whom the alert server knows them. One who has lost theirs waits
- * in front of the app while it is looked for; then a new one gets the alerts of the former one.
+ * Makes sure that a player with an API key has a cloud user, by whom the alert server knows them. A player who has lost
+ * their cloud user waits in front of the app while that user is searched for; otherwise a new user gets the earlier
+ * one's alerts. Only this class creates cloud users. Creating one takes a moment: code that needs the cloud user waits
+ * for `userReady`, and data that only cloud users may read is read by `readAsUser`.
  */
 export class AuthRecoveryWidgetState {
-  /** What lies over the app. */
+  /** The recovery screen that covers the app. Null: the app is free. */
   view: "waiting" | "timedOut" | null = null;
-  /** Seconds until the player is in the app at the latest. */
-  remaining = longestWait;
-  isCreating = false;
-  /** The cloud went away before the new user had their alerts: what the player changes waits until these are back. */
+  /** Seconds until the player is let into the app at the latest. */
+  remainingSeconds = maxWaitSeconds;
+  isCreatingUser = false;
+  /**
+   * Whether the cloud became unreachable before the new user had their alerts. The player's changes wait until the
+   * alerts are recovered.
+   */
   lacksAlerts = false;
-  private _running: Promise<void> | undefined;
+  private _runningRecovery: Promise<void> | undefined;
 
   constructor() {
-    makeAutoObservable<this, "_running">(this, { _running: false }, { autoBind: true });
+    makeAutoObservable<this, "_runningRecovery">(this, { _runningRecovery: false }, { autoBind: true });
   }
 
-  /** At the start of the app. Completes once all is done; the player may be in the app before. */
+  /**
+   * Runs when the app starts. Resolves once the recovery is done, which may be after the player has been let into the
+   * app.
+   */
   startAuthRecovery(): Promise<void> {
     return this._run(async (trace) => {
-      const missing = await this._whatIsMissing(trace);
+      const missing = await this._findWhatIsMissing(trace);
       if (!missing) return;
-      // Whoever has only just entered their key has nothing to wait for.
+      // A player who has only just entered their API key has no lost alerts to wait for.
       if (await prefs.getNewToCloud()) await this._createAnonymousUserAndRecover(trace);
-      else await this._recoverInSight(missing, trace);
+      else await this._recoverWhilePlayerWaits(missing, trace);
     });
   }
 
-  /** Without a network at the start there may be no cloud user yet. The player isn't kept from what they came for. */
+  /**
+   * Runs when the player returns to the app, as there may be no cloud user yet if the network was missing at start-up.
+   * Doesn't cover the app.
+   */
   async resumed() {
     if (this.view === "timedOut") return;
-    await (this._running ??
+    await (this._runningRecovery ??
       this._run(async (trace) => {
-        if (await this._whatIsMissing(trace)) await this._createAnonymousUserAndRecover(trace);
+        if (await this._findWhatIsMissing(trace)) await this._createAnonymousUserAndRecover(trace);
       }));
   }
 
   /**
-   * For whoever needs the cloud: completes once it knows the player and has their alerts, or can't be reached. Right after
-   * the key was entered, that takes a while.
+   * Resolves once the cloud user exists and has the player's alerts, or the cloud can't be reached. This takes a while
+   * after the API key was entered.
    */
   async userReady() {
-    // Until then the cloud's user is still the last player's.
-    await the("UserController").left;
+    // Until then the cloud user still belongs to the previous player.
+    await the("UserController").previousPlayerSignedOut;
     const [user, isRecovering] = await Promise.all([the("AuthService").getUID(), prefs.getAlertsToRecover()]);
     if (!user || isRecovering) await this.resumed();
   }
 
-  /** The player has just entered their key. Whoever has no alerts yet needs none back. */
+  /** Creates a cloud user after the player has entered their API key. A new player has no alerts to recover. */
   signIn(): Promise<void> {
     return this._run(async (trace) => {
-      const user = await this._currentUser(trace);
+      const user = await this._getCurrentUser(trace);
       const isRecovering = await prefs.getAlertsToRecover();
-      // It stays known if the cloud takes them only later, or the page ends before.
+      // Stored, so that this is still known if the cloud can't be reached now or the page closes.
       await prefs.setNewToCloud(!user && !isRecovering);
       if (!user || isRecovering) await this._createAnonymousUserAndRecover(trace);
     });
   }
 
-  /** The player has read that there is no user. */
+  /** Lets the player into the app after they have read that there is no cloud user. */
   acknowledge() {
-    this._letIn();
+    this._openApp();
   }
 
-  /** One after the other: a page that shows alerts may ask for the user before the app's start does. */
+  /** Runs one recovery after the other: a page that shows alerts may start one before the app's start does. */
   private _run(work: (trace: RecoveryTrace) => Promise<void>): Promise<void> {
-    const before = this._running;
+    const before = this._runningRecovery;
     const run = async () => {
       await before;
       try {
@@ -115,29 +126,32 @@ export class AuthRecoveryWidgetState {
       } catch (error) {
         log(`Auth recovery: ${errorText(error)}`);
       } finally {
-        if (this.view !== "timedOut") this._letIn();
-        if (this._running === running) this._running = undefined;
+        if (this.view !== "timedOut") this._openApp();
+        if (this._runningRecovery === running) this._runningRecovery = undefined;
       }
     };
     const running = run();
-    this._running = running;
+    this._runningRecovery = running;
     return running;
   }
 
   private _show(view: this["view"]) {
     this.view = view;
   }
-  private _letIn() {
+  private _openApp() {
     this._show(null);
     DialogQueue.completeAuthGate();
   }
 
-  /** "alerts": a new user was made, but the page ended before it had the alerts of the former one. */
-  private async _whatIsMissing(trace: RecoveryTrace): Promise<"user" | "alerts" | null> {
+  /**
+   * Returns "user" without a cloud user, and "alerts" if a new user was created but the page closed before the alerts
+   * were recovered. Null: nothing is missing.
+   */
+  private async _findWhatIsMissing(trace: RecoveryTrace): Promise<"user" | "alerts" | null> {
     const player = the("UserController");
     trace.logStep("START", { appUpdated: runFlags.appUpdatedThisRun, platform: "Android" });
-    // What still goes on for a former player would take the new identity with it.
-    await player.left;
+    // The sign-out of a previous player, if still running, would delete the new cloud user as well.
+    await player.previousPlayerSignedOut;
     trace.apiKeyState = player.isApiKeyValid ? "valid" : "empty";
     trace.logStep("API_KEY_STATE", { state: trace.apiKeyState });
     if (!(await prefs.getAuthRecoveryEnabledRC())) {
@@ -155,19 +169,19 @@ export class AuthRecoveryWidgetState {
       trace.logStep("FIREBASE_INIT_ERROR", { error: errorText(error) });
       if (isFailure(error, "notConfigured")) return null;
     }
-    const user = await this._currentUser(trace);
+    const user = await this._getCurrentUser(trace);
     trace.initialUserState = user ? "present" : "null";
     trace.logStep("INITIAL_USER_CHECK", { state: trace.initialUserState, uid: user?.uid ?? "none" });
     if (!user) return "user";
     if (await prefs.getAlertsToRecover()) return "alerts";
     if (await prefs.getNewToCloud()) await prefs.setNewToCloud(false);
     trace.logStep("USER_FOUND_IMMEDIATE", { uid: user.uid });
-    this._take(user);
-    this._tellRestored("immediate", trace);
+    this._useUser(user);
+    this._reportRestoredUser("immediate", trace);
     return null;
   }
 
-  private async _currentUser(trace: RecoveryTrace): Promise<CloudUser | null> {
+  private async _getCurrentUser(trace: RecoveryTrace): Promise<CloudUser | null> {
     try {
       return await platform().cloud.currentUser();
     } catch (error) {
@@ -176,16 +190,16 @@ export class AuthRecoveryWidgetState {
     }
   }
 
-  private _take({ uid }: CloudUser) {
+  private _useUser({ uid }: CloudUser) {
     the("FirestoreHelper").setUID(uid);
   }
 
-  private _tellRestored(method: string, trace: RecoveryTrace, more: Record<string, number> = {}) {
+  private _reportRestoredUser(method: string, trace: RecoveryTrace, more: Record<string, number> = {}) {
     const facts = { success: "true", platform: "Android", app_updated: String(runFlags.appUpdatedThisRun) };
     analytics.event("auth_restoration_success", { method, time_ms: trace.elapsedMs, ...more, ...facts });
   }
 
-  private async _recoverInSight(missing: "user" | "alerts", trace: RecoveryTrace) {
+  private async _recoverWhilePlayerWaits(missing: "user" | "alerts", trace: RecoveryTrace) {
     const over = new AbortController();
     const finalRecovery = new AbortController();
     this._show("waiting");
@@ -193,29 +207,32 @@ export class AuthRecoveryWidgetState {
     try {
       const isFound = missing === "user" && (await this._retryUserRecovery(finalRecovery.signal, trace));
       if (isFound || (await this._createAnonymousUserAndRecover(trace))) return;
-      // Whoever is in the app by now isn't taken out of it again.
+      // A player who is already in the app sees a toast instead of the recovery screen.
       if (this.view === "waiting") this._show("timedOut");
-      else showToast({ text: notSignedIn, color: toastColors.orange, seconds: 10 });
+      else showToast({ text: cloudUnreachableMessage, color: toastColors.orange, seconds: 10 });
     } finally {
       over.abort();
     }
   }
 
-  /** At its end the player is let in, whatever is still under way: its outcome is told later. */
+  /**
+   * Counts down the time that the player waits, and then lets them into the app. The recovery continues if it isn't
+   * done yet.
+   */
   private async _countDown(finalRecovery: AbortController, over: AbortSignal) {
-    for (let seconds = longestWait; seconds > 0; seconds--) {
+    for (let seconds = maxWaitSeconds; seconds > 0; seconds--) {
       this._setRemaining(seconds);
-      if (seconds === finalWindow) finalRecovery.abort();
+      if (seconds === finalCreationSeconds) finalRecovery.abort();
       await pause(1, over);
       if (over.aborted) return;
     }
-    this._letIn();
+    this._openApp();
   }
   private _setRemaining(seconds: number) {
-    this.remaining = seconds;
+    this.remainingSeconds = seconds;
   }
 
-  /** Whether the user whom the player had before has come up. */
+  /** Waits for the cloud user whom the player had before. Returns whether that user was found. */
   private async _retryUserRecovery(finalRecovery: AbortSignal, trace: RecoveryTrace): Promise<boolean> {
     trace.logStep("RETRY_LOOP_START");
     const told = new AbortController();
@@ -225,19 +242,19 @@ export class AuthRecoveryWidgetState {
     });
     const soonest = AbortSignal.any([finalRecovery, told.signal]);
     try {
-      for (const [n, delay] of retryWaits.entries()) {
+      for (const [n, delay] of retryDelaysSeconds.entries()) {
         const attempt = n + 1;
         trace.logStep("RETRY_WAIT_START", { attempt, delay });
         await pause(delay, soonest);
-        const user = await this._currentUser(trace);
+        const user = await this._getCurrentUser(trace);
         trace.logStep("RETRY_USER_CHECK", { attempt, userState: user ? "present" : "null", uid: user?.uid ?? "none" });
         if (!user) continue;
         trace.logStep("RETRY_USER_RECOVERED", { attempt, uid: user.uid });
-        this._tellRestored("retry_exponential_backoff", trace, { attempt });
+        this._reportRestoredUser("retry_exponential_backoff", trace, { attempt });
         this._finalizeOriginalUser(user, trace);
         return true;
       }
-      trace.logStep("RETRY_EXHAUSTED_CREATING_ANON", { totalAttempts: retryWaits.length });
+      trace.logStep("RETRY_EXHAUSTED_CREATING_ANON", { totalAttempts: retryDelaysSeconds.length });
       return false;
     } finally {
       stop();
@@ -247,7 +264,7 @@ export class AuthRecoveryWidgetState {
   private _finalizeOriginalUser(user: CloudUser, trace: RecoveryTrace) {
     trace.logStep("FINALIZE_ORIGINAL_USER", { uid: user.uid });
     trace.isOriginalUser = true;
-    this._take(user);
+    this._useUser(user);
     the("SettingsProvider").updateLastUsed(0);
     trace.stop();
     trace.logStep("ORIGINAL_USER_FINALIZED", { totalTimeMs: trace.elapsedMs });
@@ -255,13 +272,16 @@ export class AuthRecoveryWidgetState {
   }
 
   private _setCreating(isCreating: boolean) {
-    this.isCreating = isCreating;
+    this.isCreatingUser = isCreating;
   }
-  private _setLacking(lacksAlerts: boolean) {
+  private _setLacksAlerts(lacksAlerts: boolean) {
     this.lacksAlerts = lacksAlerts;
   }
 
-  /** False: there is no user, or the cloud went away before they had their alerts. */
+  /**
+   * Creates a cloud user and recovers the alerts. Returns false if there is still no user or the cloud became
+   * unreachable before the alerts were recovered.
+   */
   private async _createAnonymousUserAndRecover(trace: RecoveryTrace): Promise<boolean> {
     trace.logStep("ANON_CREATION_START");
     this._setCreating(true);
@@ -270,7 +290,8 @@ export class AuthRecoveryWidgetState {
     const retries = isAppUpdate ? 5 : 3;
     const results = { restoredUser: false, clonedAlerts: false, snapshotRestored: false, sourceUid: null, retries };
     try {
-      // The page may be gone before the new user has the alerts, and the next start would take it for the former one.
+      // Stored before the user is created: if the page closes before the alerts are recovered, the next start must not
+      // mistake the new user for the earlier one.
       await prefs.setAlertsToRecover(true);
       const user = await the("AuthService").signInAnon({ isAppUpdate, maxRetries: retries });
       trace.logStep("ANON_SIGN_IN_RESULT", { success: user !== null, uid: user?.uid ?? "none", retries });
@@ -282,27 +303,29 @@ export class AuthRecoveryWidgetState {
       const isOver = () => the("UserController").apiKey !== apiKey;
       if (isOver()) return true;
       trace.logStep("ANON_FINALIZING_NEW_USER", { uid: user.uid });
-      this._take(user);
-      // The cloud doesn't know who plays behind it, and the page may be loaded anew before it hears of that.
+      this._useUser(user);
+      // Forces an upload of the player's data, which the new user's document lacks. Stored, so that a reload doesn't
+      // prevent the upload.
       the("SettingsProvider").updateLastUsed(0);
-      const { isAway, ...alerts } = await tryRecoverAlerts(user.uid, trace);
+      const { isCloudUnreachable, ...alerts } = await tryRecoverAlerts(user.uid, trace);
       if (isOver()) return true;
-      this._setLacking(isAway);
-      if (isAway) {
+      this._setLacksAlerts(isCloudUnreachable);
+      if (isCloudUnreachable) {
         trace.logResults({ ...results, restoredUser: true, timedOut: this.view === null, error: "cloud_away" });
         return false;
       }
       const tells = !(await prefs.getNewToCloud());
-      // Last: should the page end in between, the next start doesn't take a new player for one who has lost their alerts.
+      // Cleared in this order: if the page closes in between, the next start doesn't mistake a new player for one who
+      // has lost their alerts.
       await prefs.setAlertsToRecover(false);
       await prefs.setNewToCloud(false);
       const isRestored = alerts.clonedAlerts || alerts.snapshotRestored;
       if (!isRestored && tells && runFlags.justImportedFromLocalBackup) {
-        unawaited(the("Navigation").ask("PrefsLocalAfterImportDialog", {}), "after import");
+        unawaited(the("Navigation").openDialog("PrefsLocalAfterImportDialog", {}), "after import");
       } else if (!isRestored && tells) {
-        showToast({ text: notRecovered, color: toastColors.orange, seconds: 10, closesOnTap: false });
+        showToast({ text: alertsLostMessage, color: toastColors.orange, seconds: 10, closesOnTap: false });
       }
-      if (isRestored || tells) unawaited(renewAddress(), "push address");
+      if (isRestored || tells) unawaited(renewPushToken(), "push address");
       const error = isRestored ? undefined : "alerts_not_recovered";
       trace.logResults({ ...results, ...alerts, restoredUser: true, timedOut: this.view === null, error });
       return true;

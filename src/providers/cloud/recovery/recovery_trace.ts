@@ -4,23 +4,23 @@ import { log } from "../../../utils/log.ts";
 import { runFlags } from "../../../utils/run_flags.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 
-/** How a recovery ended. */
+/** The outcome of a recovery. */
 export interface RecoveryResults {
   restoredUser: boolean;
   clonedAlerts: boolean;
   snapshotRestored: boolean;
-  /** Whose alerts were cloned. */
+  /** Id of the earlier cloud user whose alerts were copied; null: none were copied. */
   sourceUid: string | null;
   retries: number;
   timedOut: boolean;
   error?: string;
 }
 
-const mostSent = 50;
+const maxSentLines = 50;
 
-/** What one recovery did, step by step, and how it ended: a player's lost alerts can't be explained otherwise. */
+/** Logs every step of one recovery and its outcome. Lost alerts couldn't be explained without this log. */
 export class RecoveryTrace {
-  /** The user is the one that the player had before. */
+  /** Whether the cloud user is the one whom the player had before. */
   isOriginalUser = false;
   initialUserState = "unknown";
   apiKeyState = "unknown";
@@ -28,7 +28,7 @@ export class RecoveryTrace {
   private readonly _lines: string[] = [];
   private readonly _startedAt = performance.now();
   private _totalMs: number | undefined;
-  private _sent: Promise<void> = Promise.resolve();
+  private _lastReport: Promise<void> = Promise.resolve();
 
   get elapsedMs() {
     return this._totalMs ?? Math.round(performance.now() - this._startedAt);
@@ -77,7 +77,7 @@ export class RecoveryTrace {
     this._report(
       success ? "auth_recovery_fallback_success" : (failure ?? "auth_recovery_failed"),
       `Auth recovery ${success ? "success" : "failed"} via ${recoverySource}`,
-      linesOf({ ...facts, isOriginalUser, totalTimeMs, initialUserState, apiKeyState }),
+      toLogLines({ ...facts, isOriginalUser, totalTimeMs, initialUserState, apiKeyState }),
     );
   }
 
@@ -87,17 +87,21 @@ export class RecoveryTrace {
     const facts = { outcome, recoverySource, platform: "Android", appUpdated, totalSteps: this._lines.length };
     this._report(`auth_recovery_trace_${outcome}`, "Auth recovery trace", [
       `AUTH_RECOVERY_TRACE: outcome=${outcome}`,
-      ...this._lines.slice(-mostSent),
-      ...linesOf({ ...facts, totalTimeMs, initialUserState, apiKeyState, isOriginalUser, authStateChangesCount }),
+      ...this._lines.slice(-maxSentLines),
+      ...toLogLines({ ...facts, totalTimeMs, initialUserState, apiKeyState, isOriginalUser, authStateChangesCount }),
     ]);
   }
 
-  /** One after the other: each report takes the lines that came before it along. */
+  /**
+   * Sends crash reports one after the other. Each one includes the log lines before it, which parallel reports would
+   * mix up.
+   */
   private _report(error: string, reason: string, lines: string[]) {
     const stack = new Error(error).stack ?? "";
-    this._sent = this._sent.then(() => reportWithLines(error, stack, lines, reason));
-    unawaited(this._sent, "crash report");
+    this._lastReport = this._lastReport.then(() => reportWithLines(error, stack, lines, reason));
+    unawaited(this._lastReport, "crash report");
   }
 }
 
-const linesOf = (facts: Record<string, unknown>) => Object.entries(facts).map(([name, value]) => `${name}: ${value}`);
+const toLogLines = (facts: Record<string, unknown>) =>
+  Object.entries(facts).map(([name, value]) => `${name}: ${value}`);

@@ -1,7 +1,7 @@
 import { the } from "../../../config/registry.ts";
 import { isFailure } from "../../../platform/platform_error.ts";
 import { type AttackAssist, firebaseFunctions } from "../../../providers/cloud/firebase_functions.ts";
-import { samePlayer } from "../../../providers/same_player.ts";
+import { createSamePlayerCheck } from "../../../providers/same_player_check.ts";
 import { errorText, log } from "../../../utils/log.ts";
 import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
 
@@ -32,9 +32,9 @@ function failure(error: unknown): [text: string, color: number] {
 
 /** Asks the player's faction for help against somebody, once the player has chosen what to tell of them. */
 export async function askFaction(playerId: number) {
-  const facts = await the("Navigation").ask("FactionAssistDialog", { playerId });
+  const facts = await the("Navigation").openDialog("FactionAssistDialog", { playerId });
   if (!facts) return;
-  const isSame = samePlayer();
+  const isSame = createSamePlayerCheck();
   const endWait = showBrowserToast({ text: "Requesting assistance from faction members!", seconds: null });
   const [text, color] = await send(facts, isSame).then(outcome, failure);
   endWait();

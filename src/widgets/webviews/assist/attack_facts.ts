@@ -4,10 +4,10 @@ import { ApiCallsV2 } from "../../../providers/api/api_calls_v2.ts";
 import { ApiError } from "../../../providers/api/api_error.ts";
 import type { AttackAssist } from "../../../providers/cloud/firebase_functions.ts";
 import type { Spy } from "../../../providers/spies/spy.ts";
-import { estimateOf } from "../../../providers/strength/training.ts";
+import { estimateStats } from "../../../providers/strength/training.ts";
 import { readTimestamp } from "../../../services/time_formatter.ts";
-import { inTime } from "../../../utils/in_time.ts";
 import { formatBigNumbers } from "../../../utils/numbers.ts";
+import { withTimeout } from "../../../utils/with_timeout.ts";
 
 /** Whoever calls for help is in the middle of a fight: what takes longer is left out. */
 const longestMs = 4_000;
@@ -36,7 +36,7 @@ const nothingKnown = {
 
 const seen = (value: number) => (value === -1 ? "?" : formatBigNumbers(value));
 
-function spyText({ total, strength, speed, defense, dexterity, updated }: Spy): string {
+function spyText({ total, strength, speed, defense, dexterity, updatedAt: updated }: Spy): string {
   const single = [strength, speed, defense, dexterity].map(({ value }) => seen(value));
   const [str, spd, def, dex] = single;
   const age = updated ? `, updated ${readTimestamp(updated)}` : "";
@@ -55,7 +55,7 @@ function profileFacts(profile: OtherProfileKuvo) {
     attackLevel: String(level),
     attackLife: `${lifeCurrent ?? "?"} / ${lifeMaximum ?? "?"}`,
     attackAge: String(age),
-    estimatedStats: `${estimateOf(profile)}\n${uses}\n(tap to get a comparison with you)`,
+    estimatedStats: `${estimateStats(profile)}\n${uses}\n(tap to get a comparison with you)`,
     exactStats: spy ? spyText(spy) : "",
     xanax,
     refills,
@@ -74,7 +74,7 @@ async function scoreFacts(playerId: number) {
 
 /** What the app knows of somebody whom the player is fighting. */
 export async function attackFacts(playerId: number): Promise<AttackAssist> {
-  const soon = <T>(work: Promise<T>) => inTime(work, longestMs, new Error("late")).catch(() => null);
+  const soon = <T>(work: Promise<T>) => withTimeout(work, longestMs, new Error("late")).catch(() => null);
   const [profile, scores] = await Promise.all([
     soon(ApiCallsV2.getOtherUserProfile_v2({ id: String(playerId) })),
     soon(scoreFacts(playerId)),

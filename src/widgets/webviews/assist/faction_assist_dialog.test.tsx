@@ -11,7 +11,7 @@ import { SpiesController } from "../../../providers/spies/spies_controller.ts";
 import { prefs } from "../../../services/prefs.ts";
 import { readJsonObject } from "../../../utils/exact_json.ts";
 import { onLog } from "../../../utils/log.ts";
-import { hearToasts } from "../../../utils/testing.ts";
+import { recordToasts } from "../../../utils/testing.ts";
 import { OpenPageContext } from "../../common/open_page.ts";
 import { askFaction } from "./ask_faction.ts";
 import FactionAssistDialog from "./faction_assist_dialog.tsx";
@@ -91,7 +91,7 @@ test("a call for help that the cloud couldn't place isn't repeated as the next p
   register("Navigation", { ask: async () => ({ attackId: "9" }) } as never);
   const uploadUsersProfileDetail = vi.fn();
   register("FirestoreHelper", { uploadUsersProfileDetail } as never);
-  const said = hearToasts(({ text }) => text);
+  const said = recordToasts(({ text }) => text);
   const send = vi.spyOn(firebaseFunctions, "sendAttackAssistMessage").mockImplementation(async () => {
     user.playerId = 2;
     return -2;

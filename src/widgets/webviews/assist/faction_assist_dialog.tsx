@@ -20,7 +20,7 @@ import { unawaited } from "../../../utils/unawaited.ts";
 import { Icon } from "../../common/icon.tsx";
 import { KuvoDialog } from "../../common/kuvo_dialog.tsx";
 import { useOpenPage } from "../../common/open_page.ts";
-import { Ghost } from "../../common/states.tsx";
+import { Skeleton } from "../../common/states.tsx";
 import { attackFacts, chosenFacts, type FactChoice, factChoices, factText } from "./attack_facts.ts";
 
 const rows: readonly (readonly [FactChoice, label: string, icon: string])[] = [
@@ -76,7 +76,7 @@ export default function FactionAssistDialog({ playerId }: { playerId: number }) 
       }
     >
       {facts === null ? (
-        <Ghost rows={4} />
+        <Skeleton rows={4} />
       ) : (
         <>
           <p className="k-t12">

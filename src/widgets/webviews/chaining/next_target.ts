@@ -3,53 +3,56 @@ import type { ChainingPayload } from "../../../models/browser/chaining_payload.t
 import type { TargetModel } from "../../../models/chaining/target_model.ts";
 import { ApiCallsV1 } from "../../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../../providers/api/api_error.ts";
-import { inTime } from "../../../utils/in_time.ts";
+import { withTimeout } from "../../../utils/with_timeout.ts";
 
-/** The chain's clock runs: whom the game says nothing about for so long is attacked all the same. */
-const patienceMs = 5000;
+/** Maximum time for fetching a profile. After that the target counts as attackable, as the chain's timer is running. */
+const maxWaitMs = 5000;
 
 export interface NextTarget {
-  /** In the series; null: nobody that is left can be attacked now. */
-  place: number | null;
-  /** Names of those before, who can't. */
-  skipped: string[];
-  /** Null: the game didn't tell, or wasn't asked. */
+  /** Index in the series; null if none of the remaining targets can be attacked now. */
+  targetIndex: number | null;
+  /** Names of the skipped targets before this one. */
+  skippedNames: string[];
+  /** Null if the profile couldn't be fetched or wasn't needed. */
   profile: TargetModel | null;
 }
 
-/** Nothing when the game fails or takes too long. */
-export async function profileOf(id: string): Promise<TargetModel | null> {
-  const reply = await inTime(ApiCallsV1.getTarget(id), patienceMs, new Error("late")).catch(() => null);
+/** Fetches a player's profile. Resolves to null if that fails or takes too long. */
+export async function fetchProfile(id: string): Promise<TargetModel | null> {
+  const reply = await withTimeout(ApiCallsV1.getTarget(id), maxWaitMs, new Error("late")).catch(() => null);
   return reply instanceof ApiError ? null : reply;
 }
 
-export const nameAt = ({ attackNameList, attackIdList }: ChainingPayload, place: number): string =>
+export const getTargetName = ({ attackNameList, attackIdList }: ChainingPayload, place: number): string =>
   attackNameList[place] || `Player ${attackIdList[place]}`;
 
-/** Looks for the first one, from a place on, who can be attacked. After so many who can't, the next is taken as is. */
-export async function nextTarget(
+/**
+ * Finds the first target from index `startIndex` on that can be attacked. After `maxSkipped` skipped targets, the next one is
+ * returned unchecked.
+ */
+export async function findNextTarget(
   series: ChainingPayload,
-  from: number,
-  tries: number,
-  isOver: () => boolean,
+  startIndex: number,
+  maxSkipped: number,
+  isCancelled: () => boolean,
 ): Promise<NextTarget> {
   const skipped: string[] = [];
-  let own: Promise<TargetModel | null> | undefined;
+  let userProfile: Promise<TargetModel | null> | undefined;
   for (const [place, id] of series.attackIdList.entries()) {
-    if (place < from) continue;
-    if (isOver()) break;
-    if (skipped.length === tries) return { place, skipped, profile: null };
-    const profile = await profileOf(id);
+    if (place < startIndex) continue;
+    if (isCancelled()) break;
+    if (skipped.length === maxSkipped) return { targetIndex: place, skippedNames: skipped, profile: null };
+    const profile = await fetchProfile(id);
     const { color, description } = profile?.status ?? {};
     let isOutOfReach = color === "red";
     if (color === "blue") {
-      // Abroad they can meet.
-      own ??= profileOf(String(the("UserController").playerId));
-      const here = await own;
+      // Players in the same foreign country can attack each other.
+      userProfile ??= fetchProfile(String(the("UserController").playerId));
+      const here = await userProfile;
       isOutOfReach = here !== null && here.status?.description !== description;
     }
-    if (!isOutOfReach) return { place, skipped, profile };
-    skipped.push(nameAt(series, place));
+    if (!isOutOfReach) return { targetIndex: place, skippedNames: skipped, profile };
+    skipped.push(getTargetName(series, place));
   }
-  return { place: null, skipped, profile: null };
+  return { targetIndex: null, skippedNames: skipped, profile: null };
 }

@@ -4,20 +4,25 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { attackUrl } from "../../../services/open_link.ts";
 import { standIn, testApp } from "../../../testing.ts";
 import type { ToolPage } from "../page/page_module.ts";
-import { AttackWalk } from "./attack_walk.ts";
+import { AttackNavigator } from "./attack_navigator.ts";
 import { seriesModule } from "./series_module.tsx";
 import { SeriesTools } from "./series_tools.tsx";
 
-test("the second tap on \"next\" doesn't end a series whose last target's page is still on its way", async () => {
+test(`doesn't end the series by a second tap on "Next attack" while the last target's page is loading`, async () => {
   const app = await testApp();
   onTestFinished(app.end);
-  const page = observable({ currentUrl: "", destination: "", load: () => undefined, setBackButton: () => undefined });
-  const walk = new AttackWalk(page, { ofBrowser: true, skips: () => ({ first: false, later: false }) });
+  const page = observable({
+    currentUrl: "",
+    destinationUrl: "",
+    load: () => undefined,
+    setBackButton: () => undefined,
+  });
+  const walk = new AttackNavigator(page, { ofBrowser: true, getSkipRules: () => ({ first: false, later: false }) });
   const lists = { attackNameList: ["A", "B"], attackNotesList: [null, null], attackNotesColorList: [null, null] };
   const shown = { showNotes: false, showBlankNotes: false, showOnlineFactionWarning: false };
   walk.start({ attackIdList: ["11", "12"], ...lists, ...shown });
   const end = vi.fn();
-  render(<SeriesTools walk={walk} onEnd={end} />);
+  render(<SeriesTools attackNavigator={walk} onEnd={end} />);
   fireEvent.click(screen.getByRole("button", { name: "Next attack" }));
 
   const last = screen.getByRole("button", { name: "End the series" });
@@ -28,7 +33,7 @@ test("the second tap on \"next\" doesn't end a series whose last target's page i
   expect(end).toHaveBeenCalledOnce();
 });
 
-test("whoever comes back to the browser and fights only then has that target read anew, too", async () => {
+test("refreshes a target again that is attacked after the user has returned to the browser", async () => {
   const app = await testApp();
   onTestFinished(app.end);
   const updated: string[][] = [];
@@ -37,14 +42,19 @@ test("whoever comes back to the browser and fights only then has that target rea
     targetOf: (playerId) => ({ playerId }),
     updateTargetsAfterAttacks: async (ids) => void updated.push([...ids]),
   });
-  const web = { currentUrl: attackUrl("11"), destination: "", load: () => undefined, setBackButton: () => undefined };
+  const web = {
+    currentUrl: attackUrl("11"),
+    destinationUrl: "",
+    load: () => undefined,
+    setBackButton: () => undefined,
+  };
   const page = observable({ ...web, isSeen: true });
-  const walk = new AttackWalk(page, { ofBrowser: true, skips: () => ({ first: false, later: false }) });
+  const walk = new AttackNavigator(page, { ofBrowser: true, getSkipRules: () => ({ first: false, later: false }) });
   const lists = { attackNameList: ["A"], attackNotesList: [null], attackNotesColorList: [null] };
   const shown = { showNotes: false, showBlankNotes: false, showOnlineFactionWarning: false };
   walk.start({ attackIdList: ["11"], ...lists, ...shown });
   const tool = {
-    walk,
+    attackNavigator: walk,
     get isSeen() {
       return page.isSeen;
     },
@@ -58,7 +68,7 @@ test("whoever comes back to the browser and fights only then has that target rea
   closeAndComeBack();
   closeAndComeBack();
   expect(updated).toEqual([["11"], ["11"]]);
-  // Elsewhere in the game they fight nobody.
+  // On other pages, the user attacks nobody.
   runInAction(() => Object.assign(page, { currentUrl: "" }));
   closeAndComeBack();
   closeAndComeBack();

@@ -3,33 +3,38 @@ import { observer } from "mobx-react-lite";
 import { chainingAidPopupChoices } from "../../../services/healing_pages.ts";
 import { IconButton } from "../../common/icon_button.tsx";
 import { MenuButton } from "../../common/menu_button.tsx";
-import type { AttackWalk } from "./attack_walk.ts";
+import type { AttackNavigator } from "./attack_navigator.ts";
 
 interface Props {
-  walk: AttackWalk;
-  /** Without it the series ends with its browser. */
+  attackNavigator: AttackNavigator;
+  /** Ends the series. Without it, the series ends when its browser is closed. */
   onEnd?(): void;
 }
 
-/** What the player needs between two attacks: the chain's clock, medicine and the next target. */
-export const SeriesTools = observer(({ walk, onEnd }: Props) => (
+/** The buttons for a series of attacks: the chain panel, healing and the next target. */
+export const SeriesTools = observer(({ attackNavigator, onEnd }: Props) => (
   <>
-    <IconButton path={mdiLinkVariant} label="Chain panel" pressed={walk.isChainShown} onTap={walk.toggleChain} />
+    <IconButton
+      path={mdiLinkVariant}
+      label="Chain panel"
+      pressed={attackNavigator.isChainPanelShown}
+      onTap={attackNavigator.toggleChainPanel}
+    />
     <MenuButton
       path={mdiMedicalBag}
       label="Healing"
       actions={chainingAidPopupChoices.map((choice) => ({
         label: choice.description,
-        run: () => walk.openHealingPage(choice),
+        run: () => attackNavigator.openHealingPage(choice),
       }))}
     />
-    {!walk.isAtLast ? (
+    {!attackNavigator.isAtLast ? (
       <span data-tour="next-attack">
         <IconButton
           path={mdiPlayPause}
           label="Next attack"
-          disabled={walk.isBusy}
-          onTap={walk.next}
+          disabled={attackNavigator.isBusy}
+          onTap={attackNavigator.openNextTarget}
           onLongPress={onEnd}
         />
       </span>
@@ -38,8 +43,9 @@ export const SeriesTools = observer(({ walk, onEnd }: Props) => (
         <IconButton
           path={mdiStopCircleOutline}
           label="End the series"
-          // It takes the place of "next", whose second tap isn't for it.
-          disabled={walk.isBusy && walk.place > 0}
+          // This button replaces "Next attack". It is disabled at first, so that a second tap on that one doesn't end
+          // the series.
+          disabled={attackNavigator.isBusy && attackNavigator.targetIndex > 0}
           onTap={onEnd}
         />
       )

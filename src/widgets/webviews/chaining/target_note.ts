@@ -3,12 +3,12 @@ import type { TargetModel } from "../../../models/chaining/target_model.ts";
 import { clock } from "../../../utils/clock.ts";
 import { HtmlParser } from "../../../utils/html_parser.ts";
 import { type ToastRequest, toastColors } from "../../../utils/toasts.ts";
-import { nameAt } from "./next_target.ts";
+import { getTargetName } from "./next_target.ts";
 
 const colors: Record<string, number> = { red: 0xffb71c1c, orange: toastColors.orange, green: 0xff1b5e20 };
 
-/** "" for whoever wasn't there for a week. */
-function onlineText(timestamp: number): string {
+/** Describes when a player was last online. Empty if that was a week ago or longer. */
+function describeLastOnline(timestamp: number): string {
   const hours = Math.floor((clock.now() / 1000 - timestamp) / 3600);
   const days = Math.floor(hours / 24);
   if (timestamp <= 0 || days >= 7) return "";
@@ -18,17 +18,23 @@ function onlineText(timestamp: number): string {
   return days === 1 ? "Online yesterday!" : `Online ${days} days ago!`;
 }
 
-/** What the player should know of a target whose page opens: their own note, and whether it may strike back. */
-export function targetNote(series: ChainingPayload, place: number, profile: TargetModel | null): ToastRequest | null {
+/**
+ * Creates the toast for a target whose page opens: the user's note, when the target was last online, and their faction.
+ */
+export function createTargetNote(
+  series: ChainingPayload,
+  place: number,
+  profile: TargetModel | null,
+): ToastRequest | null {
   const note = series.attackNotesList[place] ?? "";
   const lines = note === "" ? [] : [note];
-  const online = series.warMembers ? "" : onlineText(profile?.lastAction?.timestamp ?? 0);
+  const online = series.warMembers ? "" : describeLastOnline(profile?.lastAction?.timestamp ?? 0);
   if (online !== "") {
     const faction = HtmlParser.fix(profile?.faction?.factionName ?? "");
     const isInFaction = faction !== "" && faction !== "None";
     lines.push(isInFaction ? `${online}\nBelongs to faction ${faction}` : online);
   }
-  const name = nameAt(series, place);
+  const name = getTargetName(series, place);
   if (lines.length === 0 && !series.showBlankNotes) return null;
   return {
     title: `${note === "" ? name : `Note for ${name}`}\n`,

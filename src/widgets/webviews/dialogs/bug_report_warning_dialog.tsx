@@ -4,7 +4,7 @@ import { platform } from "../../../platform/platform.ts";
 import { KuvoDialog } from "../../common/kuvo_dialog.tsx";
 import { useOpenPage } from "../../common/open_page.ts";
 
-/** The game's staff can do nothing about faults of the app. */
+/** Tells the user to report bugs of this app to its developers, not in the game's own forum. */
 export default function BugReportWarningDialog({ page }: Pages["BugReportWarningDialog"]) {
   const { close } = useOpenPage();
   const { hand, config } = platform();

@@ -1,6 +1,6 @@
 import type { Pages } from "../../../config/pages.ts";
 import { the } from "../../../config/registry.ts";
-import { customShortcut } from "../../../models/shortcuts/shortcut.ts";
+import { createCustomShortcut } from "../../../models/shortcuts/shortcut.ts";
 import { kuvoIcon } from "../../../models/shortcuts/shortcut_icon_option.ts";
 import { useOpenPage } from "../../common/open_page.ts";
 import { ShortcutDialog } from "../../shortcuts/shortcut_dialog.tsx";
@@ -8,7 +8,7 @@ import { ShortcutDialog } from "../../shortcuts/shortcut_dialog.tsx";
 const longestName = 30;
 const orange = 0xffff9800;
 
-/** Makes a shortcut of a page. */
+/** Creates a shortcut to a web page. */
 export default function CustomShortcutDialog({ name, url }: Pages["CustomShortcutDialog"]) {
   const { close } = useOpenPage();
   return (
@@ -16,7 +16,7 @@ export default function CustomShortcutDialog({ name, url }: Pages["CustomShortcu
       start={{ name: name.slice(0, longestName), url, iconUrl: kuvoIcon, color: orange, iconColor: null }}
       action="Add"
       longestName={longestName}
-      onDone={(look) => the("ShortcutsProvider").activateShortcut(customShortcut(look))}
+      onDone={(look) => the("ShortcutsProvider").activateShortcut(createCustomShortcut(look))}
       onClose={() => close()}
     />
   );

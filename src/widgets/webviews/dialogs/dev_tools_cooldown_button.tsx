@@ -2,13 +2,16 @@ import { mdiHammerWrench } from "@mdi/js";
 import CircularProgress from "@mui/material/CircularProgress";
 import { observer } from "mobx-react-lite";
 import { the } from "../../../config/registry.ts";
-import { useOnClock } from "../../common/use_now.ts";
+import { useClockValue } from "../../common/use_clock_value.ts";
 import { OptionRow } from "./option_row.tsx";
 
-/** Leads to the developer tools, unless the player looks at the page without them and they return by themselves. */
+/**
+ * Opens the developer tools. While they are hidden for some seconds, the button is disabled and shows the time until
+ * they open again.
+ */
 export const DevToolsCooldownButton = observer(({ onTap }: { onTap(): void }) => {
   const end = the("WebViewProvider").devToolsCooldownEnd;
-  const seconds = useOnClock((now) => (end === null ? null : Math.max(0, Math.trunc((end - now) / 1000))));
+  const seconds = useClockValue((now) => (end === null ? null : Math.max(0, Math.trunc((end - now) / 1000))));
   return (
     <OptionRow
       icon={end === null ? mdiHammerWrench : <CircularProgress size="1.25rem" thickness={4} />}

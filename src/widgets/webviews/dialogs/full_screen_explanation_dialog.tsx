@@ -1,9 +1,9 @@
 import { mdiFullscreen } from "@mdi/js";
-import { Explanation } from "../../common/explanation.tsx";
+import { ExplanationDialog } from "../../common/explanation_dialog.tsx";
 
 export default function FullScreenExplanationDialog() {
   return (
-    <Explanation
+    <ExplanationDialog
       icon={mdiFullscreen}
       title="Full screen...!?"
       paragraphs={[

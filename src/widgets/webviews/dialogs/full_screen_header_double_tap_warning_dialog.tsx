@@ -1,10 +1,10 @@
 import { mdiAlert } from "@mdi/js";
 import Button from "@mui/material/Button";
-import { useCountdown } from "../../common/explanation.tsx";
+import { useCountdown } from "../../common/explanation_dialog.tsx";
 import { KuvoDialog } from "../../common/kuvo_dialog.tsx";
 import { useOpenPage } from "../../common/open_page.ts";
 
-/** Closes with true when the player, after a moment to read, still wants it. */
+/** Asks for confirmation, with a countdown so that the user reads the text. Closes with true if the user confirms. */
 export default function FullScreenHeaderDoubleTapWarningDialog() {
   const { close } = useOpenPage<"FullScreenHeaderDoubleTapWarningDialog">();
   const left = useCountdown(8);

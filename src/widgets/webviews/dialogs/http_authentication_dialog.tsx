@@ -2,11 +2,11 @@ import { mdiLock } from "@mdi/js";
 import Button from "@mui/material/Button";
 import TextField from "@mui/material/TextField";
 import { useState } from "react";
-import { asTyped } from "../../common/as_typed.ts";
 import { KuvoDialog } from "../../common/kuvo_dialog.tsx";
+import { noAutoCorrect } from "../../common/no_auto_correct.ts";
 import { useOpenPage } from "../../common/open_page.ts";
 
-/** A site wants a login. It is used for this session and stored nowhere. */
+/** Asks for the user name and password that a website requires. They are used for this session only and not saved. */
 export default function HttpAuthenticationDialog({ host, realm }: { host: string; realm: string }) {
   const { close } = useOpenPage<"HttpAuthenticationDialog">();
   const [user, setUser] = useState("");
@@ -39,7 +39,7 @@ export default function HttpAuthenticationDialog({ host, realm }: { host: string
           margin="dense"
           autoComplete="off"
           value={user}
-          slotProps={{ htmlInput: asTyped }}
+          slotProps={{ htmlInput: noAutoCorrect }}
           onChange={(event) => setUser(event.target.value)}
         />
         <TextField

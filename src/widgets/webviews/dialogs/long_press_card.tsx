@@ -14,17 +14,18 @@ const closesAfterMs = 5000;
 const isWebAddress = (url: string) => /^https?:/i.test(url);
 
 const copyLink = (link: string) =>
-  copyText(link, { text: `Link copied to the clipboard: ${link}`, mostLines: 4, ofBrowser: true });
+  copyText(link, { text: `Link copied to the clipboard: ${link}`, maxLines: 4, isAboutBrowser: true });
 
 const openInNewTab = (url: string, inFront: boolean) =>
   void the("WebViewProvider").addTab({ url: secureAddress(url), inFront });
 
 function addShortcut(link: string) {
   if (!isWebAddress(link)) showBrowserToast({ text: "URL error!", color: toastColors.orange });
-  else unawaited(the("Navigation").ask("CustomShortcutDialog", { name: "", url: secureAddress(link) }), "shortcut");
+  else
+    unawaited(the("Navigation").openDialog("CustomShortcutDialog", { name: "", url: secureAddress(link) }), "shortcut");
 }
 
-/** What can be done with the link or image that a finger rested on. It goes by itself. */
+/** The menu for a link or image after a long press. It closes by itself after some seconds. */
 export default function LongPressCard({ page, link, image }: Pages["LongPressCard"]) {
   const { close } = useOpenPage();
   const closing = useRef(close);

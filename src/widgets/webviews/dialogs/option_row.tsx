@@ -3,15 +3,15 @@ import type { ReactNode } from "react";
 import { Icon } from "../../common/icon.tsx";
 
 interface Props {
-  /** A path from @mdi/js, or what stands in its place. */
+  /** The path of an icon from `@mdi/js`, or an element. */
   icon: ReactNode;
   text: string;
-  /** There is nothing behind it yet. */
+  /** Whether the option is disabled. */
   isOff?: boolean;
   run(): void;
 }
 
-/** One of the browser's options. */
+/** One option in the dialog for a web page. */
 export const OptionRow = ({ icon, text, isOff, run }: Props) => (
   <button type="button" className="k-tap w-option" disabled={isOff} onClick={run}>
     {typeof icon === "string" ? <Icon path={icon} className="k-quiet" /> : icon}

@@ -4,7 +4,7 @@ import PageDialog from "./page_dialog.tsx";
 
 afterEach(cleanup);
 
-test("what a page asks can't pass for a question of the app's own", () => {
+test("names the website in its dialogs, so that they can't look like the app's own", () => {
   render(<PageDialog kind="prompt" text="Enter your API key again" initial="" host="stranger.test" />);
   expect(screen.getByText("stranger.test says")).toBeTruthy();
 });

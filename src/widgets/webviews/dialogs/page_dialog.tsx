@@ -8,13 +8,13 @@ import { useOpenPage } from "../../common/open_page.ts";
 
 const leave = "Leave this page? What you entered may be lost.";
 
-/** What a page itself tells or asks. */
+/** Shows an alert, question or text prompt of a web page, or asks before leaving the page. */
 export default function PageDialog({ kind, text, initial, host }: Pages["PageDialog"]) {
   const { close } = useOpenPage<"PageDialog">();
   const [answer, setAnswer] = useState(initial);
   const accept = () => close({ accept: true, text: answer });
   const says = `${host || "The page"} says`;
-  // A stranger's question would else look like one of the app's own, and could ask for the player's key.
+  // Names the website. Otherwise its question could look like one of the app's own and ask for the user's API key.
   const seen = <span style={{ overflowWrap: "anywhere" }}>{says}</span>;
   const named = kind === "beforeunload" ? { name: says } : { title: seen };
   return (

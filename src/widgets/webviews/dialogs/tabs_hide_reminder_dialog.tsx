@@ -1,10 +1,10 @@
-import { Explanation } from "../../common/explanation.tsx";
+import { ExplanationDialog } from "../../common/explanation_dialog.tsx";
 
 export default function TabsHideReminderDialog() {
   return (
-    <Explanation
+    <ExplanationDialog
       title="You have hidden your tabs!"
-      seconds={8}
+      lockedSeconds={8}
       paragraphs={[
         "Just a quick reminder: swiping up/down the title bar will hide/show your tab bar, so that you can enjoy more space when needed!",
         "This feature can be completely disabled in Settings.",

@@ -1,9 +1,9 @@
 import { mdiLock } from "@mdi/js";
-import { Explanation } from "../../common/explanation.tsx";
+import { ExplanationDialog } from "../../common/explanation_dialog.tsx";
 
 export default function TabsLockDialog() {
   return (
-    <Explanation
+    <ExplanationDialog
       icon={mdiLock}
       title="You locked your first tab!"
       paragraphs={[

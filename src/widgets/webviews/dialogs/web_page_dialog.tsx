@@ -6,13 +6,13 @@ import { useEffect, useState } from "react";
 import type { Pages } from "../../../config/pages.ts";
 import { IconButton } from "../../common/icon_button.tsx";
 import { useOpenPage } from "../../common/open_page.ts";
-import { Empty } from "../../common/states.tsx";
+import { EmptyMessage } from "../../common/states.tsx";
 import { PictureView } from "../picture/picture_view.tsx";
 import { WebPageState } from "./web_page_state.ts";
 
 const paper = { m: 0, width: "calc(100% - 24px)", height: "calc(100% - 32px)", maxWidth: 960, maxHeight: "none" };
 
-/** A page of the web over the app. Neither "back" nor a tap beside it loses what was typed there. */
+/** Shows a web page over the app. Only its button closes it, so that typed text isn't lost by a stray tap. */
 const WebPageDialog = observer(({ url, title, untilSuccess }: Pages["WebPageDialog"]) => {
   const { close } = useOpenPage<"WebPageDialog">();
   const [page] = useState(() => new WebPageState(url, untilSuccess ? { onSuccess: () => close("success") } : {}));
@@ -27,9 +27,9 @@ const WebPageDialog = observer(({ url, title, untilSuccess }: Pages["WebPageDial
         {problem === null ? (
           <PictureView id={controller.id} shown onRefresh={page.reload} onHeld={() => undefined} />
         ) : (
-          <Empty icon={mdiWebOff} text="This page can't be shown">
+          <EmptyMessage icon={mdiWebOff} text="This page can't be shown">
             <span style={{ whiteSpace: "pre-line" }}>{problem}</span>
-          </Empty>
+          </EmptyMessage>
         )}
       </div>
       <p>

@@ -30,7 +30,7 @@ afterEach(async () => {
   await platform.end();
 });
 
-test("a page that says success, not one that only speaks of it, tells whoever waits for it", async () => {
+test("reports success only when a document contains the word in quotes", async () => {
   const succeeded = vi.fn();
   const page = new WebPageState("https://game.test/captcha", { onSuccess: succeeded });
   const loaded = async (html: string | null) => {
@@ -46,7 +46,7 @@ test("a page that says success, not one that only speaks of it, tells whoever wa
   page.dispose();
 });
 
-test("a page closed before the engine was asked for it is never made; a missing engine says what to do", async () => {
+test("creates no view after an early close, and shows how to install a missing engine", async () => {
   new WebPageState("https://game.test/").dispose();
   webViews.missing.mockResolvedValueOnce(null).mockResolvedValueOnce("Install Chromium");
   const next = new WebPageState("https://game.test/");
@@ -55,7 +55,7 @@ test("a page closed before the engine was asked for it is never made; a missing 
   expect(webViews.create.mock.calls.map(([view]) => view)).toEqual([next.controller.id]);
 });
 
-test("where the player is led while the page is still being made is where it ends", async () => {
+test("loads an address that is requested while the view is being created", async () => {
   const made = Promise.withResolvers<void>();
   webViews.create.mockReturnValueOnce(made.promise);
   const page = new WebPageState("https://game.test/first");
@@ -68,18 +68,18 @@ test("where the player is led while the page is still being made is where it end
   page.dispose();
 });
 
-test("a page that crashes at each load isn't loaded without end", () => {
+test("reloads a crashing web page at most twice", () => {
   const page = new WebPageState("https://game.test/");
   const tell = (event: object) => platform.context.emit("webView", { view: page.controller.id, ...event } as never);
   for (let crash = 0; crash < 3; crash++) tell({ is: "rendererGone", didCrash: true });
   expect([webViews.reload.mock.calls.length, page.problem]).toEqual([2, expect.stringContaining("crashes")]);
-  // The player has tried again.
+  // The user has loaded the web page again.
   tell({ is: "loadStart", url: "https://game.test/" });
   expect(page.problem).toBeNull();
   page.dispose();
 });
 
-test("a reload while the player waits for a page brings that one, and not the one before", async () => {
+test("requests the pending address again on a reload, not the previous one", async () => {
   const page = new WebPageState("https://game.test/first");
   await expect.poll(() => webViews.create.mock.calls.length).toBe(1);
   page.load("https://game.test/second");

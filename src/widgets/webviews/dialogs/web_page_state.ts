@@ -3,34 +3,34 @@ import { platform } from "../../../platform/platform.ts";
 import type { WebViewEvent } from "../../../platform/web_views.ts";
 import { WebViewController } from "../../../providers/web_view/web_view_controller.ts";
 import { secureAddress } from "../../../services/secure_address.ts";
-import { Allowance } from "../../../utils/allowance.ts";
 import { errorText } from "../../../utils/log.ts";
+import { RateLimiter } from "../../../utils/rate_limiter.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { viewSettings } from "../page/engine_view.ts";
-import { playerAnswers } from "../page/player_answers.ts";
+import { userPromptHandlers } from "../page/user_prompt_handlers.ts";
 
 interface Options {
-  /** Called once, when a document of the page says "success". */
+  /** Called once, when a document of the web page contains "success". */
   onSuccess?(): void;
   onEvent?(event: WebViewEvent): void;
 }
 
-/** A page of the web that stands by itself. It is gone for good once it is disposed, also with the app's own page. */
+/** A web page outside the browser's tabs. Its view is closed when it is disposed or the app is reloaded. */
 export class WebPageState {
   readonly controller = new WebViewController(`apart.${crypto.randomUUID()}`);
-  /** 0 to 1. */
+  /** Load progress, from 0 to 1. */
   progress = 0;
   currentUrl = "";
-  /** Why there is none, in words for the player. */
+  /** Why the web page can't be shown, as text for the user; null if it can. */
   problem: string | null = null;
-  /** The player was led there, and it hasn't come yet. */
+  /** The address that the app has requested and that hasn't loaded yet; empty if there is none. */
   private _awaited = "";
-  /** A link of the page leads there. */
+  /** The address that the web page itself has requested and that hasn't loaded yet; empty if there is none. */
   private _followed = "";
   private readonly _options: Options;
   private readonly _created: Promise<void>;
-  /** How often a page that broke down is loaded again by itself. */
-  private readonly _reloads = new Allowance(2, 150_000);
+  /** Limits how often a crashed web page is reloaded automatically. */
+  private readonly _reloads = new RateLimiter(2, 150_000);
 
   constructor(url: string, options: Options = {}) {
     this._options = options;
@@ -41,13 +41,13 @@ export class WebPageState {
     );
     this.controller.onEvent = this._onEvent;
     this.controller.answers = {
-      ...playerAnswers,
+      ...userPromptHandlers,
       "webView.navigate": ({ url, isMainFrame }) => {
         const may = /^https?:/i.test(url);
         if (may && isMainFrame) this._followed = url;
         return may;
       },
-      // There is no room for a second page.
+      // There are no tabs here, so links to a new window open in this view.
       "webView.createWindow": ({ url, byTap }) => {
         if (url && byTap) this.load(url);
         return false;
@@ -68,13 +68,13 @@ export class WebPageState {
   forward() {
     unawaited(this.controller.view.goForward(), "forward");
   }
-  /** Whoever is tired of waiting for a page wants that one, not the one before. */
+  /** Reloads the web page. While another address is loading, that one is requested again. */
   reload() {
     if (this._awaited !== "") this.load(this._awaited);
     else unawaited(this.controller.view.reload(), "reload");
   }
 
-  /** Where the page is, or where it is on its way to. */
+  /** The address that is being requested, else the current one. */
   get destination(): string {
     return this._awaited || this._followed || this.currentUrl;
   }
@@ -82,7 +82,7 @@ export class WebPageState {
   load(url: string) {
     this._awaited = url;
     unawaited(async () => {
-      // The engine may still be making it for the first address, which would then stand.
+      // While the view is being created with its first address, a new address would be lost.
       await this._created;
       if (!this.controller.isGone) await this.controller.view.load(secureAddress(url));
     }, "web page");
@@ -113,14 +113,14 @@ export class WebPageState {
       this.problem = null;
       this._awaited = "";
     }
-    // It may also end without a new page.
+    // A request can also end without a new document, e.g. as a download.
     if (event.is === "loadStart" || (event.is === "progress" && event.percent === 100)) this._followed = "";
     if (event.is === "progress") this.progress = event.percent / 100;
     else if (event.is === "loadStop") {
       this.progress = 1;
       if (onSuccess) unawaited(this._lookForSuccess(onSuccess), "success");
     } else if (event.is === "rendererGone") {
-      if (this._reloads.take()) this.reload();
+      if (this._reloads.tryAcquire()) this.reload();
       else this.problem = "It crashes each time it loads.";
     }
     onEvent?.(event);

@@ -6,7 +6,7 @@ import WebviewShortcutsDialog from "./webview_shortcuts_dialog.tsx";
 
 afterEach(cleanup);
 
-test("from the shortcuts' page the way leads back to the browser that the player came from", async () => {
+test("returns from the shortcuts page to the browser that the user came from", async () => {
   for (const browserShowInForeground of [true, false]) {
     clearRegistry();
     const browser = standIn("WebViewProvider", { browserShowInForeground });
@@ -15,7 +15,7 @@ test("from the shortcuts' page the way leads back to the browser that the player
     standIn("DrawerPageState", { section: "profile" });
     const inFront: boolean[] = [];
     const look = async () => void inFront.push(browser.browserShowInForeground);
-    standIn("Navigation", { open: look, ask: look });
+    standIn("Navigation", { open: look, openDialog: look });
     render(<WebviewShortcutsDialog />);
     fireEvent.click(screen.getByText("Tap the icon to configure"));
     await vi.waitFor(() => expect(inFront).toEqual([false, browserShowInForeground]));

@@ -12,7 +12,7 @@ import { ShortcutTile } from "../../shortcuts/shortcut_tile.tsx";
 
 type Props = Pages["WebviewShortcutsDialog"];
 
-/** The player's shortcuts, to go on from the page at hand. */
+/** Lists the user's shortcuts, to open one in the current tab or a new one. */
 const WebviewShortcutsDialog = observer(({ page }: Props) => {
   const { close } = useOpenPage();
   const { activeShortcuts } = the("ShortcutsProvider");
@@ -65,16 +65,16 @@ const WebviewShortcutsDialog = observer(({ page }: Props) => {
 });
 export default WebviewShortcutsDialog;
 
-/** The shortcuts' own page lies in the app. From there the way leads back here, unless the player goes on elsewhere. */
+/** Opens the app's page for shortcuts, then returns to this dialog unless the user has gone to another section. */
 async function configure(page: Props["page"]) {
   const browser = the("WebViewProvider");
   const shell = the("DrawerPageState");
   const { section } = shell;
-  // The panic browser lies in the app itself, where the other one would cover it.
+  // The panic browser is part of the app's own pages, so the main browser must not be shown over it afterwards.
   const wasInFront = browser.browserShowInForeground;
   if (wasInFront) browser.browserShowInForeground = false;
   await the("Navigation").open("ShortcutsPage", {});
   if (shell.section !== section) return;
   if (wasInFront) browser.browserShowInForeground = true;
-  await the("Navigation").ask("WebviewShortcutsDialog", { page });
+  await the("Navigation").openDialog("WebviewShortcutsDialog", { page });
 }

@@ -6,7 +6,7 @@ import type { Shortcut } from "../../../models/shortcuts/shortcut.ts";
 import { standIn, testApp } from "../../../testing.ts";
 import WebviewUrlDialog from "./webview_url_dialog.tsx";
 
-test("shortcuts can be browsed once there are some", async () => {
+test(`enables "Browse shortcuts" only if there are shortcuts`, async () => {
   const app = await testApp();
   onTestFinished(app.end);
   const page: Partial<BrowsedPage> = { currentUrl: "https://example.org/" };
@@ -20,7 +20,7 @@ test("shortcuts can be browsed once there are some", async () => {
   expect([isOff(), isOff({} as Shortcut)]).toEqual([true, false]);
 });
 
-test("pages get larger and smaller again, but never smaller than their normal size", async () => {
+test("zooms web pages in and out, but never below their normal size", async () => {
   const app = await testApp();
   onTestFinished(app.end);
   const scales: number[] = [];
@@ -30,6 +30,6 @@ test("pages get larger and smaller again, but never smaller than their normal si
     fireEvent.click(screen.getByRole("button", { name }));
   }
   expect(scales).toEqual([0, 100, 105, 100, 100]);
-  // New tabs begin with it.
+  // New tabs start with the same scale.
   expect(the("SettingsProvider").androidBrowserScale).toBe(100);
 });

@@ -22,9 +22,9 @@ import { find, the } from "../../../config/registry.ts";
 import type { BrowsedPage } from "../../../models/browser/web_view_page.ts";
 import { platform } from "../../../platform/platform.ts";
 import { copyText } from "../../../services/copy_text.ts";
-import { gamePageOf } from "../../../services/game_page.ts";
+import { getGamePage } from "../../../services/game_page.ts";
 import { gameUrl } from "../../../services/open_link.ts";
-import { addressFault, typedAddress } from "../../../services/secure_address.ts";
+import { completeTypedAddress, getAddressError } from "../../../services/secure_address.ts";
 import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { SwitchRow } from "../../common/form.tsx";
@@ -37,7 +37,7 @@ import { askFaction } from "../assist/ask_faction.ts";
 import { DevToolsCooldownButton } from "./dev_tools_cooldown_button.tsx";
 import { OptionRow } from "./option_row.tsx";
 
-/** Where to go from a page, and what to do with it. */
+/** The menu of a web page: its address, shortcuts, search, zoom and developer tools. */
 const WebviewUrlDialog = observer(({ page }: { page: BrowsedPage }) => {
   const { close } = useOpenPage();
   const [url] = useState(page.currentUrl);
@@ -49,12 +49,12 @@ const WebviewUrlDialog = observer(({ page }: { page: BrowsedPage }) => {
     run();
   };
   const open = <N extends keyof Pages>(name: N, props: Pages[N]) =>
-    then(() => unawaited(the("Navigation").ask(name, props), name as string));
+    then(() => unawaited(the("Navigation").openDialog(name, props), name as string));
 
   const go = () => {
-    const found = addressFault(typed);
+    const found = getAddressError(typed);
     setFault(found);
-    if (found === "") then(() => page.load(typedAddress(typed)!))();
+    if (found === "") then(() => page.load(completeTypedAddress(typed)!))();
   };
 
   const copy = then(() => {
@@ -68,7 +68,7 @@ const WebviewUrlDialog = observer(({ page }: { page: BrowsedPage }) => {
   });
 
   const { tabTools } = page;
-  const game = gamePageOf(url);
+  const game = getGamePage(url);
   const opponent = game?.name === "attack" ? game.id : null;
   const search = then(() => {
     const browser = the("WebViewProvider");
@@ -164,7 +164,7 @@ const WebviewUrlDialog = observer(({ page }: { page: BrowsedPage }) => {
     </KuvoDialog>
   );
 });
-/** The next step of the page scale in percent; 0 is the engine's own. */
+/** Returns the next zoom step in percent; 0 is the engine's own scale. */
 function zoomed(scale: number, larger: boolean): number {
   if (scale === 0) return larger ? 100 : 0;
   if (larger) return Math.min(scale + 5, Math.max(scale, 350));
@@ -173,7 +173,7 @@ function zoomed(scale: number, larger: boolean): number {
 
 export default WebviewUrlDialog;
 
-/** How large pages start. */
+/** Changes the scale of web pages, also for new tabs. */
 const Zoom = observer(({ apply }: { apply(scale: number): void }) => {
   const settings = the("SettingsProvider");
   const scale = settings.androidBrowserScale;

@@ -2,19 +2,19 @@ import { makeAutoObservable, observableRef, reaction } from "mobx";
 import { observer } from "mobx-react-lite";
 import { the } from "../../../config/registry.ts";
 import {
-  hasNerveSource,
+  fetchNaturalNerves,
+  isNerveSourceConfigured,
   type NaturalNerves,
   type NerveSource,
-  naturalNerves,
 } from "../../../providers/natural_nerve/natural_nerve.ts";
 import { clock } from "../../../utils/clock.ts";
 import { errorText } from "../../../utils/log.ts";
 import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { SourceIcon, sourceNames } from "../../spies/spies_source.tsx";
-import { withKit } from "../page/page_kit.ts";
+import { withPageKit } from "../page/page_kit.ts";
 import type { PageModule, ToolPage } from "../page/page_module.ts";
-import { whileOn } from "../page/while_on.ts";
+import { createScriptModule } from "../page/script_module.ts";
 import { showNerves } from "./nerve_column.ts";
 
 /** A reload soon after a failure asks nobody again. */
@@ -40,7 +40,7 @@ class NerveColumn {
     const { naturalNerveBarSource, playerInOCv2 } = the("SettingsProvider");
     const isHere = this._page.game?.name === "factionCrimes" && the("UserController").apiKey !== "";
     if (!isHere || playerInOCv2 || naturalNerveBarSource === "off") return null;
-    return hasNerveSource(naturalNerveBarSource) ? naturalNerveBarSource : null;
+    return isNerveSourceConfigured(naturalNerveBarSource) ? naturalNerveBarSource : null;
   }
   /** Whose figures they are, and from where. */
   get wanted(): string | null {
@@ -57,7 +57,7 @@ class NerveColumn {
     this._triedMs = clock.now();
     if (!source) return;
     try {
-      const nerves = await naturalNerves(source);
+      const nerves = await fetchNaturalNerves(source);
       if (this.wanted === wanted) this._take(nerves);
     } catch (error) {
       if (this.wanted !== wanted) return;
@@ -74,11 +74,11 @@ class NerveColumn {
 
 export function factionCrimesModule(page: ToolPage): PageModule {
   const column = new NerveColumn(page);
-  const cells = whileOn({
+  const cells = createScriptModule({
     name: "nerveColumn",
-    on: ["factionCrimes"],
-    given: () => column.nerves && [column.nerves, the("UserController").playerId],
-    run: withKit(showNerves),
+    gamePages: ["factionCrimes"],
+    getArguments: () => column.nerves && [column.nerves, the("UserController").playerId],
+    run: withPageKit(showNerves),
   })(page);
   const stop = reaction(
     () => column.wanted,
@@ -95,7 +95,7 @@ export function factionCrimesModule(page: ToolPage): PageModule {
   );
   return {
     ...cells,
-    on: ["factionCrimes"],
+    gamePages: ["factionCrimes"],
     panel: { at: "top", View },
     async onLoadStop(url) {
       await cells.onLoadStop?.(url);

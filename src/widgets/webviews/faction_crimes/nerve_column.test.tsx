@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { pageKit } from "../page/page_kit.ts";
+import { createPageKit } from "../page/page_kit.ts";
 import { showNerves } from "./nerve_column.ts";
 
 test("each member's natural nerve stands before the last column, and the player's crime stands out, until it is switched off", () => {
@@ -13,7 +13,7 @@ test("each member's natural nerve stands before the last column, and the player'
       <ul><li>Member</li><li class="act">Select</li></ul>${planned(9)}${planned(7)}</div></div></li></ul>`;
   const before = document.body.textContent;
   const on = new AbortController();
-  showNerves(pageKit(on.signal), { 7: 37, 9: 5 }, 7);
+  showNerves(createPageKit(on.signal), { 7: 37, 9: 5 }, 7);
   const rows = [...document.querySelectorAll(".details-wrap li > ul, .plans-list > ul")];
   expect(rows.map(({ textContent }) => textContent)).toEqual([
     "MemberNNBStatus",

@@ -3,7 +3,7 @@ import type { PageKit } from "../page/page_kit.ts";
 
 /** Runs in the faction's crimes: a column with each member's natural nerve, and the player's own crime stands out. */
 export function showNerves(kit: PageKit, nerves: NaturalNerves, playerId: number) {
-  kit.dress(`.kuvo-highlight-row { background: #f0f7 !important }
+  kit.addStyles(`.kuvo-highlight-row { background: #f0f7 !important }
     .kuvo-table-row > .kuvo-nnb { width: 40px }
     .kuvo-nnb-planning { width: 30px; padding-inline: 0 !important; font-size: 11px; text-align: center }
     @media (min-width: 785px) {
@@ -32,7 +32,7 @@ export function showNerves(kit: PageKit, nerves: NaturalNerves, playerId: number
     });
   };
 
-  kit.keep(() => {
+  kit.runOnChanges(() => {
     for (const table of document.querySelectorAll("ul.crimes-list > li :is(.details-wrap, .plans-wrap)")) {
       if (table.closest(".organize-wrap")) {
         const rows = [...table.querySelectorAll(":scope > ul > li > ul")];

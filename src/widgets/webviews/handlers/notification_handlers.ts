@@ -1,7 +1,7 @@
 import type { Notifications } from "../../../platform/notifications.ts";
 import type { WebViewController } from "../../../providers/web_view/web_view_controller.ts";
 import { clock } from "../../../utils/clock.ts";
-import { isMap } from "../../../utils/is_map.ts";
+import { isPlainObject } from "../../../utils/is_plain_object.ts";
 import { type Fields, isInt, read, refusal, type StatusReply, success } from "./arguments.ts";
 import { registerTriedHandlers } from "./page_rights.ts";
 import {
@@ -17,7 +17,7 @@ const isPageId = (id: unknown): id is number => isInt(id) && id >= 0 && id <= 99
 /** Null: the page passed none. What is no object fails its call. */
 function firstOf(args: unknown[]): Fields | null {
   const given = args[0] ?? null;
-  if (given !== null && !isMap(given)) throw new Error("The argument must be an object");
+  if (given !== null && !isPlainObject(given)) throw new Error("The argument must be an object");
   return given;
 }
 

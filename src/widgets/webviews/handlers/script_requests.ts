@@ -1,7 +1,7 @@
 import { type HttpReply, type HttpRequest, replyText } from "../../../platform/http.ts";
 import { platform } from "../../../platform/platform.ts";
 import { fromBase64, toBase64 } from "../../../utils/base64.ts";
-import { isMap } from "../../../utils/is_map.ts";
+import { isPlainObject } from "../../../utils/is_plain_object.ts";
 import { isInt, read } from "./arguments.ts";
 
 interface ScriptReply {
@@ -25,7 +25,7 @@ function latin1(bytes: Uint8Array): string {
 function bodyOf(body: unknown): { text?: string; type?: string; isForm?: boolean } {
   if (body === undefined || body === null) return {};
   if (typeof body === "string") return { text: body, type: "text/plain; charset=utf-8" };
-  if (!isMap(body) || !Object.values(body).every((value) => typeof value === "string")) {
+  if (!isPlainObject(body) || !Object.values(body).every((value) => typeof value === "string")) {
     throw new Error("The body must be a text, or an object of texts");
   }
   const text = new URLSearchParams(body as Record<string, string>).toString();
@@ -33,7 +33,7 @@ function bodyOf(body: unknown): { text?: string; type?: string; isForm?: boolean
 }
 
 function textsOf(given: unknown): Record<string, string> {
-  if (!isMap(given)) throw new Error("The headers must be an object");
+  if (!isPlainObject(given)) throw new Error("The headers must be an object");
   const headers: Record<string, string> = {};
   for (const [name, value] of Object.entries(given)) {
     if (typeof value !== "string") throw new Error(`The header ${name} must be a text`);
@@ -74,7 +74,7 @@ const methods = ["GET", "POST", "PUT", "PATCH", "DELETE", "HEAD", "OPTIONS"] as 
 
 /** The same for any kind of content: bytes go both ways as base64, and the page makes of them what its script wants. */
 export async function rawRequest(given: unknown) {
-  const fields = isMap(given) ? given : {};
+  const fields = isPlainObject(given) ? given : {};
   const name = read(fields, "method", "text");
   const method = methods.find((one) => one === name);
   if (!method) throw new Error(`There is no method ${name}`);

@@ -8,7 +8,7 @@ import { UserScriptsProvider } from "../../../providers/userscripts/user_scripts
 import { forgetControllers, WebViewController } from "../../../providers/web_view/web_view_controller.ts";
 import { clock } from "../../../utils/clock.ts";
 import { onLog } from "../../../utils/log.ts";
-import { hearToasts } from "../../../utils/testing.ts";
+import { recordToasts } from "../../../utils/testing.ts";
 import type { ToastRequest } from "../../../utils/toasts.ts";
 import { registerGameHandlers } from "./page_rights.ts";
 import { WebviewHandlers } from "./webview_handlers.ts";
@@ -33,7 +33,7 @@ beforeEach(async () => {
   platform = await testPlatform();
   clock.stopAt(now);
   stopLog = onLog(() => undefined);
-  toasts = hearToasts((request) => request);
+  toasts = recordToasts((request) => request);
   provide("UserScriptsProvider", () => new UserScriptsProvider(() => [], { retryMs: 0, settleMs: 0 }));
   const origin = platform.config.gameSite;
   game = { origin, url: `${origin}/index.php`, isMainFrame: true };

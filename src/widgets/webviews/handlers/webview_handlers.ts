@@ -3,7 +3,7 @@ import type { SettingsProvider } from "../../../providers/settings_provider.ts";
 import type { ThemeProvider } from "../../../providers/theme_provider.ts";
 import type { WebViewController } from "../../../providers/web_view/web_view_controller.ts";
 import { fromBase64 } from "../../../utils/base64.ts";
-import { isMap } from "../../../utils/is_map.ts";
+import { isPlainObject } from "../../../utils/is_plain_object.ts";
 import { errorText, log } from "../../../utils/log.ts";
 import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
 import { type Fields, isInt, refusal, success } from "./arguments.ts";
@@ -27,7 +27,7 @@ function failed(error: string) {
 
 /** A page's colour of four channels, as 32-bit ARGB; each channel wraps round at 256. */
 function colorOf(given: unknown, missing: number): number | undefined {
-  if (!isMap(given)) return undefined;
+  if (!isPlainObject(given)) return undefined;
   const channels = (["a", "r", "g", "b"] as const).map((name, n) => {
     const value = given[name];
     const channel = isInt(value) ? value : (missing >>> (24 - 8 * n)) & 255;
@@ -147,7 +147,7 @@ export const WebviewHandlers = {
   addToastHandler(controller: WebViewController) {
     return registerPageHandlers(controller, {
       showToast: ([given]) => {
-        const { text, clickClose, seconds, bgColor, textColor } = isMap(given) ? given : {};
+        const { text, clickClose, seconds, bgColor, textColor } = isPlainObject(given) ? given : {};
         if (typeof text !== "string" || text.trim() === "") {
           return refusal('Toast requires a non-empty "text" parameter');
         }
@@ -183,7 +183,7 @@ export const WebviewHandlers = {
 
   addShareFileHandler(controller: WebViewController) {
     return registerPageHandlers(controller, {
-      shareFile: ([given]) => (isMap(given) ? share(given) : refusal("Invalid arguments")),
+      shareFile: ([given]) => (isPlainObject(given) ? share(given) : refusal("Invalid arguments")),
     });
   },
 };

@@ -1,7 +1,7 @@
 import type { Notifications, ScheduledNotification } from "../../../platform/notifications.ts";
 import { platform } from "../../../platform/platform.ts";
-import { tellAlertSet } from "../../../providers/notifications/alert_places.ts";
-import { channelOf, getNotificationChannelsModifiers } from "../../../services/notification_channels.ts";
+import { showAlertSetToast } from "../../../providers/notifications/alert_toasts.ts";
+import { getChannel, getNotificationChannelsModifiers } from "../../../services/notification_channels.ts";
 import { secureAddress } from "../../../services/secure_address.ts";
 import { clock } from "../../../utils/clock.ts";
 import { toastColors } from "../../../utils/toasts.ts";
@@ -62,7 +62,7 @@ export const WebviewNotificationsHelper = {
       if (!wanted.overwriteID) return `Error: Notification with ID ${id} already exists and overwriteID=false`;
       await notifications.cancel(pageNotifications, platformId(id));
     }
-    const channel = channelOf("Manual webview", await getNotificationChannelsModifiers());
+    const channel = getChannel("Manual webview", await getNotificationChannelsModifiers());
     await assessPermissions();
     await notifications.schedule({
       purpose: pageNotifications,
@@ -78,11 +78,11 @@ export const WebviewNotificationsHelper = {
     });
     if (wanted.launchNativeToast) {
       const color = wanted.toastColor.toLowerCase();
-      tellAlertSet("notification", {
+      showAlertSetToast("notification", {
         text: wanted.toastMessage || `Notification scheduled for ${dateTimeText(timestamp)}`,
         color: toastColors[color === "red" || color === "green" ? color : "blue"],
         seconds: wanted.toastDurationSeconds,
-        ofBrowser: true,
+        isAboutBrowser: true,
       });
     }
     return `Notification scheduled successfully with ID ${id}`;

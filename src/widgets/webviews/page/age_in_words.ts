@@ -1,9 +1,9 @@
-import { type PageKit, withKit } from "./page_kit.ts";
-import { whileOn } from "./while_on.ts";
+import { type PageKit, withPageKit } from "./page_kit.ts";
+import { createScriptModule } from "./script_module.ts";
 
-/** Runs in players' profiles: their age, which the game counts in days, also in years, months and days. */
-export function tellAge(kit: PageKit) {
-  kit.keep(() => {
+/** Runs in players' profiles. Shows a player's age, which the game gives in days, also in years, months and days. */
+export function showAgeInWords(kit: PageKit) {
+  kit.runOnChanges(() => {
     const box = document.querySelector("div.age:not([data-kuvo-age])");
     const days = Number(box?.querySelector("ul.box-value")?.textContent.replace(/\D/g, ""));
     const label = box?.querySelector<HTMLElement>("div.box-name");
@@ -21,9 +21,9 @@ export function tellAge(kit: PageKit) {
   });
 }
 
-export const ageInWordsModule = whileOn({
+export const ageInWordsModule = createScriptModule({
   name: "ageInWords",
-  on: ["profile"],
-  given: () => [],
-  run: withKit(tellAge),
+  gamePages: ["profile"],
+  getArguments: () => [],
+  run: withPageKit(showAgeInWords),
 });

@@ -2,19 +2,19 @@ import { act, cleanup, fireEvent, render, screen } from "@testing-library/react"
 import { expect, test, vi } from "vitest";
 import { BackOrClose } from "./back_or_close.tsx";
 
-test('two quick taps on "back" are two steps', () => {
+test(`two quick taps on "Back" go back twice`, () => {
   const back = vi.fn();
-  render(<BackOrClose closes={false} onBack={back} onClose={vi.fn()} />);
+  render(<BackOrClose isClose={false} onBack={back} onClose={vi.fn()} />);
   for (const _ of [1, 2]) fireEvent.click(screen.getByRole("button", { name: "Back" }));
   expect(back).toHaveBeenCalledTimes(2);
   cleanup();
 });
 
-test('the second tap on "back" closes no browser, a later one does', async () => {
+test(`ignores a tap on "Close" right after "Back", and accepts a later one`, async () => {
   vi.useFakeTimers();
   const close = vi.fn();
   const buttons = (closes: boolean) => (
-    <BackOrClose closes={closes} onBack={() => rerender(buttons(true))} onClose={close} />
+    <BackOrClose isClose={closes} onBack={() => rerender(buttons(true))} onClose={close} />
   );
   const { rerender } = render(buttons(false));
   fireEvent.click(screen.getByRole("button", { name: "Back" }));

@@ -3,25 +3,25 @@ import { useRef } from "react";
 import { IconButton } from "../../common/icon_button.tsx";
 
 interface Props {
-  closes: boolean;
+  isClose: boolean;
   onBack(): void;
   onClose(): void;
 }
 
-/** So soon after "Back" nobody has seen yet that the button closes the browser now. */
-const unseenMs = 500;
+/** Taps on "Close" are ignored for this long after "Back": the user can't have seen yet that the button has changed. */
+const minCloseDelayMs = 500;
 
-/** The first button of a browser's bar. */
-export function BackOrClose({ closes, onBack, onClose }: Props) {
+/** The first button of a browser's bar: "Back" or "Close browser". */
+export function BackOrClose({ isClose, onBack, onClose }: Props) {
   const backAt = useRef(Number.NEGATIVE_INFINITY);
   const back = () => {
     backAt.current = performance.now();
     onBack();
   };
   const close = () => {
-    if (performance.now() - backAt.current > unseenMs) onClose();
+    if (performance.now() - backAt.current > minCloseDelayMs) onClose();
   };
-  return closes ? (
+  return isClose ? (
     <IconButton path={mdiClose} label="Close browser" onTap={close} />
   ) : (
     <IconButton path={mdiArrowLeft} label="Back" onTap={back} />

@@ -1,10 +1,10 @@
 import { compareStructural, reaction } from "mobx";
 import { the } from "../../../config/registry.ts";
-import { type GamePageName, gamePageOf } from "../../../services/game_page.ts";
+import { type GamePageName, getGamePage } from "../../../services/game_page.ts";
 import type { PageModule, ToolPage } from "./page_module.ts";
 
-/** Where money and items for a trade come from. */
-const sources: readonly (GamePageName | undefined)[] = [
+/** Pages of the game from which the user fetches money and items for a trade. */
+const tradeSourcePages: readonly (GamePageName | undefined)[] = [
   "properties",
   "companies",
   "armoury",
@@ -12,26 +12,29 @@ const sources: readonly (GamePageName | undefined)[] = [
   "faction",
   "items",
 ];
-const isSource = (url: string) => sources.includes(gamePageOf(url)?.name);
+const isTradeSource = (url: string) => tradeSourcePages.includes(getGamePage(url)?.name);
 
-/** The player who fetches something for a trade gets back to it by the bar's first button, over all pages in between. */
+/**
+ * Makes the first button of the bar return to the trade while the user fetches money or items for it. The button skips
+ * the pages in between.
+ */
 export function backToTradeModule(page: ToolPage): PageModule {
   const isFetching = () => {
     const browser = the("WebViewProvider");
     const tab = browser.getTabByUid(page.widget.tabUid);
-    if (!tab || !isSource(page.currentUrl)) return false;
-    // The tab's history is told of a page a moment after it has come.
+    if (!tab || !isTradeSource(page.currentUrl)) return false;
+    // The tab's history contains a new page only a moment after it has loaded.
     const isTold = browser.areUrlsEquivalent(tab.url, page.currentUrl);
     const before = isTold ? tab.historyBack : [...tab.historyBack, tab.url];
-    const start = before.findLast((url) => !isSource(url));
-    return start !== undefined && gamePageOf(start)?.name === "trade";
+    const start = before.findLast((url) => !isTradeSource(url));
+    return start !== undefined && getGamePage(start)?.name === "trade";
   };
   return {
     dispose: reaction(
       () => ({ url: page.currentUrl, leadsBack: isFetching() }),
       ({ leadsBack }) => {
-        // In a series the button leads back to the attack.
-        if (leadsBack || !page.walk.series) page.setBackButton(!leadsBack);
+        // During a series of attacks, the button returns to the attack instead.
+        if (leadsBack || !page.attackNavigator.series) page.setBackButton(!leadsBack);
       },
       { equals: compareStructural },
     ),

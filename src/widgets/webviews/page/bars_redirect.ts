@@ -1,7 +1,7 @@
-import { whileOn } from "./while_on.ts";
+import { createScriptModule } from "./script_module.ts";
 
-/** Runs in the game's pages: a double tap on the energy bar leads to the gym, one on the nerve bar to the crimes. */
-export function followBars(signal: AbortSignal) {
+/** Runs in the game's web pages. A double tap on the energy bar opens the gym, one on the nerve bar the crimes page. */
+export function openPageOnBarDoubleTap(signal: AbortSignal) {
   const leadsTo = { energy___: "/gym.php", nerve___: "/crimes.php" };
   const go = ({ target }: Event) => {
     const bar = (target as Element).closest("[class*='bar___']:is([class*='energy___'], [class*='nerve___'])");
@@ -11,9 +11,9 @@ export function followBars(signal: AbortSignal) {
   document.addEventListener("dblclick", go, { signal });
 }
 
-export const barsRedirectModule = whileOn({
+export const barsRedirectModule = createScriptModule({
   name: "barsRedirect",
-  given: () => [],
-  run: followBars,
+  getArguments: () => [],
+  run: openPageOnBarDoubleTap,
   snippet: { id: "bars_double_click", version: "1.0.0" },
 });

@@ -15,7 +15,7 @@ beforeEach(() => {
   register("WebViewProvider", Object.assign(browser, { reportChatRemovalChange, verticalMenuClose() {} }) as never);
 });
 
-test("the icon hides the game's chat and brings it back; each load hides it again", async () => {
+test("hides the chat after a tap on the icon and after each load, and shows it after another tap", async () => {
   const { page, ran } = testPage();
   const chat = chatModule(page);
   const Icon = chat.Icon!;
@@ -34,7 +34,7 @@ test("the icon hides the game's chat and brings it back; each load hides it agai
   expect(screen.queryByRole("button")).toBeNull();
 });
 
-test("a page whose chat was hidden for full screen has it back after the app was loaded anew", () => {
+test("shows a chat again that was hidden for full screen before the app was reloaded", () => {
   const { page, ran } = testPage();
   chatModule(page);
   runInAction(() => Object.assign(page, { controller: {} }));

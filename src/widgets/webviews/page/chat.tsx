@@ -8,7 +8,7 @@ import { unawaited } from "../../../utils/unawaited.ts";
 import { IconButton } from "../../common/icon_button.tsx";
 import type { PageModule, ToolPage } from "./page_module.ts";
 
-/** A page that hides the game's chat does so again whenever it loads, as soon as the chat is there. */
+/** Hides the game's chat in a tab, again after each page load. The icon switches that on and off. */
 export function chatModule(page: ToolPage): PageModule {
   const browser = the("WebViewProvider");
   const isWanted = () => (browser.chatRemovalEnabledGlobal && page.chatRemovalActive) || browser.fullScreenChatsRemoved;
@@ -16,13 +16,14 @@ export function chatModule(page: ToolPage): PageModule {
     if (isWanted()) await page.runScript(hideChats);
   };
   const stop = reaction(
-    // Without the icon nothing would bring a hidden chat back, nor one that was hidden before the app was loaded anew.
+    // Shows the chat again if the icon is switched off, as nothing else could bring the chat back. Also runs when the
+    // view has been created, for web pages from before a reload of the app.
     () => ({ canHide: browser.chatRemovalEnabledGlobal, view: page.controller }),
     () => unawaited(page.runScript(isWanted() ? hideChats : showChats), "chat"),
   );
   return {
-    inSeries: true,
-    Icon: observer(() => browser.chatRemovalEnabledGlobal && <HideChat page={page} />),
+    staysInSeries: true,
+    Icon: observer(() => browser.chatRemovalEnabledGlobal && <ChatButton page={page} />),
     onLoadStart: hide,
     onProgress: hide,
     onLoadStop: hide,
@@ -30,8 +31,8 @@ export function chatModule(page: ToolPage): PageModule {
   };
 }
 
-/** A long press also decides for new tabs. */
-const HideChat = observer(({ page }: { page: ToolPage }) => {
+/** The button that hides or shows the chat. A long press also changes the default for new tabs. */
+const ChatButton = observer(({ page }: { page: ToolPage }) => {
   const hidden = page.chatRemovalActive;
   const change = (asDefault: boolean) => {
     const browser = the("WebViewProvider");

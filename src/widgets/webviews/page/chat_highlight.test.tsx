@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
 import { highlightChat } from "./chat_highlight.ts";
-import { pageKit } from "./page_kit.ts";
+import { createPageKit } from "./page_kit.ts";
 
-test("messages that hold a word stand out, the player's own have an outline, also those that come later", async () => {
+test("highlights messages with a chosen word and outlines the user's own, also later ones", async () => {
   document.body.innerHTML = `<div id="chatRoot"><div class="chat-box-body__a"></div></div>`;
   const say = (text: string) => {
     const box = document.createElement("p");
@@ -17,7 +17,7 @@ test("messages that hold a word stand out, the player's own have an outline, als
   say("Mara: hello");
   say("Otter: hi mara, a CATastrophe");
   say("Mara Otter: a dog: nothing");
-  highlightChat(pageKit(on.signal), ["Mara", "cat"], "red", "red");
+  highlightChat(createPageKit(on.signal), ["Mara", "cat"], "red", "red");
   expect(marks()).toEqual(["outline", "highlight", ""]);
   say("Fox: cat?");
   await drawn();

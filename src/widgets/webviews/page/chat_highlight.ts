@@ -1,16 +1,19 @@
 import { the } from "../../../config/registry.ts";
-import { cssColor } from "../../../utils/stored_color.ts";
-import { type PageKit, withKit } from "./page_kit.ts";
-import { whileOn } from "./while_on.ts";
+import { toCssColor } from "../../../utils/stored_color.ts";
+import { type PageKit, withPageKit } from "./page_kit.ts";
+import { createScriptModule } from "./script_module.ts";
 
-/** Runs in the game's pages. The first word is the player's own name: their messages get an outline. */
+/**
+ * Runs in the game's web pages. Highlights chat messages that contain one of the words. The first word is the user's
+ * own name; their messages get an outline.
+ */
 export function highlightChat(kit: PageKit, words: string[], background: string, outline: string) {
-  kit.dress(`.kuvo-chat-highlight { background-color: ${background} !important }
+  kit.addStyles(`.kuvo-chat-highlight { background-color: ${background} !important }
     .kuvo-chat-outline { box-shadow: 0 0 0 1px ${outline} }`);
   const wanted = words.map((word) => word.toLowerCase());
   const messages = "#chatRoot [class*='chat-box-body__'] [class*='chat-box-message__box__']";
-  // The game brings its chat some time after the page.
-  kit.keep(() => {
+  // The game adds its chat some time after the page has loaded.
+  kit.runOnChanges(() => {
     for (const box of document.querySelectorAll(messages)) {
       const whole = (box.firstElementChild?.tagName === "DIV" ? box.lastElementChild : box)?.textContent ?? "";
       const text = whole.toLowerCase();
@@ -25,15 +28,15 @@ export function highlightChat(kit: PageKit, words: string[], background: string,
   });
 }
 
-/** Messages that name the player, or another word of theirs, stand out in the game's chat. */
-export const chatHighlightModule = whileOn({
+/** Highlights chat messages that contain the user's name or one of their chosen words. */
+export const chatHighlightModule = createScriptModule({
   name: "chatHighlight",
-  given() {
+  getArguments() {
     const settings = the("SettingsProvider");
     const { playerName } = the("UserController");
     if (!settings.highlightChat || playerName === "") return null;
     const color = settings.highlightColor;
-    return [[playerName, ...settings.highlightWordList], cssColor(color), cssColor((color | 0xff000000) >>> 0)];
+    return [[playerName, ...settings.highlightWordList], toCssColor(color), toCssColor((color | 0xff000000) >>> 0)];
   },
-  run: withKit(highlightChat),
+  run: withPageKit(highlightChat),
 });

@@ -3,24 +3,24 @@ import { observer } from "mobx-react-lite";
 import { FillBar } from "../../common/fill_bar.tsx";
 import type { Transfer } from "./transfer.ts";
 
-/** How far a file is. Hiding it leaves the download going. */
+/** Shows a download's progress. Hiding the toast doesn't stop the download. */
 export const DownloadProgressToast = observer(({ transfer, onHide }: { transfer: Transfer; onHide(): void }) => {
-  const { name, part, isOver, cancel } = transfer;
+  const { name, fraction, isFinished, cancel } = transfer;
   return (
     <div className="w-download" role="status">
       <span className="k-cut">{name}</span>
       <FillBar
-        part={part ?? 0}
+        fraction={fraction ?? 0}
         color="#4caf50"
         size="thin"
         label="Downloaded"
-        className={part === null && !isOver ? "k-run" : undefined}
+        className={fraction === null && !isFinished ? "k-run" : undefined}
       />
       <div>
         <button type="button" className="k-tap" onClick={onHide}>
           Hide
         </button>
-        <button type="button" className="k-tap" disabled={isOver} onClick={cancel}>
+        <button type="button" className="k-tap" disabled={isFinished} onClick={cancel}>
           Cancel
         </button>
       </div>

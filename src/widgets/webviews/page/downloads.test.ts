@@ -6,8 +6,8 @@ import type { WebViewEvent } from "../../../platform/web_views.ts";
 import { SettingsProvider } from "../../../providers/settings_provider.ts";
 import { ThemeProvider } from "../../../providers/theme_provider.ts";
 import type { WebViewProvider } from "../../../providers/web_view/web_view_provider.ts";
-import { takeUnreadToasts } from "../../../services/load_anew.ts";
-import { browserTab, hearToasts } from "../../../utils/testing.ts";
+import { takeSavedToasts } from "../../../services/reload_client.ts";
+import { recordToasts, stubSessionStorage } from "../../../utils/testing.ts";
 import type { ToastRequest } from "../../../utils/toasts.ts";
 import { downloadImage, downloadsModule } from "./downloads.ts";
 import type { Transfer } from "./transfer.ts";
@@ -39,7 +39,7 @@ beforeEach(async () => {
   const addTab = ({ url }: { url: string }) => tabs.push(url);
   register("WebViewProvider", { tabList: tabs, addTab, activateTab: vi.fn() } as unknown as WebViewProvider);
   hidden = 0;
-  toasts = hearToasts(
+  toasts = recordToasts(
     (toast) => toast,
     () => hidden++,
   );
@@ -65,21 +65,21 @@ const transfer = () => (toasts[0]!.content as { props: { transfer: Transfer } })
 
 test.each([
   ["is shared", true, "success"],
-  ["is saved where nothing can be shared", true, "unavailable"],
-  ["is saved for whoever wants that", false, "success"],
+  ["is saved if the browser can't share files", true, "unavailable"],
+  ["is saved if the user has chosen that", false, "success"],
 ] as const)("a file %s", async (_, shares, answer) => {
   settings.downloadActionShare = shares;
   const share = vi.spyOn(platform.hand, "shareFile").mockResolvedValue(answer);
-  // It comes in several parts.
+  // The file is larger than one part.
   const content = Buffer.alloc(4_000_000, "0123456");
   await platform.files.write("temporary", file, content);
   const done = begin({});
   tell({ received: 1, total: 0, state: "running" });
-  expect(transfer().part).toBeNull();
+  expect(transfer().fraction).toBeNull();
   tell({ received: 1e6, total: 4e6, state: "running" });
-  const parts = [transfer().part];
+  const parts = [transfer().fraction];
   const stop = reaction(
-    () => transfer().part,
+    () => transfer().fraction,
     (part) => parts.push(part),
   );
   tell({ received: 4e6, total: 4e6, state: "done", file });
@@ -95,7 +95,7 @@ test.each([
   await expect.poll(() => platform.files.read("temporary", file)).toBeNull();
 });
 
-test("a file that is cancelled on its way here comes no further", async () => {
+test("stops reading a file from the host when the download is cancelled", async () => {
   await platform.files.write("temporary", file, Buffer.alloc(9_000_000));
   const read = vi.spyOn(platform.files, "readPart").mockImplementationOnce(async (_folder, _name, _from, bytes) => {
     transfer().cancel();
@@ -108,7 +108,7 @@ test("a file that is cancelled on its way here comes no further", async () => {
   expect(read).toHaveBeenCalledOnce();
 });
 
-test("what is cancelled or breaks off is said, and its progress goes", async () => {
+test("reports a cancelled or interrupted download and closes its progress toast", async () => {
   const cancelled = begin({});
   transfer().cancel();
   await cancelled;
@@ -126,12 +126,12 @@ test("what is cancelled or breaks off is said, and its progress goes", async () 
   expect(platform.did.saved).toEqual([]);
 });
 
-test("a file that is lost because the page loads anew is told of by the next one", async () => {
-  browserTab();
+test("reports a download that was interrupted by a reload of the app, after the reload", async () => {
+  stubSessionStorage();
   void begin({});
   tell({ received: 1, total: 2, state: "running" });
-  const lost = "Could not complete download: the app was loaded anew before a.txt was there";
-  expect(takeUnreadToasts().map(({ text }) => text)).toEqual([lost]);
+  const lost = "Could not complete download: the app was reloaded before a.txt had arrived";
+  expect(takeSavedToasts().map(({ text }) => text)).toEqual([lost]);
   await platform.files.write("temporary", file, new Uint8Array([1]));
   const done = begin({ id: "2" });
   platform.context.emit("webView", {
@@ -144,10 +144,10 @@ test("a file that is lost because the page loads anew is told of by the next one
     file,
   });
   await done;
-  expect(takeUnreadToasts()).toEqual([]);
+  expect(takeSavedToasts()).toEqual([]);
 });
 
-test("a file that nobody tapped for asks first, and one at a time", async () => {
+test("asks before a download without a tap, one at a time", async () => {
   await platform.files.write("temporary", file, new Uint8Array([1]));
   const first = begin({ byTap: false });
   tell({ received: 1, total: 1, state: "done", file });
@@ -160,7 +160,7 @@ test("a file that nobody tapped for asks first, and one at a time", async () => 
   expect(platform.did.shared).toEqual(["a.txt"]);
 });
 
-test("a picture that the player points at is shared as what it is: phones refuse what they don't know", async () => {
+test("shares an image with its exact type, as phones refuse unknown types", async () => {
   const share = vi.spyOn(platform.hand, "shareFile");
   const [headers, body] = [{ "content-type": "image/png" }, new Uint8Array([1])];
   vi.spyOn(platform.http, "request").mockResolvedValue({ status: 200, reason: "", headers, cookies: [], body });
@@ -168,7 +168,7 @@ test("a picture that the player points at is shared as what it is: phones refuse
   expect(share).toHaveBeenCalledWith("map.png", body, "image/png", "map.png");
 });
 
-test("a picture that only its page can hand over comes at once, and nothing else unasked with it", async () => {
+test("downloads an image that only its web page can read at once, but no other file with it", async () => {
   const picture = { url: "data:image/png;base64,AA==", mime: "image/png", byTap: false };
   await downloadImage({ runScript: async () => undefined } as unknown as WebViewFullState, picture.url);
   void begin({ ...picture, name: "image.png" });
@@ -177,13 +177,13 @@ test("a picture that only its page can hand over comes at once, and nothing else
   expect(toasts.map(({ text }) => text)).not.toContain("other.exe");
 });
 
-test("an image is shown: in its own tab, or here when the tab went to it", async () => {
+test("opens an image in a new tab, or here if the tab went to its address", async () => {
   await begin({ url: "https://a.test/there.png", mime: "image/png" });
   expect(tabs).toEqual(["https://a.test/there.png"]);
   expect(loadHtml).not.toHaveBeenCalled();
   await begin({ url: page.currentUrl, mime: "image/png" });
   expect(loadHtml).toHaveBeenCalledWith(expect.stringContaining(`src="${page.currentUrl}"`), page.currentUrl);
-  // Only the page can read this one, so no other tab could show it.
+  // Only the web page can read this address, so no other tab could show the image.
   const done = begin({ url: "blob:https://a.test/1", mime: "image/png", name: "map.png" });
   expect(toasts.at(-1)?.text).toBe("map.png");
   transfer().cancel();

@@ -2,21 +2,24 @@ import { createElement } from "react";
 import { the } from "../../../config/registry.ts";
 import type { WebViewPage } from "../../../models/browser/web_view_page.ts";
 import { platform } from "../../../platform/platform.ts";
-import { sayIfUnanswered } from "../../../services/load_anew.ts";
+import { showToastIfInterrupted } from "../../../services/reload_client.ts";
 import { secureAddress } from "../../../services/secure_address.ts";
 import { clock } from "../../../utils/clock.ts";
 import { errorText, log } from "../../../utils/log.ts";
 import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
+import { confirmPageRequest } from "./confirm_page_request.ts";
 import { DownloadProgressToast } from "./download_progress_toast.tsx";
 import type { PageModule, ToolPage } from "./page_module.ts";
 import { Transfer } from "./transfer.ts";
-import { askForPage } from "./unasked.ts";
 
-/** The player asked for a picture that only its page can hand over. */
-let wantedAt = Number.NEGATIVE_INFINITY;
+/**
+ * When the user asked for an image that only its web page can read, in epoch milliseconds. Its download then starts
+ * without a question.
+ */
+let imageRequestedAt = Number.NEGATIVE_INFINITY;
 
-/** Files that the page gives to the player. Images are shown, as they would be without the site's wish to save them. */
+/** Handles files that a web page offers for download. Images are opened in a tab instead. */
 export function downloadsModule(page: ToolPage): PageModule {
   return {
     async onEvent(event) {
@@ -24,33 +27,37 @@ export function downloadsModule(page: ToolPage): PageModule {
       const { id, name, mime } = event;
       const url = secureAddress(event.url);
       const transfer = new Transfer(name || "file");
-      // It may be here before the player has answered.
-      const file = fromEngine(id, transfer);
+      // The download starts at once, so the file may be complete before the user has agreed.
+      const file = downloadInEngine(id, transfer);
       file.catch(() => undefined);
-      const isWanted = event.byTap || clock.since(wantedAt) < 5000;
-      // It was one picture: whatever else the page sends asks first.
-      wantedAt = Number.NEGATIVE_INFINITY;
-      if (!isWanted && !(await askForPage(page, `This page wants to give you a file: ${transfer.name}`, "Take it"))) {
+      const isWanted = event.byTap || clock.since(imageRequestedAt) < 5000;
+      // Applies to one download only: the web page's next file needs a question again.
+      imageRequestedAt = Number.NEGATIVE_INFINITY;
+      if (
+        !isWanted &&
+        !(await confirmPageRequest(page, `This page wants to give you a file: ${transfer.name}`, "Take it"))
+      ) {
         transfer.cancel();
         await file.then((path) => platform().files.delete("temporary", path)).catch(() => undefined);
         return;
       }
       if (!mime.includes("image/") || !/^https?:/i.test(url))
-        return receive(transfer, async () => ({ bytes: await take(await file, transfer), mime }));
+        return runDownload(transfer, async () => ({ bytes: await readDownloadedFile(await file, transfer), mime }));
       unawaited(platform().webViews.cancelDownload(id), "image");
-      // A new tab that was opened for the image has no other page yet.
+      // The new tab for an image has no address yet, so its first address is compared.
       const isHere = url === (page.currentUrl || secureAddress(page.widget.url));
-      if (isHere || !the("SettingsProvider").useTabsFullBrowser) return loadImageWithBackground(page, url);
+      if (isHere || !the("SettingsProvider").useTabsFullBrowser) return showImage(page, url);
       the("WebViewProvider").addTab({ url, inFront: true });
     },
   };
 }
 
-/** Saves an image that the player pointed at. */
+/** Downloads an image from the menu of a long press. */
 export async function downloadImage(page: WebViewPage, address: string) {
   if (!/^https?:/i.test(address)) {
-    // Only the page itself can read these; it then comes as any of its files.
-    wantedAt = clock.now();
+    // Only the web page can read addresses such as `blob:`. Its script starts a download, which `downloadsModule`
+    // receives.
+    imageRequestedAt = clock.now();
     const url = JSON.stringify(address);
     await page.runScript(
       `{ const link = document.createElement("a"); link.href = ${url}; link.download = "image"; link.click(); } 123;`,
@@ -58,15 +65,15 @@ export async function downloadImage(page: WebViewPage, address: string) {
     return;
   }
   const url = secureAddress(address);
-  await receive(new Transfer(nameOf(url)), async () => {
+  await runDownload(new Transfer(getFileName(url)), async () => {
     const { status, reason, headers, body } = await platform().http.request({ url, untrusted: true });
     if (status !== 200) throw new Error(`${status} ${reason}`);
-    // Phones share only what they know: "image/*" is nothing to them.
+    // Phones refuse to share files of an unknown type such as "image/*".
     return { bytes: body, mime: headers["content-type"]?.split(";")[0]?.trim() ?? "" };
   });
 }
 
-function nameOf(url: string): string {
+function getFileName(url: string): string {
   const last = new URL(url).pathname.split("/").at(-1) ?? "";
   try {
     return decodeURIComponent(last).split(/[/\\]/).at(-1) || "file";
@@ -75,13 +82,16 @@ function nameOf(url: string): string {
   }
 }
 
-/** The engine goes on also when the tab is closed meanwhile. */
-function fromEngine(id: string, transfer: Transfer): Promise<string> {
+/**
+ * Waits until the engine has downloaded the file, and returns the file's name. Closing the tab doesn't stop the
+ * download.
+ */
+function downloadInEngine(id: string, transfer: Transfer): Promise<string> {
   transfer.signal.addEventListener("abort", () => unawaited(platform().webViews.cancelDownload(id), "cancel"));
   return new Promise((done, fail) => {
     const stop = platform().on("webView", (news) => {
       if (news.is !== "downloadProgress" || news.id !== id) return;
-      transfer.follow(news.received, news.total);
+      transfer.onEngineProgress(news.received, news.total);
       if (news.state === "running") return;
       stop();
       if (news.file === undefined) fail(new Error(news.reason ?? "the connection broke"));
@@ -90,26 +100,26 @@ function fromEngine(id: string, transfer: Transfer): Promise<string> {
   });
 }
 
-export const partBytes = 2_000_000;
+export const maxPartBytes = 2_000_000;
 
-/** In parts: a large one would keep the line from all else for so long that it counts as broken. */
-async function take(file: string, transfer: Transfer): Promise<Uint8Array> {
+/** Reads the file from the host in parts. One large message would block the connection until it counts as lost. */
+async function readDownloadedFile(file: string, transfer: Transfer): Promise<Uint8Array> {
   const { files } = platform();
   const parts: Uint8Array[] = [];
   let size = 0;
   do {
-    const part = await files.readPart("temporary", file, size, partBytes);
+    const part = await files.readPart("temporary", file, size, maxPartBytes);
     if (!part) throw new Error("the file is gone");
     parts.push(part);
     size += part.length;
-    transfer.arrive(size);
-  } while (parts.at(-1)?.length === partBytes && !transfer.signal.aborted);
+    transfer.onBytesReceived(size);
+  } while (parts.at(-1)?.length === maxPartBytes && !transfer.signal.aborted);
   unawaited(files.delete("temporary", file), "download");
   return new Uint8Array(await new Blob(parts as BlobPart[]).arrayBuffer());
 }
 
-/** Shows how far it is, and hands over what came. */
-async function receive(transfer: Transfer, fetch: () => Promise<{ bytes: Uint8Array; mime: string }>) {
+/** Shows the progress of a download, then shares or saves the file. */
+async function runDownload(transfer: Transfer, fetch: () => Promise<{ bytes: Uint8Array; mime: string }>) {
   const { name } = transfer;
   log(`Downloading file ${name}`);
   const hide = showBrowserToast({
@@ -117,48 +127,50 @@ async function receive(transfer: Transfer, fetch: () => Promise<{ bytes: Uint8Ar
     content: createElement(DownloadProgressToast, { transfer, onHide: () => hide() }),
     seconds: null,
     closesOnTap: false,
-    isOfWork: true,
+    isAboutWorkInProgress: true,
   });
   const cancelled = new Promise<never>((_, fail) => {
     transfer.signal.addEventListener("abort", () => fail(new Error("cancelled")));
   });
-  const lost = `Could not complete download: the app was loaded anew before ${name} was there`;
-  const words = { text: lost, color: toastColors.orange, seconds: 6 };
+  const interruptedMessage = `Could not complete download: the app was reloaded before ${name} had arrived`;
+  const interruptedToast = { text: interruptedMessage, color: toastColors.orange, seconds: 6 };
   try {
-    const { bytes, mime } = await sayIfUnanswered(Promise.race([fetch(), cancelled]), words).finally(hide);
-    await handOver(name, bytes, mime);
+    const { bytes, mime } = await showToastIfInterrupted(Promise.race([fetch(), cancelled]), interruptedToast).finally(
+      hide,
+    );
+    await shareOrSave(name, bytes, mime);
   } catch (error) {
     showBrowserToast({ text: `Could not complete download: ${errorText(error)}`, color: toastColors.orange });
   } finally {
-    transfer.end();
+    transfer.finish();
   }
 }
 
-async function handOver(name: string, bytes: Uint8Array, mime: string) {
+async function shareOrSave(name: string, bytes: Uint8Array, mime: string) {
   const { hand } = platform();
   const type = mime || "application/octet-stream";
-  // Where the browser can't share, or no longer because the tap is too long ago, the file is still the player's.
+  // If the browser can't share, or refuses because the tap was too long ago, the file is saved instead.
   if (the("SettingsProvider").downloadActionShare && (await hand.shareFile(name, bytes, type, name)) !== "unavailable")
     return;
   await hand.saveFile(name, bytes, type);
   showBrowserToast({ text: `Downloaded as ${name}`, color: toastColors.blue, seconds: 5 });
 }
 
-const escaped = (text: string) =>
+const escapeHtml = (text: string) =>
   text.replace(/&/g, "&amp;").replace(/"/g, "&quot;").replace(/</g, "&lt;").replace(/>/g, "&gt;");
 
-/** An image alone, in the middle of the page. */
-async function loadImageWithBackground(page: ToolPage, url: string) {
+/** Shows an image alone in the middle of a web page, with a background in the app's theme. */
+async function showImage(page: ToolPage, url: string) {
   const color = the("ThemeProvider").currentTheme === "light" ? "#FFFFFF" : "#000000";
   await page.controller?.view.loadHtml(
     `<!DOCTYPE html>
 <meta name="viewport" content="width=device-width, initial-scale=1.0">
-<title>${escaped(nameOf(url))}</title>
+<title>${escapeHtml(getFileName(url))}</title>
 <style>
 body { margin: 0; height: 100vh; display: flex; justify-content: center; align-items: center; background: ${color}; }
 img { max-width: 100%; max-height: 100%; }
 </style>
-<img src="${escaped(url)}" alt="">`,
+<img src="${escapeHtml(url)}" alt="">`,
     url,
   );
 }

@@ -10,29 +10,29 @@ import { secureAddress } from "../../../services/secure_address.ts";
 import { WebviewConfig } from "../../../services/webview_config.ts";
 import { errorText } from "../../../utils/log.ts";
 import { logToUser } from "../../../utils/log_to_user.ts";
-import { pageScript } from "../../../utils/page_script.ts";
+import { createPageScript } from "../../../utils/page_script.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
-import type { AttackWalk } from "../chaining/attack_walk.ts";
+import type { AttackNavigator } from "../chaining/attack_navigator.ts";
 import { tabContext } from "../page_scripts/tab_context.ts";
 
-const createdWithinMs = 2500;
-const mostRebuilds = 2;
+const maxCreationMs = 2500;
+const maxRebuilds = 2;
 const [green700, green900] = [0xff388e3c, 0xff1b5e20];
 
-/** What the view must know of its page. */
+/** The parts of a tab's page that its `EngineView` uses. */
 interface ViewedPage {
   readonly widget: WebViewFull;
   readonly isMounted: boolean;
-  readonly walk: AttackWalk;
-  /** Takes what the engine will tell and ask; the view is not there yet. */
+  readonly attackNavigator: AttackNavigator;
+  /** Connects the event and request handlers, before the engine has created the view. */
   listenTo(controller: WebViewController): void;
-  setsOutFor(url: string): void;
+  setPendingUrl(url: string): void;
   publishTabState(): Promise<void>;
-  /** The view was there before the page, with whatever it shows. */
-  takeUp(controller: WebViewController): Promise<void>;
+  /** Continues with a view that was open before the app was reloaded, without loading its web page again. */
+  adoptView(controller: WebViewController): Promise<void>;
 }
 
-/** How pages look and load by the player's settings. */
+/** Returns the engine's settings for a tab, from the user's settings. */
 export function viewSettings({ allowDownloads }: Pick<ViewSettings, "allowDownloads">): ViewSettings {
   const settings = the("SettingsProvider");
   const { canvasColor, currentTheme } = the("ThemeProvider");
@@ -43,27 +43,29 @@ export function viewSettings({ allowDownloads }: Pick<ViewSettings, "allowDownlo
     textZoom: settings.androidBrowserTextZoom,
     initialScale: settings.androidBrowserScale,
     background: canvasColor,
-    // The game's website starts in this theme until it has heard of a change.
+    // The game's website opens in this theme until the app sends it a theme change.
     prefersDark: settings.syncZendraWebTheme && currentTheme !== "light",
     allowDownloads,
   };
 }
 
 /**
- * A page's view in the engine, from its creation to its loss. Whatever goes wrong ends alike: the tab gets a new page, by
- * itself as often as that may help, and after that when the player loads or reloads.
+ * A tab's view in the engine, from its creation to its loss. After a failure the tab gets a new page: automatically a
+ * few times, then only when the user loads or reloads.
  */
 export class EngineView {
-  /** None until the engine has the view; whoever needs it does nothing until then. */
+  /** Null until the engine has created the view. */
   controller: WebViewController | null = null;
-  /** Known before the engine has the view: the first picture then comes without another way there and back. */
+  /**
+   * The view's id. Already set while the engine creates the view, which saves a round trip before the first picture.
+   */
   id: string | null = null;
-  /** What keeps the browser from working here, in words for the player. */
-  missing: string | null = null;
-  /** It broke down, or failed to be made, once too often, and waits for the player. */
+  /** Why the browser can't run on this host, as text for the user; null if it can. */
+  unavailableReason: string | null = null;
+  /** Whether the view has failed too often for another automatic attempt. Reloading starts a new one. */
   isBroken = false;
   private readonly _page: ViewedPage;
-  private readonly _stopSettings: () => void;
+  private readonly _stopSettingsReaction: () => void;
   private _watchdog: ReturnType<typeof setTimeout> | undefined;
 
   constructor(page: ViewedPage) {
@@ -73,7 +75,7 @@ export class EngineView {
       { controller: observableRef, _page: false, _watchdog: false },
       { autoBind: true },
     );
-    this._stopSettings = reaction(
+    this._stopSettingsReaction = reaction(
       () => viewSettings(page.widget),
       (settings) => unawaited(() => this.controller?.view.setSettings(settings), "page settings"),
       { equals: compareStructural },
@@ -84,44 +86,47 @@ export class EngineView {
     return the("WebViewProvider").getTabByUid(this._page.widget.tabUid);
   }
 
-  /** A view that an earlier page of the app left in the host goes on as it was, with what the player typed into it. */
-  async start(takeOver?: Promise<string | undefined>) {
+  /**
+   * Creates the view. `existingViewId`: the id of a view that was open before the app was reloaded. That view continues, with
+   * everything typed into its web page.
+   */
+  async start(existingViewId?: Promise<string | undefined>) {
     const page = this._page;
     const { webViews } = platform();
     try {
       const started = webViews.prewarm();
       started.catch(() => undefined);
-      this._setMissing(await webViews.missing());
-      if (this.missing === null) await started;
+      this._setUnavailableReason(await webViews.missing());
+      if (this.unavailableReason === null) await started;
     } catch (error) {
-      this._setMissing(errorText(error));
+      this._setUnavailableReason(errorText(error));
     }
-    if (this.missing !== null || !page.isMounted) return;
-    this._watchdog = setTimeout(this._neverCreated, createdWithinMs);
+    if (this.unavailableReason !== null || !page.isMounted) return;
+    this._watchdog = setTimeout(this._onCreationFailed, maxCreationMs);
 
-    const left = await takeOver;
-    // One that goes on as it was has been looked at.
-    if (left === undefined && page.isMounted) page.walk.begin();
-    const controller = new WebViewController(left ?? `${page.widget.tabUid}.${page.widget.key}`);
+    const existingId = await existingViewId;
+    // A view from before the reload has already checked whether its first target can be attacked.
+    if (existingId === undefined && page.isMounted) page.attackNavigator.checkFirstTarget();
+    const controller = new WebViewController(existingId ?? `${page.widget.tabUid}.${page.widget.key}`);
     page.listenTo(controller);
-    // It may have rested in the background, and nobody could wake it before now. Asleep it gives no picture.
-    if (left !== undefined) {
+    // The view may have been paused while the app was reloading. A paused view sends no pictures.
+    if (existingId !== undefined) {
       unawaited(controller.view.resume(), "resume");
-      // Nor could it hear what the player has changed since.
+      // The user may have changed settings while no app was connected to the view.
       unawaited(controller.view.setSettings(viewSettings(page.widget)), "page settings");
     }
     this._setId(controller.id);
     try {
-      if (left === undefined) await this._create(controller);
+      if (existingId === undefined) await this._create(controller);
     } catch (error) {
       clearTimeout(this._watchdog);
       controller.dispose();
       this._setId(null);
-      if (error instanceof PlatformError && error.kind === "unsupported") this._setMissing(error.message);
+      if (error instanceof PlatformError && error.kind === "unsupported") this._setUnavailableReason(error.message);
       else {
-        this._neverCreated();
-        // The tab has got no other page, and nothing more comes of this one.
-        if (page.isMounted) this._giveUp();
+        this._onCreationFailed();
+        // The tab still has this page, and no other attempt is running.
+        if (page.isMounted) this._markAsFailed();
       }
       return;
     }
@@ -129,29 +134,29 @@ export class EngineView {
       controller.dispose();
       return;
     }
-    this._created(controller);
-    if (left !== undefined) await page.takeUp(controller);
+    this._onCreated(controller);
+    if (existingId !== undefined) await page.adoptView(controller);
   }
 
   private async _create(controller: WebViewController) {
     const { url, windowId, tabUid } = this._page.widget;
-    this._page.setsOutFor(secureAddress(url));
+    this._page.setPendingUrl(secureAddress(url));
     await controller.create({
       url: windowId === null ? secureAddress(url) : undefined,
       windowId: windowId ?? undefined,
-      scripts: [{ name: "tab", source: pageScript(tabContext, tabUid), at: "start" }],
+      scripts: [{ name: "tab", source: createPageScript(tabContext, tabUid), at: "start" }],
       settings: viewSettings(this._page.widget),
     });
   }
 
-  private _setMissing(missing: string | null) {
-    this.missing = missing;
+  private _setUnavailableReason(missing: string | null) {
+    this.unavailableReason = missing;
   }
   private _setId(id: string | null) {
     this.id = id;
   }
 
-  private _created(controller: WebViewController) {
+  private _onCreated(controller: WebViewController) {
     clearTimeout(this._watchdog);
     this.controller = controller;
     const tab = this._tab;
@@ -159,13 +164,16 @@ export class EngineView {
       logToUser(`✅ Webview recovered after ${tab.recoveryRebuilds} rebuilds`, green700, green900, 6);
       tab.recoveryRebuilds = 0;
     }
-    // Who has the cache off wants nothing of it on the disk either.
+    // With the cache switched off, files that are already cached are deleted, too.
     if (!viewSettings(this._page.widget).cache) unawaited(platform().webViews.clearCache(), "cache");
     unawaited(this._page.publishTabState(), "tab state");
   }
 
-  /** The engine has the view neither refused nor made: the tab gets a new page, twice at most. */
-  private _neverCreated() {
+  /**
+   * Handles a view that the engine hasn't created in time or has failed to create. The tab gets a new page, at most
+   * twice.
+   */
+  private _onCreationFailed() {
     clearTimeout(this._watchdog);
     if (!this._page.isMounted || this.controller) return;
     const browser = the("WebViewProvider");
@@ -179,16 +187,19 @@ export class EngineView {
       the("SettingsProvider").browserWebViewRecoveryRemoteConfigAllowed &&
       tab !== undefined &&
       browser.isTabUidActive(tab.tabUid) &&
-      retries < mostRebuilds;
-    const how = again ? `rebuilding (try ${retries + 1}/${mostRebuilds})` : `NOT rebuilding (retries=${retries})`;
+      retries < maxRebuilds;
+    const how = again ? `rebuilding (try ${retries + 1}/${maxRebuilds})` : `NOT rebuilding (retries=${retries})`;
     logToUser(`⚠️ Webview not created in 2.5s — ${how}`, undefined, undefined, 6);
     if (!again) return;
     tab.recoveryRebuilds = retries + 1;
-    this.renew();
+    this.replacePage();
   }
 
-  /** The tab gets another page when the player comes to it; on screen, when they load or reload. */
-  private _giveUp() {
+  /**
+   * Marks the page as failed. A tab in the background gets a new page when the user opens it; the tab on screen does
+   * when the user loads or reloads.
+   */
+  private _markAsFailed() {
     const tab = this._tab;
     if (tab && !the("WebViewProvider").isTabUidActive(tab.tabUid)) tab.webViewUnresponsive = true;
     else this.isBroken = true;
@@ -198,33 +209,35 @@ export class EngineView {
     const browser = the("WebViewProvider");
     const tab = this._tab;
     const isWanted = didCrash || browser.isTabUidActive(this._page.widget.tabUid);
-    const rebuild = isWanted && tab?.rebuilds.take() === true;
+    const rebuild = isWanted && tab?.rebuilds.tryAcquire() === true;
     logErrorToCrashlytics(
       "Web view renderer gone",
       `WebViewRenderProcessGone didCrash=${didCrash} tabs=${browser.tabList.length}`,
     );
     const how = rebuild ? "rebuilding this tab" : isWanted ? "once too often" : "marked, will reload on focus";
     logToUser(`💥 Android renderer gone (didCrash=${didCrash}): ${how}`, undefined, undefined, 6);
-    if (rebuild) this.renew();
+    if (rebuild) this.replacePage();
     else if (isWanted) this.isBroken = true;
     else if (tab) tab.webViewUnresponsive = true;
   }
 
-  /** Only a new page helps: by then there may be what kept the browser from working. */
-  get isStuck() {
-    return this.missing !== null || this.isBroken;
+  /** Whether only a new page can show anything: the browser couldn't run, or the view has failed too often. */
+  get needsNewPage() {
+    return this.unavailableReason !== null || this.isBroken;
   }
 
-  /** Gives the tab another page in place of this one, and returns that: this one is over. */
-  renew(): WebViewPage | null | undefined {
-    const { widget, walk } = this._page;
-    the("WebViewProvider").rebuildUnresponsiveWebView(walk.rest, walk.series !== null, { tabUid: widget.tabUid });
+  /** Replaces this page of the tab by a new one, and returns the new one. */
+  replacePage(): WebViewPage | null | undefined {
+    const { widget, attackNavigator: walk } = this._page;
+    the("WebViewProvider").rebuildUnresponsiveWebView(walk.remainingSeries, walk.series !== null, {
+      tabUid: widget.tabUid,
+    });
     return this._tab?.webView;
   }
 
   dispose() {
     clearTimeout(this._watchdog);
-    this._stopSettings();
+    this._stopSettingsReaction();
     this.controller?.dispose();
     this.controller = null;
   }

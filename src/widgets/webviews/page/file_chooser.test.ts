@@ -1,13 +1,13 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 import { testPlatform } from "../../../../host/testing.ts";
-import { hearToasts } from "../../../utils/testing.ts";
+import { recordToasts } from "../../../utils/testing.ts";
 import { fileChooserModule } from "./file_chooser.ts";
 import { testPage } from "./testing.ts";
 
-test("files of any size reach the page in parts that leave the line free; one that doesn't is said", async () => {
+test("uploads files of any size in parts, and reports a failed upload", async () => {
   const platform = await testPlatform();
   onTestFinished(() => platform.end());
-  const toasts: string[] = hearToasts(
+  const toasts: string[] = recordToasts(
     ({ text }) => text,
     () => void toasts.push("gone"),
   );

@@ -2,27 +2,27 @@ import { platform } from "../../../platform/platform.ts";
 import type { Upload } from "../../../platform/web_views.ts";
 import { errorText } from "../../../utils/log.ts";
 import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
-import { partBytes } from "./downloads.ts";
+import { maxPartBytes } from "./downloads.ts";
 import type { PageModule, ToolPage } from "./page_module.ts";
 
 let count = 0;
 
 async function upload({ name, bytes }: { name: string; bytes: Uint8Array }): Promise<Upload> {
   const file = { id: `${performance.timeOrigin}_${++count}`, name };
-  for (let from = 0; from === 0 || from < bytes.length; from += partBytes) {
-    await platform().webViews.addToUpload(file, bytes.subarray(from, from + partBytes));
+  for (let from = 0; from === 0 || from < bytes.length; from += maxPartBytes) {
+    await platform().webViews.addToUpload(file, bytes.subarray(from, from + maxPartBytes));
   }
   return file;
 }
 
-/** A field of the page wants files: the player chooses them on the device in their hand. */
+/** Lets the user choose files on their device when a web page opens a file chooser, and uploads them to the page. */
 export function fileChooserModule(page: ToolPage): PageModule {
   return {
     async onEvent(event) {
       if (event.is !== "chooseFiles") return;
       const files = await platform().hand.pickFiles(event.accept, event.several);
       if (files.length === 0) return;
-      const isLong = files.some(({ bytes }) => bytes.length > partBytes);
+      const isLong = files.some(({ bytes }) => bytes.length > maxPartBytes);
       const hide = isLong ? showBrowserToast({ text: "Your file is on its way to the page...", seconds: null }) : null;
       try {
         const uploads: Upload[] = [];

@@ -3,14 +3,14 @@ import { the } from "../../../config/registry.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import type { ToolPage } from "./page_module.ts";
 
-/** Searching for a text in a page; meanwhile the bar shows its field. */
+/** Searches for text in a web page. While a search is active, the bar shows the search field. */
 export class FindInPage {
   active = false;
   text = "";
-  /** The arrows to the match before and the one after. */
-  resultsShown = false;
-  /** What was looked for isn't there. */
-  foundNone = false;
+  /** Whether the arrows to the previous and next match are shown. */
+  areArrowsShown = false;
+  /** Whether the last search found no match. */
+  hasNoMatch = false;
   private _startedInFullScreen = false;
   private readonly _page: Pick<ToolPage, "controller">;
 
@@ -26,40 +26,40 @@ export class FindInPage {
 
   setText(text: string) {
     if (text !== this.text) {
-      this.resultsShown = false;
-      this.foundNone = false;
+      this.areArrowsShown = false;
+      this.hasNoMatch = false;
     }
     this.text = text;
   }
 
-  all() {
+  findAll() {
     if (this.text === "") return;
-    this.resultsShown = true;
+    this.areArrowsShown = true;
     unawaited(this._search(this.text), "find");
   }
 
   private async _search(text: string) {
     const isFound = await this._page.controller?.view.findAll(text);
-    this._tell(text, isFound !== false);
+    this._setResult(text, isFound !== false);
   }
-  private _tell(text: string, isFound: boolean) {
-    if (this.resultsShown && text === this.text) this.foundNone = !isFound;
-  }
-
-  /** What the player looks for is looked for on the next page, too. */
-  pageLoaded() {
-    if (this.resultsShown) this.all();
+  private _setResult(text: string, isFound: boolean) {
+    if (this.areArrowsShown && text === this.text) this.hasNoMatch = !isFound;
   }
 
-  next(forward: boolean) {
+  /** Repeats the current search on a newly loaded web page. */
+  onPageLoaded() {
+    if (this.areArrowsShown) this.findAll();
+  }
+
+  findNext(forward: boolean) {
     unawaited(async () => this._page.controller?.view.findNext(forward), "find");
   }
 
   close({ fromAppBar }: { fromAppBar: boolean }) {
     this.active = false;
     this.text = "";
-    this.resultsShown = false;
-    this.foundNone = false;
+    this.areArrowsShown = false;
+    this.hasNoMatch = false;
     if (fromAppBar && this._startedInFullScreen) the("WebViewProvider").enterFullScreen();
     this._startedInFullScreen = false;
     unawaited(async () => this._page.controller?.view.clearMatches(), "find");

@@ -1,12 +1,12 @@
 import { the } from "../../../config/registry.ts";
 import { platform } from "../../../platform/platform.ts";
 import type { PageBridge } from "../handlers/page_bridge.ts";
-import { whileOn } from "./while_on.ts";
+import { createScriptModule } from "./script_module.ts";
 
-/** A double tap on the game's own header leaves full screen. */
-export const headerTapModule = whileOn({
+/** Leaves full screen after a double tap on the game's header. */
+export const headerTapModule = createScriptModule({
   name: "headerTap",
-  given() {
+  getArguments() {
     const isWanted = the("SettingsProvider").fullScreenHeaderDoubleTap;
     return isWanted && the("WebViewProvider").currentUiMode === "fullScreen" ? [platform().config.bridge.object] : null;
   },

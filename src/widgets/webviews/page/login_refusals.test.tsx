@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test } from "vitest";
 import { standIn, testApp } from "../../../testing.ts";
-import { hearToasts } from "../../../utils/testing.ts";
-import { LoginErrors } from "./login_errors.ts";
+import { recordToasts } from "../../../utils/testing.ts";
+import { LoginRecovery } from "./login_recovery.ts";
 import type { ToolPage } from "./page_module.ts";
 
 const refusals = ["Email address or password incorrect", "There were multiple failures from your IP address"];
@@ -11,10 +11,10 @@ test.each([
   ["a page with nothing else", (text: string) => text, true],
   ["the login form", (text: string) => `${text}${form}`, true],
   ["a chat", (text: string) => `<aside id="chatRoot"><p>${text}</p></aside>`, false],
-  ["a message to who is logged in", (text: string) => `<b id="user-money">$1</b><p>${text}</p>`, false],
-])("a refusal in %s", async (_, draw, counts) => {
+  ["a message to a logged-in player", (text: string) => `<b id="user-money">$1</b><p>${text}</p>`, false],
+])("shows the game's login error only where it comes from the game itself: %s", async (_, draw, counts) => {
   const app = await testApp();
-  const told = hearToasts(({ text }) => text);
+  const told = recordToasts(({ text }) => text);
   onTestFinished(async () => {
     document.body.innerHTML = "";
     await app.end();
@@ -28,7 +28,7 @@ test.each([
   };
   for (const text of refusals) {
     document.body.innerHTML = draw(text);
-    await new LoginErrors(page as ToolPage).assess();
+    await new LoginRecovery(page as ToolPage).recoverLogin();
   }
   expect(told).toHaveLength(counts ? 2 : 0);
 });

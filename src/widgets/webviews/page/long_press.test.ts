@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../../host/testing.ts";
 import { gameUrl } from "../../../services/open_link.ts";
-import { heldThing } from "./long_press.ts";
+import { getPressedItem } from "./long_press.ts";
 
 let platform: TestPlatform;
 beforeEach(async () => {
@@ -24,10 +24,10 @@ test.each([
   ["an honour without a link", 5, "https://a.test/images/honors/1.png", null, null],
   ["nothing", 0, null, null, null],
 ] as const)("%s", (_, type, extra, url, expected) => {
-  expect(heldThing({ type, extra, url }, here)).toEqual(expected);
+  expect(getPressedItem({ type, extra, url }, here)).toEqual(expected);
 });
 
-test("the game's own menu serves for players", () => {
+test("shows no menu for players, as the game has its own", () => {
   const profile = gameUrl("profiles.php?XID=7");
-  expect(heldThing({ type: 7, extra: profile, url: profile }, here)).toBeNull();
+  expect(getPressedItem({ type: 7, extra: profile, url: profile }, here)).toBeNull();
 });

@@ -1,16 +1,19 @@
 import type { HitResult } from "../../../platform/web_views.ts";
 import { gameUrl } from "../../../services/open_link.ts";
 
-/** What the card of a long press is about; at least one of them. */
-interface HeldThing {
+/** The link and the image under a long press; at least one of them is set. */
+interface PressedItem {
   link: string | null;
   image: string | null;
 }
 
 const [imageType, linkType, linkedImageType] = [5, 7, 8];
 
-/** What the player can do something with under their finger. Profiles and honours have menus of the game's own. */
-export function heldThing({ type, extra, url }: HitResult, currentUrl: string): HeldThing | null {
+/**
+ * Returns the link or image under the finger for which the app has a menu. Profiles and honours are left out, as the
+ * game has its own menus for them.
+ */
+export function getPressedItem({ type, extra, url }: HitResult, currentUrl: string): PressedItem | null {
   if (extra === null) return null;
   const isHonor = extra.includes("images/honors");
   const isElsewhere = extra.replaceAll("#", "") !== currentUrl;

@@ -1,18 +1,18 @@
 import { expect, test, vi } from "vitest";
-import { watchMiniProfiles } from "./mini_profile.ts";
+import { openMiniProfilesInApp } from "./mini_profile.ts";
 
-test("only the honour bar of an open mini profile leads to a new tab", () => {
+test("opens a new tab only for the honour bar of an open mini profile", () => {
   const callHandler = vi.fn();
   Reflect.set(window, "app", { callHandler });
   const site = "https://a.test/";
   const on = new AbortController();
-  watchMiniProfiles(on.signal, "app", `${site}profiles.php?`, `${site}images/honors`);
+  openMiniProfilesInApp(on.signal, "app", `${site}profiles.php?`, `${site}images/honors`);
   document.body.innerHTML = `
     <a href="${site}profiles.php?XID=7"><img id="honor" src="${site}images/honors/1.png"></a>
     <a href="${site}profiles.php?XID=7"><img id="face" src="${site}face.png"></a>
     <a href="${site}city.php"><img id="city" src="${site}images/honors/1.png"></a>
     <p id="mini"></p>`;
-  /** Whether the page itself goes on with the tap. */
+  /** Taps an element. Returns true if the web page handles the tap itself. */
   const tap = (id: string) =>
     document.getElementById(id)!.dispatchEvent(new MouseEvent("click", { bubbles: true, cancelable: true }));
   expect(tap("honor")).toBe(true);

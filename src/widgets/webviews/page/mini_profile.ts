@@ -4,21 +4,28 @@ import type { WebViewController } from "../../../providers/web_view/web_view_con
 import { gameUrl } from "../../../services/open_link.ts";
 import type { PageBridge } from "../handlers/page_bridge.ts";
 import { registerGameHandlers } from "../handlers/page_rights.ts";
-import { whileOn } from "./while_on.ts";
+import { createScriptModule } from "./script_module.ts";
 
-/** Runs in the game's pages. A tap on the honour bar of a player's mini profile leads to the app, not to the profile. */
-export function watchMiniProfiles(signal: AbortSignal, object: string, profiles: string, honors: string) {
+/**
+ * Runs in the game's web pages. A tap on the honour bar in a mini profile opens the profile in a new tab of the app.
+ */
+export function openMiniProfilesInApp(
+  signal: AbortSignal,
+  bridgeName: string,
+  profileUrlStart: string,
+  honorImageUrlStart: string,
+) {
   document.addEventListener(
     "click",
     (event) => {
       const touched = event.target as Element;
       const link = touched.closest<HTMLAnchorElement>("a[href]");
       const image = touched.closest("img");
-      if (!link?.href.startsWith(profiles) || !image?.src.startsWith(honors)) return;
+      if (!link?.href.startsWith(profileUrlStart) || !image?.src.startsWith(honorImageUrlStart)) return;
       if (!document.querySelector("[class*='profile-mini-_wrapper_']")) return;
       event.preventDefault();
       event.stopImmediatePropagation();
-      const bridge = Reflect.get(window, object) as PageBridge<ReturnType<typeof addMiniProfileHandler>>;
+      const bridge = Reflect.get(window, bridgeName) as PageBridge<ReturnType<typeof addMiniProfileHandler>>;
       void bridge.callHandler("KUVO_openProfileInNewTab", link.href);
     },
     { capture: true, signal },
@@ -35,13 +42,13 @@ export function addMiniProfileHandler(controller: WebViewController) {
   });
 }
 
-/** Profiles that are opened from a mini profile get a tab of their own, when the player has that on. */
-export const miniProfileModule = whileOn({
+/** Opens profiles from a mini profile in a new tab, if the user has switched that on. */
+export const miniProfileModule = createScriptModule({
   name: "miniProfiles",
-  given() {
+  getArguments() {
     const { hitInMiniProfileOpensNewTab, useTabsFullBrowser } = the("SettingsProvider");
     if (!hitInMiniProfileOpensNewTab || !useTabsFullBrowser) return null;
     return [platform().config.bridge.object, gameUrl("profiles.php?"), gameUrl("images/honors")];
   },
-  run: watchMiniProfiles,
+  run: openMiniProfilesInApp,
 });

@@ -6,16 +6,16 @@ import { UserScriptModel } from "../../../providers/userscripts/user_script_mode
 import { UserScriptsProvider } from "../../../providers/userscripts/user_scripts_provider.ts";
 import { standIn } from "../../../testing.ts";
 import { clock } from "../../../utils/clock.ts";
-import { hearToasts } from "../../../utils/testing.ts";
+import { recordToasts } from "../../../utils/testing.ts";
 import { PageNavigation } from "./navigation.ts";
-import { Visits } from "./visits.ts";
+import { VisitReporter } from "./visit_reporter.ts";
 import type { WebViewFullState } from "./web_view_full_state.ts";
 
 const city = "https://a.test/city.php";
 const gym = "https://a.test/gym.php";
 let platform: TestPlatform;
 let scripts: UserScriptsProvider;
-let page: Pick<WebViewFullState, "currentUrl" | "firstLoadStopped" | "load"> & Record<string, unknown>;
+let page: Pick<WebViewFullState, "currentUrl" | "hasLoadedPage" | "load"> & Record<string, unknown>;
 let navigation: PageNavigation;
 
 beforeEach(async () => {
@@ -25,11 +25,11 @@ beforeEach(async () => {
   provide("Navigation", () => new Navigation());
   page = {
     widget: { tabUid: "1" },
-    visits: new Visits("1"),
+    visitReporter: new VisitReporter("1"),
     currentUrl: "",
-    firstLoadStopped: true,
+    hasLoadedPage: true,
     load: vi.fn(),
-    setsOutFor: () => undefined,
+    setPendingUrl: () => undefined,
   };
   navigation = new PageNavigation(page as unknown as WebViewFullState);
 });
@@ -41,23 +41,23 @@ function add(name: string, match: string, code = "") {
   scripts.addUserScriptByModel(script);
   return script;
 }
-const goTo = (url: string) => navigation.answers["webView.navigate"]!({ url, isMainFrame: true } as never);
+const goTo = (url: string) => navigation.requestHandlers["webView.navigate"]!({ url, isMainFrame: true } as never);
 
-test("a script file leads to where scripts are added, with the script that came from there", () => {
+test("opens the userscript dialog for a script file, with the script that is already installed from there", () => {
   const script = add("one", "*");
   script.url = "https://a.test/one.user.js";
-  const asked = (url: string) => navigation.isUserScript(url) && the("Navigation").dialogs.at(-1)?.props;
+  const asked = (url: string) => navigation.openIfUserScript(url) && the("Navigation").dialogs.at(-1)?.props;
   expect(asked("https://a.test/one.user.js")).toEqual({ script, url: script.url });
   expect(asked("https://a.test/two.user.js")).toEqual({ script: undefined, url: "https://a.test/two.user.js" });
   expect(asked("https://a.test/one.js")).toBe(false);
 });
 
-test("a page leads to a script for a tap, one at a time; else the player is asked first", async () => {
-  const asked = hearToasts((toast) => toast);
+test("opens a userscript file after a tap, one at a time, and asks first without a tap", async () => {
+  const asked = recordToasts((toast) => toast);
   standIn("WebViewProvider", { getTabByUid: () => undefined });
-  page.load = vi.fn((url: string) => void navigation.isUserScript(url));
+  page.load = vi.fn((url: string) => void navigation.openIfUserScript(url));
   const lead = (name: string, byTap: boolean) =>
-    navigation.answers["webView.navigate"]!({
+    navigation.requestHandlers["webView.navigate"]!({
       url: `https://a.test/${name}.user.js`,
       isMainFrame: true,
       method: "GET",
@@ -72,20 +72,20 @@ test("a page leads to a script for a tap, one at a time; else the player is aske
   expect(the("Navigation").dialogs.map(({ props }) => props)).toEqual([{ url: "https://a.test/3.user.js" }]);
 });
 
-test("pages open by https; an address within an address stays as it is", async () => {
+test("opens pages by https, and leaves an address within an address unchanged", async () => {
   standIn("WebViewProvider", { getTabByUid: () => undefined });
   expect(await goTo("https://a.test/?next=http://b.test/")).toBe(true);
   expect(await goTo("http://a.test/?next=http://b.test/")).toBe(false);
   expect(page.load).toHaveBeenCalledWith("https://a.test/?next=http://b.test/");
 });
 
-test("another app opens for a tap on the page; else the player is asked first", async () => {
-  const asked = hearToasts((toast) => toast);
+test("opens another app after a tap in the web page, and asks first without a tap", async () => {
+  const asked = recordToasts((toast) => toast);
   const mail = (url: string, byTap: boolean) =>
-    navigation.answers["webView.navigate"]!({ url, isMainFrame: true, method: "GET", byTap });
+    navigation.requestHandlers["webView.navigate"]!({ url, isMainFrame: true, method: "GET", byTap });
   expect(await mail("mailto:a@b.test", true)).toBe(false);
   await mail("mailto:c@d.test", false);
-  // One that keeps asking is heard once.
+  // A second request while the first is still open is ignored.
   await mail("mailto:e@f.test", false);
   expect(platform.did.opened).toEqual(["mailto:a@b.test"]);
   expect(asked.map(({ text }) => text)).toEqual(["This page wants to open another app: mailto:"]);
@@ -93,7 +93,7 @@ test("another app opens for a tap on the page; else the player is asked first", 
   await expect.poll(() => platform.did.opened).toEqual(["mailto:a@b.test", "mailto:c@d.test"]);
 });
 
-test("a fully locked tab keeps to its page while it is on screen", () => {
+test("keeps a fully locked tab on its page while the tab is visible", () => {
   const settings = { lockedTabsNavigationExceptions: [[city, gym]], showTabLockWarnings: false };
   const tab = { tabUid: "1", isLocked: true, isLockFull: true };
   const browser = { getTabByUid: () => tab, isTabUidActive: () => true };
@@ -107,9 +107,9 @@ test("a fully locked tab keeps to its page while it is on screen", () => {
   expect(refused("https://a.test/")).toBe(false);
 });
 
-test("a fully locked tab warns at once, and again after 3 seconds, whatever the game's clock does", () => {
+test("shows the lock warning at once and again after 3 seconds, even if the app's clock is corrected", () => {
   vi.useFakeTimers({ toFake: ["performance"] });
-  const toasts = hearToasts(({ text }) => text);
+  const toasts = recordToasts(({ text }) => text);
   standIn("SettingsProvider", { lockedTabsNavigationExceptions: [], showTabLockWarnings: true });
   const tab = { isLocked: true, isLockFull: true };
   standIn("WebViewProvider", { getTabByUid: () => tab, isTabUidActive: () => true });

@@ -6,60 +6,60 @@ import { secureAddress } from "../../../services/secure_address.ts";
 import { log } from "../../../utils/log.ts";
 import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
-import { playerAnswers } from "./player_answers.ts";
-import { askForPage } from "./unasked.ts";
-import type { Visits } from "./visits.ts";
+import { confirmPageRequest } from "./confirm_page_request.ts";
+import { userPromptHandlers } from "./user_prompt_handlers.ts";
+import type { VisitReporter } from "./visit_reporter.ts";
 
-const overrideMs = 2000;
-const warnEveryMs = 3000;
-const newTabEveryMs = 3000;
+const lockOverrideMs = 2000;
+const lockWarningIntervalMs = 3000;
+const newTabIntervalMs = 3000;
 
-/** A page as it moves. */
-interface MovingPage extends Pick<WebViewPage, "widget" | "currentUrl" | "load"> {
-  readonly visits: Visits;
-  /** At least one page has loaded; a tab's lock holds only from then on. */
-  readonly firstLoadStopped: boolean;
-  /** It may take long until it is there, or never come. */
-  setsOutFor(url: string): void;
+/** The parts of a tab's page that `PageNavigation` uses. */
+interface NavigatingPage extends Pick<WebViewPage, "widget" | "currentUrl" | "load"> {
+  readonly visitReporter: VisitReporter;
+  /** Whether a web page has loaded in this tab. The tab's lock applies only from then on. */
+  readonly hasLoadedPage: boolean;
+  /** Stores the address that is being requested. Loading it may take long or fail. */
+  setPendingUrl(url: string): void;
 }
 
-/** Where a page may go. */
+/** Decides which addresses a tab's web page may open. */
 export class PageNavigation {
-  private readonly _page: MovingPage;
+  private readonly _page: NavigatingPage;
   private _lockOverride = false;
-  private _lastLockedNewTabMs = -newTabEveryMs;
+  private _lastNewTabAt = -newTabIntervalMs;
 
-  constructor(page: MovingPage) {
+  constructor(page: NavigatingPage) {
     this._page = page;
   }
 
-  /** What the engine asks about this view. */
-  readonly answers: WebViewController["answers"] = {
+  /** Handlers for the engine's requests about this view. */
+  readonly requestHandlers: WebViewController["answers"] = {
     "webView.navigate": ({ url, isMainFrame, method, byTap }) => {
       if (!isMainFrame) return true;
       if (!/^(https?|zendrakuvo):/i.test(url)) {
-        unawaited(this._openOutside(url, byTap), "open outside");
+        unawaited(this._openInOtherApp(url, byTap), "open outside");
         return false;
       }
-      const may = this._mayNavigate(url, byTap);
-      if (may) this._page.setsOutFor(method === "GET" ? url : "");
+      const may = this._isAllowed(url, byTap);
+      if (may) this._page.setPendingUrl(method === "GET" ? url : "");
       return may;
     },
     "webView.createWindow": (window) => this._createWindow(window),
-    ...playerAnswers,
+    ...userPromptHandlers,
     "webView.dialog": async (dialog) => {
-      const answer = await playerAnswers["webView.dialog"](dialog);
-      if (dialog.kind === "beforeunload" && !answer.accept) this._page.visits.stays();
+      const answer = await userPromptHandlers["webView.dialog"](dialog);
+      if (dialog.kind === "beforeunload" && !answer.accept) this._page.visitReporter.onNavigationCancelled();
       return answer;
     },
   };
 
-  // Decisions. They never ask the page itself: it answers only when the decision is made.
+  // Decisions about navigations. They must not wait for the web page: it responds only after the decision.
 
-  private _mayNavigate(target: string, byTap: boolean): boolean {
+  private _isAllowed(target: string, byTap: boolean): boolean {
     const page = this._page;
     if (this.isLockedAgainst(target)) return false;
-    page.visits.leaves();
+    page.visitReporter.onPageNavigation();
     if (isScriptFile(target)) {
       unawaited(this._offerScript(target, byTap), "offer script");
       return false;
@@ -69,20 +69,24 @@ export class PageNavigation {
       page.load(secure);
       return false;
     }
-    const picture = withoutVersion(target);
-    if (picture !== target) {
-      page.load(picture);
+    const imageUrl = removeImageVersion(target);
+    if (imageUrl !== target) {
+      page.load(imageUrl);
       return false;
     }
     return true;
   }
 
-  private async _openOutside(target: string, byTap: boolean) {
+  private async _openInOtherApp(target: string, byTap: boolean) {
     const { hand } = platform();
     const scheme = /^[a-z][a-z0-9+.-]*:/i.exec(target)?.[0];
     const canOpen = hand.canOpen(target);
-    // The device only knows that the player tapped somewhere in the app.
-    if (canOpen && !byTap && !(await askForPage(this._page, `This page wants to open another app: ${scheme}`, "Open")))
+    // The device only knows that there was some tap in the app, not whether it was on this web page.
+    if (
+      canOpen &&
+      !byTap &&
+      !(await confirmPageRequest(this._page, `This page wants to open another app: ${scheme}`, "Open"))
+    )
       return;
     if (canOpen && hand.openOutside(target)) return;
     log(`Error launching intent: no app for ${target.split(":")[0]}`);
@@ -92,23 +96,26 @@ export class PageNavigation {
     showBrowserToast({ text, color: toastColors.orange, seconds: 4 });
   }
 
-  /** A page that leads to one file after the other would else keep the player from the app. */
+  /**
+   * Opens a userscript file if the user tapped a link to it, else asks first. Otherwise a web page could open one file
+   * after another and block the app.
+   */
   private async _offerScript(target: string, byTap: boolean) {
-    // Nobody taps on the page behind it.
+    // While the dialog is open, no tap can come from the web page behind it.
     if (the("Navigation").dialogs.some(({ name }) => name === "UserScriptsAddDialog")) return;
     const text = `This page wants to add a script: ${new URL(target).host}`;
-    if (byTap || (await askForPage(this._page, text, "Look"))) this._page.load(target);
+    if (byTap || (await confirmPageRequest(this._page, text, "Look"))) this._page.load(target);
   }
 
-  /** A script file opens where scripts are added, not as a page. */
-  isUserScript(target: string): boolean {
+  /** Opens the dialog for new userscripts if the address is a userscript file. Returns false for other addresses. */
+  openIfUserScript(target: string): boolean {
     if (!isScriptFile(target)) return false;
     const scripts = find("UserScriptsProvider");
     if (!scripts) return false;
     const known = scripts.userScriptList.find((script) => script.url === target);
     const text = known ? "UserScript already exists, redirecting!" : "UserScript detected, redirecting!";
     showBrowserToast({ text, color: toastColors.blue });
-    unawaited(the("Navigation").ask("UserScriptsAddDialog", { script: known, url: target }), "add script");
+    unawaited(the("Navigation").openDialog("UserScriptsAddDialog", { script: known, url: target }), "add script");
     return true;
   }
 
@@ -118,7 +125,7 @@ export class PageNavigation {
       if (target !== "") unawaited(this._offerTab(target), "offer tab");
       return false;
     }
-    if (this.isUserScript(target)) return false;
+    if (this.openIfUserScript(target)) return false;
     if (!the("SettingsProvider").useTabsFullBrowser) {
       if (target !== "") this._page.load(target);
       return false;
@@ -128,39 +135,49 @@ export class PageNavigation {
   }
 
   private async _offerTab(url: string) {
-    const isWanted = await askForPage(this._page, `This page wants to open a tab: ${new URL(url).host}`, "Open");
-    if (!isWanted || this.isUserScript(url)) return;
+    const isWanted = await confirmPageRequest(
+      this._page,
+      `This page wants to open a tab: ${new URL(url).host}`,
+      "Open",
+    );
+    if (!isWanted || this.openIfUserScript(url)) return;
     if (the("SettingsProvider").useTabsFullBrowser) the("WebViewProvider").addTab({ url, inFront: true });
     else this._page.load(url);
   }
 
   // Locked tabs
 
-  /** A fully locked tab keeps its page while it is on screen, but for the pairs of pages that the player allows. */
+  /**
+   * Returns whether the tab's full lock forbids an address, and then shows a warning. A full lock keeps the visible tab
+   * on its page, except for the pairs of pages that the user has allowed.
+   */
   isLockedAgainst(target: string): boolean {
     const page = this._page;
     const browser = the("WebViewProvider");
     const tab = browser.getTabByUid(page.widget.tabUid);
     if (!tab?.isLocked || !tab.isLockFull || !browser.isTabUidActive(tab.tabUid)) return false;
-    if (target === "" || this._lockOverride || !page.firstLoadStopped || page.currentUrl === "") return false;
+    if (target === "" || this._lockOverride || !page.hasLoadedPage || page.currentUrl === "") return false;
     const settings = the("SettingsProvider");
-    if (isException(settings.lockedTabsNavigationExceptions, page.currentUrl, target)) return false;
-    if (isSamePlace(page.currentUrl, target)) return false;
+    if (isAllowedException(settings.lockedTabsNavigationExceptions, page.currentUrl, target)) return false;
+    if (hasSamePath(page.currentUrl, target)) return false;
 
-    // By the machine's own time: the game's may jump in between.
+    // Uses the machine's monotonic time, because the app's clock may be corrected in between.
     const now = performance.now();
-    if (settings.showTabLockWarnings && now - (browser.lastLockWarningTime ?? -warnEveryMs) >= warnEveryMs) {
+    if (
+      settings.showTabLockWarnings &&
+      now - (browser.lastLockWarningTime ?? -lockWarningIntervalMs) >= lockWarningIntervalMs
+    ) {
       browser.lastLockWarningTime = now;
-      this._warn(target);
+      this._showLockWarning(target);
     }
-    if (settings.fullLockNavigationAttemptOpensNewTab && now - this._lastLockedNewTabMs >= newTabEveryMs) {
-      this._lastLockedNewTabMs = now;
+    if (settings.fullLockNavigationAttemptOpensNewTab && now - this._lastNewTabAt >= newTabIntervalMs) {
+      this._lastNewTabAt = now;
       browser.addTab({ url: target });
     }
     return true;
   }
 
-  private _warn(target: string) {
+  private _showLockWarning(target: string) {
     showBrowserToast({
       text: "This tab is locked!",
       action: {
@@ -170,7 +187,7 @@ export class PageNavigation {
           this._page.load(target);
           setTimeout(() => {
             this._lockOverride = false;
-          }, overrideMs);
+          }, lockOverrideMs);
         },
       },
     });
@@ -179,32 +196,35 @@ export class PageNavigation {
 
 const isScriptFile = (url: string) => url.endsWith(".user.js");
 
-/** What follows the path turns the leaves of one page: a forum's, a list's. */
-function isSamePlace(one: string, other: string): boolean {
+/** Returns whether two addresses differ only after the path, e.g. pages of one forum or list. */
+function hasSamePath(one: string, other: string): boolean {
   const [from, to] = [one, other].map((url) => (URL.canParse(url) ? new URL(url) : null));
   return !!from && !!to && from.origin === to.origin && from.pathname === to.pathname;
 }
 
-/** Whether a pair of the player's list allows the move, in either direction. */
-function isException(pairs: readonly (readonly string[])[], from: string, to: string): boolean {
+/** Returns whether one of the user's pairs of addresses allows this navigation, in either direction. */
+function isAllowedException(pairs: readonly (readonly string[])[], from: string, to: string): boolean {
   return pairs.some((pair) => {
     const [one = "", other = ""] = pair.map((pattern) => secureAddress(pattern.trim()));
     if (one === "" || other === "") return false;
-    return (matches(one, from) && matches(other, to)) || (matches(other, from) && matches(one, to));
+    return (
+      (matchesPattern(one, from) && matchesPattern(other, to)) ||
+      (matchesPattern(other, from) && matchesPattern(one, to))
+    );
   });
 }
 
-function matches(pattern: string, url: string): boolean {
+function matchesPattern(pattern: string, url: string): boolean {
   if (!pattern.includes("*")) return url.includes(pattern);
   const escaped = pattern.split("*").map((part) => part.replace(/[.+?^${}()|[\]\\]/g, "\\$&"));
   return new RegExp(escaped.join(".*"), "i").test(url);
 }
 
-/** Profile pictures come with a version that keeps them from opening. */
-function withoutVersion(target: string): string {
+/** Removes the version from a profile picture's address, which otherwise doesn't open. */
+function removeImageVersion(target: string): string {
   if (!URL.canParse(target)) return target;
   const { hostname } = new URL(target);
-  return hostname === profileImageHost() ? target.replaceAll(/\?v=\d+/g, "") : target;
+  return hostname === getProfileImageHost() ? target.replaceAll(/\?v=\d+/g, "") : target;
 }
 
-const profileImageHost = () => new URL(platform().config.gameSite).hostname.replace(/^www\./, "profileimages.");
+const getProfileImageHost = () => new URL(platform().config.gameSite).hostname.replace(/^www\./, "profileimages.");

@@ -1,12 +1,15 @@
 import { the } from "../../../config/registry.ts";
 import { pause } from "../../../utils/pause.ts";
 
-/** Shows a tab's developer tools, and again each time that the player has looked at the page without them. */
+/**
+ * Opens a tab's developer tools. When the user hides them for some seconds to look at the web page, they open again
+ * afterwards.
+ */
 export async function openDevTools(tabUid: string) {
   const browser = the("WebViewProvider");
   let initialTab = 0;
   while (browser.getTabByUid(tabUid) && browser.isOnScreen) {
-    const wish = await the("Navigation").ask("DevToolsMainPage", { tabUid, initialTab });
+    const wish = await the("Navigation").openDialog("DevToolsMainPage", { tabUid, initialTab });
     if (!wish) return;
     initialTab = wish.tab;
     await pause(wish.seconds);

@@ -6,11 +6,11 @@ import { standIn } from "../../../testing.ts";
 import { keepKeyboardAway } from "../travel/foreign_shop.ts";
 import { ageInWordsModule } from "./age_in_words.ts";
 import { backToTradeModule } from "./back_to_trade.ts";
-import { followBars } from "./bars_redirect.ts";
-import { oldLoaderModule } from "./old_loader.ts";
-import { runHere, testPage } from "./testing.ts";
-import { centerFields } from "./text_fields.ts";
-import { whileOn } from "./while_on.ts";
+import { openPageOnBarDoubleTap } from "./bars_redirect.ts";
+import { retiredAddressModule } from "./retired_address.ts";
+import { createScriptModule } from "./script_module.ts";
+import { runInTestDocument, testPage } from "./testing.ts";
+import { scrollFocusedFieldToCenter } from "./text_fields.ts";
 
 let platform: TestPlatform;
 const at = (path: string) => `${platform.config.gameSite}/${path}`;
@@ -22,14 +22,14 @@ afterEach(() => {
   return platform.end();
 });
 
-test("a retired address leads on to its new one, which leads into no circle", async () => {
+test("redirects from a retired address to the new one, without endless redirects", async () => {
   let text = "Please use the new endpoints instead (page.php).";
   const sent = vi.fn();
   const { page } = testPage({
     loadFromExterior: sent,
     runScript: async (source) => text.includes(/"(.+)"/.exec(source)![1]!),
   });
-  const module = oldLoaderModule(page);
+  const module = retiredAddressModule(page);
   const arrive = async (path: string, says = text) => {
     text = says;
     runInAction(() => Object.assign(page, { currentUrl: at(path) }));
@@ -53,13 +53,13 @@ test.each([
   [[trade, "city.php"], vault, true],
   [[trade], "gym.php", true],
   [[], vault, true],
-])("from %j to %s the first button closes the browser: %s", (before, now, expected) => {
+])("from %j to %s, the first button closes the browser: %s", (before, now, expected) => {
   let closes = true;
   const tab = observable({ url: at(before.at(-1) ?? now), historyBack: before.slice(0, -1).map(at) });
   standIn("WebViewProvider", { getTabByUid: () => tab, areUrlsEquivalent: Object.is });
   const { page } = testPage({
     widget: { tabUid: "tab" } as never,
-    walk: { series: null } as never,
+    attackNavigator: { series: null } as never,
     setBackButton: (closesBrowser) => {
       closes = closesBrowser;
     },
@@ -67,7 +67,7 @@ test.each([
   const module = backToTradeModule(page);
   runInAction(() => Object.assign(page, { currentUrl: at(now) }));
   expect(closes).toBe(expected);
-  // The tab's history learns of it later.
+  // The tab's history contains the new page a moment later.
   runInAction(() => Object.assign(tab, { url: at(now), historyBack: before.map(at) }));
   expect(closes).toBe(expected);
   module.dispose?.();
@@ -77,20 +77,20 @@ test.each([
   ["400", "1 years, 1 months, 4 days"],
   ["20", "20 days"],
   ["1,826", "5 years, 0 days"],
-])("%s days of age in words", async (days, expected) => {
+])("shows an age of %s days in words", async (days, expected) => {
   document.body.innerHTML = `<div class="age"><ul class="box-value">${days}</ul><div class="box-name">Days</div></div>`;
   const { page } = testPage({
     currentUrl: at("profiles.php?XID=5"),
-    runScript: (source) => runHere(source.replace(/; 123;$/, "")),
+    runScript: (source) => runInTestDocument(source.replace(/; 123;$/, "")),
   });
   await ageInWordsModule(page).onLoadStop?.("");
   expect(document.querySelector(".box-name")!.textContent).toBe(expected);
 });
 
-test("a double tap on a bar leads where it is used up", () => {
+test("opens the gym or the crimes page after a double tap on the energy or nerve bar", () => {
   const assign = vi.spyOn(location, "assign").mockImplementation(() => {});
   const on = new AbortController();
-  followBars(on.signal);
+  openPageOnBarDoubleTap(on.signal);
   document.body.innerHTML = `<a class="bar___x energy___x"><b></b></a><a class="bar___x nerve___x"><b></b></a><a class="bar___x life___x"><b></b></a>`;
   for (const part of document.querySelectorAll("b")) part.dispatchEvent(new MouseEvent("dblclick", { bubbles: true }));
   expect(assign.mock.calls).toEqual([["/gym.php"], ["/crimes.php"]]);
@@ -98,7 +98,7 @@ test("a double tap on a bar leads where it is used up", () => {
   assign.mockRestore();
 });
 
-test("abroad, only a finger or the Tab key brings the cursor into an amount", () => {
+test("focuses an amount field abroad only after a tap or the Tab key", () => {
   document.body.innerHTML = `<input class="input-money"><input id="search">`;
   const [amount, search] = document.querySelectorAll("input");
   const on = new AbortController();
@@ -118,12 +118,12 @@ test("abroad, only a finger or the Tab key brings the cursor into an amount", ()
   on.abort();
 });
 
-test("only a field that is still being written into moves to the middle", () => {
+test("scrolls only a field that still has the focus to the middle", () => {
   vi.useFakeTimers();
   document.body.innerHTML = `<input id="left"><input id="kept">`;
   const moved: string[] = [];
   const on = new AbortController();
-  centerFields(on.signal);
+  scrollFocusedFieldToCenter(on.signal);
   for (const field of document.querySelectorAll("input")) {
     field.scrollIntoView = () => void moved.push(field.id);
     field.focus();
@@ -135,17 +135,17 @@ test("only a field that is still being written into moves to the middle", () => 
   vi.useRealTimers();
 });
 
-test("the server's newer script takes the place of the app's, and learns when it is switched off", async () => {
-  const make = whileOn({
+test("runs the server's newer script in place of the app's own, with the same variables", async () => {
+  const make = createScriptModule({
     name: "replaced",
-    given: () => ["a"],
+    getArguments: () => ["a"],
     run: (_, mark: string) => {
       document.title = `own ${mark}`;
     },
     snippet: { id: "replaced", version: "1.0.0" },
   });
   const load = async () => {
-    const { page } = testPage({ runScript: (source) => runHere(source.replace(/; 123;$/, "")) });
+    const { page } = testPage({ runScript: (source) => runInTestDocument(source.replace(/; 123;$/, "")) });
     await make(page).onLoadStop?.("");
     return document.title;
   };

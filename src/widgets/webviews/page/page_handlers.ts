@@ -12,7 +12,7 @@ function exitFullScreen() {
   if (browser.currentUiMode === "fullScreen") browser.setCurrentUiMode("window");
 }
 
-/** What pages and the player's scripts may call, in the order in which it is offered. */
+/** Registers the handlers that web pages and userscripts can call, in the order in which they are offered. */
 export function addPageHandlers(tabUid: string, controller: WebViewController) {
   const settings = the("SettingsProvider");
   const assessPermissions = () => assessExactAlarmsPermissionsAndroid(settings);

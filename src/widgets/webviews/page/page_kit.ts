@@ -1,29 +1,35 @@
-export type PageKit = ReturnType<typeof pageKit>;
+export type PageKit = ReturnType<typeof createPageKit>;
 
-/** What the app's scripts in the game's pages share. It runs there: its text is taken. All that it does ends with the signal. */
-export function pageKit(signal: AbortSignal) {
-  /** The first number in a text: "$1.2k each" is 1200. 0: it has none. */
-  const amountIn = (text: string | null | undefined): number => {
+/**
+ * Helper functions shared by the app's scripts in the game's web pages. Runs there as text. Everything that the helpers
+ * add is removed when `signal` aborts.
+ */
+export function createPageKit(signal: AbortSignal) {
+  /** Returns the first amount in a text, e.g. 1200 for "$1.2k each", or 0 if there is none. */
+  const parseAmount = (text: string | null | undefined): number => {
     const [, digits = "0", unit = ""] = /(\d[\d,]*(?:\.\d+)?)(?:([kmb])(?![a-z]))?/i.exec(text ?? "") ?? [];
     const size = { k: 1e3, m: 1e6, b: 1e9 }[unit.toLowerCase()] ?? 1;
     return Math.floor(Number((Number(digits.replaceAll(",", "")) * size).toFixed(2)));
   };
-  const atEnd = (work: () => void) => signal.addEventListener("abort", work);
+  const onEnd = (work: () => void) => signal.addEventListener("abort", work);
   return {
-    atEnd,
+    atEnd: onEnd,
 
-    /** Adds a style sheet. A style element of ours would be blocked by the page's policy. */
-    dress(css: string) {
+    /** Adds CSS to the web page. A `<style>` element would be blocked by the page's content security policy. */
+    addStyles(css: string) {
       const sheet = new CSSStyleSheet();
       sheet.replaceSync(css);
       document.adoptedStyleSheets = [...document.adoptedStyleSheets, sheet];
-      atEnd(() => {
+      onEnd(() => {
         document.adoptedStyleSheets = document.adoptedStyleSheets.filter((one) => one !== sheet);
       });
     },
 
-    /** Does it now, and again before the screen shows what the page has drawn since. `also`: what else is a change. */
-    keep(work: () => void, also: MutationObserverInit = {}) {
+    /**
+     * Runs `work` now, and again after each change of the document, before the next repaint. `also`: further kinds of
+     * changes to observe.
+     */
+    runOnChanges(work: () => void, also: MutationObserverInit = {}) {
       let frame = 0;
       const changes = new MutationObserver(() => {
         frame ||= requestAnimationFrame(() => {
@@ -32,44 +38,44 @@ export function pageKit(signal: AbortSignal) {
         });
       });
       changes.observe(document.body, { childList: true, subtree: true, ...also });
-      atEnd(() => {
+      onEnd(() => {
         changes.disconnect();
         cancelAnimationFrame(frame);
       });
       work();
     },
 
-    /** A small button beside something of the page, which doesn't notice its taps. */
-    button(className: string, text: string, title: string, act: () => void) {
+    /** Creates a small button. The web page's own scripts don't receive its clicks. */
+    createButton(className: string, text: string, title: string, act: () => void) {
       const button = document.createElement("button");
-      // The space keeps its text apart from an amount before it: "$1.2k MAX".
+      // The space separates the label from an amount before it: "$1.2k MAX".
       Object.assign(button, { type: "button", className, textContent: ` ${text}`, title });
       button.addEventListener("click", (event) => {
         event.preventDefault();
         event.stopPropagation();
         act();
       });
-      atEnd(() => button.remove());
+      onEnd(() => button.remove());
       return button;
     },
 
-    amountIn,
+    amountIn: parseAmount,
 
-    /** The player's money; null: the page doesn't say. */
-    cash(): number | null {
-      // The last one may only have it rounded, and stand first.
+    /** Returns the player's money, or null if the page doesn't show it. */
+    readCash(): number | null {
+      // The last element may show a rounded amount, so the others are preferred.
       const places = ["#user-money", "[data-currency-money]", ".user-information .money"];
       const shown = places.map((place) => document.querySelector(place)).find((place) => place);
       if (!shown) return null;
       const exact = shown.getAttribute("data-money") ?? shown.getAttribute("data-currency-money");
-      return amountIn(exact || shown.textContent);
+      return parseAmount(exact || shown.textContent);
     },
 
-    /** Types an amount for the player, so that the page's own scripts notice. */
-    fill(field: HTMLInputElement, amount: number) {
+    /** Enters an amount into a field, with the events that the web page's scripts expect. */
+    fillField(field: HTMLInputElement, amount: number) {
       Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, "value")?.set?.call(field, String(amount));
       for (const type of ["input", "change"]) field.dispatchEvent(new Event(type, { bubbles: true }));
-      // Some forms of the game wake only for a key.
+      // Some forms of the game only react to key events.
       for (const type of ["keydown", "keyup"]) {
         field.dispatchEvent(new KeyboardEvent(type, { key: "0", bubbles: true }));
       }
@@ -77,10 +83,10 @@ export function pageKit(signal: AbortSignal) {
   };
 }
 
-/** A script for `whileOn` that uses the kit. */
-export function withKit<A extends unknown[]>(script: (kit: PageKit, ...given: A) => void) {
-  const whole = (signal: AbortSignal, ...given: A) => script(pageKit(signal), ...given);
+/** Wraps a script for `createScriptModule` so that its first argument is the kit. */
+export function withPageKit<A extends unknown[]>(script: (kit: PageKit, ...given: A) => void) {
+  const whole = (signal: AbortSignal, ...given: A) => script(createPageKit(signal), ...given);
   return Object.assign(whole, {
-    toString: () => `(signal, ...given) => (${script})((${pageKit})(signal), ...given)`,
+    toString: () => `(signal, ...given) => (${script})((${createPageKit})(signal), ...given)`,
   });
 }

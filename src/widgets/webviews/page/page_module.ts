@@ -3,69 +3,72 @@ import type { WebViewPage } from "../../../models/browser/web_view_page.ts";
 import type { WebViewEvent } from "../../../platform/web_views.ts";
 import type { WebViewController, WebViewHandler } from "../../../providers/web_view/web_view_controller.ts";
 import type { GamePage, GamePageName } from "../../../services/game_page.ts";
-import type { AttackWalk } from "../chaining/attack_walk.ts";
-import type { Answer, Question } from "./page_question.ts";
+import type { AttackNavigator } from "../chaining/attack_navigator.ts";
+import type { PageQuery, QueryResult } from "./page_query.ts";
 
-/** A tab's page as its modules know it. What can change is observable. */
+/** A tab's page as its modules use it. Everything that can change is observable. */
 export interface ToolPage extends WebViewPage {
-  /** None until the engine has the view. */
+  /** Null until the engine has created the view. */
   readonly controller: WebViewController | null;
   readonly isOnGame: boolean;
-  /** It is the tab on screen, and the player looks at the browser. */
+  /** Whether the tab is the active one and the browser is visible. */
   readonly isSeen: boolean;
-  /** Which of the game's pages it is; null: none that the app has a tool for. */
+  /** Which of the game's pages is open; null if the app has no tool for it. */
   readonly game: GamePage | null;
-  /** 0 to 1. */
+  /** Load progress, from 0 to 1. */
   readonly progress: number;
-  readonly walk: AttackWalk;
-  /** What the page says, for as long as it is there: it is asked again with each change. */
-  ask<A, G = undefined>(question: Question<A, G>): Answer<A>;
+  readonly attackNavigator: AttackNavigator;
+  /** Reads a value from the web page, and again after each change of the page. */
+  query<A, G = undefined>(question: PageQuery<A, G>): QueryResult<A>;
   load(url: string): void;
   reload(): Promise<void>;
   setChatRemoval(active: boolean): void;
   setBackButton(closesBrowser: boolean): void;
 }
 
-/** A tool that the player sees above or below the page. */
+/** A tool that is shown above or below the web page. */
 export interface PagePanel {
-  /** "bar": next to the page's own bar, wherever the player has that. */
+  /** "bar": next to the tab's own bar, which is at the top or bottom by the user's settings. */
   at: "top" | "bar" | "bottom";
   View: ComponentType;
 }
 
 /**
- * One concern of a tab's page: its panels, its fixes, chaining, downloads. Each has a file of its own and joins in at the
- * moments of a page load; the list in `page_modules.ts` is also the order of moments, panels and icons. A moment that
- * fails is logged and the next module goes on.
+ * One feature of a tab's page, such as a panel, a fix, chaining or downloads. Its methods are called at fixed moments
+ * of a page load. The order in `page_modules.ts` is the order of the calls, panels and icons. An error in one module is
+ * logged and doesn't affect the others.
  */
 export interface PageModule {
-  /** Its panel and its icon show only on these pages of the game; without it, on all. */
-  on?: readonly GamePageName[];
+  /** The game's pages on which the panel and the icon are shown; all pages if not set. */
+  gamePages?: readonly GamePageName[];
   panel?: PagePanel;
-  /** In the page's bar. */
+  /** An icon button in the tab's bar. */
   Icon?: ComponentType;
-  /** The icon stays during a series of attacks, whose buttons take the place of the others. */
-  inSeries?: boolean;
-  /** What the game's own pages may call, and no other site's, by name. */
+  /** Whether the icon also stays during a series of attacks, which hides the other modules' icons. */
+  staysInSeries?: boolean;
+  /** Handlers by name. Only the game's own web pages can call them. */
   handlers?: Readonly<Record<string, WebViewHandler>>;
 
-  /** The page begins to change; its content is still the old or an empty one. */
+  /** Called when a new document starts loading. Its content is still the old one or empty. */
   onLoadStart?(url: string): void | Promise<void>;
-  /** 0 to 100. */
+  /** Called with the load progress in percent. */
   onProgress?(percent: number): void | Promise<void>;
-  /** The page is there. */
+  /** Called when the web page has loaded. */
   onLoadStop?(url: string): void | Promise<void>;
-  /** The page was there before the app's own, and still has what it got then. */
-  onTakeUp?(): void | Promise<void>;
-  /** The page writes into its console. What all pages say all the time is left out. */
+  /**
+   * Called when the app continues with a web page that was already open before the app was reloaded. The web page may
+   * still have the scripts it got then.
+   */
+  onAdoptView?(): void | Promise<void>;
+  /** Called when the web page writes to its console. Common messages without a meaning are left out. */
   onConsole?(text: string, isError: boolean): void;
-  /** What else the engine tells: files that the page gives or wants. */
+  /** Called for the engine's other events, such as downloads and file choosers. */
   onEvent?(event: WebViewEvent): void | Promise<void>;
-  /** The player left the browser for the app. */
+  /** Called when the user leaves the browser for the app. */
   onBrowserClosed?(): void | Promise<void>;
-  /** The page has the whole screen from now on. */
+  /** Called when the browser enters full screen. */
   onFullScreen?(): void | Promise<void>;
   dispose?(): void;
 }
 
-export type MakePageModule = (page: ToolPage) => PageModule;
+export type CreatePageModule = (page: ToolPage) => PageModule;

@@ -28,15 +28,15 @@ import { chatHighlightModule } from "./chat_highlight.ts";
 import { downloadsModule } from "./downloads.ts";
 import { fileChooserModule } from "./file_chooser.ts";
 import { headerTapModule } from "./header_tap.ts";
-import { loginModule } from "./login_errors.ts";
+import { loginModule } from "./login_recovery.ts";
 import { miniProfileModule } from "./mini_profile.ts";
-import { oldLoaderModule } from "./old_loader.ts";
-import type { MakePageModule } from "./page_module.ts";
+import type { CreatePageModule } from "./page_module.ts";
+import { retiredAddressModule } from "./retired_address.ts";
 import { sessionModule, themeModule } from "./session.ts";
 import { centerFieldsModule, roomForKeyboardModule } from "./text_fields.ts";
 import { vaultsMenuModule } from "./vaults_menu.tsx";
 
-export const pageModules: readonly MakePageModule[] = [
+export const pageModules: readonly CreatePageModule[] = [
   profileCheckModule,
   seriesModule,
   crimesModule,
@@ -66,7 +66,7 @@ export const pageModules: readonly MakePageModule[] = [
   headerTapModule,
   downloadsModule,
   fileChooserModule,
-  oldLoaderModule,
+  retiredAddressModule,
   backToTradeModule,
   barsRedirectModule,
   ageInWordsModule,

@@ -1,7 +1,7 @@
 import { runInAction } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../../host/testing.ts";
-import { runHere, testPage } from "./testing.ts";
+import { runInTestDocument, testPage } from "./testing.ts";
 
 let platform: TestPlatform;
 beforeEach(async () => {
@@ -9,38 +9,38 @@ beforeEach(async () => {
 });
 afterEach(() => platform.end());
 
-test("a page is asked once for all, until it has what is asked for, and another trade starts with nothing", async () => {
+test("reads all values with one script, repeats that until they are there, and resets them for another trade", async () => {
   const at = (path: string) => `${platform.config.gameSite}/${path}`;
   const runScript = vi.fn((source: string) =>
-    runHere(source.replace("location.href", JSON.stringify(page.currentUrl))),
+    runInTestDocument(source.replace("location.href", JSON.stringify(page.currentUrl))),
   );
   const { page, reader } = testPage({ runScript });
-  const onTrade = { on: ["trade"] as const };
-  const money = page.ask({ ...onTrade, read: () => document.querySelector(".money")?.textContent ?? undefined });
-  const lines = page.ask({
+  const onTrade = { gamePages: ["trade"] as const };
+  const money = page.query({ ...onTrade, read: () => document.querySelector(".money")?.textContent ?? undefined });
+  const lines = page.query({
     ...onTrade,
-    given: () => "li",
+    getArgument: () => "li",
     read: (tag: string) => document.querySelectorAll(tag).length,
   });
-  const other = page.ask({ on: ["jail"], read: () => 1 });
+  const other = page.query({ gamePages: ["jail"], read: () => 1 });
   const go = (path: string) => runInAction(() => Object.assign(page, { currentUrl: at(path) }));
 
   document.body.innerHTML = "<li></li>";
   go("trade.php#step=view&ID=5");
-  await vi.waitFor(() => expect(lines.answer).toBe(1));
-  expect([money.answer, other.answer]).toEqual([null, null]);
+  await vi.waitFor(() => expect(lines.value).toBe(1));
+  expect([money.value, other.value]).toEqual([null, null]);
   document.body.innerHTML = "<li></li><p class=money>$7</p>";
-  await vi.waitFor(() => expect(money.answer).toBe("$7"));
+  await vi.waitFor(() => expect(money.value).toBe("$7"));
 
   document.body.innerHTML = "<li></li>";
   go("trade.php#step=log&ID=5");
-  await vi.waitFor(() => expect(money.answer).toBeNull());
-  expect(lines.answer).toBe(1);
+  await vi.waitFor(() => expect(money.value).toBeNull());
+  expect(lines.value).toBe(1);
 
   document.body.innerHTML = "";
   go("trade.php#step=view&ID=6");
-  expect([money.answer, lines.answer]).toEqual([null, null]);
-  await vi.waitFor(() => expect(lines.answer).toBe(0));
+  expect([money.value, lines.value]).toEqual([null, null]);
+  await vi.waitFor(() => expect(lines.value).toBe(0));
   runScript.mockClear();
   go("item.php");
   await new Promise((done) => setTimeout(done, 300));
@@ -48,10 +48,10 @@ test("a page is asked once for all, until it has what is asked for, and another 
   reader.dispose();
 });
 
-test("what a page says that has gone elsewhere meanwhile isn't believed", async () => {
+test("ignores a response from a page that has been left", async () => {
   const answers: ((answer: unknown) => void)[] = [];
   const { page, reader } = testPage({ runScript: () => new Promise((done) => answers.push(done)) });
-  const name = page.ask({ on: ["profile"], read: () => "" });
+  const name = page.query({ gamePages: ["profile"], read: () => "" });
   const go = (id: number) =>
     runInAction(() => Object.assign(page, { currentUrl: `${platform.config.gameSite}/profiles.php?XID=${id}` }));
   go(1);
@@ -59,28 +59,28 @@ test("what a page says that has gone elsewhere meanwhile isn't believed", async 
   go(2);
   answers[0]!([{ it: "Ann" }]);
   await vi.waitFor(() => expect(answers).toHaveLength(2));
-  expect(name.answer).toBeNull();
+  expect(name.value).toBeNull();
   answers[1]!([{ it: "Bob" }]);
-  await vi.waitFor(() => expect(name.answer).toBe("Bob"));
+  await vi.waitFor(() => expect(name.value).toBe("Bob"));
   reader.dispose();
 });
 
-test("what a page no longer shows is forgotten after a while: it may only be loading again", async () => {
+test("forgets a value 10 seconds after the page has stopped showing it", async () => {
   let lateMs = 0;
   const now = vi.spyOn(performance, "now").mockImplementation(() => Date.now() + lateMs);
   let shown: object = { it: "$7" };
   const runScript = vi.fn(async () => [shown]);
   const { page, reader } = testPage({ runScript });
-  const money = page.ask({ on: ["trade"], read: () => "" });
+  const money = page.query({ gamePages: ["trade"], read: () => "" });
   runInAction(() => Object.assign(page, { currentUrl: `${platform.config.gameSite}/trade.php#step=view&ID=5` }));
-  await vi.waitFor(() => expect(money.answer).toBe("$7"));
+  await vi.waitFor(() => expect(money.value).toBe("$7"));
   shown = {};
   runScript.mockClear();
-  reader.look();
+  reader.onPageChanged();
   await vi.waitFor(() => expect(runScript).toHaveBeenCalledTimes(2));
-  expect(money.answer).toBe("$7");
+  expect(money.value).toBe("$7");
   lateMs = 11_000;
-  await vi.waitFor(() => expect([money.answer, money.isTold]).toEqual([null, false]));
+  await vi.waitFor(() => expect([money.value, money.isKnown]).toEqual([null, false]));
   now.mockRestore();
   reader.dispose();
 });

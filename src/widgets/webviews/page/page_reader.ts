@@ -1,111 +1,115 @@
 import { compareStructural, makeAutoObservable, observable, observableRef, reaction, runInAction } from "mobx";
 import { unawaited } from "../../../utils/unawaited.ts";
 import type { ToolPage } from "./page_module.ts";
-import type { Answer, Question } from "./page_question.ts";
+import type { PageQuery, QueryResult } from "./page_query.ts";
 
-/** A burst of changes is one. */
-const settleMs = 200;
-/** How long a page may take to draw what is asked for. */
-const patienceMs = 30_000;
-const mostPauseMs = 1000;
-/** What a page has got it may draw a moment later. */
-const afterthoughtMs = 1000;
-/** A page that no longer shows what it said may be loading again. Later it has lost it, or failed. */
-const lostAfterMs = 10_000;
+/** Changes of the web page within this time cause only one read. */
+const readDelayMs = 200;
+/** How long values that the web page doesn't show yet are read again. */
+const maxRetryMs = 30_000;
+const maxRetryPauseMs = 1000;
+/** Pause before one more read after a successful one, as a web page may draw new data a moment after fetching it. */
+const secondReadDelayMs = 1000;
+/** A value is kept for this long after the web page has stopped showing it, as the page may only be reloading. */
+const maxMissingMs = 10_000;
 
-class Asked implements Answer<unknown> {
-  answer: unknown = null;
-  /** The address at which the page said it. */
-  toldAt = "";
-  /** Since when the page doesn't say it any more. */
-  private _missedMs: number | null = null;
-  readonly question: Question<unknown, unknown>;
+class TrackedQuery implements QueryResult<unknown> {
+  value: unknown = null;
+  /** The address at which the value was read; empty if there is no value. */
+  sourceUrl = "";
+  /** Since when the web page hasn't shown the value any more; null if it does. */
+  private _missingSince: number | null = null;
+  readonly query: PageQuery<unknown, unknown>;
 
-  constructor(question: Question<unknown, unknown>) {
-    this.question = question;
-    makeAutoObservable<Asked, "_missedMs">(this, { answer: observableRef, question: false, _missedMs: false });
+  constructor(question: PageQuery<unknown, unknown>) {
+    this.query = question;
+    makeAutoObservable<TrackedQuery, "_missingSince">(this, {
+      value: observableRef,
+      query: false,
+      _missingSince: false,
+    });
   }
 
-  get isTold() {
-    return this.toldAt !== "";
+  get isKnown() {
+    return this.sourceUrl !== "";
   }
 
-  become(answer: unknown, toldAt = "") {
-    this.toldAt = toldAt;
-    this._missedMs = null;
-    if (!compareStructural(this.answer, answer)) this.answer = answer;
+  setValue(answer: unknown, toldAt = "") {
+    this.sourceUrl = toldAt;
+    this._missingSince = null;
+    if (!compareStructural(this.value, answer)) this.value = answer;
   }
 
-  miss() {
-    this._missedMs ??= performance.now();
-    if (performance.now() - this._missedMs > lostAfterMs) this.become(null);
+  onMissing() {
+    this._missingSince ??= performance.now();
+    if (performance.now() - this._missingSince > maxMissingMs) this.setValue(null);
   }
 }
 
-type ReadPage = Pick<ToolPage, "currentUrl" | "game" | "runScript">;
+type ReadablePage = Pick<ToolPage, "currentUrl" | "game" | "runScript">;
 
 /**
- * Finds out what the app's tools want to know of a page: one small script asks for all of it, once a change. A page that
- * has gone elsewhere meanwhile isn't believed.
+ * Reads the values that the app's tools need from a web page. One script reads them all after each change. Results are
+ * ignored if another page was opened meanwhile.
  */
 export class PageReader {
-  private readonly _page: ReadPage;
-  private readonly _asked = observable.array<Asked>([], { deep: false });
-  private readonly _stops: readonly (() => void)[];
+  private readonly _page: ReadablePage;
+  private readonly _queries = observable.array<TrackedQuery>([], { deep: false });
+  private readonly _stopReactions: readonly (() => void)[];
   private _timer: ReturnType<typeof setTimeout> | undefined;
   private _isReading = false;
-  /** Something changed while the page was being read. */
+  /** Whether something changed while the web page was being read. */
   private _isStale = false;
-  private _hasAfterthought = false;
-  private _changedMs = 0;
-  private _pauseMs = settleMs;
+  private _needsSecondRead = false;
+  private _changedAt = 0;
+  private _retryPauseMs = readDelayMs;
 
-  constructor(page: ReadPage) {
+  constructor(page: ReadablePage) {
     this._page = page;
-    this._stops = [
+    this._stopReactions = [
       reaction(
         () => page.game,
         () => {
-          for (const asked of this._asked) asked.become(null);
-          this.look();
+          for (const asked of this._queries) asked.setValue(null);
+          this.onPageChanged();
         },
         { equals: compareStructural },
       ),
-      // A tool that is switched on wants to know of the open page, too.
-      reaction(() => this._due.length, this.look.bind(this)),
+      // Reads the open page again when a tool is switched on.
+      reaction(() => this._activeQueries.length, this.onPageChanged.bind(this)),
     ];
   }
 
-  ask<A, G>(question: Question<A, G>): Answer<A> {
-    const asked = new Asked(question as Question<unknown, unknown>);
-    runInAction(() => this._asked.push(asked));
-    return asked as Answer<A>;
+  query<A, G>(question: PageQuery<A, G>): QueryResult<A> {
+    const asked = new TrackedQuery(question as PageQuery<unknown, unknown>);
+    runInAction(() => this._queries.push(asked));
+    return asked as QueryResult<A>;
   }
 
-  /** The page may have changed. */
-  look() {
-    this._changedMs = performance.now();
-    this._pauseMs = settleMs;
+  /** Called when the web page may have changed. */
+  onPageChanged() {
+    this._changedAt = performance.now();
+    this._retryPauseMs = readDelayMs;
     this._isStale = true;
-    this._hasAfterthought = true;
-    this._schedule();
+    this._needsSecondRead = true;
+    this._scheduleRead();
   }
 
   dispose() {
-    for (const stop of this._stops) stop();
+    for (const stop of this._stopReactions) stop();
     clearTimeout(this._timer);
-    this._asked.clear();
+    this._queries.clear();
   }
 
-  private get _due() {
+  private get _activeQueries() {
     const { game } = this._page;
-    return this._asked.filter(
-      ({ question: { on, isWanted } }) => game && on.includes(game.name) && isWanted?.() !== false,
+    return this._queries.filter(
+      ({ query: { gamePages: on, isEnabled: isWanted } }) => game && on.includes(game.name) && isWanted?.() !== false,
     );
   }
 
-  private _schedule(pauseMs = this._pauseMs) {
-    if (this._isReading || this._timer !== undefined || this._due.length === 0) return;
+  private _scheduleRead(pauseMs = this._retryPauseMs) {
+    if (this._isReading || this._timer !== undefined || this._activeQueries.length === 0) return;
     this._timer = setTimeout(() => {
       this._timer = undefined;
       unawaited(this._read(), "reading the page");
@@ -113,12 +117,12 @@ export class PageReader {
   }
 
   private async _read() {
-    const due = this._due;
+    const due = this._activeQueries;
     if (due.length === 0) return;
     const { currentUrl } = this._page;
     this._isReading = true;
     this._isStale = false;
-    const answers = await this._page.runScript(scriptOf(due, currentUrl)).finally(() => {
+    const answers = await this._page.runScript(createReadScript(due, currentUrl)).finally(() => {
       this._isReading = false;
     });
     const isSamePage = currentUrl === this._page.currentUrl;
@@ -126,29 +130,29 @@ export class PageReader {
     let isWaiting = false;
     due.forEach((asked, place) => {
       const told = known[place];
-      if (told && "it" in told) asked.become(told.it, currentUrl);
+      if (told && "it" in told) asked.setValue(told.it, currentUrl);
       else {
         isWaiting = true;
-        // At another address the page may never have what it had.
-        if (told && asked.toldAt !== currentUrl) asked.become(null);
-        // Without any answer the host is away, and the page may be as it was.
-        else if (isSamePage && answers !== undefined) asked.miss();
+        // The address has changed, so the new page may never show the old value.
+        if (told && asked.sourceUrl !== currentUrl) asked.setValue(null);
+        // Without any response, the host can't be reached and the web page may be unchanged.
+        else if (isSamePage && answers !== undefined) asked.onMissing();
       }
     });
-    if (isWaiting && performance.now() - this._changedMs < patienceMs) {
-      this._pauseMs = Math.min(mostPauseMs, this._pauseMs * 1.5);
-      this._schedule();
+    if (isWaiting && performance.now() - this._changedAt < maxRetryMs) {
+      this._retryPauseMs = Math.min(maxRetryPauseMs, this._retryPauseMs * 1.5);
+      this._scheduleRead();
     } else if (this._isStale) {
-      this._schedule();
-    } else if (this._hasAfterthought) {
-      this._hasAfterthought = false;
-      this._schedule(afterthoughtMs);
+      this._scheduleRead();
+    } else if (this._needsSecondRead) {
+      this._needsSecondRead = false;
+      this._scheduleRead(secondReadDelayMs);
     }
   }
 }
 
-/** Text that ends with "#" and text that doesn't are one page. */
-const scriptOf = (due: readonly Asked[], url: string) => `(() => {
+/** Builds the script that reads all due values. Addresses with and without a final "#" are treated as equal. */
+const createReadScript = (due: readonly TrackedQuery[], url: string) => `(() => {
   const bare = (address) => address.replace(/#$/, "");
   if (bare(location.href) !== bare(${JSON.stringify(url)})) return null;
   const told = (read) => {
@@ -160,6 +164,6 @@ const scriptOf = (due: readonly Asked[], url: string) => `(() => {
     }
   };
   return [${due
-    .map(({ question: { read, given } }) => `told(() => (${read})(${JSON.stringify(given?.()) ?? ""}))`)
+    .map(({ query: { read, getArgument: given } }) => `told(() => (${read})(${JSON.stringify(given?.()) ?? ""}))`)
     .join(", ")}];
 })()`;

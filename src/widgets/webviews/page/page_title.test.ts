@@ -1,18 +1,18 @@
 import { expect, test } from "vitest";
 import { type Platform, setPlatform } from "../../../platform/platform.ts";
-import { gamePageOf } from "../../../services/game_page.ts";
-import { pageTitleOf } from "./page_title.ts";
+import { getGamePage } from "../../../services/game_page.ts";
+import { parsePageTitle } from "./page_title.ts";
 
 const site = "https://www.game.test";
 
 test.each([
   ["its own heading", { heading: "City", title: "Zendra" }, "city"],
-  ["that of another page", { heading: "Raceway", title: "City | Zendra" }, undefined],
-  ["none yet, and a title that names no page", { heading: null, title: "Zendra" }, "city"],
-  ["none, as on the login page", { heading: null, title: "Log in | Zendra" }, undefined],
-  ["none, as on a server's own page of an error", { heading: null, title: "502 Bad Gateway" }, undefined],
-  ["none, as it didn't come", { heading: null, title: "", isMissing: true }, undefined],
-])("the game's page at an address is known by %s", (_, read, name) => {
+  ["the heading of another page", { heading: "Raceway", title: "City | Zendra" }, undefined],
+  ["no heading yet, and a general title", { heading: null, title: "Zendra" }, "city"],
+  ["no heading, as on the login page", { heading: null, title: "Log in | Zendra" }, undefined],
+  ["no heading, as on a server's error page", { heading: null, title: "502 Bad Gateway" }, undefined],
+  ["no document, as the request failed", { heading: null, title: "", isMissing: true }, undefined],
+])("finds the game's page at an address only if its title fits: %s", (_, read, name) => {
   setPlatform({ config: { gameSite: site } } as Platform);
-  expect(gamePageOf(`${site}/city.php`, pageTitleOf(read).heading)?.name).toBe(name);
+  expect(getGamePage(`${site}/city.php`, parsePageTitle(read).heading)?.name).toBe(name);
 });

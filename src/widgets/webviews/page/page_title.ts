@@ -1,7 +1,7 @@
 import { HtmlParser } from "../../../utils/html_parser.ts";
 
 /**
- * Reads in the page what its title is made from. In the place of one that didn't come stands the browser's own, or one
+ * Reads the title data of a web page. `isMissing` is true for the browser's own error page and for a loaded page
  * without any title.
  */
 export const readTitleScript = `(() => {
@@ -15,26 +15,26 @@ export const readTitleScript = `(() => {
   };
 })()`;
 
-/** A document's title that names no page, only the game. */
-const ofAnyPage = /^zendra\b/i;
+/** Matches a document title that contains only the game's name. */
+const gameNameOnly = /^zendra\b/i;
 
-interface ReadTitle {
+interface TitleData {
   heading: string | null;
   title: string;
   isMissing: boolean;
 }
 
 /**
- * The title of a page: the game's own heading, else the document's title without the site's name. Headings of error and
- * captcha pages are shown as "Zendra". `heading`: by which the game's pages are told apart. Many a page draws its own
- * late: until then the document's title tells, also of an error in its place; empty: nobody knows.
+ * Returns a page's title: the game's own heading, else the document's title without the site's name. `shown`: the title
+ * for the tab's bar; error and captcha pages are shown as "Zendra". `heading`: tells the game's pages apart; empty
+ * while unknown. Many pages draw their heading late, so the document's title is used until then.
  */
-export function pageTitleOf(read: unknown): { title: string; shown: string; heading: string } {
-  const { heading: own, title: documentTitle, isMissing } = (read ?? {}) as Partial<ReadTitle>;
-  let title = own ? HtmlParser.fix(own).trim() : "";
-  if (!own) title = (documentTitle ?? "").split(" |")[0] ?? "";
+export function parsePageTitle(read: unknown): { title: string; shown: string; heading: string } {
+  const { heading: gameHeading, title: documentTitle, isMissing } = (read ?? {}) as Partial<TitleData>;
+  let title = gameHeading ? HtmlParser.fix(gameHeading).trim() : "";
+  if (!gameHeading) title = (documentTitle ?? "").split(" |")[0] ?? "";
   title = title.includes("https://www.") ? title.replaceAll("https://www.", "") : title.replaceAll("https://", "");
   const shown = /error|please validate/i.test(title) ? "Zendra" : title;
-  const heading = isMissing ? "Error" : own || !ofAnyPage.test(title) ? title : "";
+  const heading = isMissing ? "Error" : gameHeading || !gameNameOnly.test(title) ? title : "";
   return { title, shown, heading };
 }

@@ -2,31 +2,36 @@ import { mdiRefresh } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { the } from "../../../config/registry.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
-import { Guard } from "../../common/guard.tsx";
+import { ErrorBoundary } from "../../common/error_boundary.tsx";
 import { IconButton } from "../../common/icon_button.tsx";
 import { SeriesTools } from "../chaining/series_tools.tsx";
 import type { PagePanel } from "./page_module.ts";
 import type { WebViewFullState } from "./web_view_full_state.ts";
 
-/** What the player can do with the page at hand. */
+/** The buttons in a tab's bar: the icons of the page's tools, "Reload" and the buttons for a series of attacks. */
 export const PageTools = observer(({ page }: { page: WebViewFullState }) => (
   <>
     {page.tools.map(
       ({ place, Icon }) =>
         Icon && (
-          <Guard key={place} name="page tool" fallback={() => null}>
+          <ErrorBoundary key={place} name="page tool" fallback={() => null}>
             <Icon />
-          </Guard>
+          </ErrorBoundary>
         ),
     )}
     {the("SettingsProvider").browserRefreshMethod !== "pull" && (
       <IconButton path={mdiRefresh} label="Reload" onTap={() => unawaited(page.reloadFromOutside(), "reload")} />
     )}
-    {page.walk.series && <SeriesTools walk={page.walk} onEnd={the("WebViewProvider").cancelChainingBrowser} />}
+    {page.attackNavigator.series && (
+      <SeriesTools attackNavigator={page.attackNavigator} onEnd={the("WebViewProvider").cancelChainingBrowser} />
+    )}
   </>
 ));
 
-/** The app's tools above or below a page; they are dark in every theme. In full screen the player may not want them. */
+/**
+ * The panels of the app's tools above or below a web page. They are dark in every theme, and a setting hides them in
+ * full screen.
+ */
 export const PagePanels = observer(({ page, at }: { page: WebViewFullState; at: readonly PagePanel["at"][] }) => {
   const isFull = the("WebViewProvider").currentUiMode === "fullScreen";
   if (isFull && the("SettingsProvider").fullScreenRemovesWidgets) return null;
@@ -37,9 +42,9 @@ export const PagePanels = observer(({ page, at }: { page: WebViewFullState; at: 
       {panels.map(({ place, panel }) => {
         const View = panel!.View;
         return (
-          <Guard key={place} name="panel" fallback={() => null}>
+          <ErrorBoundary key={place} name="panel" fallback={() => null}>
             <View />
-          </Guard>
+          </ErrorBoundary>
         );
       })}
     </div>

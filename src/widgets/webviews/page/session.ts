@@ -4,7 +4,9 @@ import { platform } from "../../../platform/platform.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import type { PageModule, ToolPage } from "./page_module.ts";
 
-/** Keeps the game's login for the next start. */
+/**
+ * Saves the session of the game's website after each page load, so that the user is still logged in after a restart.
+ */
 export function sessionModule(page: ToolPage): PageModule {
   return {
     async onLoadStop() {
@@ -14,7 +16,10 @@ export function sessionModule(page: ToolPage): PageModule {
   };
 }
 
-/** The game's website follows the theme that the player chose in the app: the page on screen at once, else the next one. */
+/**
+ * Sends a change of the app's theme to the game's website: at once if a page of the game is visible, else after the
+ * next page load.
+ */
 export function themeModule(page: ToolPage): PageModule {
   const browser = the("WebViewProvider");
   const follow = async () => {
@@ -26,7 +31,7 @@ export function themeModule(page: ToolPage): PageModule {
   };
   const stop = reaction(
     () => page.isSeen && browser.pendingWebThemeChange !== "",
-    // A page that still loads takes it when it is there.
+    // A page that is still loading gets the theme from `onLoadStop`.
     (isDue) => isDue && page.progress === 1 && unawaited(follow(), "web theme"),
   );
   return { onLoadStop: follow, dispose: stop };

@@ -1,13 +1,13 @@
 import { observable } from "mobx";
 import { onTestFinished, vi } from "vitest";
-import { type GamePage, gamePageOf } from "../../../services/game_page.ts";
+import { type GamePage, getGamePage } from "../../../services/game_page.ts";
 import type { ToolPage } from "./page_module.ts";
-import type { Question } from "./page_question.ts";
+import type { PageQuery } from "./page_query.ts";
 import { PageReader } from "./page_reader.ts";
 
 /**
- * A tab's page for a module that is tested alone: it keeps the scripts that it is asked to run, and what it loads. With
- * `runScript: runHere` its scripts run in the test's own document.
+ * A tab's page for testing one module. It records the scripts that it should run and the addresses that it should load.
+ * With `runScript: runInTestDocument`, scripts run in the test's own document.
  */
 export function testPage(start: Partial<ToolPage> = {}) {
   const ran: string[] = [];
@@ -20,12 +20,12 @@ export function testPage(start: Partial<ToolPage> = {}) {
       isOnGame: true,
       isSeen: true,
       get game(): GamePage | null {
-        return page.currentUrl === "" ? null : gamePageOf(page.currentUrl, page.pageTitle);
+        return page.currentUrl === "" ? null : getGamePage(page.currentUrl, page.pageTitle);
       },
       chatRemovalActive: false,
       controller: null,
       runScript: vi.fn(async (source: string): Promise<unknown> => void ran.push(source)),
-      ask: <A, G>(question: Question<A, G>) => reader.ask(question),
+      query: <A, G>(question: PageQuery<A, G>) => reader.query(question),
       load: (url: string) => void loaded.push(url),
       reload: async () => void loaded.push("again"),
       setChatRemoval(active: boolean) {
@@ -41,4 +41,4 @@ export function testPage(start: Partial<ToolPage> = {}) {
   return { page, reader, ran, loaded };
 }
 
-export const runHere = async (source: string): Promise<unknown> => new Function(`return ${source}`)();
+export const runInTestDocument = async (source: string): Promise<unknown> => new Function(`return ${source}`)();

@@ -1,13 +1,13 @@
 import { the } from "../../../config/registry.ts";
-import { withKit } from "./page_kit.ts";
-import { whileOn } from "./while_on.ts";
+import { withPageKit } from "./page_kit.ts";
+import { createScriptModule } from "./script_module.ts";
 
-/** Runs in the page. */
-export function centerFields(signal: AbortSignal) {
+/** Runs in web pages. Scrolls a focused text field to the middle of the screen. */
+export function scrollFocusedFieldToCenter(signal: AbortSignal) {
   const center = ({ target }: Event) => {
     const field = target as HTMLElement;
     if (field.tagName !== "INPUT" || String(field.className).includes("checkbox")) return;
-    // Where the cursor has left again the page stays as it is: a finger may be on its way to a button.
+    // Doesn't scroll if the field has lost the focus again: the user may be about to tap a button.
     const show = () =>
       field === document.activeElement && field.scrollIntoView({ behavior: "smooth", block: "center" });
     setTimeout(show, 300);
@@ -15,27 +15,27 @@ export function centerFields(signal: AbortSignal) {
   document.addEventListener("focusin", center, { signal });
 }
 
-/** A field that is being edited moves to the middle, away from the keyboard. */
-export const centerFieldsModule = whileOn({
+/** Scrolls a field that is being edited to the middle, away from the keyboard. */
+export const centerFieldsModule = createScriptModule({
   name: "centerFields",
-  onlyGame: false,
-  given() {
+  isGameOnly: false,
+  getArguments() {
     const { browserCenterEditingTextField: on, browserCenterEditingTextFieldRemoteConfigAllowed: allowed } =
       the("SettingsProvider");
     return on && allowed ? [] : null;
   },
-  run: centerFields,
+  run: scrollFocusedFieldToCenter,
 });
 
-/** Short pages get room below, so that the keyboard can't cover their last fields. */
-export const roomForKeyboardModule = whileOn({
+/** Adds space below short pages, so that the keyboard doesn't cover their last fields. */
+export const roomForKeyboardModule = createScriptModule({
   name: "roomForKeyboard",
-  onlyGame: false,
-  given() {
+  isGameOnly: false,
+  getArguments() {
     const { browserExtendHeightForKeyboard: on, browserExtendHeightForKeyboardRemoteConfigAllowed: allowed } =
       the("SettingsProvider");
     return on && allowed ? [] : null;
   },
-  // What the page fills by itself stays as long as it is.
-  run: withKit((kit) => kit.dress("body { min-height: 150vh !important }")),
+  // `min-height` doesn't change pages that are longer already.
+  run: withPageKit((kit) => kit.addStyles("body { min-height: 150vh !important }")),
 });

@@ -1,39 +1,42 @@
 import { makeAutoObservable } from "mobx";
 
-/** One file on its way to the player. */
+/** The progress of one file download to the user's device. */
 export class Transfer {
   readonly name: string;
-  /** 0 to 1; null while nobody knows how large the file is. */
-  part: number | null = null;
-  isOver = false;
+  /** From 0 to 1; null while the file's size is unknown. */
+  fraction: number | null = null;
+  isFinished = false;
   private _size = 0;
-  private readonly _stop = new AbortController();
+  private readonly _abortController = new AbortController();
 
   constructor(name: string) {
     this.name = name;
-    makeAutoObservable<Transfer, "_size" | "_stop">(
+    makeAutoObservable<Transfer, "_size" | "_abortController">(
       this,
-      { name: false, signal: false, _size: false, _stop: false },
+      { name: false, signal: false, _size: false, _abortController: false },
       { autoBind: true },
     );
   }
 
   get signal() {
-    return this._stop.signal;
+    return this._abortController.signal;
   }
   cancel() {
-    this._stop.abort();
+    this._abortController.abort();
   }
-  /** The engine gets it first. That is half of the way: the player's device may be further away. */
-  follow(received: number, total: number) {
+  /**
+   * Updates the progress from the engine's download. It counts as the first half; the second is the way from the host
+   * to the user's device.
+   */
+  onEngineProgress(received: number, total: number) {
     this._size = received;
-    this.part = total > 0 ? Math.min(received / total, 1) / 2 : null;
+    this.fraction = total > 0 ? Math.min(received / total, 1) / 2 : null;
   }
-  /** So many bytes of what the engine has are here. */
-  arrive(bytes: number) {
-    this.part = 0.5 + Math.min(bytes / Math.max(this._size, 1), 1) / 2;
+  /** Updates the progress after this many bytes have arrived from the host. */
+  onBytesReceived(bytes: number) {
+    this.fraction = 0.5 + Math.min(bytes / Math.max(this._size, 1), 1) / 2;
   }
-  end() {
-    this.isOver = true;
+  finish() {
+    this.isFinished = true;
   }
 }

@@ -1,9 +1,9 @@
 import { type PointerEvent, useRef } from "react";
-import { holdFinger } from "../../common/use_swipe.ts";
+import { preventScrollDuringSwipe } from "../../common/use_card_swipe.ts";
 
-const far = 40;
+const minSwipeDistance = 40;
 
-/** Handlers for swipes on a bar: to the left −1, to the right 1; up or down is the other one. */
+/** Returns handlers for swipes on a bar. Sideways: −1 is to the left, 1 to the right. */
 export function useSwipe(onSideways: (direction: -1 | 1) => void, onUpOrDown: (() => void) | undefined) {
   const start = useRef<{ x: number; y: number } | null>(null);
   const swiped = useRef(false);
@@ -12,22 +12,22 @@ export function useSwipe(onSideways: (direction: -1 | 1) => void, onUpOrDown: ((
     onPointerDown(event: PointerEvent) {
       start.current = { x: event.clientX, y: event.clientY };
       swiped.current = false;
-      holdFinger(event, true);
+      preventScrollDuringSwipe(event, true);
     },
     onPointerUp(event: PointerEvent) {
       if (!start.current) return;
       const x = event.clientX - start.current.x;
       const y = event.clientY - start.current.y;
       start.current = null;
-      if (Math.abs(x) > far && Math.abs(x) > 2 * Math.abs(y)) {
+      if (Math.abs(x) > minSwipeDistance && Math.abs(x) > 2 * Math.abs(y)) {
         swiped.current = true;
         onSideways(x < 0 ? -1 : 1);
-      } else if (Math.abs(y) > far / 2 && Math.abs(y) > 2 * Math.abs(x)) {
+      } else if (Math.abs(y) > minSwipeDistance / 2 && Math.abs(y) > 2 * Math.abs(x)) {
         swiped.current = true;
         onUpOrDown?.();
       }
     },
-    /** The tap that ends a swipe is none. */
+    /** Suppresses the click that the browser fires after a swipe. */
     onClickCapture(event: { stopPropagation(): void; preventDefault(): void }) {
       if (!swiped.current) return;
       swiped.current = false;

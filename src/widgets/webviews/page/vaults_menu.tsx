@@ -14,13 +14,13 @@ const vaults = [
   ["Company vault", "companies.php#/option=funds"],
 ] as const;
 
-/** During a trade: the way to the player's money, in this tab or another. */
+/** A menu that opens the user's vaults during a trade, in this tab or a new one. */
 export function vaultsMenuModule(page: ToolPage): PageModule {
   const openNew = (url: string) => {
     const browser = the("WebViewProvider");
     browser.addTab({ url, inFront: browser.automaticChangeToNewTabFromURL });
   };
-  return { on: ["trade"], Icon: observer(() => <VaultsMenu onOpen={page.load} onOpenNew={openNew} />) };
+  return { gamePages: ["trade"], Icon: observer(() => <VaultsMenu onOpen={page.load} onOpenNew={openNew} />) };
 }
 
 interface Props {

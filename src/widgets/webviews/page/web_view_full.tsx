@@ -18,7 +18,7 @@ import { layoutPart } from "../../../utils/layout_parts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { Icon } from "../../common/icon.tsx";
 import { IconButton } from "../../common/icon_button.tsx";
-import { Empty, Loading, TryAgain } from "../../common/states.tsx";
+import { EmptyMessage, Loading, TryAgainButton } from "../../common/states.tsx";
 import { useLongPress } from "../../common/use_long_press.ts";
 import { MemoryWidgetBrowser } from "../memory_widget_browser.tsx";
 import { PictureView } from "../picture/picture_view.tsx";
@@ -30,11 +30,11 @@ import { WebViewFullState } from "./web_view_full_state.ts";
 
 interface Props {
   page: WebViewPage;
-  /** The player sees it. */
+  /** Whether the tab is visible. */
   shown: boolean;
 }
 
-/** One tab's page with its own bar, at the top or at the bottom as the player likes. */
+/** A tab's web page with its bar, which is at the top or at the bottom by the user's settings. */
 export const WebViewFullView = observer(({ page, shown }: Props) => {
   const browser = the("WebViewProvider");
   const { appBarTop, useTabsFullBrowser, loadBarBrowser } = the("SettingsProvider");
@@ -43,16 +43,16 @@ export const WebViewFullView = observer(({ page, shown }: Props) => {
   const inWindow = browser.currentUiMode === "window";
   const low = browser.bottomBarStyleEnabled;
   const strip = useTabsFullBrowser && !browser.hideTabs ? <div style={{ height: stripHeight, flex: "none" }} /> : null;
-  const lowBar = low && inWindow ? <LowBar page={page} /> : null;
+  const lowBar = low && inWindow ? <BottomBar page={page} /> : null;
   const tabsLowest = browser.browserBottomBarStylePlaceTabsAtBottom;
   const bar = !low && inWindow ? <AppBar page={page} /> : null;
   return (
     <div className="k-web">
       {appBarTop && bar}
-      {loadBarBrowser && <LoadBar page={page} />}
+      {loadBarBrowser && <ProgressBar page={page} />}
       <PagePanels page={page} at={appBarTop ? ["top", "bar"] : ["top"]} />
       <div style={{ flex: 1, minHeight: 0, position: "relative", background: "var(--canvas)" }}>
-        <Picture page={page} shown={shown} />
+        <LivePicture page={page} shown={shown} />
       </div>
       <PagePanels page={page} at={appBarTop ? ["bottom"] : ["bar", "bottom"]} />
       {!appBarTop && bar}
@@ -63,21 +63,21 @@ export const WebViewFullView = observer(({ page, shown }: Props) => {
   );
 });
 
-const Picture = observer(({ page, shown }: { page: WebViewFullState; shown: boolean }) => {
+const LivePicture = observer(({ page, shown }: { page: WebViewFullState; shown: boolean }) => {
   const [drawn, setDrawn] = useState(false);
   const { browserRestoreWebViewFocusRemoteConfigAllowed } = the("SettingsProvider");
-  if (page.engine.missing !== null) {
+  if (page.engine.unavailableReason !== null) {
     return (
-      <Empty icon={mdiWebOff} text="The browser can't run here yet">
-        <span style={{ whiteSpace: "pre-line" }}>{page.engine.missing}</span>
-      </Empty>
+      <EmptyMessage icon={mdiWebOff} text="The browser can't run here yet">
+        <span style={{ whiteSpace: "pre-line" }}>{page.engine.unavailableReason}</span>
+      </EmptyMessage>
     );
   }
   if (page.engine.isBroken) {
     return (
-      <Empty icon={mdiWebOff} text="The browser can't show this page">
-        <TryAgain run={page.reloadFromOutside} what="reload" />
-      </Empty>
+      <EmptyMessage icon={mdiWebOff} text="The browser can't show this page">
+        <TryAgainButton run={page.reloadFromOutside} requestName="reload" />
+      </EmptyMessage>
     );
   }
   return (
@@ -92,29 +92,29 @@ const Picture = observer(({ page, shown }: { page: WebViewFullState; shown: bool
           id={page.engine.id}
           shown={shown}
           pullToRefresh={page.pullToRefresh}
-          // Beside the app they may be meant for that one.
+          // In split screen, the keyboard may be meant for the app next to the browser.
           takesKeys={browserRestoreWebViewFocusRemoteConfigAllowed && !the("WebViewProvider").webViewSplitActive}
-          nameOf={page.walk.nameIn}
+          nameOf={page.attackNavigator.getTargetNameAt}
           onDrawn={() => setDrawn(true)}
           onRefresh={() => unawaited(page.reload(), "reload")}
-          onHeld={page.held}
+          onHeld={page.onLongPress}
         />
       )}
     </>
   );
 });
 
-const LoadBar = observer(({ page }: { page: WebViewFullState }) => (
+const ProgressBar = observer(({ page }: { page: WebViewFullState }) => (
   <div className="k-load">{page.progress < 1 && <i style={{ transform: `scaleX(${page.progress})` }} />}</div>
 ));
 
-/** Hides or shows the tabs by a swipe; the first time it is explained. */
-function toggleTabs() {
+/** Shows or hides the tab bar after a swipe. The first time, a dialog explains how to get the tabs back. */
+function toggleTabBar() {
   the("WebViewProvider").toggleHideTabs();
   unawaited(async () => {
     if (await prefs.getReminderAboutHideTabFeature()) return;
     await prefs.setReminderAboutHideTabFeature();
-    await the("Navigation").ask("TabsHideReminderDialog", {});
+    await the("Navigation").openDialog("TabsHideReminderDialog", {});
   }, "hidden tabs");
 }
 
@@ -127,11 +127,11 @@ function useBarSwipes() {
       if ((direction === -1) !== browserReverseNavigationSwipe) browser.tryGoForward();
       else browser.tryGoBack();
     },
-    useTabsHideFeature && useTabsFullBrowser ? toggleTabs : undefined,
+    useTabsHideFeature && useTabsFullBrowser ? toggleTabBar : undefined,
   );
 }
 
-/** Leaves the page for the app; in split screen there is nothing to leave. */
+/** Returns to the app. In split screen, the browser stays open. */
 function closeBrowser() {
   const browser = the("WebViewProvider");
   browser.setCurrentUiMode("window");
@@ -139,7 +139,7 @@ function closeBrowser() {
 }
 
 const AppBar = observer(({ page }: { page: WebViewFullState }) => {
-  const swipes = useBarSwipes();
+  const swipeHandlers = useBarSwipes();
   if (page.find.active) {
     return (
       <header className="k-bar" {...layoutPart("titleBar")}>
@@ -149,14 +149,14 @@ const AppBar = observer(({ page }: { page: WebViewFullState }) => {
   }
   const closes = page.backButtonClosesBrowser;
   const back = () => {
-    // Elsewhere the page that comes says what the button does there.
-    if (page.walk.series) page.setBackButton(true);
-    if (!page.walk.returnToAttack()) the("WebViewProvider").tryGoBack();
+    // On other pages, `backToTradeModule` decides what the button does.
+    if (page.attackNavigator.series) page.setBackButton(true);
+    if (!page.attackNavigator.returnToAttack()) the("WebViewProvider").tryGoBack();
   };
   return (
-    <header className="k-bar" {...layoutPart("titleBar")} {...swipes}>
+    <header className="k-bar" {...layoutPart("titleBar")} {...swipeHandlers}>
       {!(closes && the("WebViewProvider").webViewSplitActive) && (
-        <BackOrClose closes={closes} onBack={back} onClose={closeBrowser} />
+        <BackOrClose isClose={closes} onBack={back} onClose={closeBrowser} />
       )}
       {the("SettingsProvider").showMemoryInWebview && (
         <IconButton
@@ -173,16 +173,18 @@ const AppBar = observer(({ page }: { page: WebViewFullState }) => {
   );
 });
 
-/** In a fight the menu also calls the player's faction. */
-const offersAssist = ({ game }: WebViewFullState) =>
+/** Whether the page is an attack in which the user can call their faction for help. */
+const canRequestAssist = ({ game }: WebViewFullState) =>
   game?.name === "attack" && game.id !== null && the("UserController").factionId !== 0;
 
 const Title = observer(({ page }: { page: WebViewFullState }) => {
   const browser = the("WebViewProvider");
-  const hold = useLongPress(() => unawaited(the("Navigation").ask("WebviewShortcutsDialog", { page }), "shortcuts"));
+  const hold = useLongPress(() =>
+    unawaited(the("Navigation").openDialog("WebviewShortcutsDialog", { page }), "shortcuts"),
+  );
   const tab = browser.getTabByUid(page.widget.tabUid);
   const named = tab?.customNameInTitle && tab.customName !== "";
-  const assists = offersAssist(page);
+  const assists = canRequestAssist(page);
   return (
     <div className="k-title-area">
       <button
@@ -208,13 +210,13 @@ const Title = observer(({ page }: { page: WebViewFullState }) => {
           </span>
         )}
       </button>
-      <Arrows />
+      <HistoryArrows />
     </div>
   );
 });
 
-/** Where there is room for them. */
-const Arrows = observer(() => {
+/** The "Back" and "Forward" buttons. They are hidden where the bar is too narrow. */
+const HistoryArrows = observer(() => {
   const browser = the("WebViewProvider");
   return (
     <div className={`k-arrows ${the("SettingsProvider").browserShowNavArrowsAppbar}`}>
@@ -234,13 +236,13 @@ const Arrows = observer(() => {
   );
 });
 
-/** The page's bar in the bottom-bar and dialog styles. */
-const LowBar = observer(({ page }: { page: WebViewFullState }) => {
+/** The bar below a web page in the bottom-bar and dialog styles. */
+const BottomBar = observer(({ page }: { page: WebViewFullState }) => {
   const browser = the("WebViewProvider");
   const swipes = useBarSwipes();
   const hold = useLongPress(page.openUrlDialog);
   const split = browser.webViewSplitActive;
-  const assists = offersAssist(page);
+  const assists = canRequestAssist(page);
   let content: ReactNode;
   if (page.find.active) {
     content = <FindBar page={page} fromAppBar={false} />;
@@ -293,20 +295,20 @@ const FindBar = observer(({ page, fromAppBar }: { page: WebViewFullState; fromAp
         onKeyDown={(event) => {
           if (event.key === "Escape") find.close({ fromAppBar });
           if (event.key !== "Enter") return;
-          find.all();
+          find.findAll();
           event.currentTarget.blur();
         }}
       />
-      <IconButton path={mdiMagnify} label="Search" onTap={find.all} />
-      {find.foundNone && (
+      <IconButton path={mdiMagnify} label="Search" onTap={find.findAll} />
+      {find.hasNoMatch && (
         <span className="k-none-found" role="status">
           No match
         </span>
       )}
-      {find.resultsShown && !find.foundNone && (
+      {find.areArrowsShown && !find.hasNoMatch && (
         <>
-          <IconButton path={mdiArrowUp} label="Match before" onTap={() => find.next(false)} />
-          <IconButton path={mdiArrowDown} label="Next match" onTap={() => find.next(true)} />
+          <IconButton path={mdiArrowUp} label="Match before" onTap={() => find.findNext(false)} />
+          <IconButton path={mdiArrowDown} label="Next match" onTap={() => find.findNext(true)} />
         </>
       )}
     </>

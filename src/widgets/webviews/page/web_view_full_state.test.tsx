@@ -19,7 +19,7 @@ import { TabPages } from "./web_view_pages.ts";
 const [city, gym] = ["city.php", "gym.php"];
 let platform: TestPlatform;
 let page: WebViewFullState;
-/** What the engine shows; scripts run there, whichever page they were meant for. */
+/** The document that the engine shows. Scripts run in it, whichever page they were meant for. */
 let shown: { readyState: DocumentReadyState; window: object };
 let ranIn: { readyState: DocumentReadyState; source: string }[];
 const webViews = {
@@ -77,11 +77,11 @@ const tell = (is: "loadStart" | "loadStop", path: string) =>
 const settled = () => new Promise((done) => setTimeout(done, 20));
 
 test.each(["loading", "interactive"] as const)(
-  "a page that follows right after another, still %s, gets all that belongs to it once it is there",
+  "runs all scripts on a page that is opened right after another one, while that is still %s",
   async (readyState) => {
     tell("loadStart", city);
     tell("loadStop", city);
-    // The player was quick: what the app asks of the first page already runs in the next one.
+    // Scripts meant for the first page already run in the next one.
     shown = { readyState, window: {} };
     await settled();
     tell("loadStart", gym);
@@ -93,7 +93,7 @@ test.each(["loading", "interactive"] as const)(
   },
 );
 
-test("a menu that the player has opened while a page was on its way stays open when that comes", async () => {
+test("keeps an open menu open when a page loads", async () => {
   const browser = the("WebViewProvider");
   browser.browserShowInForeground = true;
   browser.verticalMenuOpen();
@@ -103,7 +103,7 @@ test("a menu that the player has opened while a page was on its way stays open w
   }
 });
 
-test("a page has its title back once the player no longer wants to see the app's memory in its place", () => {
+test("shows the page's title again when the memory display is switched off", () => {
   const settings = the("SettingsProvider");
   settings.showMemoryInWebview = true;
   page.toggleMemory();
@@ -112,7 +112,7 @@ test("a page has its title back once the player no longer wants to see the app's
   expect(page.memoryShown).toBe(false);
 });
 
-test("a page that the engine lost is loaded anew when the player comes back to it, one that only didn't answer isn't", async () => {
+test("reloads a lost page when the user returns to it, but not one that only responds late", async () => {
   webViews.url.mockRejectedValueOnce(new PlatformError("timeout", "webViews.url took too long"));
   await page.resumeThisWebview();
   await settled();
@@ -121,7 +121,7 @@ test("a page that the engine lost is loaded anew when the player comes back to i
   await expect.poll(() => webViews.load.mock.calls.length).toBe(1);
 });
 
-test("who sends a page somewhere while the host is away finds it there once the app has loaded anew", async () => {
+test("opens the requested page after a restart of the host", async () => {
   webViews.load.mockRejectedValueOnce(new PlatformError("gone", "The host was started anew"));
   tell("loadStop", city);
   page.load(gameUrl(gym));
@@ -129,15 +129,15 @@ test("who sends a page somewhere while the host is away finds it there once the 
   await expect.poll(() => tabList).toMatchObject([{ url: gameUrl(gym), historyBack: [gameUrl(city)] }]);
 });
 
-test("a tab that rested when the app was loaded anew runs again once the player opens it", async () => {
+test("resumes a view that was paused before the app was reloaded", async () => {
   const taken = new WebViewFullState(page.widget, pageModules, Promise.resolve("a view of before"));
-  // The tab comes to the front while its page is still on the way.
+  // The tab becomes visible while the view is still being connected.
   await taken.resumeThisWebview();
   await expect.poll(() => webViews.resume.mock.calls).toContainEqual(["a view of before"]);
   taken.dispose();
 });
 
-test("a page that went on while the app was loaded anew isn't sent back, and the way back is known", async () => {
+test("continues with the page that a tab opened during a reload of the app, and keeps the previous one in its history", async () => {
   page.dispose();
   page = new WebViewFullState(page.widget, pageModules, Promise.resolve("gone on"));
   await expect.poll(() => page.currentUrl).toBe(gameUrl(gym));
@@ -147,7 +147,7 @@ test("a page that went on while the app was loaded anew isn't sent back, and the
   expect(the("WebViewProvider").tabList).toMatchObject([{ url: gameUrl(gym), historyBack: [gameUrl(city)] }]);
 });
 
-test("a page of before the app was loaded anew is as the player has set it since", async () => {
+test("applies settings that were changed during a reload of the app", async () => {
   the("SettingsProvider").changeAndroidBrowserTextZoom(150);
   page.dispose();
   shown.window = { __zendrakuvo: { isServed: true } };
@@ -156,7 +156,7 @@ test("a page of before the app was loaded anew is as the player has set it since
   expect(webViews.setSettings).toHaveBeenCalledWith("gone on", expect.objectContaining({ textZoom: 150 }));
 });
 
-test("a tab that is opened long after the app was loaded anew still has its page; what belongs to no tab is closed", async () => {
+test("keeps a sleeping tab's view after a reload of the app, and closes views without a tab", async () => {
   const { addTab, removeTab } = the("WebViewProvider");
   const tab = addTab({ tabUid: "late", sleepTab: true });
   const pageLater = async () => {
@@ -174,19 +174,19 @@ test("a tab that is opened long after the app was loaded anew still has its page
   expect(await pageLater()).toBe("late.now");
 });
 
-test("a tab without an engine tries again when it is reloaded, and with the next address", async () => {
+test("checks for the engine again when a tab is reloaded or gets another address", async () => {
   const browser = the("WebViewProvider");
   for (const tryAgain of [() => page.reloadFromOutside(), () => page.load(gameUrl(gym))]) {
     webViews.missing.mockResolvedValueOnce("Install one");
     browser.rebuildUnresponsiveWebView(null, false);
-    await expect.poll(() => page.engine.missing).toBe("Install one");
+    await expect.poll(() => page.engine.unavailableReason).toBe("Install one");
     void tryAgain();
     await expect.poll(() => page.controller).not.toBeNull();
   }
   await expect.poll(() => webViews.load.mock.calls.map(([, url]) => url)).toEqual([gameUrl(gym)]);
 });
 
-test("of the addresses that come before the engine has the view the last one is loaded, also when it takes too long", async () => {
+test("loads the last of several addresses that were requested before the view was created", async () => {
   const browser = the("WebViewProvider");
   const waits = (milliseconds: number) => vi.advanceTimersByTimeAsync(milliseconds);
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
@@ -206,7 +206,7 @@ test("of the addresses that come before the engine has the view the last one is 
   }
 });
 
-test("a page that crashes at each load is loaded again twice, then waits for the player", async () => {
+test("reloads a crashing page twice, then waits for the user", async () => {
   const crash = async () => {
     const crashed = page;
     platform.context.emit("webView", { view: page.engine.id!, is: "rendererGone", didCrash: true });
@@ -215,14 +215,14 @@ test("a page that crashes at each load is loaded again twice, then waits for the
   };
   expect([await crash(), await crash(), await crash()]).toEqual([true, true, false]);
   expect(page.engine.isBroken).toBe(true);
-  // The player comes back to its tab.
+  // The user returns to the tab.
   await page.resumeThisWebview();
   expect([webViews.load.mock.calls, webViews.reload.mock.calls]).toEqual([[], []]);
   await page.reloadFromOutside();
   expect(page.engine.isBroken).toBe(false);
 });
 
-test("a tab whose page the engine failed to make gets one when the player comes to it, and on screen when they reload", async () => {
+test("replaces a failed view when the user opens its tab, or reloads the visible one", async () => {
   const browser = the("WebViewProvider");
   const fail = () => webViews.create.mockRejectedValueOnce(new PlatformError("disposed", "The browser ended"));
   fail();
@@ -239,7 +239,7 @@ test("a tab whose page the engine failed to make gets one when the player comes 
   browser.clearOnDispose();
 });
 
-test("what a page wrote before it broke down is still in its tab's terminal, until the tab is closed", async () => {
+test("keeps a crashed page's console until its tab is closed", async () => {
   const { tabUid } = page.widget;
   const says = (text: string) =>
     platform.context.emit("webView", { view: page.engine.id!, is: "console", level: "error", text });
@@ -252,7 +252,7 @@ test("what a page wrote before it broke down is still in its tab's terminal, unt
   expect(terminal.getTerminal(tabUid)).toBe("");
 });
 
-test("a search that began in full screen ends there, without the game's chat", () => {
+test("returns to full screen after a search that was started there", () => {
   const browser = the("WebViewProvider");
   browser.enterFullScreen();
   browser.setCurrentUiMode("window");
@@ -261,7 +261,7 @@ test("a search that began in full screen ends there, without the game's chat", (
   expect([browser.currentUiMode, browser.fullScreenChatsRemoved]).toEqual(["fullScreen", true]);
 });
 
-test("a reload keeps the player's place in that page only, and waits for none that doesn't come", async () => {
+test("restores the scroll position after a reload of the same page, without waiting for a page that doesn't respond", async () => {
   const arrive = async (path: string) => {
     tell("loadStart", path);
     tell("loadStop", path);
@@ -275,12 +275,12 @@ test("a reload keeps the player's place in that page only, and waits for none th
   await arrive(gym);
   expect(webViews.scrollTo).toHaveBeenCalledWith(page.engine.id, 0, 500);
 
-  // A page that hangs says nothing.
+  // The web page's scripts are stuck.
   webViews.scroll.mockReturnValueOnce(new Promise(() => undefined));
   await page.reloadFromOutside();
   expect(webViews.reload).toHaveBeenCalledTimes(3);
 
-  // Until the next one answers, the page says nothing.
+  // While another page is loading, no script responds.
   webViews.scroll.mockReturnValueOnce(new Promise(() => undefined));
   page.load(gameUrl(city));
   platform.context.emit("webView", { view: page.engine.id!, is: "progress", percent: 10 });
@@ -290,7 +290,7 @@ test("a reload keeps the player's place in that page only, and waits for none th
   expect(webViews.load.mock.calls.map(([, url]) => url)).toEqual([gameUrl(city), gameUrl(city)]);
 });
 
-test("back to the page on screen while another is on its way isn't a reload, which would be the other one's", async () => {
+test("loads the visible page again instead of reloading when another page was requested in between", async () => {
   tell("loadStart", gym);
   tell("loadStop", gym);
   await settled();

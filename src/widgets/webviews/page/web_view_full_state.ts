@@ -8,36 +8,36 @@ import { platform } from "../../../platform/platform.ts";
 import { isFailure } from "../../../platform/platform_error.ts";
 import type { HitResult, WebViewEvent } from "../../../platform/web_views.ts";
 import type { WebViewController } from "../../../providers/web_view/web_view_controller.ts";
-import { gamePageOf } from "../../../services/game_page.ts";
+import { getGamePage } from "../../../services/game_page.ts";
 import { secureAddress } from "../../../services/secure_address.ts";
-import { inTime } from "../../../utils/in_time.ts";
 import { errorText, log } from "../../../utils/log.ts";
 import { showBrowserToast } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
-import { AttackWalk } from "../chaining/attack_walk.ts";
+import { withTimeout } from "../../../utils/with_timeout.ts";
+import { AttackNavigator } from "../chaining/attack_navigator.ts";
 import { registerGameHandlers } from "../handlers/page_rights.ts";
 import { EngineView } from "./engine_view.ts";
 import { FindInPage } from "./find_in_page.ts";
-import { LoginErrors } from "./login_errors.ts";
-import { heldThing } from "./long_press.ts";
+import { LoginRecovery } from "./login_recovery.ts";
+import { getPressedItem } from "./long_press.ts";
 import { PageNavigation } from "./navigation.ts";
 import { openDevTools } from "./open_dev_tools.ts";
 import { addPageHandlers } from "./page_handlers.ts";
-import type { MakePageModule, PageModule, ToolPage } from "./page_module.ts";
-import type { Answer, Question } from "./page_question.ts";
+import type { CreatePageModule, PageModule, ToolPage } from "./page_module.ts";
+import type { PageQuery, QueryResult } from "./page_query.ts";
 import { PageReader } from "./page_reader.ts";
-import { pageTitleOf, readTitleScript } from "./page_title.ts";
-import { Visits } from "./visits.ts";
+import { parsePageTitle, readTitleScript } from "./page_title.ts";
+import { VisitReporter } from "./visit_reporter.ts";
 
-const answerMs = 500;
-/** The progress of a page that hasn't answered yet. */
-const onItsWay = 0.1;
+const maxResponseMs = 500;
+/** Load progress while the requested page hasn't responded yet. */
+const pendingProgress = 0.1;
 
 /**
- * True once in each document: when the app was loaded anew, its pages still have all that it put into them. One that
- * still loads took the place of the one that was meant, and is asked once it is there.
+ * Returns true only once for each document. After a reload of the app, open web pages still have the app's scripts.
+ * Returns false for a document that is still loading; the script runs again once it has loaded.
  */
-const isFreshScript = `(() => {
+const checkNewDocumentScript = `(() => {
   if (document.readyState !== "complete") return false;
   const app = (window.__zendrakuvo ??= {});
   const isFresh = !app.isServed;
@@ -45,21 +45,29 @@ const isFreshScript = `(() => {
   return isFresh;
 })()`;
 
-type Private = "_reader" | "_modules" | "_stops" | "_scroll" | "_scrollRestoreAt" | "_awaited" | "_early" | "_disposed";
+type PrivateFields =
+  | "_reader"
+  | "_modules"
+  | "_stopReactions"
+  | "_scroll"
+  | "_scrollRestoreAt"
+  | "_pendingUrl"
+  | "_earlyLoadTimer"
+  | "_disposed";
 
-/** The live page of one tab: its web view, what the player sees around it, and all that happens while pages load. */
+/** The state of an awake tab: its view in the engine, everything around it, and the steps of each page load. */
 export class WebViewFullState implements ToolPage {
   readonly widget: WebViewFull;
   currentUrl = "";
-  /** 0 to 1. */
+  /** Load progress, from 0 to 1. */
   progress = 0;
   chatRemovalActive: boolean;
   chatRemovalWhileFullScreen = false;
   pullToRefresh: boolean;
-  /** False: the bar's first button leads back to the page before. */
+  /** Whether the first button of the bar closes the browser. Otherwise it goes back to the previous page. */
   backButtonClosesBrowser = true;
-  /** At least one page has loaded; a tab's lock holds only from then on. */
-  firstLoadStopped = false;
+  /** Whether a web page has loaded in this tab. The tab's lock applies only from then on. */
+  hasLoadedPage = false;
 
   readonly find = new FindInPage(this);
   readonly tabTools = {
@@ -69,39 +77,42 @@ export class WebViewFullState implements ToolPage {
     openDevTools: () => unawaited(openDevTools(this.widget.tabUid), "developer tools"),
   };
   readonly navigation = new PageNavigation(this);
-  readonly logins = new LoginErrors(this);
-  readonly walk = new AttackWalk(this, {
+  readonly loginRecovery = new LoginRecovery(this);
+  readonly attackNavigator = new AttackNavigator(this, {
     ofBrowser: true,
-    howToEnd: "Press and hold the play/pause button to stop the chaining mode",
-    skips() {
+    howToEndText: "Press and hold the play/pause button to stop the chaining mode",
+    getSkipRules() {
       const { targetSkippingAll, targetSkippingFirst } = the("SettingsProvider");
       return { first: targetSkippingAll && targetSkippingFirst, later: targetSkippingAll };
     },
   });
-  readonly visits: Visits;
+  readonly visitReporter: VisitReporter;
   readonly engine: EngineView;
   private readonly _reader: PageReader;
   private readonly _modules: readonly PageModule[];
-  private readonly _stops: readonly (() => void)[];
+  private readonly _stopReactions: readonly (() => void)[];
   private _showsMemory = false;
   private _title = "";
-  /** The document's own, as soon as it has one. */
-  private _heading = "";
+  /** The title that the document has itself, available early during a load. It tells the game's pages apart. */
+  private _pageHeading = "";
   private _scroll = { x: 0, y: 0 };
-  /** The address that was reloaded: the player may be elsewhere before it is there again. */
+  /**
+   * The address whose scroll position is restored after a reload; null: none. The user may open another page before
+   * that.
+   */
   private _scrollRestoreAt: string | null = null;
-  /** What the page last set out for and hasn't reached; empty: not known. */
-  private _awaited = "";
-  private _early: ReturnType<typeof setTimeout> | undefined;
+  /** The address that was requested last and hasn't loaded yet; empty if unknown. */
+  private _pendingUrl = "";
+  private _earlyLoadTimer: ReturnType<typeof setTimeout> | undefined;
   private _disposed = false;
 
-  constructor(widget: WebViewFull, modules: readonly MakePageModule[], takeOver?: Promise<string | undefined>) {
+  constructor(widget: WebViewFull, modules: readonly CreatePageModule[], existingViewId?: Promise<string | undefined>) {
     this.widget = widget;
-    this.visits = new Visits(widget.key);
+    this.visitReporter = new VisitReporter(widget.key);
     this.chatRemovalActive = widget.chatRemovalActive;
-    if (widget.chainingPayload) this.walk.start(widget.chainingPayload);
+    if (widget.chainingPayload) this.attackNavigator.start(widget.chainingPayload);
     this.pullToRefresh = the("SettingsProvider").browserRefreshMethod !== "icon";
-    makeAutoObservable<WebViewFullState, Private>(
+    makeAutoObservable<WebViewFullState, PrivateFields>(
       this,
       {
         widget: false,
@@ -110,17 +121,17 @@ export class WebViewFullState implements ToolPage {
         find: false,
         tabTools: false,
         navigation: false,
-        logins: false,
-        visits: false,
-        walk: false,
-        firstLoadStopped: false,
+        loginRecovery: false,
+        visitReporter: false,
+        attackNavigator: false,
+        hasLoadedPage: false,
         _reader: false,
         _modules: false,
-        _stops: false,
+        _stopReactions: false,
         _scroll: false,
         _scrollRestoreAt: false,
-        _awaited: false,
-        _early: false,
+        _pendingUrl: false,
+        _earlyLoadTimer: false,
         _disposed: false,
       },
       { autoBind: true },
@@ -129,30 +140,30 @@ export class WebViewFullState implements ToolPage {
     this._reader = new PageReader(this);
     this._modules = modules.map((make) => make(this));
     const browser = the("WebViewProvider");
-    this._stops = [
+    this._stopReactions = [
       reaction(
         () => browser.isOnScreen,
-        (isOn) => isOn || this._each((module) => module.onBrowserClosed?.()),
+        (isOn) => isOn || this._forEachModule((module) => module.onBrowserClosed?.()),
       ),
       reaction(
         () => browser.currentUiMode === "fullScreen",
-        (isFull) => isFull && this._each((module) => module.onFullScreen?.()),
+        (isFull) => isFull && this._forEachModule((module) => module.onFullScreen?.()),
       ),
     ];
-    unawaited(this.engine.start(takeOver), "web view");
+    unawaited(this.engine.start(existingViewId), "web view");
   }
 
-  /** What the modules show on the page at hand, each with its place among all. */
+  /** Returns the icons and panels of all modules for the current page. `place` is the module's index. */
   get tools() {
     return this._modules.flatMap((module, place) => {
-      if (module.on && !(this.game && module.on.includes(this.game.name))) return [];
-      const Icon = this.walk.series && !module.inSeries ? undefined : module.Icon;
+      if (module.gamePages && !(this.game && module.gamePages.includes(this.game.name))) return [];
+      const Icon = this.attackNavigator.series && !module.staysInSeries ? undefined : module.Icon;
       return [{ place, Icon, panel: module.panel }];
     });
   }
 
   get pageTitle(): string {
-    return this.walk.title ?? this._title;
+    return this.attackNavigator.title ?? this._title;
   }
   get controller() {
     return this.engine.controller;
@@ -169,42 +180,45 @@ export class WebViewFullState implements ToolPage {
     return URL.canParse(this.currentUrl) && new URL(this.currentUrl).origin === gameSite;
   }
   get game() {
-    return gamePageOf(this.currentUrl, this._heading);
+    return getGamePage(this.currentUrl, this._pageHeading);
   }
 
   // Coming and going
 
   listenTo(controller: WebViewController) {
     controller.onEvent = this._onEvent;
-    controller.answers = this.navigation.answers;
+    controller.answers = this.navigation.requestHandlers;
     addPageHandlers(this.widget.tabUid, controller);
     for (const { handlers = {} } of this._modules) registerGameHandlers(controller, handlers);
   }
 
-  /** The page goes on where it is: it may have got there while no page of the app could see it. */
-  async takeUp(controller: WebViewController) {
+  /**
+   * Continues with a view that was open before the app was reloaded. Its web page may have changed since then, while no
+   * app was connected.
+   */
+  async adoptView(controller: WebViewController) {
     const url = await controller.view.url();
     if (url === null || url === "about:blank") {
       await this._loadUrl(this.widget.url);
       return;
     }
-    // What the tab remembers is one step back then.
-    this.visits.completed(this.widget.url);
+    // Records the tab's saved address first, so that it becomes the previous page in the tab's history.
+    this.visitReporter.onLoadStop(this.widget.url);
     this.currentUrl = url;
-    // The field that a search was typed into is gone.
-    controller.view.clearMatches().catch(ignored);
-    // One that still loads tells when it has.
+    // Ends a text search from before the reload, whose search field no longer exists.
+    controller.view.clearMatches().catch(ignoreError);
+    // A page that is still loading sends a load event later.
     const isThere = await this.runScript('document.readyState === "complete"');
     if (!isThere || this.currentUrl !== url) return;
     await this._onLoadStop(url);
-    this._each((module) => module.onTakeUp?.());
+    this._forEachModule((module) => module.onAdoptView?.());
   }
 
   dispose() {
     if (this._disposed) return;
     this._disposed = true;
-    this.visits.dispose();
-    for (const stop of this._stops) stop();
+    this.visitReporter.dispose();
+    for (const stop of this._stopReactions) stop();
     for (const module of this._modules) module.dispose?.();
     this._reader.dispose();
     this.engine.dispose();
@@ -218,7 +232,7 @@ export class WebViewFullState implements ToolPage {
     else if (event.is === "progress") this._onProgress(event.percent);
     else if (event.is === "address") this._onAddress(event.url);
     else if (event.is === "loadStop") unawaited(this._onLoadStop(event.url), "load stop");
-    else if (event.is === "fetched") this._reader.look();
+    else if (event.is === "fetched") this._reader.onPageChanged();
     else if (event.is === "console") this._onConsole(event);
     else if (event.is === "title") unawaited(this._readTitle(), "title");
     else if (event.is === "rendererGone") this.engine.onRendererGone(event.didCrash);
@@ -227,10 +241,10 @@ export class WebViewFullState implements ToolPage {
         const browser = the("WebViewProvider");
         browser.removeTab({ position: browser.tabList.findIndex((tab) => tab.tabUid === this.widget.tabUid) });
       }, 2000);
-    } else this._each((module) => module.onEvent?.(event));
+    } else this._forEachModule((module) => module.onEvent?.(event));
   }
 
-  private _each(moment: (module: PageModule) => void | Promise<void>) {
+  private _forEachModule(moment: (module: PageModule) => void | Promise<void>) {
     for (const module of this._modules) {
       try {
         const work = moment(module);
@@ -243,43 +257,44 @@ export class WebViewFullState implements ToolPage {
 
   private _onLoadStart(url: string) {
     log(`Load start: ${url}`, "WEBVIEW FULL");
-    this.visits.loaded(url);
-    // It leaves an open menu alone: the player may have opened that since they asked for the page.
+    this.visitReporter.onLoadStart(url);
+    // A loading page doesn't close an open menu: the user may have opened the menu after requesting the page.
     the("WebViewProvider").updateLastTabUse();
     unawaited(this.publishTabState(), "tab state");
     this.progress = 0;
     this.currentUrl = url;
-    this._heading = "";
-    this._awaited = "";
-    this._each((module) => module.onLoadStart?.(url));
+    this._pageHeading = "";
+    this._pendingUrl = "";
+    this._forEachModule((module) => module.onLoadStart?.(url));
   }
 
   private _onProgress(percent: number) {
-    // The bar never runs back, except when the page sets out for another one: the player's tap shows before that answers.
+    // The progress bar only moves forward, except when another page is requested. The user then sees at once that their
+    // tap worked.
     const next = percent / 100;
-    if (next >= this.progress || next <= onItsWay || this.progress <= onItsWay) this.progress = next;
-    this._each((module) => module.onProgress?.(percent));
+    if (next >= this.progress || next <= pendingProgress || this.progress <= pendingProgress) this.progress = next;
+    this._forEachModule((module) => module.onProgress?.(percent));
   }
 
   private _onAddress(url: string) {
     this.currentUrl = url;
-    this.visits.changed(url);
-    this._reader.look();
+    this.visitReporter.onAddressChanged(url);
+    this._reader.onPageChanged();
   }
 
   private async _onLoadStop(url: string) {
     log(`Load stop: ${url}`, "WEBVIEW FULL");
     const { controller } = this;
     if (!controller) return;
-    this.firstLoadStopped = true;
+    this.hasLoadedPage = true;
     this.progress = 1;
     this.currentUrl = url;
-    this.visits.completed(url);
-    this.find.pageLoaded();
+    this.visitReporter.onLoadStop(url);
+    this.find.onPageLoaded();
     try {
-      this._reader.look();
+      this._reader.onPageChanged();
       await this._readTitle();
-      if (await this.runScript(isFreshScript)) this._each((module) => module.onLoadStop?.(url));
+      if (await this.runScript(checkNewDocumentScript)) this._forEachModule((module) => module.onLoadStop?.(url));
       await this._restoreScroll(controller);
     } catch (error) {
       log(`Load stop: ${errorText(error)}`, "WEBVIEW FULL");
@@ -295,13 +310,16 @@ export class WebViewFullState implements ToolPage {
   }
 
   private async _readTitle() {
-    const { title, shown, heading } = pageTitleOf(await this.runScript(readTitleScript));
+    const { title, shown, heading } = parsePageTitle(await this.runScript(readTitleScript));
     if (this._disposed) return;
     this._setTitle(shown, heading);
     if (title || shown) the("WebViewProvider").reportTabPageTitle(this.widget.key, this.pageTitle);
   }
 
-  /** The bar shows the app's memory in place of the title. Without the button for that nothing would bring it back. */
+  /**
+   * Whether the bar shows the app's memory use in place of the title. Hidden if the button for it is switched off, as
+   * nothing could bring the title back.
+   */
   get memoryShown(): boolean {
     return this._showsMemory && the("SettingsProvider").showMemoryInWebview;
   }
@@ -317,23 +335,23 @@ export class WebViewFullState implements ToolPage {
 
   private _setTitle(title: string, heading: string) {
     this._title = title;
-    this._heading = heading;
+    this._pageHeading = heading;
   }
 
   private _onConsole({ text, level }: Extract<WebViewEvent, { is: "console" }>) {
-    if (text === "" || noise.test(text)) return;
+    if (text === "" || ignoredConsoleMessages.test(text)) return;
     if (text.includes("GM already defined")) {
       log("GM already present, skipping re-injection");
       return;
     }
     log(`ZENDRA KUVO CONSOLE: ${level === "error" ? "error: " : ""}${text.slice(0, 2000)}`);
-    this._each((module) => module.onConsole?.(text, level === "error"));
+    this._forEachModule((module) => module.onConsole?.(text, level === "error"));
   }
 
   // Loading
 
   loadFromExterior(omitHistory: boolean, url: string) {
-    if (this.engine.isStuck && !this._disposed) this.engine.renew()?.loadFromExterior(omitHistory, url);
+    if (this.engine.needsNewPage && !this._disposed) this.engine.replacePage()?.loadFromExterior(omitHistory, url);
     else unawaited(this._loadUrl(url, omitHistory), "load");
   }
 
@@ -342,64 +360,70 @@ export class WebViewFullState implements ToolPage {
   }
 
   private async _loadUrl(address: string, isStep = false) {
-    clearTimeout(this._early);
+    clearTimeout(this._earlyLoadTimer);
     const { controller } = this;
     if (!controller) {
       this._loadWhenCreated(address, isStep);
       return;
     }
     const url = secureAddress(address === "" ? this.currentUrl : address);
-    if (!/^https?:/.test(url) || this.navigation.isUserScript(url)) return;
-    this.visits.sent(isStep, this.currentUrl, url);
-    // Another one that is on its way may be there by the time that the engine hears of this.
-    const isLeaving = this._awaited !== "" && this._awaited !== url;
-    this.setsOutFor(url);
+    if (!/^https?:/.test(url) || this.navigation.openIfUserScript(url)) return;
+    this.visitReporter.onAppNavigation(isStep, this.currentUrl, url);
+    // Whether another page is loading. It may have replaced the current one by the time the engine gets this request,
+    // so a reload could load the wrong page.
+    const isLeaving = this._pendingUrl !== "" && this._pendingUrl !== url;
+    this.setPendingUrl(url);
     try {
       if (url === this.currentUrl && !isLeaving) await controller.view.reload();
       else await controller.view.load(url);
     } catch (error) {
-      // The host was started anew, and so is the app: the tab then begins where the player wanted to go.
-      if (isFailure(error, "gone")) this.visits.completed(url);
+      // The host was restarted, so the app reloads, too. The tab then opens the address that the user requested.
+      if (isFailure(error, "gone")) this.visitReporter.onLoadStop(url);
       throw error;
     }
   }
 
-  /** An address that comes while the engine still makes the view is not lost. Of several the last one counts. */
+  /**
+   * Loads an address that was requested before the engine has created the view. Only the last one of several is loaded.
+   */
   private _loadWhenCreated(address: string, isStep: boolean) {
     if (this._disposed) {
-      // The engine took too long, and the tab has another page by now.
+      // Creating the view has timed out, and the tab has a new page.
       the("WebViewProvider").getTabByUid(this.widget.tabUid)?.webView?.loadFromExterior(isStep, address);
       return;
     }
-    if (this.engine.missing !== null || address === "" || address === this.widget.url) return;
-    this._early = setTimeout(() => unawaited(this._loadUrl(address, isStep), "load"), 100);
+    if (this.engine.unavailableReason !== null || address === "" || address === this.widget.url) return;
+    this._earlyLoadTimer = setTimeout(() => unawaited(this._loadUrl(address, isStep), "load"), 100);
   }
 
-  get destination(): string {
-    return (this.progress <= onItsWay && this._awaited) || this.currentUrl;
+  get destinationUrl(): string {
+    return (this.progress <= pendingProgress && this._pendingUrl) || this.currentUrl;
   }
-  /** What is asked for now may take long; "" can't be asked for once more, as a form's answer. */
-  setsOutFor(url: string) {
-    this._awaited = url;
+  /**
+   * Stores the address that is being requested. Empty if the page can't be requested again, e.g. the response to a
+   * form.
+   */
+  setPendingUrl(url: string) {
+    this._pendingUrl = url;
   }
 
-  /** Whoever is tired of waiting for a page wants that one, not the one before. */
+  /** Reloads the web page. While another page is loading, that one is requested again. */
   async reload() {
-    const isOnItsWay = this.progress <= onItsWay && this._awaited !== "";
-    if (isOnItsWay) await this.controller?.view.load(this._awaited);
+    const isOnItsWay = this.progress <= pendingProgress && this._pendingUrl !== "";
+    if (isOnItsWay) await this.controller?.view.load(this._pendingUrl);
     else await this.controller?.view.reload();
   }
 
   async reloadFromOutside() {
-    if (this.engine.isStuck) {
-      this.engine.renew();
+    if (this.engine.needsNewPage) {
+      this.engine.replacePage();
       return;
     }
     const { controller } = this;
     if (!controller) return;
-    // While another page is on its way nothing answers, and it may never come: that is why the player reloads.
-    if (this.progress > onItsWay) {
-      const scroll = await unlessHung(controller.view.scroll());
+    // While another page is loading, scripts get no response, so the scroll position can't be read.
+    if (this.progress > pendingProgress) {
+      const scroll = await nullOnTimeout(controller.view.scroll());
       if (scroll) this._scroll = scroll;
       this._scrollRestoreAt = scroll && this.currentUrl;
     }
@@ -407,13 +431,13 @@ export class WebViewFullState implements ToolPage {
     showBrowserToast({ text: "Reloading...", seconds: 1 });
   }
 
-  async startOver() {
-    await unlessHung(this.runScript('localStorage.clear(); console.log("Cleared cache and local storage!"); 123;'));
+  async resetPage() {
+    await nullOnTimeout(this.runScript('localStorage.clear(); console.log("Cleared cache and local storage!"); 123;'));
     await this._loadUrl(`${platform().config.gameSite}/`);
   }
 
-  ask<A, G = undefined>(question: Question<A, G>): Answer<A> {
-    return this._reader.ask(question);
+  query<A, G = undefined>(question: PageQuery<A, G>): QueryResult<A> {
+    return this._reader.query(question);
   }
 
   // What the tab manager asks
@@ -425,15 +449,15 @@ export class WebViewFullState implements ToolPage {
   }
 
   async pauseThisWebview() {
-    await this.controller?.view.pause().catch(ignored);
+    await this.controller?.view.pause().catch(ignoreError);
   }
 
   async resumeThisWebview({ publish = true } = {}) {
     const { controller } = this;
     if (!controller || this.engine.isBroken) return;
-    await controller.view.resume().catch(ignored);
-    // Without an answer the page may be well, with something half written in it.
-    const url = await controller.view.url().catch(ignored);
+    await controller.view.resume().catch(ignoreError);
+    // No response doesn't mean that the web page is lost: reloading it could delete what the user has typed.
+    const url = await controller.view.url().catch(ignoreError);
     if (url === null && the("WebViewProvider").isTabUidActive(this.widget.tabUid)) {
       log("Reviving webView!");
       the("WebViewProvider").reviveUrl();
@@ -441,7 +465,7 @@ export class WebViewFullState implements ToolPage {
     if (publish) await this.publishTabState();
   }
 
-  /** Tells the page's scripts which tab they are in and whether the player sees it. */
+  /** Tells the web page's scripts in which tab they run and whether it is visible. */
   async publishTabState({ isActiveTab, isWebViewVisible }: { isActiveTab?: boolean; isWebViewVisible?: boolean } = {}) {
     const browser = the("WebViewProvider");
     const uid = this.widget.tabUid;
@@ -479,12 +503,12 @@ export class WebViewFullState implements ToolPage {
     if (!this._disposed && !browser.webViewSplitActive) browser.browserShowInForeground = false;
   }
 
-  tellVisits() {
-    this.visits.tell();
+  reportVisits() {
+    this.visitReporter.reportPending();
   }
 
   async assessErrorCases() {
-    await this.logins.assess();
+    await this.loginRecovery.recoverLogin();
   }
 
   updatePullToRefresh(method: BrowserRefreshSetting) {
@@ -493,7 +517,7 @@ export class WebViewFullState implements ToolPage {
 
   openUrlDialog() {
     the("WebViewProvider").verticalMenuClose();
-    unawaited(the("Navigation").ask("WebviewUrlDialog", { page: this }), "url dialog");
+    unawaited(the("Navigation").openDialog("WebviewUrlDialog", { page: this }), "url dialog");
   }
 
   closeFind() {
@@ -502,42 +526,42 @@ export class WebViewFullState implements ToolPage {
     return true;
   }
 
-  /** A finger rested on a link or an image. */
-  held(hit: HitResult) {
-    const thing = heldThing(hit, this.currentUrl);
-    if (thing) unawaited(the("Navigation").ask("LongPressCard", { page: this, ...thing }), "long press");
+  /** Opens the menu for a link or image after a long press. */
+  onLongPress(hit: HitResult) {
+    const thing = getPressedItem(hit, this.currentUrl);
+    if (thing) unawaited(the("Navigation").openDialog("LongPressCard", { page: this, ...thing }), "long press");
   }
 
   // A series of attacks
 
   get chainingPayload(): ChainingPayload | null {
-    return this.walk.rest;
+    return this.attackNavigator.remainingSeries;
   }
   convertToChainingBrowser(payload: ChainingPayload) {
-    this.walk.start(payload);
-    this.walk.begin();
+    this.attackNavigator.start(payload);
+    this.attackNavigator.checkFirstTarget();
   }
   async cancelChainingBrowser() {
-    this.walk.end();
+    this.attackNavigator.end();
     await this._readTitle();
   }
   nextChainAttack() {
-    this.walk.next();
+    this.attackNavigator.openNextTarget();
   }
   openHealingPage(page: HealingPages) {
-    this.walk.openHealingPage(page);
+    this.attackNavigator.openHealingPage(page);
   }
   openCloseChainWidgetFromOutside() {
-    this.walk.toggleChain();
+    this.attackNavigator.toggleChainPanel();
   }
 }
 
-const ignored = () => undefined;
+const ignoreError = () => undefined;
 
-/** A page that hangs never answers, and the player wants it gone. */
-const unlessHung = <T>(answer: Promise<T>) =>
-  inTime(answer, answerMs, new Error("The page doesn't answer")).catch(() => null);
+/** Resolves to null if the web page doesn't respond in time, e.g. because its scripts are stuck. */
+const nullOnTimeout = <T>(answer: Promise<T>) =>
+  withTimeout(answer, maxResponseMs, new Error("The page doesn't answer")).catch(() => null);
 
-/** What pages write into their console all the time and says nothing. */
-const noise =
+/** Frequent console messages of web pages that are of no use to the user. */
+const ignoredConsoleMessages =
   /Refused to connect to |Blocked a frame with origin|has been blocked by CORS policy|SecurityError: Failed to register a ServiceWorker|Error with Permissions-Policy header|srcset|Missed ID for Quote saving|@firebase\/analytics: Failed to fetch this Firebase/;

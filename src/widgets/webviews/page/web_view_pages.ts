@@ -8,61 +8,61 @@ import { unawaited } from "../../../utils/unawaited.ts";
 import { pageModules } from "./page_modules.ts";
 import { WebViewFullState } from "./web_view_full_state.ts";
 
-/** From one look for views without a tab to the next. */
-const lookMs = 60_000;
-/** A tab that nobody has used for so long loses its page. */
-const restMs = 86_400_000;
+/** Time between two searches for views that no tab uses. */
+const cleanupIntervalMs = 60_000;
+/** A sleeping tab's view is closed after the tab has been unused for this long. */
+const maxUnusedMs = 86_400_000;
 
 /**
- * Makes the pages of tabs. When the player's browser loaded the app anew, the host still has the views of before: a tab
- * takes its own up again, with everything that was typed into it, even if the player opens it much later. What belongs to
- * no tab is closed.
+ * Creates the pages of tabs. After a reload of the app, the host still has the views from before. A tab continues with
+ * its own view, with everything typed into it, even if it is opened much later. Views without a tab are closed.
  */
 export class TabPages implements WebViewPages {
-  private readonly _left: Promise<Set<string>>;
+  private readonly _leftoverViews: Promise<Set<string>>;
 
   constructor() {
-    // The page before may have ended with its browser out of sight, and all views at rest.
+    // The views may have been paused while the app was in the background before the reload.
     unawaited(platform().webViews.resumeAll(), "resume");
-    this._left = platform()
+    this._leftoverViews = platform()
       .webViews.list()
       .then(
         (views) => new Set(views),
         () => new Set<string>(),
       );
-    setTimeout(() => void this._closeLeft(), lookMs);
+    setTimeout(() => void this._closeUnusedViews(), cleanupIntervalMs);
   }
 
   create(widget: WebViewFull) {
-    return new WebViewFullState(widget, pageModules, this._take(widget.tabUid));
+    return new WebViewFullState(widget, pageModules, this._takeLeftoverView(widget.tabUid));
   }
 
-  private async _take(tabUid: string): Promise<string | undefined> {
-    const left = await this._left;
-    const own = [...left].find((view) => view.startsWith(tabUid));
-    if (own !== undefined) left.delete(own);
-    return own;
+  private async _takeLeftoverView(tabUid: string): Promise<string | undefined> {
+    const left = await this._leftoverViews;
+    const tabView = [...left].find((view) => view.startsWith(tabUid));
+    if (tabView !== undefined) left.delete(tabView);
+    return tabView;
   }
 
-  private async _closeLeft() {
-    const left = await this._left;
+  private async _closeUnusedViews() {
+    const left = await this._leftoverViews;
     const { webViews } = platform();
     for (const view of left) {
-      if (isWaitedFor(view)) {
-        // It may have been the one on screen.
+      if (belongsToSleepingTab(view)) {
+        // This view may have been the visible one before the reload, and still be running.
         if (!the("WebViewProvider").browserDoNotPauseWebview) unawaited(webViews.pause(view), "pause");
         continue;
       }
-      // A tab that is opened later gets a new one.
+      // A tab that is opened later creates a new view.
       left.delete(view);
       if (!isInUse(view)) await webViews.dispose(view).catch((error) => log(`Old view ${view}: ${error}`));
     }
-    if (left.size > 0) setTimeout(() => void this._closeLeft(), lookMs);
+    if (left.size > 0) setTimeout(() => void this._closeUnusedViews(), cleanupIntervalMs);
   }
 }
 
-/** Its tab sleeps since the app was loaded anew. */
-const isWaitedFor = (view: string) =>
+/** Whether the view belongs to a tab that hasn't been opened since the app was reloaded. */
+const belongsToSleepingTab = (view: string) =>
   the("WebViewProvider").tabList.some(
-    ({ tabUid, webView, lastUsedTime }) => view.startsWith(tabUid) && !webView && clock.since(lastUsedTime) < restMs,
+    ({ tabUid, webView, lastUsedTime }) =>
+      view.startsWith(tabUid) && !webView && clock.since(lastUsedTime) < maxUnusedMs,
   );

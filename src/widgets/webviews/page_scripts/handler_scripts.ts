@@ -1,7 +1,7 @@
 import { platform } from "../../../platform/platform.ts";
 import type { PageScript } from "../../../platform/web_views.ts";
 import { RemoteSnippets } from "../../../providers/userscripts/remote_snippets.ts";
-import { pageScript } from "../../../utils/page_script.ts";
+import { createPageScript } from "../../../utils/page_script.ts";
 import { bridgeReady } from "./bridge_ready.ts";
 import { evaluateJavascript } from "./evaluate_javascript.ts";
 import { gmLayer } from "./gm_layer.ts";
@@ -12,7 +12,7 @@ RemoteSnippets.register("kuvo_api", {
   version: "1.0.0",
   source() {
     const { object, readyEvent } = platform().config.bridge;
-    return `${pageScript(bridgeReady, object, readyEvent)}\n${pageScript(scriptApi, object)}`;
+    return `${createPageScript(bridgeReady, object, readyEvent)}\n${createPageScript(scriptApi, object)}`;
   },
 });
 
@@ -20,10 +20,10 @@ RemoteSnippets.register("kuvo_api", {
 export function handlerScripts(): PageScript[] {
   const { object, readyEvent } = platform().config.bridge;
   const scripts = {
-    __ZendraKuvo_ReadyEvent__: pageScript(bridgeReady, object, readyEvent),
+    __ZendraKuvo_ReadyEvent__: createPageScript(bridgeReady, object, readyEvent),
     __ZendraKuvo_API__: RemoteSnippets.resolve("kuvo_api"),
     __ZendraKuvo_GM__: `(${gmLayer})((${gmRequests})(${JSON.stringify(object)}));`,
-    __ZendraKuvo_EvaluateJavascript__: pageScript(evaluateJavascript, object),
+    __ZendraKuvo_EvaluateJavascript__: createPageScript(evaluateJavascript, object),
   };
   return Object.entries(scripts).map(([name, source]) => ({ name, source, at: "start" }));
 }

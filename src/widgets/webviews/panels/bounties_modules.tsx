@@ -1,8 +1,8 @@
 import { observer } from "mobx-react-lite";
 import { the } from "../../../config/registry.ts";
-import { withKit } from "../page/page_kit.ts";
+import { withPageKit } from "../page/page_kit.ts";
 import type { PageModule } from "../page/page_module.ts";
-import { whileOn } from "../page/while_on.ts";
+import { createScriptModule } from "../page/script_module.ts";
 import { filterRows, type RowFilter } from "./filter_rows.ts";
 import { FoldingPanel } from "./folding_panel.tsx";
 import { PanelSlider, PanelSwitch } from "./panel_rows.tsx";
@@ -43,12 +43,15 @@ const BountiesPanel = observer(() => {
   );
 });
 
-export const bountiesModule = (): PageModule => ({ on: ["bounties"], panel: { at: "top", View: BountiesPanel } });
+export const bountiesModule = (): PageModule => ({
+  gamePages: ["bounties"],
+  panel: { at: "top", View: BountiesPanel },
+});
 
-export const bountiesFilterModule = whileOn({
+export const bountiesFilterModule = createScriptModule({
   name: "bountiesFilter",
-  on: ["bounties"],
-  given(): [RowFilter] | null {
+  gamePages: ["bounties"],
+  getArguments(): [RowFilter] | null {
     const { levelMax, removeRed } = the("SettingsProvider").bountiesFilter;
     return [
       {
@@ -58,5 +61,5 @@ export const bountiesFilterModule = whileOn({
       },
     ];
   },
-  run: withKit(filterRows),
+  run: withPageKit(filterRows),
 });

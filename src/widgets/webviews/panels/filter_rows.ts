@@ -36,7 +36,7 @@ export function filterRows(kit: PageKit, { rows, levels, hours, scores, spared, 
     for (const row of all()) row.style.display = isWanted(row) ? "" : "none";
   };
   // The page may write others into the rows that are there.
-  kit.keep(filter, { characterData: true });
+  kit.runOnChanges(filter, { characterData: true });
   kit.atEnd(() => {
     for (const row of all()) row.style.display = "";
   });

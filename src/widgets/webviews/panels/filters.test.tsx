@@ -2,8 +2,8 @@ import { afterEach, beforeEach, expect, onTestFinished, test } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../../host/testing.ts";
 import { provide, register, the } from "../../../config/registry.ts";
 import { SettingsProvider } from "../../../providers/settings_provider.ts";
-import type { MakePageModule } from "../page/page_module.ts";
-import { runHere, testPage } from "../page/testing.ts";
+import type { CreatePageModule } from "../page/page_module.ts";
+import { runInTestDocument, testPage } from "../page/testing.ts";
 import { bountiesFilterModule } from "./bounties_modules.tsx";
 import { jailFilterModule, quickJailModule } from "./jail/jail_modules.tsx";
 
@@ -16,9 +16,9 @@ beforeEach(async () => {
 afterEach(() => platform.end());
 
 /** The page as it is after its load, with what these modules run in it. */
-async function load(path: string, content: string, ...make: MakePageModule[]) {
+async function load(path: string, content: string, ...make: CreatePageModule[]) {
   document.body.innerHTML = content;
-  const { page } = testPage({ currentUrl: `${platform.config.gameSite}/${path}`, runScript: runHere });
+  const { page } = testPage({ currentUrl: `${platform.config.gameSite}/${path}`, runScript: runInTestDocument });
   for (const module of make.map((one) => one(page))) {
     onTestFinished(() => module.dispose?.());
     await module.onLoadStop?.("");

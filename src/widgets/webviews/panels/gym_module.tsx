@@ -43,7 +43,7 @@ export function gymModule(page: ToolPage): PageModule {
     if (player !== 0) unawaited(learn, "gym gains");
   });
   return {
-    on: ["gym"],
+    gamePages: ["gym"],
     panel: {
       at: "top",
       View: observer(() => {

@@ -12,9 +12,9 @@ import { SettingsProvider } from "../../../providers/settings_provider.ts";
 import { standIn } from "../../../testing.ts";
 import { clock, ticker } from "../../../utils/clock.ts";
 import { readJsonObject, writeJson } from "../../../utils/exact_json.ts";
-import { pageScript } from "../../../utils/page_script.ts";
-import { hearToasts } from "../../../utils/testing.ts";
-import { runHere, testPage } from "../page/testing.ts";
+import { createPageScript } from "../../../utils/page_script.ts";
+import { recordToasts } from "../../../utils/testing.ts";
+import { runInTestDocument, testPage } from "../page/testing.ts";
 import { cityModule } from "./city/city_module.tsx";
 import { commitCrime } from "./crimes/commit_crime.ts";
 import { crimesModule } from "./crimes/crimes_module.tsx";
@@ -37,7 +37,7 @@ test("each quick crime sends what its row says, whatever a stored one claims", a
   await the("SettingsProvider").loaded;
   const sent: { url: string; data: string }[] = [];
   vi.stubGlobal("ajaxWrapper", (request: (typeof sent)[number]) => sent.push(request));
-  const { page } = testPage({ runScript: runHere });
+  const { page } = testPage({ runScript: runInTestDocument });
   const Panel = crimesModule(page).panel!.View;
   render(<Panel />);
   expect(screen.getAllByRole("button")).toHaveLength(86);
@@ -54,7 +54,7 @@ test("a second tap on the bin doesn't take the first one's way back, and a crime
   const stored = [unknown, ...crimes.slice(0, 2).map((crime) => writeJson({ ...crime }))];
   await platform.settings.put("kuvo_activeCrimesList", stored);
   await the("SettingsProvider").loaded;
-  const undos = hearToasts(({ action }) => action!.run);
+  const undos = recordToasts(({ action }) => action!.run);
   const { unmount } = render(<CrimesOptions />);
   const bin = screen.getByRole("button", { name: "Deactivate all crimes" });
   for (const _ of [1, 2]) fireEvent.click(bin);
@@ -69,7 +69,7 @@ test("a second tap on the bin doesn't take the first one's way back, and a crime
 test("a crime that the page can't send yet leaves the page as it is", async () => {
   vi.stubGlobal("ajaxWrapper", undefined);
   document.body.innerHTML = '<div class="content-wrapper">Still loading</div>';
-  expect(await runHere(pageScript(commitCrime, "hobo", 5))).toBe(false);
+  expect(await runInTestDocument(createPageScript(commitCrime, "hobo", 5))).toBe(false);
   expect(document.body.textContent).toBe("Still loading");
   document.body.replaceChildren();
 });
@@ -93,7 +93,7 @@ test("the city finder waits for the map, adds up what lies there and hides its r
   });
   const currentUrl = `${platform.config.gameSite}/city.php`;
   const { page, reader } = testPage({
-    runScript: (source) => runHere(source.replace("location.href", JSON.stringify(currentUrl))),
+    runScript: (source) => runInTestDocument(source.replace("location.href", JSON.stringify(currentUrl))),
   });
   const module = cityModule(page);
   onTestFinished(() => {
@@ -121,12 +121,12 @@ test("the city finder waits for the map, adds up what lies there and hides its r
 
   const waits = () => {
     clock.step(31_000);
-    act(() => ticker.beat());
+    act(() => ticker.tick());
   };
   for (const comesBack of [waits, () => module.onLoadStart?.(currentUrl)]) {
     get.mockResolvedValue(new ApiError({ errorId: 9 }));
     lying.pop();
-    reader.look();
+    reader.onPageChanged();
     await screen.findByText(/, Zendra API unavailable/);
     get.mockResolvedValue(market);
     await comesBack();

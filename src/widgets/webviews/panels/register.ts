@@ -6,7 +6,7 @@ declare module "../../../config/pages.ts" {
     CrimesOptions: object;
     JailRecordDialog: { least: number; most: number };
   }
-  interface Answers {
+  interface DialogResults {
     /** The highest score that the jail's list shows. */
     JailRecordDialog: number;
   }

@@ -8,7 +8,7 @@ import { Icon } from "../../common/icon.tsx";
 import { KuvoDialog } from "../../common/kuvo_dialog.tsx";
 import type { PictureState } from "./picture_state.ts";
 
-/** A select list of the page. */
+/** Shows the options of a select list in the web page. */
 export const PageList = observer(({ state }: { state: PictureState }) => {
   const { list } = state;
   const [chosen, setChosen] = useState<number[]>([]);
@@ -82,7 +82,7 @@ const titles = {
   color: "Choose a colour",
 } as const;
 
-/** A date, time or colour field of the page. */
+/** Shows a date, time or colour picker for a field in the web page. */
 export const PagePicker = observer(({ state }: { state: PictureState }) => {
   const { picker } = state;
   const [value, setValue] = useState("");

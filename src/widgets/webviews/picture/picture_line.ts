@@ -4,7 +4,7 @@ import { platform } from "../../../platform/platform.ts";
 import type { FromWorker, ToWorker } from "./picture_worker.ts";
 
 type WithoutView<R> = R extends { view: number } ? Omit<R, "view"> : never;
-/** A request of one place, which knows its own number. */
+/** A request without the number of its picture area, which `PicturePlace` adds. */
 export type PlaceRequest = WithoutView<PictureRequest>;
 
 export type Drawn = Omit<Picture, "view">;
@@ -37,9 +37,9 @@ function theWorker(): Worker {
 }
 
 /**
- * Connects the worker whenever the app's own line opens, and returns how to do it again. Nobody tells the worker that its
- * line has died, as when the phone changes networks; the app's own line finds that out. While that one is cut, another
- * program may listen on the host's port: it would get the player's token and what they type.
+ * Connects the worker whenever the app's main connection opens. Returns a function that connects again. The worker
+ * itself can't notice a dead connection, e.g. after the phone has changed networks. While the main connection is
+ * closed, another program may use the host's port, and would receive the token and all typed text.
  */
 function connect(worker: Worker): () => void {
   const link = find("PageLink");
@@ -50,7 +50,8 @@ function connect(worker: Worker): () => void {
   connectNow();
   let wasOpen = isOpen();
   link?.state.listen((state) => {
-    // It would be refused for ever. Firefox then keeps all lines back, also the one that brings the app back here.
+    // Stops the worker when the app is open elsewhere. The host would refuse the worker forever, and Firefox would then
+    // delay all connections, including the one that brings the app back.
     if (state === "elsewhere") worker.terminate();
     if (!wasOpen) connectNow();
     wasOpen = isOpen();
@@ -58,7 +59,7 @@ function connect(worker: Worker): () => void {
   return connectNow;
 }
 
-/** One place on the screen where a web view is shown. All share one line. */
+/** An area on the screen that shows one web view. All areas share one connection. */
 export class PicturePlace {
   readonly view = ++count;
 

@@ -6,13 +6,13 @@ import { PictureState } from "./picture_state.ts";
 import type { FromWorker, ToWorker } from "./picture_worker.ts";
 
 const sent: PictureRequest[] = [];
-/** All places share the first one. */
+/** All picture areas share the first worker. */
 let worker: { onmessage?: (event: { data: FromWorker }) => void } | undefined;
 beforeEach(() => {
   sent.length = 0;
 });
 
-/** A page of 400 x 600 on the screen. */
+/** Shows a web view of 400 x 600 pixels and returns its element. */
 function shownPage() {
   vi.stubGlobal(
     "Worker",
@@ -44,7 +44,7 @@ function shownPage() {
   return element;
 }
 
-test("a finger that rests stays the page's, and a second one counts; it feels what opens a menu", () => {
+test("leaves a resting finger to the web page, accepts a second one, and vibrates only if a menu opens", () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const vibrate = vi.fn();
@@ -60,7 +60,7 @@ test("a finger that rests stays the page's, and a second one counts; it feels wh
   touch("touchstart", 2, 1600);
   touch("touchend", 2, 1700);
   touch("touchend", 1, 1700);
-  // The timer came first, though the finger was lifted sooner: the page must take that for no tap either.
+  // The timer fires first, although the finger was lifted earlier. The web page must not treat this as a tap either.
   touch("touchstart", 1, 2000);
   vi.advanceTimersByTime(600);
   touch("touchend", 1, 2450);
@@ -83,12 +83,12 @@ test("a finger that rests stays the page's, and a second one counts; it feels wh
   worker!.onmessage!({ data: { news: { ...held, takes: false } } });
   expect(vibrate).not.toHaveBeenCalled();
   worker!.onmessage!({ data: { news: { ...held, takes: true } } });
-  // Every second number is a rest.
+  // Numbers at odd indexes are pauses.
   const pattern: number[] = vibrate.mock.lastCall![0];
   expect(pattern.some((ms, place) => place % 2 === 0 && ms > 0)).toBe(true);
 });
 
-test("a page gets sharp again when its window comes to a finer monitor, each time", () => {
+test("requests sharper pictures each time that the window moves to a monitor with another pixel ratio", () => {
   const queries: EventTarget[] = [];
   vi.stubGlobal("matchMedia", () => {
     queries.push(new EventTarget());
@@ -103,7 +103,7 @@ test("a page gets sharp again when its window comes to a finer monitor, each tim
   expect(sent.map((request) => request.is === "show" && request.ratio)).toEqual([1, 2, 1.5]);
 });
 
-test("a press counts for no picture that a tool above it has just moved under the finger", () => {
+test("ignores a press on a picture that has just moved under the finger", () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   let resized: () => void = () => undefined;

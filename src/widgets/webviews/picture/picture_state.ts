@@ -11,8 +11,8 @@ import { platform } from "../../../platform/platform.ts";
 import type { HitResult } from "../../../platform/web_views.ts";
 import { isSentElsewhere, sentTo } from "../../../providers/web_view/web_view_controller.ts";
 import { readClipboard } from "../../../services/read_clipboard.ts";
-import { topLayer } from "../../../utils/back_gesture.ts";
-import { isOwnDoing } from "../../../utils/last_deed.ts";
+import { findTopLayer } from "../../../utils/back_gesture.ts";
+import { isResultOfUserAction } from "../../../utils/last_action.ts";
 import { showBrowserToast } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { type Drawn, PicturePlace, type PlaceRequest } from "./picture_line.ts";
@@ -21,15 +21,15 @@ import { modifiersOf, Typing } from "./typing.ts";
 type NewsOf<I extends PictureNews["is"]> = Extract<PictureNews, { is: I }>;
 
 interface PictureOptions {
-  /** The web view's id. */
+  /** Id of the web view. */
   id: string;
   pullToRefresh: boolean;
-  /** Keys that nobody else wants are for this page. */
+  /** Whether the web page gets keys that no element of the app has received. */
   takesKeys: boolean;
-  /** Whose page has this address, where it is somebody's. */
+  /** Returns the name of the player whose profile or attack page has this URL. Null for other pages. */
   nameOf?(url: string): string | null;
   onRefresh(): void;
-  /** A finger rested on a link or an image. */
+  /** Called after a long press on a link or an image. */
   onHeld(hit: HitResult, at: { x: number; y: number }): void;
 }
 
@@ -56,28 +56,28 @@ type PrivateFields =
 
 const holdMs = 500;
 const slop = 10;
-/** A page that takes longer to say what is selected gets its text to the clipboard only then. */
+/** Maximum time to wait for the selected text after "Copy". */
 const copyMs = 3000;
-/** How long the message stays that a press missed. */
+/** Duration of the message that a press has missed. */
 const missedMs = 2000;
-/** So long before the finger comes down the player has aimed. */
+/** Time that a user needs to aim. After the picture has moved, presses within this time don't count. */
 const aimMs = 250;
-/** How far a pull goes before letting go refreshes. */
+/** How far the user has to pull the page down to refresh it, in pixels. */
 export const pullTrigger = 100;
 
 const scrolling = /^(Page(Up|Down)|Home|End|Arrow(Up|Down))$/;
 const buttonNames = ["left", "middle", "right", "back", "forward"] as const;
 
-/** Shows one web view in an element and hands it the player's fingers, mouse and keys. */
+/** Shows one web view in an element, and sends it the touches, clicks and keys of the user. */
 export class PictureState {
   options: PictureOptions;
   selection: NewsOf<"selection">["selection"] = null;
   list: NewsOf<"list"> | null = null;
   picker: NewsOf<"picker"> | null = null;
-  /** How far the player has pulled the page down, in pixels. */
+  /** How far the user has pulled the page down, in pixels. */
   pulled = 0;
   drawnOnce = false;
-  /** The app leads the page elsewhere. */
+  /** Whether the app is navigating the web page to another document. */
   private _isLed = false;
 
   private _element: HTMLElement | null = null;
@@ -89,17 +89,17 @@ export class PictureState {
   private _fields: { fields: Field[]; scrollX: number; scrollY: number } = { fields: [], scrollX: 0, scrollY: 0 };
   private _drawn: Drawn | null = null;
   private _seen: Seen = { picture: 0, document: 0 };
-  /** The document that is shown from a later picture on. */
+  /** The next document. It counts as shown once its first picture is drawn. */
   private _coming: NewsOf<"document"> | null = null;
   private _saidMissedAt = Number.NEGATIVE_INFINITY;
-  /** Where it begins in the window, and when a tool above it last moved it by itself. */
+  /** The picture's distance from the top of the window, and when it last changed without a user action. */
   private _top: number | undefined;
   private _movedAt = Number.NEGATIVE_INFINITY;
-  /** The player copies from the page, and this takes the text. */
+  /** Receives the text that the user copies from the web page. Null while nothing is being copied. */
   private _copied: ((text: string) => void) | null = null;
 
   private readonly _fingers = new Map<number, TouchPoint>();
-  /** From the first finger that comes down to the last one that lifts. */
+  /** The current touch, from the first finger down to the last finger up. */
   private _touch = { x: 0, y: 0, time: 0, moved: false, rested: false, taken: false, several: false, mayPull: false };
   private _holdTimer = 0;
   private _stopListening: (() => void)[] = [];
@@ -107,7 +107,7 @@ export class PictureState {
 
   constructor(options: PictureOptions) {
     this.options = options;
-    // Only what is drawn over the page is observed; the rest changes with every move of a finger.
+    // Observes only values that are drawn over the web page, as the others change with every movement of a finger.
     makeAutoObservable<PictureState, PrivateFields>(
       this,
       {
@@ -139,12 +139,12 @@ export class PictureState {
     );
   }
 
-  /** Takes the element that the page fills. Returns how to let go of it. */
+  /** Shows the web view in this element. Returns a function that removes it. */
   attach(element: HTMLElement): () => void {
     this._element = element;
     const canvas = document.createElement("canvas");
     canvas.style.cssText = "position:absolute;left:0;top:0;display:block;touch-action:none";
-    // Browsers lead a finger to a button nearby if what it hits takes no taps itself: "Cut" instead of the field above it.
+    // Without a click listener, browsers treat a tap near a button as a tap on the button, e.g. on "Cut" above a field.
     canvas.addEventListener("click", () => undefined);
     element.prepend(canvas);
     this._canvas = canvas;
@@ -201,14 +201,14 @@ export class PictureState {
     };
   }
 
-  /** Another document is on its way: until it is there, nothing counts but scrolling. */
+  /** Whether the web page is being replaced by another document. Until then, only scrolling has an effect. */
   get isLeft(): boolean {
     return this._isLed || isSentElsewhere(this.options.id);
   }
-  /** Whom or what is coming. */
+  /** Name or address of the page that is loading. Null if the app isn't opening another page. */
   get comes(): string | null {
     const url = sentTo(this.options.id);
-    // What stands behind the path may log the player in, and isn't for everybody's eyes.
+    // Removes the query and fragment, which may log the player in.
     return url && (this.options.nameOf?.(url) ?? url.replace(/^https?:\/\/(www\.)?|[?#].*$/g, ""));
   }
 
@@ -232,7 +232,7 @@ export class PictureState {
     });
   }
 
-  /** Whether the player sees it. Only then it is drawn. */
+  /** Sets whether the user sees the web view, which gets pictures only then. */
   show(yes: boolean) {
     if (yes === this._shown) return;
     this._shown = yes;
@@ -259,11 +259,14 @@ export class PictureState {
   private _followPlace() {
     const { top = 0, height = 0 } = this._element?.getBoundingClientRect() ?? {};
     if (height === 0) return;
-    if (this._top !== undefined && this._top !== top && !isOwnDoing()) this._movedAt = performance.now();
+    if (this._top !== undefined && this._top !== top && !isResultOfUserAction()) this._movedAt = performance.now();
     this._top = top;
   }
 
-  /** On another monitor it may keep its size, but not how sharp its pictures have to be. */
+  /**
+   * Watches the pixel ratio of the screen. On another monitor, the size may stay the same while the pictures have to be
+   * sharper.
+   */
   private _followRatio(signal: AbortSignal) {
     const changed = () => {
       this._sendShow();
@@ -274,7 +277,8 @@ export class PictureState {
   }
 
   private _wasDrawn(picture: Drawn) {
-    // Its height follows from the picture's own shape: that comes to the screen at another moment than this.
+    // Sets only the width. The height follows from the proportions of the picture, which the browser draws a little
+    // later.
     if (this._canvas) this._canvas.style.width = `${picture.width}px`;
     this._drawn = picture;
     this._seen.picture = picture.picture;
@@ -282,7 +286,7 @@ export class PictureState {
     this.drawnOnce = true;
   }
 
-  /** Each line counts its pictures anew. */
+  /** Resets the picture number, as each connection counts its pictures from the beginning. */
   private _connected() {
     this._seen.picture = 0;
     this._coming = null;
@@ -296,7 +300,10 @@ export class PictureState {
     this._isLed = coming.isLed;
   }
 
-  /** Says that a press didn't count, unless the player stopped a scrolling page or already sees that another one comes. */
+  /**
+   * Reports a press that had no effect. Stays silent if the press stopped a scrolling page, or if another page is
+   * already loading.
+   */
   private _onMissed({ isScrolling }: NewsOf<"missed">) {
     this._typing?.missed();
     const now = performance.now();
@@ -336,7 +343,7 @@ export class PictureState {
   }
 
   async paste() {
-    // The player may be asked first, and the page go on meanwhile.
+    // Remembers what the user sees now, as the browser may first ask for permission, and the page may change meanwhile.
     const seen = { ...this._seen };
     const text = await readClipboard();
     if (text) this.send({ is: "paste", text, seen });
@@ -369,10 +376,10 @@ export class PictureState {
   }
 
   private _touchStart(event: TouchEvent) {
-    // The browser would take a quick one for the start of a glide, and the next tap only for its end.
+    // Prevents the browser from treating a quick touch on a handle as scrolling, which would swallow the next tap.
     if (event.target instanceof Element && event.target.matches(".k-edge")) event.preventDefault();
     if (!this._isOnPage(event)) return;
-    // Without this the browser would scroll the app and send the same touch again as a mouse.
+    // Prevents the browser from scrolling the app and from sending the same touch again as a mouse event.
     event.preventDefault();
     this._typing?.hurry();
     if (this._typing) this._typing.byTouch = true;
@@ -436,7 +443,7 @@ export class PictureState {
     }
     if (now.taken) return;
     const wasStill = !now.moved && !now.several && this._fingers.size === 0;
-    // On a busy device the finger may be reported sooner than the timer, however long it was down, or later.
+    // On a busy device, the end of a touch may be reported before the timer for the long press fires.
     if (wasStill && !now.rested && event.timeStamp - now.time >= holdMs) this._held();
     this._sendTouch("end", now.rested ? Math.max(event.timeStamp, now.time + holdMs + 1) : event.timeStamp);
     if (wasStill && !now.rested) this._tapped(now);
@@ -451,7 +458,10 @@ export class PictureState {
     this._touch.taken = true;
   }
 
-  /** A tap on a field opens the phone's keyboard, which it does only now and for a field of our own. */
+  /**
+   * Opens the phone's keyboard if the tap hit a text field. Phones open it only during the tap, and only for a field of
+   * the app.
+   */
   private _tapped({ x, y }: { x: number; y: number }) {
     if (!this._drawn) return;
     const inside = (place: Rect) =>
@@ -465,24 +475,31 @@ export class PictureState {
     }
   }
 
-  /** Whether something comes of it, the page knows: else it keeps the finger, which may hold a button or draw. */
+  /**
+   * Reports a long press to the web page. The page decides whether a menu opens; otherwise it keeps the finger, e.g. to
+   * draw.
+   */
   private _held() {
     const { x, y } = this._touch;
     this._touch.rested = true;
     this.send({ is: "hold", x, y });
   }
 
-  /** One end of the selection is dragged to a place in the window. */
+  /** Moves one end of the selected text to a point in the window. */
   dragEdge(edge: "start" | "end", event: { clientX: number; clientY: number }) {
     this.send({ is: "select", edge, ...this._at(event) });
   }
 
-  /** Whoever comes to the page by a button or its address scrolls it at once. */
+  /**
+   * Sends keys to the web page if no element of the app needs them, so that the user can scroll right after opening a
+   * page.
+   */
   private _keyDown(event: KeyboardEvent) {
     const { target, key, altKey, ctrlKey, metaKey, defaultPrevented } = event;
-    if (!this._shown || !this.options.takesKeys || defaultPrevented || altKey || ctrlKey || metaKey || topLayer())
+    if (!this._shown || !this.options.takesKeys || defaultPrevented || altKey || ctrlKey || metaKey || findTopLayer())
       return;
-    // Tab and Escape lead through the app. To a button in the bars a key that scrolls means nothing.
+    // Leaves Tab and Escape to the app. While a button in the browser's bars has the focus, only scrolling keys go to
+    // the web page.
     const isOnBar = target instanceof HTMLButtonElement && !target.closest(".k-panels");
     const isFree = target === document.body ? !/^(Tab|Escape|Shift)$/.test(key) : isOnBar && scrolling.test(key);
     if (isFree) this._typing?.take(event);
@@ -509,7 +526,7 @@ export class PictureState {
     if (this._typing) this._typing.byTouch = false;
     this._typing?.takeKeys();
     this._sendMouse("down", event);
-    // What begins on the page also ends there: a drag may leave it.
+    // Follows the mouse in the whole window until the button is released, as a drag may leave the picture.
     this._stopDrag();
     const move = (later: MouseEvent) => this._sendMouse("move", later);
     const up = (later: MouseEvent) => {
@@ -528,14 +545,14 @@ export class PictureState {
     if (event.buttons === 0 && this._isOnPage(event)) this._sendMouse("move", event);
   }
 
-  /** The mouse's way to what a resting finger gets. */
+  /** Treats a right click like a long press. */
   private _contextMenu(event: PointerEvent) {
     event.preventDefault();
     if (event.pointerType === "touch" || !this._isOnPage(event)) return;
     this.send({ is: "hold", byMouse: true, ...this._at(event) });
   }
 
-  /** Not on a handle or menu that lies over the page. */
+  /** Whether the event is on the picture itself, not on a selection handle or menu over it. */
   private _isOnPage(event: Event) {
     return event.target === this._canvas || event.target === this._element;
   }

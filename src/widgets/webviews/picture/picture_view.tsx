@@ -10,20 +10,20 @@ import { PictureState, pullTrigger } from "./picture_state.ts";
 import { menuPlace } from "./selection_menu.ts";
 
 interface Props {
-  /** The web view's id; a component keeps the one that it began with. */
+  /** Id of the web view. Later changes of this prop are ignored. */
   id: string;
   shown: boolean;
   pullToRefresh?: boolean;
   takesKeys?: boolean;
-  /** Whose page has this address, where it is somebody's. */
+  /** Returns the name of the player whose profile or attack page has this URL. Null for other pages. */
   nameOf?(url: string): string | null;
-  /** The page's first picture is there. */
+  /** Called when the first picture of the web page is drawn. */
   onDrawn?(): void;
   onRefresh(): void;
   onHeld(hit: HitResult, at: { x: number; y: number }): void;
 }
 
-/** A web view, as large as the element around it. It takes fingers, mouse and keys as a page does. */
+/** Shows a web view that fills the surrounding element, and sends it touches, clicks and keys. */
 export const PictureView = observer((props: Props) => {
   const { id, shown, pullToRefresh = false, takesKeys = false, nameOf, onDrawn, onRefresh, onHeld } = props;
   const element = useRef<HTMLDivElement>(null);
@@ -49,17 +49,18 @@ export const PictureView = observer((props: Props) => {
   );
 });
 
-/** So long a page may take to come before the one that is left is covered. */
+/** Delay before the old page is covered. Faster loads don't cover it at all. */
 const quickMs = 200;
 
-/** Over a page that the app leaves. */
+/** Covers a web page that the app is replacing by another one. */
 function Left({ comes }: { comes: string | null }) {
   const [isLate, setLate] = useState(false);
   useEffect(() => {
     const timer = setTimeout(setLate, quickMs, true);
     return () => clearTimeout(timer);
   }, []);
-  // Unseen, too, it would have the whole picture drawn anew with each step of its bar.
+  // Draws nothing before the delay. Even an invisible progress bar would make the browser redraw the whole picture at
+  // each step.
   if (!isLate) return null;
   return (
     <div className="k-left">
@@ -80,10 +81,13 @@ function Pull({ distance }: { distance: number }) {
   );
 }
 
-/** Else the keyboard on the screen would close with each tap on the menu, and what is typed next go elsewhere. */
+/**
+ * Keeps the focus in its field when the menu is tapped. Otherwise a phone's keyboard would close, and the next text
+ * would be lost.
+ */
 const keepFocus = (event: MouseEvent) => event.preventDefault();
 
-/** Two handles and what to do with the text between them. */
+/** Shows two handles at the ends of the selected text, and a menu for it. */
 const Selection = observer(({ state, picture }: { state: PictureState; picture: HTMLElement }) => {
   const { selection, send } = state;
   if (!selection) return null;
@@ -95,7 +99,7 @@ const Selection = observer(({ state, picture }: { state: PictureState; picture: 
       event.currentTarget.setPointerCapture(event.pointerId);
     },
     onPointerMove(event: PointerEvent<HTMLElement>) {
-      // The finger lies on the handle, below the line that it moves.
+      // Corrects for the finger's position on the handle, which lies below the line of text.
       if (event.currentTarget.hasPointerCapture(event.pointerId)) {
         state.dragEdge(edge, { clientX: event.clientX, clientY: event.clientY - 24 });
       }

@@ -2,7 +2,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import type { PictureRequest } from "../../../platform/picture_wire.ts";
 import type { ToWorker } from "./picture_worker.ts";
 
-test("a line that died without a word gives way to the one that the page asks for, and can't harm it later", async () => {
+test("replaces a dead connection when the app asks for a new one, and ignores the old one's late events", async () => {
   const lines: Line[] = [];
   class Line {
     static readonly OPEN = 1;
@@ -47,7 +47,7 @@ test("a line that died without a word gives way to the one that the page asks fo
   send(scroll);
   expect(lines.map(({ sent }) => sent)).toEqual([[show], [show, scroll]]);
 
-  // A phone cuts it while the player copies something in another app.
+  // A phone closes the connection while the user copies text in another app.
   const paste = { is: "paste", view: 1, text: "copied" } as const;
   lines[1]!.close();
   send(scroll);

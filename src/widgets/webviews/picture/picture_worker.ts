@@ -1,6 +1,6 @@
 /**
- * The line on which web views are shown and get their input. It lives in a worker with the canvases, so that neither
- * waits for the app: pictures are unpacked and drawn here, input goes out as it comes.
+ * Receives and draws the pictures of web views, and sends the user's input. Runs in a worker together with the
+ * canvases, so that neither waits for the rest of the app.
  */
 import { type Picture, type PictureNews, type PictureRequest, readPicture } from "../../../platform/picture_wire.ts";
 
@@ -14,24 +14,27 @@ export type FromWorker =
   | { news: PictureNews }
   | { drawn: Picture }
   | { connected: boolean }
-  /** The line was cut, and something answers at the host's address again. */
+  /** The connection has closed, and a server responds at the host's address again. */
   | { answers: true };
 
 const painters = new Map<number, (bitmap: ImageBitmap) => void>();
-/** The last "show" of each shown view, in their order: a new connection hears them again. */
+/** The last "show" request for each visible web view, in their order. Sent again on each new connection. */
 const shown = new Map<number, PictureRequest>();
-/** What was typed or pasted while the line was cut. Taps would hit what the player no longer sees. */
+/**
+ * Text that was typed or pasted while the connection was closed. Taps aren't kept, as the user sees another picture
+ * later.
+ */
 let unsent: PictureRequest[] = [];
 let line: WebSocket | undefined;
-/** The last one that was tried, open or not: nothing that an older one still brings counts. */
+/** The newest socket, whether open or not. Events of older sockets are ignored. */
 let latest: WebSocket | undefined;
-/** Number of the last picture that was drawn; each connection counts anew. */
+/** Number of the last drawn picture. Each connection counts from the beginning. */
 let newest = 0;
 let waitMs = 250;
 
 const tell = (message: FromWorker) => postMessage(message);
 
-/** Also where there seems to be a line: one that died unseen says so only minutes later. */
+/** Replaces the connection, even if it seems open: the browser may notice a dead connection only minutes later. */
 function connectAnew(url: string, protocols: string[]) {
   latest?.close();
   if (line) tell({ connected: false });
@@ -65,12 +68,12 @@ function connect(url: string, protocols: string[]) {
 }
 
 /**
- * Firefox keeps each new socket back for up to a minute once some have failed: a plain request goes ahead. The page, which
- * knows whether the answer can be the host's, then has the line opened again.
+ * Waits until the host's address responds, then reports that to the app, which knows whether this is the host and
+ * connects again. Uses an ordinary request, as Firefox delays new sockets by up to a minute after some have failed.
  */
 function waitForAnswer() {
   const before = latest;
-  // The page may have had a new one made meanwhile.
+  // False if a newer socket has been created meanwhile.
   const isDue = () => latest === before;
   setTimeout(() => {
     fetch("/", { method: "HEAD", cache: "no-store" }).then(
@@ -82,8 +85,8 @@ function waitForAnswer() {
 }
 
 /**
- * How this canvas takes a picture: as it is, where the browser can hand it over, else as a copy. Asked once, as some
- * browsers refuse to say it again.
+ * Returns a function that draws bitmaps on this canvas: without a copy if the browser supports that. Call only once for
+ * each canvas, as some browsers refuse a second context.
  */
 function painterOf(canvas: OffscreenCanvas): (bitmap: ImageBitmap) => void {
   const whole = canvas.getContext("bitmaprenderer");
@@ -103,9 +106,10 @@ async function draw(message: ArrayBuffer) {
   const from = line;
   const { jpeg, picture, ...where } = readPicture(message);
   const paint = painters.get(where.view);
-  // One that broke on its way is left out: the next makes it good.
+  // Skips a damaged picture, as the next one replaces it.
   const bitmap = paint && (await createImageBitmap(new Blob([jpeg], { type: "image/jpeg" })).catch(() => undefined));
-  // Two are unpacked at a time, and the smaller one may be done first. Another line counts anew.
+  // Skips pictures of a former connection, and pictures that are older than the last one. Two are decoded at a time,
+  // and the newer one may be ready first.
   if (from !== line || (bitmap && picture < newest)) return bitmap?.close();
   if (paint && bitmap) {
     newest = picture;

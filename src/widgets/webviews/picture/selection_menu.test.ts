@@ -11,7 +11,7 @@ test.each([
   ["a narrow field at the right edge", at(360, 300), at(400, 300)],
   ["the first line", at(0, 5), at(400, 5)],
   ["the whole of a long page", at(10, -200), at(90, 5000)],
-])("the menu for selected text is in reach and beside the text: %s", (_, start, end) => {
+])("keeps the menu for selected text inside the picture and beside the text: %s", (_, start, end) => {
   const { left, top, transform } = menuPlace({ start, end, editable: true }, room);
   const own = (Number.parseFloat(transform.slice("translateX(".length)) / 100) * menu.width;
   const from = (Number.parseFloat(left) / 100) * room.width + own;

@@ -2,14 +2,14 @@ import type { PictureNews } from "../../../platform/picture_wire.ts";
 
 type Selection = NonNullable<Extract<PictureNews, { is: "selection" }>["selection"]>;
 
-/** Above the first line there is room for the menu and its distance from the text. */
+/** Height of the menu and its distance from the text above which it stands, in pixels. */
 const above = 54;
-/** Below the last one lie the handles. */
+/** Height of the selection handles below the text, in pixels. */
 const below = 30;
 
 /**
- * Where the menu for selected text stands: above it or, at the upper edge, below, and never beyond the picture. All of a
- * page is selected far past its lower end. Sideways it goes with the text as far as its own width allows.
+ * Returns the position of the menu for selected text: above the text, or below it at the picture's upper edge. The menu
+ * always stays inside the picture, even if the selection is longer than the screen.
  */
 export function menuPlace({ start, end }: Selection, room: { width: number; height: number }) {
   const middle = (start.x + end.x) / 2;

@@ -1,12 +1,12 @@
-/** What the player's keyboard did to a field's text: `replace` gave way to `text`. */
+/** A change of a field's text: `text` replaces the range `replace` of the old text. */
 interface TextChange {
   text: string;
   replace: { start: number; end: number };
 }
 
 /**
- * Finds the one change between two texts. `caret` is where it ended in the new text: of several readings ("aa" to "aaa")
- * the one that ends there is meant.
+ * Finds the one change between two texts. `caret` is the end of the change in the new text, and decides where a
+ * repeated letter was added: "aa" to "aaa" has several explanations.
  */
 export function textChange(before: string, after: string, caret: number): TextChange | null {
   if (before === after) return null;
@@ -16,7 +16,7 @@ export function textChange(before: string, after: string, caret: number): TextCh
   const most = Math.min(before.length - end, after.length - end);
   let start = 0;
   while (start < most && before[start] === after[start]) start++;
-  // Many an emoji begins like another one, and half of it is none.
+  // Replaces an emoji as a whole, as two emojis may begin with the same half.
   if (/[\ud800-\udbff]/.test(before[start - 1] ?? "")) start--;
   return { text: after.slice(start, after.length - end), replace: { start, end: before.length - end } };
 }

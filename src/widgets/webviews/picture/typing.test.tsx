@@ -7,7 +7,7 @@ const kind = { type: "text", inputMode: "", enterHint: "", autocapitalize: "", a
 const place = { x: 10, y: 20, width: 200, height: 30 };
 
 const tell = (field: Element, type: string, more = {}) => field.dispatchEvent(Object.assign(new Event(type), more));
-/** As a phone's keyboard writes: a word behind this text changes until it is chosen. */
+/** Writes a word after the text `before` as a phone's keyboard does: as a composition that may still change. */
 function compose(field: HTMLTextAreaElement, before: string, word: string) {
   tell(field, "compositionstart");
   tell(field, "compositionupdate", { data: word });
@@ -16,7 +16,7 @@ function compose(field: HTMLTextAreaElement, before: string, word: string) {
   tell(field, "input", { isComposing: true });
 }
 
-test("what is typed before the page answers a tap waits for it, also when the field is tapped again", () => {
+test("holds back text that is typed after a tap until the page has the focus in that field", () => {
   const sent: PlaceRequest[] = [];
   const typing = new Typing(document.body, (request) => sent.push(request));
   onTestFinished(() => typing.dispose());
@@ -26,7 +26,7 @@ test("what is typed before the page answers a tap waits for it, also when the fi
   const ours = document.activeElement as HTMLTextAreaElement;
   ours.value = "Soup";
   tap();
-  // The browser selects it: the page would select all but this.
+  // Ctrl+A selects the text in the hidden field. The page doesn't have it yet.
   const selectAll = new KeyboardEvent("keydown", { key: "a", ctrlKey: true, bubbles: true, cancelable: true });
   expect(ours.dispatchEvent(selectAll)).toBe(true);
   ours.setSelectionRange(0, 4);
@@ -42,7 +42,7 @@ test("what is typed before the page answers a tap waits for it, also when the fi
   ]);
 });
 
-test("what was typed leaves before the finger goes on to the next field, and only once", () => {
+test("sends typed text once, before a finger goes on to the next field", () => {
   const sent: PlaceRequest[] = [];
   const typing = new Typing(document.body, (request) => sent.push(request));
   onTestFinished(() => typing.dispose());
@@ -62,7 +62,7 @@ test("what was typed leaves before the finger goes on to the next field, and onl
   expect(sent).toMatchObject([{ text: "Soup" }, { is: "insert", text: "Bread" }]);
 });
 
-test("a word that still changes stays in its field and comes once, also when the finger goes on to a password", () => {
+test("ends a composed word in its own field and sends it once when the user taps a password field", () => {
   const sent: PlaceRequest[] = [];
   const typing = new Typing(document.body, (request) => sent.push(request));
   onTestFinished(() => typing.dispose());
@@ -71,7 +71,7 @@ test("a word that still changes stays in its field and comes once, also when the
   typing.follow({ ...kind, ...place, ...there });
   const ours = document.activeElement as HTMLTextAreaElement;
   compose(ours, "", "mara");
-  // As browsers do for whatever is still composed then.
+  // Browsers end a composition this way when the field loses the focus.
   ours.addEventListener("blur", () => tell(ours, "compositionend", { data: "mara" }));
   typing.hurry();
   const whole = [
@@ -79,7 +79,7 @@ test("a word that still changes stays in its field and comes once, also when the
     { is: "insert", text: "mara" },
   ];
   expect(sent).toMatchObject(whole);
-  // Into the word: what comes next belongs there.
+  // After a tap into the word, the caret stays there.
   typing.openFor({ ...kind, ...place, fixed: false }, place);
   typing.follow({ ...kind, ...place, ...there, value: "mara", start: 2, end: 2 });
   expect([document.activeElement, ours.selectionStart]).toEqual([ours, 2]);
@@ -87,13 +87,13 @@ test("a word that still changes stays in its field and comes once, also when the
   typing.openFor({ ...kind, ...next, type: "password", fixed: false }, next);
   expect((document.activeElement as HTMLInputElement).type).toBe("password");
   expect(sent).toMatchObject(whole);
-  // Nor does the next field wait for the end of that word.
+  // The next field doesn't wait for the end of the composition.
   (document.activeElement as HTMLInputElement).value = "secret";
   typing.follow({ ...kind, ...next, ...there, type: "password", focus: 2 });
   expect(sent[2]).toMatchObject({ is: "insert", text: "secret" });
 });
 
-test("after a tap on a field that didn't count, nothing is written into the one before", () => {
+test("writes nothing into the former field after a tap without effect", () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const sent: PlaceRequest[] = [];
@@ -110,7 +110,7 @@ test("after a tap on a field that didn't count, nothing is written into the one 
   expect([sent, document.activeElement === ours, ours.value]).toEqual([[], false, "Mara"]);
 });
 
-test("what a page selects as it opens a filled field gives way to the first letter", () => {
+test("keeps a selection that the page makes when it opens a filled field", () => {
   const there = { focus: 1, value: "100", start: 0, end: 3, maxLength: null, readOnly: false };
   for (const isTapped of [false, true]) {
     const typing = new Typing(document.body, () => undefined);
@@ -122,7 +122,7 @@ test("what a page selects as it opens a filled field gives way to the first lett
   }
 });
 
-test("a word that is deleted while it still changes takes nothing before it along", () => {
+test("deletes only the composed word, not the text before it", () => {
   const sent: PlaceRequest[] = [];
   const typing = new Typing(document.body, (request) => sent.push(request));
   onTestFinished(() => typing.dispose());
@@ -141,7 +141,7 @@ test("a word that is deleted while it still changes takes nothing before it alon
   ]);
 });
 
-test("a phone's keyboard writes and corrects words in the later lines of an editor, not in its first one", () => {
+test("writes and corrects words in later lines of an editor", () => {
   const sent: PlaceRequest[] = [];
   const typing = new Typing(document.body, (request) => sent.push(request));
   onTestFinished(() => typing.dispose());
@@ -161,7 +161,7 @@ test("a phone's keyboard writes and corrects words in the later lines of an edit
   expect(sent.filter((request) => "replace" in request)).toEqual([]);
 });
 
-test("keys for the page go into a password field only while the page has the focus in one", () => {
+test("uses the hidden password field only while a password field of the page has the focus", () => {
   const typing = new Typing(document.body, () => undefined);
   onTestFinished(() => typing.dispose());
   const there = { focus: 1, value: "", start: 0, end: 0, maxLength: null, readOnly: false };
@@ -173,7 +173,7 @@ test("keys for the page go into a password field only while the page has the foc
   expect(inUse()).toBe("textarea");
 });
 
-test("a phone's keyboard corrects words only where it would in the page's own field", () => {
+test("corrects words only where the page's own field allows it", () => {
   const typing = new Typing(document.body, () => undefined);
   onTestFinished(() => typing.dispose());
   const corrected = [true, false, true].map((autocorrects, row) => {
@@ -184,7 +184,7 @@ test("a phone's keyboard corrects words only where it would in the page's own fi
   expect(corrected).toEqual(["on", "off", "on"]);
 });
 
-test("a page doesn't get what the player types in the app, until they go to the page", () => {
+test("sends the page nothing that the user types in the app, until the user goes to the page", () => {
   document.body.innerHTML = "<input aria-label='API key'><div></div>";
   const own = document.querySelector("input")!;
   const typing = new Typing(document.querySelector("div")!, () => undefined);
@@ -194,18 +194,18 @@ test("a page doesn't get what the player types in the app, until they go to the 
   own.focus();
   typing.follow({ ...kind, ...place, ...there });
   expect(inUse()).toBe("API key");
-  // By mouse: the page's field has the focus there already, and tells nothing new.
+  // By mouse: the page's field already has the focus and reports no change.
   typing.takeKeys();
   expect(inUse()).toBe("Page");
 
-  // By finger the app's field still has it when the page opens one of its own.
+  // By touch: the app's field still has the focus when the page focuses one of its own.
   own.focus();
   typing.hurry();
   typing.follow({ ...kind, ...place, ...there, focus: 2 });
   expect(inUse()).toBe("Page");
 });
 
-test("a key that nobody else wants is the page's, and so are those after it", () => {
+test("sends keys that no element of the app needs to the page", () => {
   const sent: PlaceRequest[] = [];
   const typing = new Typing(document.body, (request) => sent.push(request));
   onTestFinished(() => typing.dispose());
@@ -214,7 +214,7 @@ test("a key that nobody else wants is the page's, and so are those after it", ()
   expect(sent).toMatchObject([{ key: "PageDown" }, { key: "End" }]);
 });
 
-test("the keyboard finds a way out of the page, which has the Tab key to itself", () => {
+test("leaves the page with F6, as the Tab key belongs to the page", () => {
   document.body.innerHTML = "<button>Reload</button><div></div><button disabled>Gone</button><button>Tabs</button>";
   const sent: PlaceRequest[] = [];
   const typing = new Typing(document.querySelector("div")!, (request) => sent.push(request));
@@ -230,7 +230,7 @@ test("the keyboard finds a way out of the page, which has the Tab key to itself"
   expect(JSON.stringify(sent)).not.toContain("F6");
 });
 
-test("the player's browser goes back, to its other tabs and pastes by its own keys while they are in a page", () => {
+test("leaves the keys for history, tabs and pasting to the user's browser", () => {
   const sent: PlaceRequest[] = [];
   const typing = new Typing(document.body, (request) => sent.push(request));
   onTestFinished(() => typing.dispose());
@@ -248,7 +248,7 @@ test("the player's browser goes back, to its other tabs and pastes by its own ke
   expect(isLeftToBrowser({ key: "ArrowLeft", ctrlKey: true })).toBe(false);
 });
 
-test("a phone's keyboard also deletes what stands before a line of an editor or before the box of a code", () => {
+test("deletes text before a line of an editor or before a box of a code with a phone's keyboard", () => {
   const sent: PlaceRequest[] = [];
   const typing = new Typing(document.body, (request) => sent.push(request));
   onTestFinished(() => typing.dispose());
@@ -264,7 +264,7 @@ test("a phone's keyboard also deletes what stands before a line of an editor or 
   expect(sent).toMatchObject([{ is: "key", type: "down", key: "Backspace" }]);
 });
 
-test("once a page has sent a message, the keyboard no longer takes it for the beginning of the next", async () => {
+test("doesn't begin the next message with the text of a sent one", async () => {
   const typing = new Typing(document.body, () => undefined);
   onTestFinished(() => typing.dispose());
   typing.takeKeys();
@@ -276,14 +276,14 @@ test("once a page has sent a message, the keyboard no longer takes it for the be
   ours.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", bubbles: true }));
   typing.follow({ ...kind, ...place, ...there });
   expect(ours.value).toBe("");
-  // By a button that leaves the focus in the field.
+  // The message is sent by a button that leaves the focus in the field.
   compose(ours, "", "hello");
   typing.hurry();
   typing.follow({ ...kind, ...place, ...there });
   await vi.waitFor(() => expect(ours.value).toBe(""));
 });
 
-test("an accent and its letter come as the one that the player's browser makes of them", () => {
+test("leaves an accent and its letter to the user's browser, which combines them", () => {
   const sent: PlaceRequest[] = [];
   const typing = new Typing(document.body, (request) => sent.push(request));
   onTestFinished(() => typing.dispose());
@@ -296,7 +296,7 @@ test("an accent and its letter come as the one that the player's browser makes o
   expect(sent).toMatchObject([{ key: "Shift" }, { key: "t" }]);
 });
 
-test("what another program has copied comes with its formats or as a picture, unless the player wants the text alone", async () => {
+test("pastes formatted text and images from other programs, and plain text on request", async () => {
   const sent: PlaceRequest[] = [];
   const typing = new Typing(document.body, (request) => sent.push(request));
   onTestFinished(() => typing.dispose());

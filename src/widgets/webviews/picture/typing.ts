@@ -7,15 +7,18 @@ type Input = HTMLTextAreaElement | HTMLInputElement;
 type Send = (request: PlaceRequest) => void;
 type Typed = Extract<PlaceRequest, { turn?: number }>;
 
-/** How long after a keystroke the page's own version of the text may still be an older one. */
+/** Time after a keystroke in which the page may still report an older version of the text. */
 const settleMs = 250;
-/** A tapped field that hasn't got the page's focus by then was none. */
+/** Maximum time to wait for the page's focus after a tap on a field. */
 const openingMs = 3000;
 
-/** What belongs to the player's browser and never to the page. */
+/** Keys that belong to the user's browser and are never sent to the web page. */
 const ownKeys = /^(F5|F11|F12)$/;
 const ownShortcuts = /^[rtwnl0-9+\-=[\]]$/i;
-/** With Alt they lead back and forward. On a Mac they go on by a word, which our field does: its caret is the page's. */
+/**
+ * Arrow keys that go back and forward in the user's browser with Alt. On a Mac, they move the caret by a word in the
+ * hidden field, and the page's caret follows.
+ */
 const sideways = /^Arrow(Left|Right)$/;
 
 export const modifiersOf = (event: KeyboardEvent | MouseEvent): Modifiers =>
@@ -27,9 +30,9 @@ const canHaveFocus = (element: Element) =>
 const isSamePlace = (one: Rect, other: Rect) => Math.abs(one.x - other.x) < 2 && Math.abs(one.y - other.y) < 2;
 
 /**
- * Takes what the player types, for the field that has the focus in the page. An unseen field of ours lies over it: it
- * opens the phone's keyboard and lets its input method see the text around the caret. It follows the page's field, which
- * may write its own version of what was typed, such as a number with separators.
+ * Sends typed text to the focused field of the web page. A hidden field over the page's field opens the phone's
+ * keyboard and lets input methods see the text around the caret. The hidden field follows the page's field, which may
+ * reformat the text, e.g. add separators to a number.
  */
 export class Typing {
   private readonly _send: Send;
@@ -37,7 +40,7 @@ export class Typing {
   private readonly _secret = document.createElement("input");
   private _input: Input = this._area;
   private _field: FocusedField | null = null;
-  /** What the page's field holds of what was typed, and what was typed. */
+  /** Number of the last typed input that the page's field contains, and number of the last one sent. */
   private _fieldTurn = 0;
   private _turn = 0;
   private _text = "";
@@ -46,20 +49,26 @@ export class Typing {
   private _composed: { start: number } | null = null;
   private _typedAt = 0;
   private _later = 0;
-  /** A field was tapped and the page hasn't given it the focus yet: what is typed meanwhile waits here. */
+  /**
+   * Timer for a tapped field that doesn't have the page's focus yet. Typed text waits in the hidden field meanwhile. 0:
+   * none.
+   */
   private _opening = 0;
   private _tapped: Rect | null = null;
-  /** Keys that came after it, such as Enter, and would overtake it. */
+  /** Keys such as Enter that were pressed after the waiting text, and must follow it. */
   private _waiting: (() => void)[] = [];
-  /** By its key the player asks for the text without its formats. */
+  /** Whether the user pastes without formatting, by Shift. */
   private _pastesPlain = false;
-  /** An accent was pressed, and waits for its letter. */
+  /** Whether an accent key was pressed, which combines with the next letter. */
   private _hasAccent = false;
   private readonly _down = new Set<string>();
-  /** What had the focus when the player last touched the page, and when that was: a finger leaves it there. */
+  /**
+   * The element that had the focus when the user last touched the web page, and when that was. A touch doesn't move the
+   * focus.
+   */
   private _left: Element | null = null;
   private _touchedAt = 0;
-  /** Whether the player last used a finger: then the keyboard is one on the screen. */
+  /** Whether the user last used a finger, so that the keyboard is one on the screen. */
   byTouch = false;
 
   constructor(parent: HTMLElement, send: Send) {
@@ -70,7 +79,7 @@ export class Typing {
       input.spellcheck = false;
       input.tabIndex = input === this._area ? 0 : -1;
       input.setAttribute("aria-label", "Page");
-      // 16 px keeps phones from zooming in on it.
+      // Prevents phones from zooming in on the field, as they do for smaller fonts.
       input.style.cssText =
         "position:absolute;left:0;top:0;width:1px;height:1px;margin:0;padding:0;border:0;outline:0;resize:none;" +
         "opacity:0;pointer-events:none;font-size:16px;overflow:hidden;background:none;color:transparent;caret-color:transparent";
@@ -108,7 +117,7 @@ export class Typing {
     this._secret.remove();
   }
 
-  /** As a screenshot comes, without any text. */
+  /** Pastes an image without text, such as a screenshot. */
   private _pastePicture(picture: File) {
     const reader = new FileReader();
     reader.onload = () => this._send({ is: "paste", text: "", html: `<img src="${reader.result}">` });
@@ -124,8 +133,8 @@ export class Typing {
   }
 
   /**
-   * The player types in a field of the app: a page that took the focus from there would get the rest of their password
-   * or key. It may only right after they have touched it.
+   * Whether the user is typing in a field of the app. A web page must not take the focus then, as it would receive the
+   * rest of a password or key. It may within three seconds after the user has touched it.
    */
   private get _isElsewhere() {
     const { activeElement: other } = document;
@@ -133,29 +142,35 @@ export class Typing {
     return other !== this._left || performance.now() - this._touchedAt > openingMs;
   }
 
-  /** Keys go to the page from now on; without a field of the page no phone keyboard opens. */
+  /** Sends keys to the web page from now on. Opens no phone keyboard unless a text field of the page has the focus. */
   takeKeys() {
     if (this._focused) return;
     if (!this._field) this._input.inputMode = "none";
     this._focus();
   }
 
-  /** What came while our field hadn't the focus has its caret at the end, and the page's would follow it there. */
+  /**
+   * Focuses the hidden field and restores the caret, which browsers put at the end of text that was set without focus.
+   * The page's caret would otherwise follow it there.
+   */
   private _focus() {
     this._input.focus({ preventScroll: true });
     if (this._field && !this._opening) this._adopt(this._text, this._caret.start, this._caret.end);
   }
 
-  /** A key that was pressed while nobody had the focus, and those after it. */
+  /** Sends a key to the web page that was pressed while no element had the focus, and takes all further keys. */
   take(event: KeyboardEvent) {
     this.takeKeys();
     this._keyDown(event);
   }
 
-  /** Within a tap: the only moment at which phones open their keyboard. The page's focus follows. */
+  /**
+   * Opens the phone's keyboard for a tapped field. Has to run during the tap, as phones allow it only then. The page's
+   * focus follows later.
+   */
   openFor(field: Field, place: Rect) {
     this._dress(field, place);
-    // Tapped once more, it still waits for the page, and so does what was typed since.
+    // After a second tap on the same field, the typed text keeps waiting for the page.
     const isWaiting = this._opening !== 0 && this._isTapped(place);
     if (!isWaiting && !(this._field && isSamePlace(this._field, place))) {
       this._adopt("", 0, 0);
@@ -169,7 +184,7 @@ export class Typing {
       }, openingMs);
     }
     if (this._composing) {
-      // Else it would go on with that word, wherever in it the tap has put the caret.
+      // Ends the composed word. The keyboard would otherwise continue it, although the tap has moved the caret.
       this._input.blur();
       this._composing = "";
       this._typedAt = 0;
@@ -177,7 +192,10 @@ export class Typing {
     this._input.focus({ preventScroll: true });
   }
 
-  /** The tap didn't count: what was typed since must not go to the field before. */
+  /**
+   * Discards text that was typed after a tap without effect, as it would otherwise go into the field that had the focus
+   * before.
+   */
   missed() {
     if (!this._opening) return;
     window.clearTimeout(this._opening);
@@ -191,7 +209,7 @@ export class Typing {
     return this._tapped !== null && isSamePlace(this._tapped, place);
   }
 
-  /** The page's field is there: it gets what the player was too fast with. */
+  /** Sends the text and keys that the user typed before the page's field had the focus. */
   private _opened(field: FocusedField) {
     window.clearTimeout(this._opening);
     this._opening = 0;
@@ -208,12 +226,16 @@ export class Typing {
     for (const press of this._waiting.splice(0)) press();
   }
 
-  /** The finger comes down elsewhere: what was typed until then goes first, or a button would send the form without it. */
+  /**
+   * Sends typed text before a touch that may hit another field or a button. The button would otherwise submit the form
+   * without that text.
+   */
   hurry() {
     this._left = document.activeElement;
     this._touchedAt = performance.now();
     const { value } = this._input;
-    // A tap ends the word that the keyboard still changes. Ours ends later, and would bring it again, to the next field.
+    // Ends the composed word in the page. The hidden field ends it later, and would insert it a second time, into the
+    // next field.
     if (this._composed) this._type({ is: "insert", text: this._composing });
     this._composed = null;
     if (!this._opening || (value === "" && this._waiting.length === 0)) return;
@@ -222,18 +244,21 @@ export class Typing {
     for (const press of this._waiting.splice(0)) press();
   }
 
-  /** The player went to a field of the app. */
+  /** Removes the focus from the page's field, as the user has gone to a field of the app. */
   leave() {
     if (this._field) this._send({ is: "blur" });
   }
 
-  /** What has the focus in the page now. */
+  /**
+   * Updates the hidden field to the field that has the focus in the web page. `turn`: number of the last typed input
+   * that the field contains.
+   */
   follow(field: FocusedField | null, turn = Number.POSITIVE_INFINITY) {
     const before = this._field;
     this._field = field;
     this._fieldTurn = turn;
     if (!field) {
-      // The one before lost it, and the tapped one gets it in a moment.
+      // The former field has lost the focus, and the tapped one will get it in a moment.
       if (this._opening) return;
       this._adopt("", 0, 0);
       if (this.byTouch && this._focused) this._input.blur();
@@ -242,7 +267,7 @@ export class Typing {
       return;
     }
     if (this._opening) {
-      // What was typed since isn't for the field before, which may only now tell its last.
+      // The waiting text goes only to the tapped field. The former one may still report a last change.
       if (this._isTapped(field) && !this._composing) this._opened(field);
       return;
     }
@@ -255,11 +280,12 @@ export class Typing {
       return;
     }
     window.clearTimeout(this._later);
-    // The page hasn't got all that was typed; it tells again when it has.
+    // Ignores reports without the newest typed text, as the page reports again when it has that.
     if (turn < this._turn) return;
     const wait = this._typedAt + settleMs - performance.now();
     const same = field.value === this._text;
-    // A word that a tap has finished keeps nothing back, though our field may still take it for unfinished.
+    // Waits while a word is being composed or the page's text may be out of date. A word that a tap has ended doesn't
+    // count, although the hidden field may still compose it.
     if ((this._composing && this._composed) || (wait > 0 && !same)) {
       this._later = window.setTimeout(
         () => this._field && this.follow(this._field, this._fieldTurn),
@@ -270,7 +296,10 @@ export class Typing {
     }
   }
 
-  /** Only for a password ours is one, too: the player's browser would offer theirs anywhere else. */
+  /**
+   * Switches between the hidden fields. Uses the password field only for passwords, as the user's browser would
+   * otherwise offer saved passwords anywhere.
+   */
   private _use(next: Input) {
     if (next === this._input) return;
     const had = this._focused;
@@ -278,7 +307,7 @@ export class Typing {
     if (had) next.focus({ preventScroll: true });
   }
 
-  /** Makes our field like the page's: phones choose their keyboard by it. */
+  /** Makes the hidden field similar to the page's field, as phones choose their keyboard by it. */
   private _dress(kind: FieldKind, place: Rect) {
     const next: Input = kind.type === "password" ? this._secret : this._area;
     this._use(next);
@@ -293,14 +322,15 @@ export class Typing {
     next.enterKeyHint = kind.enterHint || (kind.type === "search" ? "search" : "");
     next.autocapitalize =
       kind.autocapitalize || (kind.type === "textarea" || kind.type === "content" ? "sentences" : "off");
-    // Should the page end with its host, the player can still take it from here.
+    // Marks the text as a draft that the user can copy if the app ends with its host.
     next.toggleAttribute("data-draft", kind.type === "textarea" || kind.type === "content");
-    // Phones would only know by our field's own type, and ours takes any text.
+    // Sets this explicitly, as phones otherwise decide by the type of the hidden field, which accepts any text.
     next.setAttribute("autocorrect", kind.autocorrects ? "on" : "off");
     const height = `min(${Math.max(place.height, 1)}px, 100%)`;
     Object.assign(next.style, {
       left: `${place.x}px`,
-      // The screen's keyboard leaves less room, and the browser would push the picture up to where this was.
+      // Keeps the hidden field inside the area that the phone's keyboard leaves. The browser would otherwise scroll the
+      // picture.
       top: `clamp(0px, ${place.y}px, 100% - ${height})`,
       width: `${Math.max(place.width, 1)}px`,
       height,
@@ -310,11 +340,11 @@ export class Typing {
   private _adopt(text: string, start: number, end: number) {
     this._text = text;
     this._caret = { start, end };
-    // The page has another field or text now, where nothing is composed yet.
+    // The page has another field or text now, in which nothing is being composed.
     this._composed = null;
     const input = this._input;
     if (input.value !== text) {
-      // Not every browser tells that this ends what is composed in ours.
+      // Ends the composition here, as not every browser reports its end when the text is replaced.
       this._composing = "";
       input.value = text;
     }
@@ -342,7 +372,7 @@ export class Typing {
     this._text = input.value;
     this._caret = { start: caret, end: input.selectionEnd ?? caret };
     this._typedAt = performance.now();
-    // A word that is deleted before it is done goes letter by letter, and the last one leaves it empty.
+    // Includes an empty text, which remains when a composed word is deleted letter by letter.
     if (event.isComposing && (this._composing || this._composed)) {
       this._compose(before, was, caret);
       return;
@@ -367,7 +397,8 @@ export class Typing {
       this._type({ is: "compose", text, start: at, end: at });
       return;
     }
-    // The caret is mostly at the end of what is composed; a word taken up again may go on behind it.
+    // Finds the start of the composed word. The caret is usually at its end, but may be inside a word that is edited
+    // again.
     let start = caret - text.length;
     if (start < 0 || value.slice(start, caret) !== text) start = Math.max(value.lastIndexOf(text, caret), 0);
     this._composed = { start };
@@ -376,7 +407,8 @@ export class Typing {
     if (replace.start === was.start && replace.end === was.end) this._type(compose);
     else if (this._field?.type !== "content") this._type({ ...compose, replace });
     else {
-      // The engine would count from the editor's beginning, and we know only the piece of text around the caret.
+      // Selects the word first. In an editor, the engine counts positions from the beginning, but only the text around
+      // the caret is known here.
       this._type({ is: "caret", ...replace });
       this._type(compose);
     }
@@ -388,7 +420,7 @@ export class Typing {
       if (this._field && this._isTapped(this._field)) this._opened(this._field);
       return;
     }
-    // One that was deleted has ended in the page as well.
+    // An empty composition has already ended in the page.
     if (this._composed && (text || this._composing)) this._type({ is: "insert", text });
     this._composing = "";
     this._composed = null;
@@ -412,29 +444,29 @@ export class Typing {
     this._pastesPlain = event.shiftKey && /^v$/i.test(key);
     const isAccented = this._hasAccent && written && !event.ctrlKey && !event.metaKey;
     if (written || key === "Dead") this._hasAccent = key === "Dead";
-    // Some browsers name only the letter here, and write both as one.
+    // Leaves accents and composed letters to the browser, which writes both as one character.
     if (isAccented || event.isComposing || event.keyCode === 229 || /^(Dead|Process|Unidentified)$/.test(key)) return;
-    // Keyboards on the screen write into our field and tell of it afterwards. Where it begins there is nothing to delete
-    // in it, but in the page there may be a line or a box before it.
+    // Leaves letters and deletions of a phone's keyboard to the hidden field, which reports them afterwards. At the
+    // start of the field, Backspace goes to the page: there may be a line or another box before it.
     const isDeleting = (key === "Backspace" && !this._isAtStart) || key === "Delete";
     if (this.byTouch && (written || isDeleting) && !event.ctrlKey && !event.metaKey) return;
     if (ownKeys.test(key) || (event.altKey && sideways.test(key))) return;
-    // It pastes, and only the player's browser has what they copied.
+    // Shift and Insert paste, which only the user's browser can do.
     if (event.shiftKey && key === "Insert") return;
     if (key === "F6") {
       event.preventDefault();
       this._goOut(event.shiftKey ? -1 : 1);
       return;
     }
-    // Some systems call it Ctrl and Alt: what it writes is no shortcut.
+    // Some systems report AltGr as Ctrl and Alt. The character that it writes is no shortcut.
     const isWrittenByAltGraph = written && event.getModifierState("AltGraph");
     if (!isWrittenByAltGraph && (event.ctrlKey || event.metaKey)) {
-      // What was typed since the tap is still only in our field.
+      // The text typed after the tap exists only in the hidden field, so the shortcut applies there.
       if (this._opening) return;
       if (/^v$/i.test(key) || ownShortcuts.test(key)) return;
       if (/^[cx]$/i.test(key)) {
         event.preventDefault();
-        // What the page tells next is no echo of what was typed.
+        // Accepts the page's next text at once, as it results from cutting, not from typing.
         this._typedAt = 0;
         this._send({ is: "copy", cut: /^x$/i.test(key) });
         return;
@@ -445,7 +477,8 @@ export class Typing {
       this._waiting.push(() => this._press(key, event.code, event.keyCode));
       return;
     }
-    // A chat is empty after it: the next message must not begin behind the last one.
+    // Accepts the page's next text at once. A chat empties its field after Enter, and the next message must not begin
+    // with the old one.
     if (key === "Enter") this._typedAt = 0;
     this._down.add(event.code);
     this._type({
@@ -459,7 +492,7 @@ export class Typing {
     });
   }
 
-  /** The page has the Tab key to itself, so another one leads on to what stands behind it, or back. */
+  /** Moves the focus to the next or previous element of the app, as the Tab key belongs to the web page. */
   private _goOut(by: 1 | -1) {
     const stops = [
       ...document.querySelectorAll<HTMLElement>("a[href], button:not(:disabled), input, textarea, [tabindex]"),
@@ -476,7 +509,7 @@ export class Typing {
     this._type({ is: "key", type: "up", key, code, keyCode, repeat: false, modifiers: modifiersOf(event) });
   }
 
-  /** A key that is let go elsewhere would stay down in the page. */
+  /** Releases all pressed keys in the web page, which wouldn't notice that they are released elsewhere. */
   private _releaseKeys() {
     for (const code of this._down) {
       this._type({ is: "key", type: "up", key: "", code, keyCode: 0, repeat: false, modifiers: 0 });

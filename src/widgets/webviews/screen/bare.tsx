@@ -2,8 +2,8 @@ import { mdiArrowLeft } from "@mdi/js";
 import type { ReactNode } from "react";
 import { the } from "../../../config/registry.ts";
 import { layoutPart } from "../../../utils/layout_parts.ts";
-import { FaultNote } from "../../common/faults.tsx";
-import type { Fault } from "../../common/guard.tsx";
+import type { ViewError } from "../../common/error_boundary.tsx";
+import { ErrorNote } from "../../common/error_views.tsx";
 import { IconButton } from "../../common/icon_button.tsx";
 
 /** The browser without any page: the player can always go back to the app. */
@@ -21,8 +21,8 @@ export function Bare({ children }: { children: ReactNode }) {
   );
 }
 
-export const BrokenBrowser = ({ fault }: { fault: Fault }) => (
+export const BrokenBrowser = ({ fault }: { fault: ViewError }) => (
   <Bare>
-    <FaultNote fault={fault} />
+    <ErrorNote fault={fault} />
   </Bare>
 );

@@ -28,7 +28,7 @@ import { chainingAidPopupChoices } from "../../../services/healing_pages.ts";
 import { gameUrl } from "../../../services/open_link.ts";
 import { prefs } from "../../../services/prefs.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
-import { startShowCases } from "../../common/show_cases.ts";
+import { startGuidedTour } from "../../common/guided_tour.ts";
 import type { MenuItem } from "./quick_menu.tsx";
 import { holdLock, tapLock } from "./tab_lock.ts";
 import { firstNewTab } from "./tours.ts";
@@ -45,7 +45,8 @@ const closing = (run: () => unknown) => () => {
   run();
 };
 
-const ask = (...args: Parameters<ReturnType<typeof dialogs>["ask"]>) => unawaited(dialogs().ask(...args), "dialog");
+const ask = (...args: Parameters<ReturnType<typeof dialogs>["openDialog"]>) =>
+  unawaited(dialogs().openDialog(...args), "dialog");
 const dialogs = () => the("Navigation");
 
 const only = (items: (MenuItem | false)[]) => items.filter((item) => item !== false);
@@ -202,20 +203,20 @@ function toggleFullScreen() {
   unawaited(async () => {
     if (await prefs.getFullScreenExplanationShown()) return;
     await prefs.setFullScreenExplanationShown();
-    await dialogs().ask("FullScreenExplanationDialog", {});
+    await dialogs().openDialog("FullScreenExplanationDialog", {});
   }, "full screen");
 }
 
 /** Adds a tab on the game's home page and shows it. */
 export function openNewTab() {
   browser().addTab({ inFront: true });
-  startShowCases([firstNewTab]);
+  startGuidedTour([firstNewTab]);
   unawaited(async () => {
     if (browser().tabList.length <= 4 || (await prefs.getExcessTabsAlerted())) {
       browser().verticalMenuClose();
       return;
     }
     await prefs.setExcessTabsAlerted();
-    await dialogs().ask("TabsExcessDialog", {});
+    await dialogs().openDialog("TabsExcessDialog", {});
   }, "new tab");
 }

@@ -8,7 +8,7 @@ import { unawaited } from "../../../utils/unawaited.ts";
 async function explainOnce() {
   if (await prefs.getFirstTabLockAlerted()) return;
   await prefs.setFirstTabLockAlerted();
-  await the("Navigation").ask("TabsLockDialog", {});
+  await the("Navigation").openDialog("TabsLockDialog", {});
 }
 
 let hideLast: (() => void) | undefined;

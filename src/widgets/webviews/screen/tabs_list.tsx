@@ -4,7 +4,7 @@ import { observer } from "mobx-react-lite";
 import { type RefObject, useEffect, type WheelEvent } from "react";
 import { the } from "../../../config/registry.ts";
 import type { TabDetails } from "../../../providers/web_view/tab_details.ts";
-import { droppedOn, FingerSensor, PointerSensor } from "../../common/drag_sensors.ts";
+import { getDropTargetId, MouseDragSensor, TouchDragSensor } from "../../common/drag_sensors.ts";
 import { toggleMenu } from "./quick_menu.tsx";
 import { showLockedTabWarning } from "./tab_lock.ts";
 import { TabTile } from "./tab_tile.tsx";
@@ -22,12 +22,12 @@ function roll({ currentTarget: row, deltaX, deltaY, deltaMode }: WheelEvent) {
 /** The tabs after the main one. A long press takes a tile up to move it. */
 export const TabsList = observer(() => {
   const browser = the("WebViewProvider");
-  const sensors = useSensors(useSensor(PointerSensor, hold), useSensor(FingerSensor, hold));
+  const sensors = useSensors(useSensor(MouseDragSensor, hold), useSensor(TouchDragSensor, hold));
   const tabs = browser.tabList.slice(1);
   const placeOf = (uid: unknown) => browser.tabList.findIndex((tab) => tab.tabUid === uid);
 
   const drop = (event: DragEndEvent) => {
-    const [from, to] = [placeOf(event.active.id), placeOf(droppedOn(event))];
+    const [from, to] = [placeOf(event.active.id), placeOf(getDropTargetId(event))];
     if (to !== -1 && from !== to) browser.reorderTabs(from, to);
   };
   return (

@@ -1,18 +1,18 @@
 import { useEffect } from "react";
 import { the } from "../../../config/registry.ts";
-import { type ShowCase, startShowCases } from "../../common/show_cases.ts";
+import { startGuidedTour, type TourStep } from "../../common/guided_tour.ts";
 
 /** On the page that is seen: those behind it have the same parts. */
 const onPage = (part: string) => `:not([inert]) > .k-web [data-tour='${part}']`;
 
-const bar: ShowCase = {
+const bar: TourStep = {
   id: "webview_titleBar",
   target: onPage("title"),
   title: "Options menu",
   text: "\nTap the page title to open a menu with additional options, including faction attack assists calls!\n\nSwipe left/right to browse back/forward\n\nSwipe down/up to hide or show your tab bar!",
 };
 
-const close: ShowCase = {
+const close: TourStep = {
   id: "webview_closeButton",
   target: onPage("close"),
   title: "Options menu",
@@ -20,7 +20,7 @@ const close: ShowCase = {
 };
 
 /** Their icons stand only on some pages. */
-const pageTools: ShowCase[] = [
+const pageTools: TourStep[] = [
   {
     id: "webview_playPauseChain",
     target: onPage("next-attack"),
@@ -41,7 +41,7 @@ const pageTools: ShowCase[] = [
   },
 ];
 
-const tabs: ShowCase[] = [
+const tabs: TourStep[] = [
   {
     id: "tabs_quickMenuButton2",
     target: "[data-tour='quick-menu']",
@@ -57,7 +57,7 @@ const tabs: ShowCase[] = [
 ];
 
 /** How tabs are used, right after the first new one. */
-export const firstNewTab: ShowCase = {
+export const firstNewTab: TourStep = {
   id: "tabs_general2",
   target: "[data-tour='tabs']",
   title: "New tab...!",
@@ -72,7 +72,7 @@ export function useBrowserTours(seen: boolean) {
     if (!seen) return;
     const timer = window.setTimeout(() => {
       if (!the("WebViewProvider").browserShowInForeground) return;
-      startShowCases([the("WebViewProvider").bottomBarStyleEnabled ? close : bar, ...pageTools, ...tabs]);
+      startGuidedTour([the("WebViewProvider").bottomBarStyleEnabled ? close : bar, ...pageTools, ...tabs]);
     }, 1500);
     return () => window.clearTimeout(timer);
   }, [seen, address]);

@@ -8,7 +8,7 @@ export function useTaps(onTaps: (taps: number) => void) {
   const latest = useRef(onTaps);
   latest.current = onTaps;
   useEffect(() => {
-    const settle = ({ target }: Event) => !tapped.current?.contains(target as Node) && detector.current.settle();
+    const settle = ({ target }: Event) => !tapped.current?.contains(target as Node) && detector.current.reportNow();
     window.addEventListener("click", settle, { capture: true });
     return () => {
       window.removeEventListener("click", settle, { capture: true });

@@ -1,17 +1,17 @@
 import { observable, runInAction } from "mobx";
 import { observer } from "mobx-react-lite";
-import { type PageKit, withKit } from "../page/page_kit.ts";
+import { type PageKit, withPageKit } from "../page/page_kit.ts";
 import type { PageModule, ToolPage } from "../page/page_module.ts";
-import { whileOn } from "../page/while_on.ts";
+import { createScriptModule } from "../page/script_module.ts";
 
 /** Runs where the player puts items into their own bazaar: "FILL" at each enters all that they have. */
 export function offerFill(kit: PageKit) {
-  kit.keep(() => {
+  kit.runOnChanges(() => {
     for (const row of document.querySelectorAll(".clearfix.no-mods")) {
       const field = row.querySelector<HTMLInputElement>(".amount .clear-all");
       if (!field?.parentElement || row.querySelector(".zendra-btn")) continue;
-      const fill = () => kit.fill(field, kit.amountIn(row.querySelector(".t-show")?.textContent) || 1);
-      field.parentElement.append(kit.button("zendra-btn", "FILL", "Enter all that you have", fill));
+      const fill = () => kit.fillField(field, kit.amountIn(row.querySelector(".t-show")?.textContent) || 1);
+      field.parentElement.append(kit.createButton("zendra-btn", "FILL", "Enter all that you have", fill));
     }
   });
 }
@@ -19,11 +19,11 @@ export function offerFill(kit: PageKit) {
 /** "FILL" in the bar puts such buttons beside all items, until the next tap. */
 export function bazaarFillModule(page: ToolPage): PageModule {
   const fill = observable({ isOn: false });
-  const buttons = whileOn({
+  const buttons = createScriptModule({
     name: "bazaarFill",
-    on: ["bazaarAdd"],
-    given: () => (fill.isOn ? [] : null),
-    run: withKit(offerFill),
+    gamePages: ["bazaarAdd"],
+    getArguments: () => (fill.isOn ? [] : null),
+    run: withPageKit(offerFill),
   })(page);
   const toggle = () =>
     runInAction(() => {
@@ -40,5 +40,5 @@ export function bazaarFillModule(page: ToolPage): PageModule {
       FILL
     </button>
   ));
-  return { ...buttons, on: ["bazaarAdd"], Icon };
+  return { ...buttons, gamePages: ["bazaarAdd"], Icon };
 }

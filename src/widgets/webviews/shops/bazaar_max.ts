@@ -1,9 +1,9 @@
-import { type PageKit, withKit } from "../page/page_kit.ts";
-import { whileOn } from "../page/while_on.ts";
+import { type PageKit, withPageKit } from "../page/page_kit.ts";
+import { createScriptModule } from "../page/script_module.ts";
 
 /** Runs in other players' bazaars: "MAX" at each offer fills in as many as the player can pay. */
 export function offerMaxInBazaar(kit: PageKit) {
-  kit.dress(`.max-buy { position: absolute; bottom: 3px; left: 50%; z-index: 2; width: 32px; height: 15px;
+  kit.addStyles(`.max-buy { position: absolute; bottom: 3px; left: 50%; z-index: 2; width: 32px; height: 15px;
     min-height: 0; margin-left: -16px; padding: 0; border: 1px solid #ff8000; border-radius: 8px; background: none;
     color: #ff8000; font: bold 9px/13px sans-serif; text-align: center; cursor: pointer }
     .max-buy::after { content: ""; position: absolute; inset: -12px -8px -6px }
@@ -18,13 +18,13 @@ export function offerMaxInBazaar(kit: PageKit) {
     const text = (part: string) => offer.querySelector(part)?.textContent ?? "";
     const there = kit.amountIn(text("[class*='amountValue_'], [class*='amount___']"));
     const price = kit.amountIn(text("[class*='price___']"));
-    const cash = kit.cash();
+    const cash = kit.readCash();
     if (there === 0 || price === 0 || cash === null) return;
     const amount = Math.min(there, Math.floor(cash / price), most);
     const field = () => offer.querySelector<HTMLInputElement>("[class*='buyAmountInput_']");
     const open = field();
     if (open) {
-      kit.fill(open, amount);
+      kit.fillField(open, amount);
       return;
     }
     offer.querySelector<HTMLElement>(wide)?.click();
@@ -32,24 +32,24 @@ export function offerMaxInBazaar(kit: PageKit) {
     let looks = 0;
     const timer = setInterval(() => {
       const drawn = field();
-      if (drawn) kit.fill(drawn, amount);
+      if (drawn) kit.fillField(drawn, amount);
       if (drawn || ++looks > 20) clearInterval(timer);
     }, 50);
   };
 
-  kit.keep(() => {
+  kit.runOnChanges(() => {
     for (const buy of document.querySelectorAll(`[class*='buy___'], ${wide}`)) {
       const offer = buy.closest("[class*='item___'], [class*='rowItems_']");
       const place = buy.parentElement;
       if (!offer || !place || offer.querySelector(".max-buy")) continue;
-      place.append(kit.button("max-buy", "MAX", "As many as you can pay", () => fill(offer)));
+      place.append(kit.createButton("max-buy", "MAX", "As many as you can pay", () => fill(offer)));
     }
   });
 }
 
-export const bazaarMaxModule = whileOn({
+export const bazaarMaxModule = createScriptModule({
   name: "bazaarMax",
-  on: ["bazaar"],
-  given: () => [],
-  run: withKit(offerMaxInBazaar),
+  gamePages: ["bazaar"],
+  getArguments: () => [],
+  run: withPageKit(offerMaxInBazaar),
 });

@@ -1,10 +1,10 @@
 import { the } from "../../../config/registry.ts";
-import { type PageKit, withKit } from "../page/page_kit.ts";
-import { whileOn } from "../page/while_on.ts";
+import { type PageKit, withPageKit } from "../page/page_kit.ts";
+import { createScriptModule } from "../page/script_module.ts";
 
 /** Runs in the city's shops: "MAX" beside each amount fills in the most that can be bought, or all that is owned. */
 export function offerMaxInCity(kit: PageKit) {
-  kit.dress(`.kuvo-buy-100-btn, .kuvo-sell-max-btn {
+  kit.addStyles(`.kuvo-buy-100-btn, .kuvo-sell-max-btn {
     position: relative; min-height: 0; height: 16px; margin: 0 4px; padding: 0 5px; border: 1px solid #555;
     border-radius: 3px; background: #777; color: #fff; font: bold 9px/14px sans-serif; cursor: pointer }
     .kuvo-sell-max-btn { display: block; margin: 2px 0 0 auto }
@@ -16,7 +16,7 @@ export function offerMaxInCity(kit: PageKit) {
     const text = (part: string) => card.querySelector(`:scope > .desc > ${part}`)?.textContent ?? "";
     const price = kit.amountIn(text(".price")) || kit.amountIn(/\$[\d,.]+[kmb]?/i.exec(card.textContent)?.[0]);
     const limits = [most];
-    if (price > 0) limits.push(Math.floor((kit.cash() ?? 0) / price));
+    if (price > 0) limits.push(Math.floor((kit.readCash() ?? 0) / price));
     const stock = /\(([\d,]+)\)?\s*in stock/i.exec(text(".stock"))?.[1];
     if (stock) limits.push(kit.amountIn(stock));
     if (/out of stock/i.test(text(".stock"))) limits.push(0);
@@ -28,29 +28,31 @@ export function offerMaxInCity(kit: PageKit) {
     return known.length > 0 ? Math.min(...known) : 0;
   };
 
-  kit.keep(() => {
-    if (kit.cash() === null) return;
+  kit.runOnChanges(() => {
+    if (kit.readCash() === null) return;
     for (const card of document.querySelectorAll(".item-desc:not(:has(.kuvo-buy-100-btn))")) {
       const field = card.querySelector<HTMLInputElement>(
         ":scope > .buy-act-wrap :is(input[name^='buyAmount'], .input-money, [class*='buyAmountInput'])",
       );
       const place = card.querySelector(":scope > .desc > .price") ?? card.querySelector(":scope > .desc > .name");
       if (!field || !place) continue;
-      const fill = () => kit.fill(field, mostToBuy(card, field));
-      place.append(kit.button("kuvo-buy-100-btn", "MAX", "Buy max affordable / in stock", fill));
+      const fill = () => kit.fillField(field, mostToBuy(card, field));
+      place.append(kit.createButton("kuvo-buy-100-btn", "MAX", "Buy max affordable / in stock", fill));
     }
     for (const cell of document.querySelectorAll("ul.item > li.amount:not(:has(.kuvo-sell-max-btn))")) {
       const field = cell.querySelector<HTMLInputElement>("input[id^='sell'], .input-money");
       if (!field) continue;
-      cell.append(kit.button("kuvo-sell-max-btn", "MAX", "Sell all owned", () => kit.fill(field, owned(field))));
+      cell.append(
+        kit.createButton("kuvo-sell-max-btn", "MAX", "Sell all owned", () => kit.fillField(field, owned(field))),
+      );
     }
   });
 }
 
-export const cityShopsModule = whileOn({
+export const cityShopsModule = createScriptModule({
   name: "cityShops",
-  on: ["shops"],
-  given: () => (the("SettingsProvider").cityShopsBuyMaxEnabled ? [] : null),
-  run: withKit(offerMaxInCity),
+  gamePages: ["shops"],
+  getArguments: () => (the("SettingsProvider").cityShopsBuyMaxEnabled ? [] : null),
+  run: withPageKit(offerMaxInCity),
   snippet: { id: "city_shops_max", version: "1.0.1" },
 });

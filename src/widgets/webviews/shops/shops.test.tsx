@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type PageKit, pageKit } from "../page/page_kit.ts";
+import { createPageKit, type PageKit } from "../page/page_kit.ts";
 import { offerMaxAbroad } from "../travel/foreign_shop.ts";
 import { offerFill } from "./bazaar_fill.tsx";
 import { offerMaxInBazaar } from "./bazaar_max.ts";
@@ -21,7 +21,7 @@ const buttons = () =>
 /** What the first of the buttons enters. Once the tool is off, no button is left. */
 async function entered(script: (kit: PageKit) => void, page: string) {
   document.body.innerHTML = page;
-  script(pageKit(on.signal));
+  script(createPageKit(on.signal));
   const typed = vi.fn();
   document.addEventListener("input", typed, { signal: on.signal });
   buttons()[0]!.click();

@@ -8,15 +8,15 @@ import { the } from "../../../config/registry.ts";
 import { copyText } from "../../../services/copy_text.ts";
 import { toastColors } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
-import { asTyped } from "../../common/as_typed.ts";
 import { IconButton } from "../../common/icon_button.tsx";
 import { ListDialog } from "../../common/list_dialog.tsx";
+import { noAutoCorrect } from "../../common/no_auto_correct.ts";
 import { useOpenPage } from "../../common/open_page.ts";
 import { runCode, withPlainQuotes } from "./run_code.ts";
 import { TerminalLines } from "./terminal_lines.tsx";
 
 const copy = (text: string) =>
-  copyText(text, { text: "Terminal copied to the clipboard!", color: toastColors.green, ofBrowser: true });
+  copyText(text, { text: "Terminal copied to the clipboard!", color: toastColors.green, isAboutBrowser: true });
 
 /** The terminal under a page with all the room there is. */
 const TerminalDialog = observer(({ page }: Pages["TerminalDialog"]) => {
@@ -57,7 +57,7 @@ const TerminalDialog = observer(({ page }: Pages["TerminalDialog"]) => {
           maxRows={5}
           value={code}
           onChange={(event) => setCode(event.target.value)}
-          slotProps={{ htmlInput: asTyped }}
+          slotProps={{ htmlInput: noAutoCorrect }}
         />
         <IconButton path={mdiSend} color="var(--green)" label="Send" onTap={send} />
       </div>

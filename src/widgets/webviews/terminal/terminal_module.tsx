@@ -26,7 +26,7 @@ export function terminalModule(page: ToolPage): PageModule {
 }
 
 const share = (text: string) =>
-  shareText(text, { text: "Terminal copied to the clipboard!", color: toastColors.green, ofBrowser: true });
+  shareText(text, { text: "Terminal copied to the clipboard!", color: toastColors.green, isAboutBrowser: true });
 
 const QuickTerminal = observer(({ page }: { page: ToolPage }) => {
   const [isLarge, setIsLarge] = useState(false);
@@ -54,7 +54,7 @@ const QuickTerminal = observer(({ page }: { page: ToolPage }) => {
           path={mdiFullscreen}
           color="var(--blue)"
           label="Open the terminal"
-          onTap={() => unawaited(the("Navigation").ask("TerminalDialog", { page }), "terminal")}
+          onTap={() => unawaited(the("Navigation").openDialog("TerminalDialog", { page }), "terminal")}
         />
         <IconButton
           path={mdiShareVariant}

@@ -1,13 +1,13 @@
 import { the } from "../../../config/registry.ts";
-import { type PageKit, withKit } from "../page/page_kit.ts";
-import { whileOn } from "../page/while_on.ts";
+import { type PageKit, withPageKit } from "../page/page_kit.ts";
+import { createScriptModule } from "../page/script_module.ts";
 
 /** What an item is, what it does and how many there are: in the way of who knows and wants to buy. */
-export const foreignDetailsModule = whileOn({
+export const foreignDetailsModule = createScriptModule({
   name: "foreignDetails",
-  on: ["travel"],
-  given: () => (the("SettingsProvider").removeForeignItemsDetails ? [] : null),
-  run: withKit((kit) => kit.dress("div.show-item-info, [id$='-itemInfoWrapper'] { display: none !important }")),
+  gamePages: ["travel"],
+  getArguments: () => (the("SettingsProvider").removeForeignItemsDetails ? [] : null),
+  run: withPageKit((kit) => kit.addStyles("div.show-item-info, [id$='-itemInfoWrapper'] { display: none !important }")),
 });
 
 /** Runs in the shops abroad. The page puts the cursor into an amount by itself, and a phone's keyboard then covers half of it. */
@@ -45,18 +45,18 @@ export function keepKeyboardAway(signal: AbortSignal, isWanted: boolean) {
   );
 }
 
-export const basketKeyboardModule = whileOn({
+export const basketKeyboardModule = createScriptModule({
   name: "basketKeyboard",
-  on: ["travel"],
-  given: () => [the("SettingsProvider").preventBasketKeyboard],
+  gamePages: ["travel"],
+  getArguments: () => [the("SettingsProvider").preventBasketKeyboard],
   run: keepKeyboardAway,
 });
 
 /** Runs in the shops abroad: "MAX" beside each "BUY" enters the most that the player can pay and carry. */
 export function offerMaxAbroad(kit: PageKit) {
-  const isThere = () => document.querySelector(".travel-home, .travel-home-header-button") && kit.cash() !== null;
+  const isThere = () => document.querySelector(".travel-home, .travel-home-header-button") && kit.readCash() !== null;
   // What kind of thing each item is makes room for the button.
-  kit.dress(`.kuvo-max-btn { position: relative; min-width: 44px; height: 30px; min-height: 0; margin-left: 4px;
+  kit.addStyles(`.kuvo-max-btn { position: relative; min-width: 44px; height: 30px; min-height: 0; margin-left: 4px;
       padding: 0 6px; font-size: 11px }
     .kuvo-max-btn::after { content: ""; position: absolute; inset: -7px 0 }
     [class*='itemsHeader___'] > :nth-child(3), [class*='stockTableWrapper'] [class*='row___'] > :nth-child(3) {
@@ -74,7 +74,7 @@ export function offerMaxAbroad(kit: PageKit) {
     const question = row.querySelector("[class*='buyPanel___'] [class*='question___']")?.textContent;
     const priced = [...row.querySelectorAll("span")].filter((part) => part.textContent.includes("$") && isShown(part));
     const price = kit.amountIn((question ?? priced.at(-1)?.textContent)?.split("$").at(-1));
-    const canPay = price > 0 ? Math.floor((kit.cash() ?? 0) / price) : Number.POSITIVE_INFINITY;
+    const canPay = price > 0 ? Math.floor((kit.readCash() ?? 0) / price) : Number.POSITIVE_INFINITY;
     // What the page itself allows has stock and room in it.
     const allowed = Number(field.dataset.money);
     if (allowed > 0) return Math.min(allowed, canPay);
@@ -84,24 +84,24 @@ export function offerMaxAbroad(kit: PageKit) {
     return Math.max(0, Math.min(kit.amountIn(stock) || Number.POSITIVE_INFINITY, room, canPay));
   };
 
-  kit.keep(() => {
+  kit.runOnChanges(() => {
     if (!isThere()) return;
     for (const buy of document.querySelectorAll("li button.zendra-btn[type=submit]")) {
       const row = buy.closest("li");
       if (!row || buy.parentElement?.querySelector(".kuvo-max-btn")) continue;
       const fill = () => {
         const field = (buy.closest("form") ?? row).querySelector<HTMLInputElement>("input.input-money");
-        if (field) kit.fill(field, mostToBuy(row, field));
+        if (field) kit.fillField(field, mostToBuy(row, field));
       };
-      buy.after(kit.button("zendra-btn kuvo-max-btn", "MAX", "The most that you can pay and carry", fill));
+      buy.after(kit.createButton("zendra-btn kuvo-max-btn", "MAX", "The most that you can pay and carry", fill));
     }
   });
 }
 
-export const foreignMaxModule = whileOn({
+export const foreignMaxModule = createScriptModule({
   name: "foreignMax",
-  on: ["travel"],
-  given: () => (the("SettingsProvider").foreignStocksBuyMaxEnabled ? [] : null),
-  run: withKit(offerMaxAbroad),
+  gamePages: ["travel"],
+  getArguments: () => (the("SettingsProvider").foreignStocksBuyMaxEnabled ? [] : null),
+  run: withPageKit(offerMaxAbroad),
   snippet: { id: "travel_buy_max", version: "1.0.1" },
 });

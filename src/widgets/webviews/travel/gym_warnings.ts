@@ -1,6 +1,6 @@
 import { the } from "../../../config/registry.ts";
 import type { BarsStatusCooldownsModel } from "../../../models/chaining/bars_status_cooldowns_model.ts";
-import { onArrival } from "../page/on_arrival.ts";
+import { createArrivalModule } from "../page/arrival_module.ts";
 import type { ToolPage } from "../page/page_module.ts";
 
 /** Why the player may not want to use up their energy now. */
@@ -17,14 +17,14 @@ export function energyCaution({ chain, energy }: BarsStatusCooldownsModel): stri
 /** In the gym and at the hunt, before energy goes that is needed elsewhere. */
 export function gymWarningsModule(page: ToolPage) {
   const settings = the("SettingsProvider");
-  return onArrival(page, {
+  return createArrivalModule(page, {
     name: "gym warning",
-    isThere: () =>
+    isOnPage: () =>
       (page.game?.name === "gym" || page.game?.name === "hunting") &&
       (settings.warnAboutChains || settings.warnAboutExcessEnergy),
-    everyMs: 2000,
-    async act() {
-      const status = await the("OwnStatusController").askNow();
+    minIntervalMs: 2000,
+    async run() {
+      const status = await the("OwnStatusController").fetchStatus();
       const caution = status && energyCaution(status);
       if (caution) the("WebViewProvider").showEnergyWarningMessage(caution, page.widget.key);
       return status !== null;

@@ -51,7 +51,7 @@ test("each load is told to every site that wants it, but not more often than eve
   };
   const items = [{ id: 7, quantity: 3, cost: 5 }];
   const shop = observable({ answer: null as SeenShop | null, isTold: true }, {}, { deep: false });
-  const { page } = testPage({ ask: () => shop as never });
+  const { page } = testPage({ query: () => shop as never });
   const { dispose } = stockUploadModule(page);
   const load = async (loadedAt: number, country = "mex") => {
     runInAction(() => {

@@ -3,7 +3,7 @@ import { the } from "../../../config/registry.ts";
 import { countries } from "../../../models/travel/country_name.ts";
 import { logErrorToCrashlytics } from "../../../platform/crash_reports.ts";
 import { platform } from "../../../platform/platform.ts";
-import { askSite, isConfigured } from "../../../services/outside_site.ts";
+import { isServiceConfigured, requestService } from "../../../services/outside_service.ts";
 import { clock } from "../../../utils/clock.ts";
 import { writeJson } from "../../../utils/exact_json.ts";
 import { errorText, log } from "../../../utils/log.ts";
@@ -62,12 +62,12 @@ function sites() {
     { name: "Ovik", site: "ovik", path: "/api/v1/travel/import/", isWanted: ovikUploadEnabledRemoteConfig },
     { name: "Prometheus", site: "prometheus", path: "/api/travel", isWanted: prometheusUploadEnabledRemoteConfig },
   ] as const;
-  return all.filter(({ site, isWanted }) => isConfigured(site) && isWanted);
+  return all.filter(({ site, isWanted }) => isServiceConfigured(site) && isWanted);
 }
 
 async function send({ name, site, path }: ReturnType<typeof sites>[number], body: string) {
   try {
-    const { status, text } = await askSite(site, path, { body, totalMs: limitMs });
+    const { status, text } = await requestService(site, path, { body, totalMs: limitMs });
     const answer = `status code ${status}. Response: ${text}`;
     log(`${name} replied with ${answer}`);
     if (status !== 200) throw new Error(`Replied with ${answer}`);
@@ -80,7 +80,7 @@ async function send({ name, site, path }: ReturnType<typeof sites>[number], body
 
 /** What the player sees in the shops abroad helps everybody who looks at the foreign market. */
 export function stockUploadModule(page: ToolPage): PageModule {
-  const shop = page.ask({ on: ["travel"], read: readForeignShop, isWanted: () => sites().length > 0 });
+  const shop = page.query({ gamePages: ["travel"], read: readForeignShop, isEnabled: () => sites().length > 0 });
   let sent = 0;
   let sentMs = Number.NEGATIVE_INFINITY;
   const upload = (seen: SeenShop | null) => {
@@ -95,5 +95,5 @@ export function stockUploadModule(page: ToolPage): PageModule {
     const body = { client: "Zendra Kuvo", version, author_name: author.name, author_id: author.id, country, items };
     for (const site of sites()) unawaited(send(site, writeJson(body)), "foreign stocks");
   };
-  return { dispose: reaction(() => shop.answer, upload) };
+  return { dispose: reaction(() => shop.value, upload) };
 }

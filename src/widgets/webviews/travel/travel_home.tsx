@@ -2,12 +2,12 @@ import { mdiHome } from "@mdi/js";
 import { observable, runInAction } from "mobx";
 import { observer } from "mobx-react-lite";
 import { the } from "../../../config/registry.ts";
-import { pageScript } from "../../../utils/page_script.ts";
+import { createPageScript } from "../../../utils/page_script.ts";
 import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { IconButton } from "../../common/icon_button.tsx";
 import type { PageModule, ToolPage } from "../page/page_module.ts";
-import { runNow } from "../page/run_now.ts";
+import { runWithoutQueueing } from "../page/run_without_queueing.ts";
 import { readTravelPlace } from "./travel_place.ts";
 
 const armedMs = 3000;
@@ -29,7 +29,7 @@ export function flyHome() {
 /** Abroad, two taps on the house lead home. */
 export function travelHomeModule(page: ToolPage): PageModule {
   const isWanted = () => !the("SettingsProvider").removeTravelQuickReturnButton;
-  const place = page.ask({ on: ["travel"], read: readTravelPlace, isWanted });
+  const place = page.query({ gamePages: ["travel"], read: readTravelPlace, isEnabled: isWanted });
   const home = observable({ isArmed: false });
   let timer: ReturnType<typeof setTimeout> | undefined;
   let closeHint = () => {};
@@ -42,12 +42,12 @@ export function travelHomeModule(page: ToolPage): PageModule {
   const tap = () => {
     const isMeant = home.isArmed;
     arm(!isMeant);
-    if (isMeant) unawaited(runNow(page, pageScript(flyHome)), "flight home");
+    if (isMeant) unawaited(runWithoutQueueing(page, createPageScript(flyHome)), "flight home");
     else closeHint = showBrowserToast({ text: "Tap again to travel back!", color: toastColors.orange, seconds: null });
   };
   const Icon = observer(
     () =>
-      place.answer === "abroad" &&
+      place.value === "abroad" &&
       isWanted() && (
         <IconButton
           path={mdiHome}
@@ -57,5 +57,5 @@ export function travelHomeModule(page: ToolPage): PageModule {
         />
       ),
   );
-  return { on: ["travel"], Icon, dispose: () => arm(false) };
+  return { gamePages: ["travel"], Icon, dispose: () => arm(false) };
 }

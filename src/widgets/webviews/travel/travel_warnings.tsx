@@ -4,7 +4,7 @@ import { the } from "../../../config/registry.ts";
 import { gameUrl } from "../../../services/open_link.ts";
 import { showBrowserToast } from "../../../utils/toasts.ts";
 import { Icon } from "../../common/icon.tsx";
-import { onArrival } from "../page/on_arrival.ts";
+import { createArrivalModule } from "../page/arrival_module.ts";
 import type { ToolPage } from "../page/page_module.ts";
 import { readTravelPlace } from "./travel_place.ts";
 import { type Waste, wastesOf } from "./wastes.ts";
@@ -22,22 +22,22 @@ const isAnyOn = () => switches.some((field) => the("SettingsProvider")[field]);
 
 /** At the travel agency: what the player should use up before they fly. */
 export function travelWarningsModule(page: ToolPage) {
-  const place = page.ask({ on: ["travel"], read: readTravelPlace, isWanted: isAnyOn });
-  const isThere = () => place.answer === "agency" && isAnyOn();
-  return onArrival(page, {
+  const place = page.query({ gamePages: ["travel"], read: readTravelPlace, isEnabled: isAnyOn });
+  const isOnPage = () => place.value === "agency" && isAnyOn();
+  return createArrivalModule(page, {
     name: "travel warning",
-    isThere,
-    everyMs: 30_000,
-    async act() {
-      const status = await the("OwnStatusController").askNow();
+    isOnPage,
+    minIntervalMs: 30_000,
+    async run() {
+      const status = await the("OwnStatusController").fetchStatus();
       if (!status) return false;
       // Who looked elsewhere meanwhile is warned when they come back.
-      if (!page.isSeen || !isThere()) return false;
+      if (!page.isSeen || !isOnPage()) return false;
       // Or they may have flown.
       if (status.travel?.timeLeft) return true;
       const groups = wastesOf(status).filter((rows) => rows.length > 0);
       if (groups.length === 0) return true;
-      const stop = when(() => !isThere(), showWastes(page, groups));
+      const stop = when(() => !isOnPage(), showWastes(page, groups));
       setTimeout(stop, shownSeconds * 1000);
       return true;
     },
@@ -65,7 +65,7 @@ function Wastes({ groups, onOpen, onClose }: Props) {
     const settings = the("SettingsProvider");
     const before = switches.filter((field) => settings[field]);
     const turn = (on: boolean) => {
-      for (const field of before) settings.turn(field, on);
+      for (const field of before) settings.setSwitch(field, on);
     };
     turn(false);
     onClose();

@@ -8,7 +8,7 @@ import type { SettingsProvider } from "../../../providers/settings_provider.ts";
 import { standIn, type TestApp, testApp } from "../../../testing.ts";
 import { clock } from "../../../utils/clock.ts";
 import { readJsonObject } from "../../../utils/exact_json.ts";
-import { unreadToasts } from "../../../utils/toasts.ts";
+import { getUnreadToasts } from "../../../utils/toasts.ts";
 import { testPage } from "../page/testing.ts";
 import { energyCaution, gymWarningsModule } from "./gym_warnings.ts";
 import { flyHome } from "./travel_home.tsx";
@@ -139,7 +139,7 @@ test("whoever looks elsewhere before the game has answered is warned of their fl
   become({ isSeen: false });
   told.resolve(full);
   await new Promise((done) => setTimeout(done));
-  const isWarned = () => unreadToasts().some(({ text }) => text.startsWith("This could be a waste!"));
+  const isWarned = () => getUnreadToasts().some(({ text }) => text.startsWith("This could be a waste!"));
   expect(isWarned()).toBe(false);
   become({ isSeen: true });
   await vi.waitFor(() => expect(isWarned()).toBe(true));

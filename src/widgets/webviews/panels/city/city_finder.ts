@@ -3,14 +3,14 @@ import { the } from "../../../../config/registry.ts";
 import type { Item } from "../../../../models/items/items_model.ts";
 import { ApiError } from "../../../../providers/api/api_error.ts";
 import { RemoteSnippets } from "../../../../providers/userscripts/remote_snippets.ts";
-import { pageScript } from "../../../../utils/page_script.ts";
+import { createPageScript } from "../../../../utils/page_script.ts";
 import { unawaited } from "../../../../utils/unawaited.ts";
 import type { ToolPage } from "../../page/page_module.ts";
-import type { Answer } from "../../page/page_question.ts";
+import type { QueryResult } from "../../page/page_query.ts";
 import { hideCityItems, markCityItems } from "./mark_items.ts";
 
 const snippet = "city_items_highlight";
-RemoteSnippets.register(snippet, { version: "1.0.0", source: () => pageScript(markCityItems) });
+RemoteSnippets.register(snippet, { version: "1.0.0", source: () => createPageScript(markCityItems) });
 
 const patienceMs = 32_000;
 
@@ -33,15 +33,15 @@ export class CityFinder {
   hasGivenUp = false;
   /** The player doesn't want to see the rings on this map. */
   isHidden = false;
-  private readonly _found: Answer<string[]>;
+  private readonly _found: QueryResult<string[]>;
   private readonly _stops: readonly (() => void)[];
   private _timer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(page: ToolPage) {
-    this._found = page.ask({
-      on: ["city"],
-      isWanted: () => this.isOn,
-      given: () => RemoteSnippets.resolve(snippet),
+    this._found = page.query({
+      gamePages: ["city"],
+      isEnabled: () => this.isOn,
+      getArgument: () => RemoteSnippets.resolve(snippet),
       read: foundBy,
     });
     makeAutoObservable<this, "_found" | "_stops" | "_timer">(
@@ -57,12 +57,12 @@ export class CityFinder {
         { fireImmediately: true },
       ),
       // A player without a key may enter one while the page is open.
-      reaction(() => [this._found.answer, the("UserController").isApiKeyValid], this.learnPrices),
+      reaction(() => [this._found.value, the("UserController").isApiKeyValid], this.learnPrices),
       // Also once the map is there: it may be one from before the app was loaded anew.
       reaction(
-        () => (this._found.answer ? this.isHidden || !this.isOn : null),
+        () => (this._found.value ? this.isHidden || !this.isOn : null),
         (hidden) => {
-          if (hidden !== null) unawaited(page.runScript(pageScript(hideCityItems, hidden)), "city finder");
+          if (hidden !== null) unawaited(page.runScript(createPageScript(hideCityItems, hidden)), "city finder");
         },
       ),
     ];
@@ -73,7 +73,7 @@ export class CityFinder {
   }
 
   get count() {
-    return this.items?.length ?? this._found.answer?.length ?? 0;
+    return this.items?.length ?? this._found.value?.length ?? 0;
   }
   get total() {
     return (this.items ?? []).reduce((sum, { marketValue }) => sum + (marketValue ?? 0), 0);
@@ -102,11 +102,11 @@ export class CityFinder {
   }
 
   learnPrices() {
-    unawaited(this._price(this._found.answer), "city finder");
+    unawaited(this._price(this._found.value), "city finder");
   }
   private async _price(ids: string[] | null) {
     const catalogue = ids?.length ? await the("ItemCatalogue").get() : new Map<string, Item>();
-    if (ids !== this._found.answer) return;
+    if (ids !== this._found.value) return;
     runInAction(() => {
       this.isUnpriced = catalogue instanceof ApiError;
       this.items = ids && !(catalogue instanceof ApiError) ? ids.flatMap((id) => catalogue.get(id) ?? []) : null;

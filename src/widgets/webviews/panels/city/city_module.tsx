@@ -2,7 +2,7 @@ import "./city.css";
 import { mdiCityVariantOutline, mdiEye, mdiEyeOff } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { the } from "../../../../config/registry.ts";
-import { dollars } from "../../../../utils/numbers.ts";
+import { formatDollars } from "../../../../utils/numbers.ts";
 import { unawaited } from "../../../../utils/unawaited.ts";
 import { IconButton } from "../../../common/icon_button.tsx";
 import { useRetries } from "../../../common/use_retries.ts";
@@ -14,7 +14,7 @@ import { CityFinder } from "./city_finder.ts";
 export function cityModule(page: ToolPage): PageModule {
   const finder = new CityFinder(page);
   return {
-    on: ["city"],
+    gamePages: ["city"],
     panel: {
       at: "top",
       View: observer(() => {
@@ -32,7 +32,7 @@ const CityIcon = () => (
   <IconButton
     path={mdiCityVariantOutline}
     label="City finder"
-    onTap={() => unawaited(the("Navigation").ask("CityOptions", {}), "city finder")}
+    onTap={() => unawaited(the("Navigation").openDialog("CityOptions", {}), "city finder")}
   />
 );
 
@@ -45,7 +45,7 @@ const CityPanel = observer(({ finder }: { finder: CityFinder }) => {
         {items?.map(({ name, marketValue }, place) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: an item can lie there twice
           <li key={place}>
-            {name}: <b className="k-green">{marketValue === null ? "unknown" : dollars(marketValue)}</b>
+            {name}: <b className="k-green">{marketValue === null ? "unknown" : formatDollars(marketValue)}</b>
           </li>
         ))}
       </ul>
@@ -72,7 +72,7 @@ const Summary = observer(({ finder }: { finder: CityFinder }) => {
             : ". With your API key you see what they are worth")}
         {!isUnpriced && count > 1 && (
           <>
-            , total value <b className="k-green">{dollars(total)}</b>
+            , total value <b className="k-green">{formatDollars(total)}</b>
           </>
         )}
       </p>

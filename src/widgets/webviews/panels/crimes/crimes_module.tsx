@@ -2,23 +2,23 @@ import "./crimes.css";
 import { mdiCog, mdiFingerprint } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { the } from "../../../../config/registry.ts";
-import { type Crime, crimesCategories, labelAmong } from "../../../../models/page_tools/crimes.ts";
-import { pageScript } from "../../../../utils/page_script.ts";
+import { type Crime, crimesCategories, getCrimeLabel } from "../../../../models/page_tools/crimes.ts";
+import { createPageScript } from "../../../../utils/page_script.ts";
 import { showBrowserToast, toastColors } from "../../../../utils/toasts.ts";
 import { unawaited } from "../../../../utils/unawaited.ts";
 import { Icon } from "../../../common/icon.tsx";
 import { IconButton } from "../../../common/icon_button.tsx";
 import type { PageModule, ToolPage } from "../../page/page_module.ts";
-import { runNow } from "../../page/run_now.ts";
+import { runWithoutQueueing } from "../../page/run_without_queueing.ts";
 import { Chip } from "../chip.tsx";
 import { commitCrime } from "./commit_crime.ts";
 import { quickCrimes } from "./quick_crimes.ts";
 
-const chooseCrimes = () => unawaited(the("Navigation").ask("CrimesOptions", {}), "quick crimes");
+const chooseCrimes = () => unawaited(the("Navigation").openDialog("CrimesOptions", {}), "quick crimes");
 
 /** The crimes that the player commits most, each with one tap. */
 export const crimesModule = (page: ToolPage): PageModule => ({
-  on: ["crimes"],
+  gamePages: ["crimes"],
   panel: { at: "bar", View: observer(() => <CrimesPanel page={page} />) },
   Icon: CrimesIcon,
 });
@@ -36,7 +36,7 @@ const CrimesPanel = observer(({ page }: { page: ToolPage }) => {
         </button>
       )}
       {chosen.map((crime) => (
-        <CrimeChip key={crime.action} crime={crime} label={labelAmong(chosen, crime)} page={page} />
+        <CrimeChip key={crime.action} crime={crime} label={getCrimeLabel(chosen, crime)} page={page} />
       ))}
     </section>
   );
@@ -52,7 +52,7 @@ function CrimeChip({ crime: { nerve, fullName, action }, label, page }: ChipProp
   const title = `${crimesCategories[nerve]}: ${fullName}`;
   const tone = nerve <= 10 ? "green" : nerve < 15 ? "orange" : "red";
   const commit = async () => {
-    const isSent = await runNow(page, pageScript(commitCrime, action, nerve));
+    const isSent = await runWithoutQueueing(page, createPageScript(commitCrime, action, nerve));
     // Undefined: the host is away, and the player was told.
     if (isSent || isSent === undefined) return;
     showBrowserToast({ text: "The page isn't ready for crimes. Try again in a moment!", color: toastColors.orange });

@@ -1,7 +1,7 @@
 import "./crimes.css";
 import { mdiDeleteOutline, mdiFingerprint } from "@mdi/js";
 import { observer } from "mobx-react-lite";
-import { type Crime, crimes, crimesCategories, labelAmong } from "../../../../models/page_tools/crimes.ts";
+import { type Crime, crimes, crimesCategories, getCrimeLabel } from "../../../../models/page_tools/crimes.ts";
 import { showBrowserToast } from "../../../../utils/toasts.ts";
 import { SwitchRow } from "../../../common/form.tsx";
 import { Icon } from "../../../common/icon.tsx";
@@ -15,7 +15,7 @@ export default observer(function CrimesOptions() {
   const turn = (crime: Crime, on: boolean) => {
     chooseQuickCrimes(crimes.filter((one) => (one === crime ? on : chosen.includes(one))));
   };
-  const labels = chosen.map((crime) => `${labelAmong(chosen, crime)} (-${crime.nerve})`);
+  const labels = chosen.map((crime) => `${getCrimeLabel(chosen, crime)} (-${crime.nerve})`);
   const deactivateAll = () => {
     chooseQuickCrimes([]);
     // Beside what was chosen since.

@@ -1,17 +1,17 @@
 import { the } from "../../../../config/registry.ts";
-import { withKit } from "../../page/page_kit.ts";
+import { withPageKit } from "../../page/page_kit.ts";
 import type { PageModule } from "../../page/page_module.ts";
-import { whileOn } from "../../page/while_on.ts";
+import { createScriptModule } from "../../page/script_module.ts";
 import { filterRows, type RowFilter } from "../filter_rows.ts";
 import { JailPanel } from "./jail_panel.tsx";
 import { quickLinks } from "./quick_links.ts";
 
-export const jailModule = (): PageModule => ({ on: ["jail"], panel: { at: "top", View: JailPanel } });
+export const jailModule = (): PageModule => ({ gamePages: ["jail"], panel: { at: "top", View: JailPanel } });
 
-export const jailFilterModule = whileOn({
+export const jailFilterModule = createScriptModule({
   name: "jailFilter",
-  on: ["jail"],
-  given(): [RowFilter] | null {
+  gamePages: ["jail"],
+  getArguments(): [RowFilter] | null {
     const filter = the("SettingsProvider").jailFilter;
     if (!filter.enabled) return null;
     const { levelMin, levelMax, timeMin, timeMax, scoreMin, scoreMax, excludeSelf } = filter;
@@ -25,16 +25,16 @@ export const jailFilterModule = whileOn({
       },
     ];
   },
-  run: withKit(filterRows),
+  run: withPageKit(filterRows),
 });
 
-export const quickJailModule = whileOn({
+export const quickJailModule = createScriptModule({
   name: "quickJail",
-  on: ["jail"],
-  given() {
+  gamePages: ["jail"],
+  getArguments() {
     const { bailTicked, bustTicked } = the("SettingsProvider").jailFilter;
     const links = [...(bailTicked ? [".buy", ".bye"] : []), ...(bustTicked ? [".bust"] : [])];
     return links.length > 0 ? [`.users-list > li :is(${links})`] : null;
   },
-  run: withKit(quickLinks),
+  run: withPageKit(quickLinks),
 });

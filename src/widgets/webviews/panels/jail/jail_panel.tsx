@@ -2,7 +2,7 @@ import { mdiAccountEdit } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { the } from "../../../../config/registry.ts";
 import type { JailModel } from "../../../../models/page_tools/jail_model.ts";
-import { grouped } from "../../../../utils/numbers.ts";
+import { formatInteger } from "../../../../utils/numbers.ts";
 import { unawaited } from "../../../../utils/unawaited.ts";
 import { IconButton } from "../../../common/icon_button.tsx";
 import { FoldingPanel } from "../folding_panel.tsx";
@@ -17,7 +17,7 @@ function change(part: Partial<JailModel>) {
 
 async function typeMostScore() {
   const { scoreMin, scoreMax } = the("SettingsProvider").jailFilter;
-  const typed = await the("Navigation").ask("JailRecordDialog", { least: scoreMin, most: scoreMax });
+  const typed = await the("Navigation").openDialog("JailRecordDialog", { least: scoreMin, most: scoreMax });
   if (typed !== undefined) change({ scoreMax: typed });
 }
 
@@ -46,7 +46,7 @@ export const JailPanel = observer(() => {
           <br />
           Level: <b>{`${levelMin}-${levelMax}`}</b>
           <br />
-          Score: <b>{`${grouped(scoreMin)} - ${grouped(scoreMax)}`}</b>
+          Score: <b>{`${formatInteger(scoreMin)} - ${formatInteger(scoreMax)}`}</b>
         </>
       }
     >
@@ -76,13 +76,13 @@ export const JailPanel = observer(() => {
         min={0}
         max={1}
         step={0.01}
-        shown={(position) => grouped(scoreAt(position))}
+        shown={(position) => formatInteger(scoreAt(position))}
         beside={
           <>
             <span className="pp-score">
-              Min <b>{grouped(scoreMin)}</b>
+              Min <b>{formatInteger(scoreMin)}</b>
               <br />
-              Max <b>{grouped(scoreMax)}</b>
+              Max <b>{formatInteger(scoreMax)}</b>
             </span>
             <IconButton
               path={mdiAccountEdit}

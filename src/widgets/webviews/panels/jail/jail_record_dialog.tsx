@@ -2,7 +2,7 @@ import { mdiAccountEdit } from "@mdi/js";
 import Button from "@mui/material/Button";
 import TextField from "@mui/material/TextField";
 import { useState } from "react";
-import { mostScore } from "../../../../models/page_tools/jail_model.ts";
+import { maxScore } from "../../../../models/page_tools/jail_model.ts";
 import { KuvoDialog } from "../../../common/kuvo_dialog.tsx";
 import { onEnter } from "../../../common/on_enter.ts";
 import { useOpenPage } from "../../../common/open_page.ts";
@@ -11,7 +11,7 @@ function faultOf(typed: string, least: number): string {
   if (typed === "") return "Cannot be empty!";
   if (!/^\d+$/.test(typed)) return "Invalid value!";
   if (Number(typed) <= least) return `Min score is ${least}!`;
-  return Number(typed) > mostScore ? `Max is ${mostScore}!` : "";
+  return Number(typed) > maxScore ? `Max is ${maxScore}!` : "";
 }
 
 /** For a highest score that the slider doesn't meet. Closes with it. */

@@ -5,7 +5,7 @@ import type { PageKit } from "../../page/page_kit.ts";
  * are as before when it ends.
  */
 export function quickLinks(kit: PageKit, links: string) {
-  kit.dress(`.kuvo-quick { background: #288a0059 !important }
+  kit.addStyles(`.kuvo-quick { background: #288a0059 !important }
     .kuvo-quick [class*="-icon"] { filter: brightness(0.5) !important }
     .dark-mode .kuvo-quick [class*="-icon"] { filter: brightness(1) !important }`);
   // The link itself keeps how it was: the page may copy its rows.
@@ -25,7 +25,7 @@ export function quickLinks(kit: PageKit, links: string) {
       link.setAttribute("href", atOnce(address));
     }
   };
-  kit.keep(mark, { attributes: true, attributeFilter: ["href"] });
+  kit.runOnChanges(mark, { attributes: true, attributeFilter: ["href"] });
   kit.atEnd(() => {
     for (const link of document.querySelectorAll(`[${before}]`)) {
       if (isKept(link)) link.setAttribute("href", link.getAttribute(before) ?? "");

@@ -1,7 +1,7 @@
 import { mdiFlagVariant, mdiLightningBoltCircle } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import type { QuickItem } from "../../../../models/items/quick_item.ts";
-import { isRefill, nameOf, type QuickItemOwner } from "../../../../providers/quick_items/quick_item_lists.ts";
+import { isRefill, type QuickItemOwner, quickItemNameOf } from "../../../../providers/quick_items/quick_item_lists.ts";
 import { showBrowserToast } from "../../../../utils/toasts.ts";
 import { Icon } from "../../../common/icon.tsx";
 import { Chip } from "../chip.tsx";
@@ -10,7 +10,7 @@ import { countsAreShown, isCounted } from "./item_counts.ts";
 /** On two lines, of which the first is the longer one. */
 export function chipText(item: QuickItem): string {
   const { name, isEnergyPoints, isNervePoints } = item;
-  if (item.isLoadout) return nameOf(item);
+  if (item.isLoadout) return quickItemNameOf(item);
   if (isEnergyPoints) return "E Refill";
   if (isNervePoints) return "N Refill";
   const words = (name ?? "").replace("Blood Bag : ", "Blood: ").split(" ");

@@ -1,7 +1,7 @@
 import { reaction } from "mobx";
 import { the } from "../../../../config/registry.ts";
 import type { QuickItem } from "../../../../models/items/quick_item.ts";
-import { isPiece } from "../../../../providers/quick_items/quick_item_lists.ts";
+import { isWeaponOrArmor } from "../../../../providers/quick_items/quick_item_lists.ts";
 import { unawaited } from "../../../../utils/unawaited.ts";
 import type { ToolPage } from "../../page/page_module.ts";
 import { countItems } from "./in_page/count_items.ts";
@@ -18,7 +18,7 @@ export const countsAreShown = (): boolean => {
   return quickItemsInventoryCheckEnabled && !quickItemsHideCount;
 };
 
-export const isCounted = (item: QuickItem) => !item.isLoadout && !isPiece(item);
+export const isCounted = (item: QuickItem) => !item.isLoadout && !isWeaponOrArmor(item);
 
 /** Keeps the numbers on the player's own quick items current, by what the game says in a tab's page. */
 export class ItemCounts {

@@ -1,17 +1,17 @@
 import { makeAutoObservable, reaction, runInAction } from "mobx";
 import { the } from "../../../../config/registry.ts";
 import { typeValues } from "../../../../models/items/item_type.ts";
-import { alsoUsed, quickItemLists } from "../../../../providers/quick_items/quick_item_lists.ts";
+import { otherUsableItemNames, quickItemLists } from "../../../../providers/quick_items/quick_item_lists.ts";
 import { showBrowserToast, toastColors } from "../../../../utils/toasts.ts";
 import { unawaited } from "../../../../utils/unawaited.ts";
-import { pageKit } from "../../page/page_kit.ts";
+import { createPageKit } from "../../page/page_kit.ts";
 import type { ToolPage } from "../../page/page_module.ts";
 import { pickItems } from "./in_page/pick_items.ts";
 import { itemScript } from "./item_scripts.ts";
 
 const pickable = {
   categories: quickItemLists.own.types.map((type) => typeValues.reverse.get(type)!),
-  names: alsoUsed,
+  names: otherUsableItemNames,
 };
 
 /** Whether the game's own list has buttons that add to the player's quick items. The page says so and nobody else. */
@@ -25,12 +25,12 @@ export class ItemPicker {
     this._page = page;
     makeAutoObservable<this, "_page">(this, { _page: false, dispose: false }, { autoBind: true });
     // When the app is loaded anew, its pages go on as they were.
-    const there = page.ask({
-      on: ["items"],
+    const there = page.query({
+      gamePages: ["items"],
       read: () => Reflect.get(window, "__zendrakuvo")?.itemPicker !== undefined,
-      isWanted: () => the("SettingsProvider").quickItemsEnabled,
+      isEnabled: () => the("SettingsProvider").quickItemsEnabled,
     });
-    this.dispose = reaction(() => there.answer === true, this.become);
+    this.dispose = reaction(() => there.value === true, this.become);
   }
 
   become(isOn: boolean) {
@@ -42,7 +42,7 @@ export class ItemPicker {
     this.isBusy = true;
     // The first pick needs it.
     if (on) unawaited(the("ItemCatalogue").get(), "item catalogue");
-    const answer = await this._page.runScript(itemScript(pickItems, pageKit, on ? pickable : null));
+    const answer = await this._page.runScript(itemScript(pickItems, createPageKit, on ? pickable : null));
     runInAction(() => {
       this.isBusy = false;
       // Undefined: the host is away, and the page is as it was.

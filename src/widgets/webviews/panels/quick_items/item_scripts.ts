@@ -1,6 +1,6 @@
 import type { QuickItem } from "../../../../models/items/quick_item.ts";
 import { platform } from "../../../../platform/platform.ts";
-import { isPiece, isRefill, type QuickItemOwner } from "../../../../providers/quick_items/quick_item_lists.ts";
+import { isRefill, isWeaponOrArmor, type QuickItemOwner } from "../../../../providers/quick_items/quick_item_lists.ts";
 import { answerBox } from "./in_page/answer_box.ts";
 import { changeLoadout } from "./in_page/change_loadout.ts";
 import { idFinder } from "./in_page/id_finder.ts";
@@ -27,7 +27,7 @@ function requestOf(item: QuickItem, owner: QuickItemOwner): ItemUse | null {
   if (owner === "faction") return { path: "item.php", sent: { step: "useItem", itemID: number, fac: "1" } };
   const known = item.instanceId ?? "";
   const equip = { step: "actionForm", confirm: "1", action: "equip", id: known };
-  if (isPiece(item)) return known ? { path: "item.php", sent: equip } : null;
+  if (isWeaponOrArmor(item)) return known ? { path: "item.php", sent: equip } : null;
   if (item.itemType === "TEMPORARY") {
     return { path: "item.php", sent: equip, item: { number, name: item.name ?? "", known } };
   }

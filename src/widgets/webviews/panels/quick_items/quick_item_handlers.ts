@@ -1,7 +1,7 @@
 import { the } from "../../../../config/registry.ts";
 import { ApiError } from "../../../../providers/api/api_error.ts";
 import type { WebViewHandler } from "../../../../providers/web_view/web_view_controller.ts";
-import { isMap } from "../../../../utils/is_map.ts";
+import { isPlainObject } from "../../../../utils/is_plain_object.ts";
 import { showBrowserToast, toastColors } from "../../../../utils/toasts.ts";
 import { type Fields, refusal } from "../../handlers/arguments.ts";
 
@@ -24,7 +24,7 @@ async function pick(fields: Fields, counts: ItemCounts) {
   const name = textOf(fields.name) || "Item";
   const quantity = wholeOf(fields.qty);
   const rowKey = textOf(fields.rowKey);
-  const result = await the("QuickItemsProvider").pick({
+  const result = await the("QuickItemsProvider").addPickedItem({
     number,
     instanceId: textOf(fields.instanceId),
     armoryId: textOf(fields.armoryId) || null,
@@ -54,13 +54,13 @@ async function pick(fields: Fields, counts: ItemCounts) {
 /** What the scripts in the game's pages tell of the player's own quick items. */
 export const quickItemHandlers = (picker: { become(isOn: boolean): void }, counts: ItemCounts) =>
   ({
-    quickItemPicker: ([given]) => (isMap(given) ? pick(given, counts) : refusal("Invalid arguments")),
+    quickItemPicker: ([given]) => (isPlainObject(given) ? pick(given, counts) : refusal("Invalid arguments")),
     quickItemPickerCleanup() {
       picker.become(false);
       return { status: "ok" };
     },
     async quickItemMassUpdate([given]) {
-      if (!isMap(given) || !counts.areShown) return;
+      if (!isPlainObject(given) || !counts.areShown) return;
       const [asked, found, rowKey] = [given.originalName, given.foundName, given.rowKey].map(textOf) as [
         string,
         string,
@@ -70,10 +70,10 @@ export const quickItemHandlers = (picker: { become(isOn: boolean): void }, count
       const quantity = wholeOf(given.qty);
       if (quantity === null) return;
       const isGrouped = rowKey.startsWith("g") || (rowKey.startsWith("u") ? false : null);
-      await the("QuickItemsProvider").count(asked, quantity, isGrouped);
+      await the("QuickItemsProvider").updateQuantity(asked, quantity, isGrouped);
     },
     async updateQuickItemInstanceId([item, id]) {
       const [number, instanceId] = [wholeOf(item), textOf(id)];
-      if (number && instanceId !== "") await the("QuickItemsProvider").identify(number, instanceId);
+      if (number && instanceId !== "") await the("QuickItemsProvider").updateInstanceId(number, instanceId);
     },
   }) satisfies Record<string, WebViewHandler>;

@@ -8,8 +8,8 @@ import type { ItemCatalogue } from "../../../../providers/items/item_catalogue.t
 import { QuickItemsProvider } from "../../../../providers/quick_items/quick_items_provider.ts";
 import { SettingsProvider } from "../../../../providers/settings_provider.ts";
 import { onLog } from "../../../../utils/log.ts";
-import { hearToasts } from "../../../../utils/testing.ts";
-import { runHere, testPage } from "../../page/testing.ts";
+import { recordToasts } from "../../../../utils/testing.ts";
+import { runInTestDocument, testPage } from "../../page/testing.ts";
 import { ItemPicker } from "./item_picker.ts";
 import { armouryItemsModule, quickItemsModule } from "./quick_items_module.tsx";
 
@@ -29,7 +29,7 @@ beforeEach(async () => {
   ends = [onLog(() => undefined)];
   asked = [];
   answers = {};
-  toasts = hearToasts(({ text }) => text);
+  toasts = recordToasts(({ text }) => text);
   provide("SettingsProvider", () => new SettingsProvider());
   provide("QuickItemsProvider", () => new QuickItemsProvider("own"));
   provide("QuickItemsProviderFaction", () => new QuickItemsProvider("faction"));
@@ -56,7 +56,7 @@ afterEach(async () => {
 
 /** A tab on that page of the game, with its panel. */
 async function open(make: typeof quickItemsModule, path: string, html = "") {
-  const { page } = testPage({ currentUrl: `${platform.config.gameSite}/${path}`, runScript: runHere });
+  const { page } = testPage({ currentUrl: `${platform.config.gameSite}/${path}`, runScript: runInTestDocument });
   const module = make(page);
   const { object } = platform.config.bridge;
   const call = { origin: "", url: "", isMainFrame: true };

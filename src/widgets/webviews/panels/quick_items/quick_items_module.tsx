@@ -8,7 +8,7 @@ import "../../../../providers/quick_items/quick_items_provider.ts";
 import { showBrowserToast, toastColors } from "../../../../utils/toasts.ts";
 import { unawaited } from "../../../../utils/unawaited.ts";
 import type { PageModule, ToolPage } from "../../page/page_module.ts";
-import { runNow } from "../../page/run_now.ts";
+import { runWithoutQueueing } from "../../page/run_without_queueing.ts";
 import { ItemCounts } from "./item_counts.ts";
 import { ItemPicker } from "./item_picker.ts";
 import { scriptOf } from "./item_scripts.ts";
@@ -17,7 +17,7 @@ import { ArmouryQuickItems, OptionsButton, OwnQuickItems } from "./quick_items_p
 
 function use(page: ToolPage, item: QuickItem, owner: QuickItemOwner) {
   const script = scriptOf(item, owner);
-  if (script) return unawaited(runNow(page, script), "quick item");
+  if (script) return unawaited(runWithoutQueueing(page, script), "quick item");
   const text = `Which ${item.name} is meant? Remove it and add it anew from your list`;
   showBrowserToast({ text, color: toastColors.orange, seconds: 4 });
 }
@@ -42,7 +42,7 @@ export function quickItemsModule(page: ToolPage): PageModule {
     counts.countSoon(item);
   };
   return {
-    on: ["items"],
+    gamePages: ["items"],
     Icon: OwnOptions,
     panel: { at: "bar", View: observer(() => <OwnQuickItems picker={picker} use={tap} />) },
     handlers: quickItemHandlers(picker, counts),
@@ -59,7 +59,7 @@ export function quickItemsModule(page: ToolPage): PageModule {
 
 /** What the player uses of the faction's, above its armoury. */
 export const armouryItemsModule = (page: ToolPage): PageModule => ({
-  on: ["armoury"],
+  gamePages: ["armoury"],
   Icon: ArmouryOptions,
   panel: { at: "bar", View: observer(() => <ArmouryQuickItems use={(item) => use(page, item, "faction")} />) },
 });

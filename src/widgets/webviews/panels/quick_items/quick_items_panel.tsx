@@ -3,10 +3,10 @@ import { mdiCloseCircleOutline, mdiCog, mdiPlusCircleOutline } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { the } from "../../../../config/registry.ts";
 import type { QuickItem } from "../../../../models/items/quick_item.ts";
-import { keyOf, type QuickItemOwner } from "../../../../providers/quick_items/quick_item_lists.ts";
+import { type QuickItemOwner, quickItemKeyOf } from "../../../../providers/quick_items/quick_item_lists.ts";
 import { showBrowserToast, toastColors } from "../../../../utils/toasts.ts";
 import { unawaited } from "../../../../utils/unawaited.ts";
-import { IconButton, WithWords } from "../../../common/icon_button.tsx";
+import { IconButton, IconButtonText } from "../../../common/icon_button.tsx";
 import { useLongPress } from "../../../common/use_long_press.ts";
 import { ItemChip } from "./item_chip.tsx";
 import type { ItemPicker } from "./item_picker.ts";
@@ -30,15 +30,15 @@ export const OwnQuickItems = observer(({ picker, use }: OwnProps) => {
   return (
     <section className={`pp qi ${isOn ? "qi-picking" : ""}`} aria-label="Quick items" {...hold}>
       <div className="pp-chips">
-        <WithWords className="qi-words">
+        <IconButtonText className="qi-words">
           {!quickItemsHoldToAdd && <PickerButton picker={picker} turnsOnAtOnce={isEmpty} />}
           {!isOn && invites}
-        </WithWords>
+        </IconButtonText>
         {/* The button ends it then. */}
         {isOn && invites}
         {active.map((item) => (
           <ItemChip
-            key={keyOf(item)}
+            key={quickItemKeyOf(item)}
             item={item}
             owner="own"
             describes={!quickItemsHoldToAdd}
@@ -87,13 +87,13 @@ export const ArmouryQuickItems = observer(({ use }: { use(item: QuickItem): void
     <section className="pp qi" aria-label="Quick items">
       <div className="pp-chips">
         {active.length === 0 && (
-          <WithWords className="qi-words">
+          <IconButtonText className="qi-words">
             <span className="k-orange">Configure your faction's armoury quick items</span>
             <OptionsButton owner="faction" path={mdiCog} className="k-orange" />
-          </WithWords>
+          </IconButtonText>
         )}
         {active.map((item) => (
-          <ItemChip key={keyOf(item)} item={item} owner="faction" describes onTap={() => use(item)} />
+          <ItemChip key={quickItemKeyOf(item)} item={item} owner="faction" describes onTap={() => use(item)} />
         ))}
       </div>
     </section>
@@ -111,6 +111,6 @@ export const OptionsButton = ({ owner, path, className }: OptionsProps) => (
     path={path}
     label="Quick items options"
     className={className}
-    onTap={() => unawaited(the("Navigation").ask("QuickItemsOptions", { owner }), "quick items")}
+    onTap={() => unawaited(the("Navigation").openDialog("QuickItemsOptions", { owner }), "quick items")}
   />
 );

@@ -1,12 +1,12 @@
 import { mdiContentCopy } from "@mdi/js";
 import { platform } from "../../../../platform/platform.ts";
-import { grouped } from "../../../../utils/numbers.ts";
+import { formatInteger } from "../../../../utils/numbers.ts";
 import { showBrowserToast, toastColors } from "../../../../utils/toasts.ts";
 import { unawaited } from "../../../../utils/unawaited.ts";
 import { IconButton } from "../../../common/icon_button.tsx";
 
 function copy(amount: number) {
-  const text = grouped(amount);
+  const text = formatInteger(amount);
   unawaited(async () => {
     try {
       await platform().hand.copy(text);
@@ -28,8 +28,8 @@ interface Props {
 export const CopyButton = ({ amount, word }: Props) => (
   <IconButton
     path={mdiContentCopy}
-    label={amount === undefined ? "Copy" : `Copy ${grouped(amount)}`}
-    word={word}
+    label={amount === undefined ? "Copy" : `Copy ${formatInteger(amount)}`}
+    caption={word}
     className="k-quiet"
     disabled={amount === undefined}
     onTap={() => amount !== undefined && copy(amount)}

@@ -3,16 +3,16 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import type { OpenTrade } from "../../../../providers/trades/open_trade.ts";
 import type { TradeSite } from "../../../../providers/trades/trade_sites.ts";
 import { testApp } from "../../../../testing.ts";
-import { setToaster } from "../../../../utils/toasts.ts";
+import { setToastRenderer } from "../../../../utils/toasts.ts";
 import { ReceiptButtons } from "./receipt_buttons.tsx";
 
 test("who copies a receipt that doesn't come reads whose it is", async () => {
   const app = await testApp();
   const told = vi.fn();
-  setToaster(told);
+  setToastRenderer(told);
   onTestFinished(async () => {
     cleanup();
-    setToaster(undefined);
+    setToastRenderer(undefined);
     await app.end();
   });
   app.hand.copy = async (text) => void (await text);

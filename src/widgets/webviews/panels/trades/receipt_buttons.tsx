@@ -19,7 +19,7 @@ interface Props {
 export const ReceiptButtons = observer(({ trade, site }: Props) => {
   const copy = (what: (receipt: Receipt) => string, said: string, seconds: number) =>
     unawaited(async () => {
-      const text = trade.receipt().then(what);
+      const text = trade.getReceipt().then(what);
       try {
         // At once: some browsers take a text only within the tap that asks for it.
         await platform().hand.copy(text);
@@ -31,7 +31,7 @@ export const ReceiptButtons = observer(({ trade, site }: Props) => {
     }, "receipt");
   const edit = () => {
     if (trade.siteView?.prices.receipt?.id) {
-      return unawaited(the("Navigation").ask("TradeReceiptDialog", { trade }), "receipt");
+      return unawaited(the("Navigation").openDialog("TradeReceiptDialog", { trade }), "receipt");
     }
     const text = "Receipt ID not available, unable to edit prices.";
     showBrowserToast({ text, color: toastColors.red, seconds: 5 });
@@ -40,7 +40,7 @@ export const ReceiptButtons = observer(({ trade, site }: Props) => {
     <IconButton
       path={path}
       label={label}
-      word={word}
+      caption={word}
       color={site.color}
       disabled={!trade.siteView || trade.isChangingReceipt}
       onTap={onTap}
@@ -54,7 +54,7 @@ export const ReceiptButtons = observer(({ trade, site }: Props) => {
       {button(mdiLinkVariant, "Link", "Copy the receipt's link", () =>
         copy(({ url }) => url, "Receipt URL copied to clipboard", 5),
       )}
-      {site.edit && button(mdiFileDocumentEditOutline, "Prices", "Edit the receipt's prices", edit)}
+      {site.editPrices && button(mdiFileDocumentEditOutline, "Prices", "Edit the receipt's prices", edit)}
     </>
   );
 });

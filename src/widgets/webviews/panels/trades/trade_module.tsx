@@ -4,7 +4,7 @@ import { the } from "../../../../config/registry.ts";
 import { OpenTrade } from "../../../../providers/trades/open_trade.ts";
 import { unawaited } from "../../../../utils/unawaited.ts";
 import { IconButton } from "../../../common/icon_button.tsx";
-import { KeptPlace } from "../../../common/kept_place.tsx";
+import { KeepHeight } from "../../../common/keep_height.tsx";
 import { useRetries } from "../../../common/use_retries.ts";
 import type { PageModule, ToolPage } from "../../page/page_module.ts";
 import { TradePanel } from "./trade_panel.tsx";
@@ -14,25 +14,25 @@ import { readTrade } from "./trade_texts.ts";
 export function tradeModule(page: ToolPage): PageModule {
   const on = ["trade"] as const;
   const isWanted = () => the("SettingsProvider").tradeCalculatorEnabled;
-  const texts = page.ask({ on, read: readTrade, isWanted });
+  const texts = page.query({ gamePages: on, read: readTrade, isEnabled: isWanted });
   const trade = new OpenTrade(
-    () => (isWanted() ? texts.answer : null),
+    () => (isWanted() ? texts.value : null),
     () => page.game?.id ?? null,
   );
   return {
-    on,
+    gamePages: on,
     panel: {
       at: "top",
       View: observer(() => {
-        useRetries(page.isSeen && trade.lacksValues, trade.readValues);
-        useRetries(page.isSeen && trade.isSiteAway, trade.askSiteAgain);
-        const isComing = isWanted() && !texts.isTold;
+        useRetries(page.isSeen && trade.isMissingValues, trade.fetchMarketValues);
+        useRetries(page.isSeen && trade.isSiteUnavailable, trade.retrySiteRequest);
+        const isComing = isWanted() && !texts.isKnown;
         if (!trade.isOpen && !isComing) return null;
-        return <KeptPlace>{trade.isOpen && <TradePanel trade={trade} />}</KeptPlace>;
+        return <KeepHeight>{trade.isOpen && <TradePanel trade={trade} />}</KeepHeight>;
       }),
     },
     Icon: OptionsIcon,
-    onLoadStart: trade.renew,
+    onLoadStart: trade.refresh,
     dispose: trade.dispose,
   };
 }
@@ -42,7 +42,7 @@ const OptionsIcon = () => (
     <IconButton
       path={mdiSwapHorizontal}
       label="Trading options"
-      onTap={() => unawaited(the("Navigation").ask("TradesOptions", {}), "trading options")}
+      onTap={() => unawaited(the("Navigation").openDialog("TradesOptions", {}), "trading options")}
     />
   </span>
 );

@@ -3,14 +3,14 @@ import { mdiAlert, mdiChartLine, mdiHomeOutline, mdiInformationOutline, mdiRefre
 import { observer } from "mobx-react-lite";
 import { the } from "../../../../config/registry.ts";
 import type { OpenTrade, SiteView } from "../../../../providers/trades/open_trade.ts";
-import type { Matched } from "../../../../providers/trades/site_prices.ts";
-import { sumOf, type TradeItem, type TradeSide } from "../../../../providers/trades/trade_lines.ts";
+import type { MatchedItem } from "../../../../providers/trades/site_prices.ts";
+import { sumOf, type TradeItem, type TradeSide } from "../../../../providers/trades/trade_sides.ts";
 import type { TradeSite } from "../../../../providers/trades/trade_sites.ts";
-import { dollars, grouped } from "../../../../utils/numbers.ts";
+import { formatDollars, formatInteger } from "../../../../utils/numbers.ts";
 import { showBrowserToast, toastColors } from "../../../../utils/toasts.ts";
 import { Icon } from "../../../common/icon.tsx";
 import { IconButton } from "../../../common/icon_button.tsx";
-import { TryAgain } from "../../../common/states.tsx";
+import { TryAgainButton } from "../../../common/states.tsx";
 import { FoldingPanel } from "../folding_panel.tsx";
 import { CopyButton } from "./copy_button.tsx";
 import { ReceiptButtons } from "./receipt_buttons.tsx";
@@ -20,7 +20,7 @@ interface Props {
 }
 
 export const TradePanel = observer(({ trade }: Props) => {
-  const { sides, problem } = trade;
+  const { sides, totalsError: problem } = trade;
   return (
     <FoldingPanel title="Trade Calculator" state={<SiteState trade={trade} />} figures={<Figures trade={trade} />}>
       {problem === "" && sides && (
@@ -33,7 +33,7 @@ export const TradePanel = observer(({ trade }: Props) => {
   );
 });
 
-const SiteState = observer(({ trade: { site, siteView, sitePriceProblem } }: Props) => {
+const SiteState = observer(({ trade: { site, siteView, sitePriceError: sitePriceProblem } }: Props) => {
   if (!site) return null;
   return (
     <span className="td-site">
@@ -51,11 +51,11 @@ const SiteState = observer(({ trade: { site, siteView, sitePriceProblem } }: Pro
 
 /** As high from the start as with all that a site may say: the page below moves once. */
 const Figures = observer(({ trade }: Props) => {
-  const { sides, problem, site } = trade;
+  const { sides, totalsError: problem, site } = trade;
   if (problem) {
     return (
       <p className="td-problem k-orange">
-        {problem} <TryAgain variant="text" run={trade.readValues} what="market values" />
+        {problem} <TryAgainButton variant="text" run={trade.fetchMarketValues} requestName="market values" />
       </p>
     );
   }
@@ -79,7 +79,7 @@ const Total = ({ side }: TotalProps) => (
   <div>
     <span className="td-total">
       <CopyButton amount={side?.total} />
-      <b className="k-green">{side ? dollars(side.total) : "..."}</b>
+      <b className="k-green">{side ? formatDollars(side.total) : "..."}</b>
       <PropertyMark side={side} />
     </span>
     <Unvalued side={side} />
@@ -103,9 +103,9 @@ interface SiteProps extends TotalProps, Props {
   site: TradeSite;
 }
 
-const ListTotal = observer(({ side, trade: { siteView, sitePriceProblem }, site }: SiteProps) => {
+const ListTotal = observer(({ side, trade: { siteView, sitePriceError: sitePriceProblem }, site }: SiteProps) => {
   const { tradeProfitsShown } = the("SettingsProvider");
-  const market = side ? dollars(side.total) : "...";
+  const market = side ? formatDollars(side.total) : "...";
   const list = siteView?.prices.total;
   return (
     <div>
@@ -118,7 +118,7 @@ const ListTotal = observer(({ side, trade: { siteView, sitePriceProblem }, site 
         </b>
       ) : (
         <b className="td-total" style={{ color: siteView?.isIncomplete ? "#ffa726" : site.color }}>
-          {list === undefined ? "..." : dollars(list)}
+          {list === undefined ? "..." : formatDollars(list)}
         </b>
       )}
       {sitePriceProblem ? (
@@ -128,7 +128,7 @@ const ListTotal = observer(({ side, trade: { siteView, sitePriceProblem }, site 
       )}
       <Unvalued side={side} />
       {tradeProfitsShown && (
-        <span className="td-profits" style={{ minHeight: site.tellsProfit ? "2.6em" : "1.3em" }}>
+        <span className="td-profits" style={{ minHeight: site.hasProfits ? "2.6em" : "1.3em" }}>
           {siteView && side && <Profits side={side} view={siteView} site={site} />}
         </span>
       )}
@@ -142,14 +142,14 @@ function Profits({ side, view, site }: { side: TradeSide; view: SiteView; site: 
   if (view.isIncomplete) return unknown;
   return (
     <>
-      {profit !== null && <i>{`${dollars(profit)} profit (${site.short})`}</i>}
-      {side.unvalued.length > 0 ? unknown : <i>{dollars(side.total - total)} profit (market)</i>}
+      {profit !== null && <i>{`${formatDollars(profit)} profit (${site.shortName})`}</i>}
+      {side.unvalued.length > 0 ? unknown : <i>{formatDollars(side.total - total)} profit (market)</i>}
     </>
   );
 }
 
 const SiteRow = observer(({ side, trade, site }: SiteProps) => {
-  const { siteView, sitePriceProblem } = trade;
+  const { siteView, sitePriceError: sitePriceProblem } = trade;
   return (
     <div className="td-row">
       {siteView?.isIncomplete && (
@@ -168,7 +168,7 @@ const SiteRow = observer(({ side, trade, site }: SiteProps) => {
 
 const ErrorButtons = ({ trade, site }: Props & { site: TradeSite }) => {
   const explain = () => {
-    const text = `There was an error contacting ${site.name}.\n\nDetails: ${trade.sitePriceProblem}`;
+    const text = `There was an error contacting ${site.name}.\n\nDetails: ${trade.sitePriceError}`;
     showBrowserToast({ text, color: toastColors.orange, seconds: 5 });
   };
   return (
@@ -176,11 +176,16 @@ const ErrorButtons = ({ trade, site }: Props & { site: TradeSite }) => {
       <IconButton
         path={mdiInformationOutline}
         label="Details of what went wrong"
-        word="Details"
+        caption="Details"
         className="k-orange"
         onTap={explain}
       />
-      <IconButton path={mdiRefresh} label={`Try again to ask ${site.name}`} word="Try again" onTap={trade.askSite} />
+      <IconButton
+        path={mdiRefresh}
+        label={`Try again to ask ${site.name}`}
+        caption="Try again"
+        onTap={trade.requestSitePrices}
+      />
     </>
   );
 };
@@ -207,7 +212,7 @@ const RightDetails = observer(({ side, trade: { site, siteView } }: Props & { si
           <b>
             <Icon path={mdiAlert} size="s" /> ITEMS NOT CONFIGURED IN {site.name.toUpperCase()}
           </b>
-          (additional {dollars(more)} market value)
+          (additional {formatDollars(more)} market value)
         </p>
       )}
       {(isOver || matched.length === 0) && <Details side={rest} />}
@@ -215,33 +220,35 @@ const RightDetails = observer(({ side, trade: { site, siteView } }: Props & { si
   );
 });
 
-const Priced = observer(({ priced, marketProfit, site }: Matched & { site: TradeSite }) => {
+const Priced = observer(({ priced, marketProfit, site }: MatchedItem & { site: TradeSite }) => {
   const { name, quantity, price, total, profit } = priced;
   const profits = the("SettingsProvider").tradeProfitsShown;
   return (
     <p>
       <span style={{ color: site.color }}>{withCount(name, quantity)}</span>
-      <Worth total={total} unit={price} quantity={quantity} />
-      {profits && profit !== null && <i>{`${dollars(profit)} profit (${site.short})`}</i>}
-      {profits && marketProfit !== null && <i>{dollars(marketProfit)} profit (market)</i>}
+      <Worth total={total} unitValue={price} quantity={quantity} />
+      {profits && profit !== null && <i>{`${formatDollars(profit)} profit (${site.shortName})`}</i>}
+      {profits && marketProfit !== null && <i>{formatDollars(marketProfit)} profit (market)</i>}
     </p>
   );
 });
 
-const withCount = (name: string, quantity: number) => (quantity > 1 ? `${name} x${grouped(quantity)}` : name);
+const withCount = (name: string, quantity: number) => (quantity > 1 ? `${name} x${formatInteger(quantity)}` : name);
 const sharePrice = new Intl.NumberFormat("en-US", { maximumFractionDigits: 2 });
 
-const Worth = ({ total, unit, quantity }: { total: number; unit: number; quantity: number }) => (
+const Worth = ({ total, unitValue, quantity }: { total: number; unitValue: number; quantity: number }) => (
   <span className="k-green">
-    {total > 0 ? dollars(total) : "no market value"}
-    {quantity > 1 && unit > 0 && <small style={{ whiteSpace: "nowrap" }}> (@ ${sharePrice.format(unit)})</small>}
+    {total > 0 ? formatDollars(total) : "no market value"}
+    {quantity > 1 && unitValue > 0 && (
+      <small style={{ whiteSpace: "nowrap" }}> (@ ${sharePrice.format(unitValue)})</small>
+    )}
   </span>
 );
 
-const Line = ({ name, quantity, unit, total }: TradeItem) => (
+const Line = ({ name, quantity, unitValue, total }: TradeItem) => (
   <p>
     {withCount(name, quantity)}
-    <Worth total={total} unit={unit} quantity={quantity} />
+    <Worth total={total} unitValue={unitValue} quantity={quantity} />
   </p>
 );
 
@@ -254,7 +261,7 @@ function Details({ side: { money, items, properties, shares } }: { side: TradeSi
         // biome-ignore lint/suspicious/noArrayIndexKey: one item may stand in several lines
         <Line key={place} {...item} />
       ))}
-      {money > 0 && <p className="k-green">{dollars(money)} in cash</p>}
+      {money > 0 && <p className="k-green">{formatDollars(money)} in cash</p>}
       {properties.map(({ name, happiness }, place) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: there may be two of a kind
         <p key={place}>
@@ -269,7 +276,7 @@ function Details({ side: { money, items, properties, shares } }: { side: TradeSi
         <p key={place}>
           <span className="td-share">
             <Icon path={mdiChartLine} size="s" /> {share.name}
-            {share.quantity > 0 && ` x${grouped(share.quantity)}`}
+            {share.quantity > 0 && ` x${formatInteger(share.quantity)}`}
           </span>
           <Worth {...share} />
         </p>

@@ -4,7 +4,7 @@ import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import type { OpenTrade } from "../../../../providers/trades/open_trade.ts";
 import { errorText } from "../../../../utils/log.ts";
-import { grouped } from "../../../../utils/numbers.ts";
+import { formatInteger } from "../../../../utils/numbers.ts";
 import { showBrowserToast, toastColors } from "../../../../utils/toasts.ts";
 import { unawaited } from "../../../../utils/unawaited.ts";
 import { KuvoDialog } from "../../../common/kuvo_dialog.tsx";
@@ -67,10 +67,10 @@ const TradeReceiptDialog = observer(({ trade }: { trade: OpenTrade }) => {
           key={place}
           fullWidth
           margin="normal"
-          label={`${name} x${grouped(quantity)}: price per item`}
+          label={`${name} x${formatInteger(quantity)}: price per item`}
           disabled={itemId < 1}
           helperText={itemId < 1 ? "The site gives no id for this item: its price can't be changed here." : undefined}
-          value={typed.get(itemId) ?? grouped(price)}
+          value={typed.get(itemId) ?? formatInteger(price)}
           onChange={(event) => setTyped(new Map(typed).set(itemId, event.target.value))}
           slotProps={{ htmlInput: { inputMode: "numeric" } }}
         />

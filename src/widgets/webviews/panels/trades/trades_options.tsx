@@ -1,7 +1,7 @@
 import { observer } from "mobx-react-lite";
 import { useEffect } from "react";
 import { the } from "../../../../config/registry.ts";
-import { hasTradeSite, type TradeSiteName, tradeSites } from "../../../../providers/trades/trade_sites.ts";
+import { isTradeSiteConfigured, type TradeSiteName, tradeSites } from "../../../../providers/trades/trade_sites.ts";
 import { analytics } from "../../../../services/analytics.ts";
 import { AppSwitch } from "../../../common/app_switch.tsx";
 import { FormSection, SwitchRow } from "../../../common/form.tsx";
@@ -49,7 +49,7 @@ const Site = observer(({ name }: { name: TradeSiteName }) => {
   if (name === "zendraExchange" && !mayExchange) {
     return <p className="k-help k-red">Zendra Exchange has been disabled temporarily</p>;
   }
-  const isThere = hasTradeSite(name);
+  const isThere = isTradeSiteConfigured(name);
   const isChosen = settings.tradePriceProvider === name;
   return (
     <>
@@ -65,7 +65,7 @@ const Site = observer(({ name }: { name: TradeSiteName }) => {
       {isChosen && isThere && (
         <AppSwitch
           field="tradeProfitsShown"
-          inner
+          isIndented
           label="Show detailed profits"
           help={<span style={{ whiteSpace: "pre-line" }}>{profits[name]}</span>}
           disabled={!isOn}

@@ -4,7 +4,7 @@ import TextField from "@mui/material/TextField";
 import { useState } from "react";
 import { the } from "../../../../config/registry.ts";
 import type { VaultShares } from "../../../../providers/vault/vault_status.ts";
-import { dollars, grouped } from "../../../../utils/numbers.ts";
+import { formatDollars, formatInteger } from "../../../../utils/numbers.ts";
 import { KuvoDialog } from "../../../common/kuvo_dialog.tsx";
 import { spouseName } from "./vault_view.ts";
 
@@ -31,15 +31,15 @@ export function DistributionDialog({ total, saved, onSet, onClose }: Props) {
   const type = (text: string, place: number) => {
     if (!/^-?[\d,]{0,19}$/.test(text)) return;
     const value = amountIn(text);
-    setTyped({ place, text: value === null ? text : grouped(value) });
+    setTyped({ place, text: value === null ? text : formatInteger(value) });
   };
   const field = (label: string, place: 0 | 1, before: number | undefined) => (
     <TextField
       fullWidth
       margin="normal"
       label={label}
-      placeholder={dollars(before ?? 0)}
-      value={typed.place === place ? typed.text : amount === null || isTooMuch ? "" : grouped(total - amount)}
+      placeholder={formatDollars(before ?? 0)}
+      value={typed.place === place ? typed.text : amount === null || isTooMuch ? "" : formatInteger(total - amount)}
       error={isTooMuch && typed.place === place}
       onChange={(event) => type(event.target.value, place)}
       slotProps={{ htmlInput: { inputMode: "numeric" }, inputLabel: { shrink: true } }}
@@ -48,7 +48,7 @@ export function DistributionDialog({ total, saved, onSet, onClose }: Props) {
   return (
     <KuvoDialog
       badge={{ path: mdiSafe }}
-      title={`Total: ${dollars(total)}`}
+      title={`Total: ${formatDollars(total)}`}
       dismissible={false}
       onClose={onClose}
       actions={

@@ -4,9 +4,9 @@ import { useState } from "react";
 import { the } from "../../../../config/registry.ts";
 import { playerTime } from "../../../../providers/player_time.ts";
 import type { VaultShares } from "../../../../providers/vault/vault_status.ts";
-import { dollars } from "../../../../utils/numbers.ts";
+import { formatDollars } from "../../../../utils/numbers.ts";
 import { showBrowserToast, toastColors } from "../../../../utils/toasts.ts";
-import { Asks } from "../../../common/asks.tsx";
+import { ConfirmDialog } from "../../../common/confirm_dialog.tsx";
 import { PageDialog } from "../../../common/page_dialog.tsx";
 import { DistributionDialog } from "./distribution_dialog.tsx";
 import { spouseName, type VaultView } from "./vault_view.ts";
@@ -50,7 +50,7 @@ const VaultConfigurationPage = observer(({ vault }: { vault: VaultView }) => {
               with the correct values
             </p>
             <p>
-              <b>In the vault now: {dollars(total)}</b>
+              <b>In the vault now: {formatDollars(total)}</b>
             </p>
             <Unknown />
           </>
@@ -59,7 +59,7 @@ const VaultConfigurationPage = observer(({ vault }: { vault: VaultView }) => {
         {!saved && (
           <>
             <h2>You have not initialised the vault share yet!</h2>
-            <p>Total: {dollars(total)}</p>
+            <p>Total: {formatDollars(total)}</p>
             <Unknown />
           </>
         )}
@@ -74,19 +74,19 @@ const VaultConfigurationPage = observer(({ vault }: { vault: VaultView }) => {
       </div>
       {asks === "shares" && <DistributionDialog total={total} saved={saved} onSet={save} onClose={() => setAsks("")} />}
       {asks === "reset" && (
-        <Asks
+        <ConfirmDialog
           title="Reset vault distribution"
-          yes="Do it!"
-          no="Oh no!"
-          destroys
-          onYes={() => {
+          confirmLabel="Do it!"
+          cancelLabel="Oh no!"
+          isDestructive
+          onConfirm={() => {
             setAsks("");
             setShares(null);
           }}
-          onNo={() => setAsks("")}
+          onCancel={() => setAsks("")}
         >
           <p>Caution: this will reset your vault distribution!</p>
-        </Asks>
+        </ConfirmDialog>
       )}
     </PageDialog>
   );
@@ -107,12 +107,12 @@ const Known = observer(({ shares, heading }: { shares: VaultShares; heading: str
       <h2>
         {heading} {time.formatMonthDay} @{time.formatHour}
       </h2>
-      <p>Total: {dollars(shares.total)}</p>
+      <p>Total: {formatDollars(shares.total)}</p>
       <p>
-        {the("UserController").playerName}: {dollars(shares.player)}
+        {the("UserController").playerName}: {formatDollars(shares.player)}
       </p>
       <p>
-        {spouseName()}: {dollars(shares.spouse)}
+        {spouseName()}: {formatDollars(shares.spouse)}
       </p>
     </>
   );

@@ -1,9 +1,9 @@
 import { mdiCog, mdiSafe } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { the } from "../../../../config/registry.ts";
-import { dollars } from "../../../../utils/numbers.ts";
+import { formatDollars } from "../../../../utils/numbers.ts";
 import { unawaited } from "../../../../utils/unawaited.ts";
-import { IconButton, WithWords } from "../../../common/icon_button.tsx";
+import { IconButton, IconButtonText } from "../../../common/icon_button.tsx";
 import type { PageModule, ToolPage } from "../../page/page_module.ts";
 import { readVault, spouseName, VaultView } from "./vault_view.ts";
 import "./vault.css";
@@ -12,11 +12,11 @@ import "./vault.css";
 export function vaultModule(page: ToolPage): PageModule {
   const on = ["properties"] as const;
   // Also with the tracker off: its options say whether there is a vault.
-  const rows = page.ask({ on, read: readVault });
-  const vault = new VaultView(() => rows.answer);
+  const rows = page.query({ gamePages: on, read: readVault });
+  const vault = new VaultView(() => rows.value);
   const isWanted = () => the("SettingsProvider").vaultShareEnabled && the("UserController").playerId !== 0;
   return {
-    on,
+    gamePages: on,
     panel: {
       at: "top",
       View: observer(() => isWanted() && vault.isThere && <VaultPanel vault={vault} />),
@@ -30,7 +30,7 @@ const OptionsIcon = ({ vault }: { vault: VaultView }) => (
   <IconButton
     path={mdiSafe}
     label="Vault options"
-    onTap={() => unawaited(the("Navigation").ask("VaultOptionsPage", { vault }), "vault options")}
+    onTap={() => unawaited(the("Navigation").openDialog("VaultOptionsPage", { vault }), "vault options")}
   />
 );
 
@@ -41,7 +41,7 @@ const VaultPanel = observer(({ vault }: { vault: VaultView }) => {
       path={mdiCog}
       label="Vault configuration"
       className="k-orange"
-      onTap={() => unawaited(the("Navigation").ask("VaultConfigurationPage", { vault }), "vault")}
+      onTap={() => unawaited(the("Navigation").openDialog("VaultConfigurationPage", { vault }), "vault")}
     />
   );
   return (
@@ -62,14 +62,14 @@ const VaultPanel = observer(({ vault }: { vault: VaultView }) => {
       )}
       {state.is === "unset" && (
         <>
-          <WithWords className="vs-row k-orange">Initialise vault values {configure}</WithWords>
+          <IconButtonText className="vs-row k-orange">Initialise vault values {configure}</IconButtonText>
           <i className="k-orange">(alternatively, deactivate the widget through the appbar icon)</i>
         </>
       )}
       {state.is === "known" && (
         <div className="vs-shares">
           <Share name={the("UserController").playerName} amount={state.shares.player} />
-          <b>{dollars(state.shares.total)}</b>
+          <b>{formatDollars(state.shares.total)}</b>
           <Share name={spouseName()} amount={state.shares.spouse} />
         </div>
       )}
@@ -80,6 +80,6 @@ const VaultPanel = observer(({ vault }: { vault: VaultView }) => {
 const Share = ({ name, amount }: { name: string; amount: number }) => (
   <span>
     <span className="k-orange k-cut">{name}</span>
-    <b className="k-green">{dollars(amount)}</b>
+    <b className="k-green">{formatDollars(amount)}</b>
   </span>
 );

@@ -2,8 +2,8 @@ import { compareStructural, makeAutoObservable, reaction } from "mobx";
 import { the } from "../../../../config/registry.ts";
 import "../../../../providers/vault/vault_provider.ts";
 import {
-  followShares,
-  readTransaction,
+  calculateShares,
+  parseTransaction,
   type VaultRowTexts,
   type VaultShares,
   type VaultTransaction,
@@ -48,7 +48,7 @@ export class VaultView {
       (state) => {
         const { newest, _transactions: transactions } = this;
         if (state.is === "known" && transactions && newest?.date === state.shares.timestamp) {
-          the("VaultProvider").follow(state.shares, transactions);
+          the("VaultProvider").applyTransactions(state.shares, transactions);
         }
       },
       { equals: compareStructural, fireImmediately: true },
@@ -69,19 +69,19 @@ export class VaultView {
   }
 
   get state(): VaultState {
-    const { isLoaded, shares, seen } = the("VaultProvider");
+    const { isLoaded, shares, lastTransactions: seen } = the("VaultProvider");
     // Without a player all transactions would be the spouse's.
     if (!isLoaded || !this.isThere || the("UserController").playerId === 0) return { is: "loading" };
     if (!this._transactions || !this.newest || this.newest.balance === null) return { is: "unreadable" };
     if (!shares) return { is: "unset" };
-    const now = followShares(shares, this._transactions, seen);
+    const now = calculateShares(shares, this._transactions, seen);
     if (now) return { is: "known", shares: now };
     return { is: "lost", last: shares, isEarlier: this.newest.date < shares.timestamp };
   }
 
   private get _transactions(): readonly VaultTransaction[] | null {
     const { playerId } = the("UserController");
-    const read = (this._rows() ?? []).map((row) => readTransaction(row, playerId));
+    const read = (this._rows() ?? []).map((row) => parseTransaction(row, playerId));
     return read.some((one) => one === null) ? null : (read as VaultTransaction[]);
   }
 }

@@ -1,4 +1,4 @@
-import type { pageKit } from "../../../page/page_kit.ts";
+import type { createPageKit } from "../../../page/page_kit.ts";
 import type { ItemTools } from "./item_tools.ts";
 
 export interface Pickable {
@@ -8,7 +8,11 @@ export interface Pickable {
 }
 
 /** Gives each item of the game's list that can be a quick item a button that adds it; null takes them away. */
-export function pickItems({ rows, nameOf, idOf, tell }: ItemTools, kitFor: typeof pageKit, pickable: Pickable | null) {
+export function pickItems(
+  { rows, nameOf, idOf, tell }: ItemTools,
+  kitFor: typeof createPageKit,
+  pickable: Pickable | null,
+) {
   const page = window as unknown as { __zendrakuvo?: { itemPicker?: AbortController } };
   page.__zendrakuvo ??= {};
   const app = page.__zendrakuvo;
@@ -24,7 +28,7 @@ export function pickItems({ rows, nameOf, idOf, tell }: ItemTools, kitFor: typeo
 
   const picker = new AbortController();
   const { signal } = picker;
-  const { atEnd, dress, keep } = kitFor(signal);
+  const { atEnd, addStyles: dress, runOnChanges: keep } = kitFor(signal);
   const buttonClass = "kuvo-item-picker-btn";
   dress(`
     li[data-item]:has(> .${buttonClass}) { position: relative; }

@@ -1,0 +1,59 @@
+import { randomUUID } from "node:crypto";
+import { rmSync } from "node:fs";
+import { join } from "node:path";
+import { errorText, log } from "../src/utils/log.ts";
+import type { Access } from "./access.ts";
+import { rewriteFile } from "./files/atomic.ts";
+import type { PhoneAdvice } from "./place.ts";
+
+export interface SignInLink {
+  /** URL with a one-time code that signs in one browser. */
+  address: string;
+  /** Path of a private HTML file that redirects to the sign-in URL. Set when the app should be opened in a browser. */
+  page?: string;
+  /** Sign-in link for phones. Missing while other devices can't reach the host. */
+  phone?: PhoneSignInLink;
+}
+
+export interface PhoneSignInLink extends PhoneAdvice {
+  address: string;
+}
+
+/**
+ * Creates sign-in links. A process's arguments are visible to every account on the computer, so browsers are started
+ * with the path of a private redirect file instead of the URL.
+ */
+export class SignInLinks {
+  private readonly _folder: string;
+  private readonly _access: Access;
+  private readonly _getBaseUrl: () => string;
+
+  /** `getBaseUrl` returns the app's current URL, which changes with the network. */
+  constructor(folder: string, access: Access, base: () => string) {
+    this._folder = join(folder, "host", "ways_in");
+    this._access = access;
+    this._getBaseUrl = base;
+    // Deletes redirect files that a killed host left behind.
+    rmSync(this._folder, { recursive: true, force: true });
+  }
+
+  /** `path` is the page that the link opens. */
+  create(page = "/"): SignInLink {
+    return { address: this._createUrl(this._access.createCode(), page) };
+  }
+
+  async createWithRedirectFile(): Promise<SignInLink> {
+    const page = join(this._folder, `${randomUUID()}.html`);
+    const address = this._createUrl(this._access.createCode(() => rmSync(page, { force: true })));
+    const lead = `<script>location.replace("${address}")</script>`;
+    try {
+      await rewriteFile(page, `<!doctype html><meta charset="utf-8"><title>Zendra Kuvo</title>${lead}`);
+      return { address, page };
+    } catch (error) {
+      log(`way in: ${errorText(error)}`, "host");
+      return { address };
+    }
+  }
+
+  private _createUrl = (code: string, page = "/") => `${this._getBaseUrl()}${page}#code=${code}`;
+}

@@ -1,0 +1,94 @@
+import type { JsonWritable } from "../src/utils/exact_json.ts";
+import type { Faction, Player } from "./state.ts";
+import type { World } from "./world.ts";
+
+/** A request to the game's API. */
+export interface ApiCall {
+  world: World;
+  /** The owner of the API key. */
+  caller: Player;
+  /** The id in the address; empty if the request is about the caller. */
+  id: string;
+  query: URLSearchParams;
+  /** The address of the game's website for links in texts, such as "http://www.zendra.localhost:8090". */
+  site: string;
+}
+
+export const errorTexts: Record<number, string> = {
+  1: "Key is empty",
+  2: "Incorrect key",
+  3: "Wrong type",
+  4: "Wrong fields",
+  5: "Too many requests",
+  6: "Incorrect ID",
+  7: "Incorrect ID-entity relation",
+  8: "IP block",
+  9: "API disabled",
+  10: "Key owner is in federal jail",
+  11: "Key change error",
+  12: "Key read error",
+  13: "The key is temporarily disabled due to owner inactivity",
+  14: "Daily read limit reached",
+  15: "Temporary error",
+  16: "Access level of this key is not high enough",
+  17: "Backend error occurred, please try again",
+  18: "API key has been paused by the owner",
+};
+
+export class GameError extends Error {
+  readonly code: number;
+  constructor(code: number) {
+    super(errorTexts[code] ?? "Unknown error");
+    this.code = code;
+  }
+}
+
+/** Returns an object that keeps the order of its ids. An empty one becomes a list, as in the real game's responses. */
+export function toKeyedObject<T>(
+  list: readonly T[],
+  key: (one: T) => string | number,
+  value: (one: T) => JsonWritable,
+): JsonWritable {
+  return list.length ? new Map(list.map((one) => [String(key(one)), value(one)])) : [];
+}
+
+/** Returns the player whom the request is about. */
+export function getRequestedPlayer({ world, caller, id }: ApiCall): Player {
+  if (!id) return caller;
+  const player = world.player(Number(id));
+  if (!player) throw new GameError(6);
+  return player;
+}
+/** For what the game tells nobody else. */
+export function requireOwnPlayer(call: ApiCall): Player {
+  const player = getRequestedPlayer(call);
+  if (player !== call.caller) throw new GameError(7);
+  return player;
+}
+
+/** The faction whom a call is about; none: there is no such faction. */
+export const getRequestedFaction = ({ world, caller, id }: ApiCall) => world.faction(id ? Number(id) : caller.faction);
+/** For what only members with the right to it may read. */
+export function requireOwnFaction(call: ApiCall): Faction {
+  const faction = getRequestedFaction(call);
+  if (!faction || faction.id !== call.caller.faction || !call.caller.factionAccess) throw new GameError(7);
+  return faction;
+}
+
+export const getLimit = ({ query }: ApiCall, otherwise = 100) => Number(query.get("limit")) || otherwise;
+
+export const createPageLinks = (next: string | null = null, prev: string | null = null) => ({
+  _metadata: { links: { next, prev } },
+});
+/** One page of a list, with the addresses of its neighbours. */
+export function paginate<T>(call: ApiCall, path: string, list: T[], size: number) {
+  const offset = Math.max(0, Number(call.query.get("offset")) || 0);
+  const address = (start: number) => `${call.site.replace("//www.", "//api.")}/v2${path}?offset=${start}`;
+  return {
+    rows: list.slice(offset, offset + size),
+    ...createPageLinks(
+      offset + size < list.length ? address(offset + size) : null,
+      offset > 0 ? address(Math.max(0, offset - size)) : null,
+    ),
+  };
+}

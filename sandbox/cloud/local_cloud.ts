@@ -1,0 +1,314 @@
+import { createHmac, randomBytes, randomUUID, timingSafeEqual } from "node:crypto";
+import type { IncomingMessage, ServerResponse } from "node:http";
+import { join } from "node:path";
+import { toWire } from "../../host/cloud/document_values.ts";
+import { replaceFile } from "../../host/files/atomic.ts";
+import { errorText, log } from "../../src/utils/log.ts";
+import { CloudError } from "./cloud_error.ts";
+import { type CloudPush, type CloudState, editableFiles } from "./cloud_state.ts";
+import { applyWrite, type DocumentWrite } from "./documents.ts";
+import { functions, getPlayerDocuments } from "./functions.ts";
+
+const configCheckMs = 500;
+
+interface CloudCall {
+  state: CloudState;
+  request: IncomingMessage;
+  response: ServerResponse;
+  url: URL;
+  /** The groups that the route's pattern has matched. */
+  parts: string[];
+  body(): Promise<string>;
+  json(): Promise<Record<string, unknown>>;
+}
+
+const base64 = (value: unknown) => Buffer.from(JSON.stringify(value)).toString("base64url");
+const sign = (text: string, secret: string) => createHmac("sha256", secret).update(text).digest("base64url");
+
+function isEqualSecret(one: string, other: string) {
+  const [a, b] = [Buffer.from(one), Buffer.from(other)];
+  return a.length === b.length && timingSafeEqual(a, b);
+}
+
+async function createUserToken(state: CloudState, uid: string, project: string) {
+  const seconds = state.options.tokenSeconds ?? 3600;
+  const now = Math.floor(Date.now() / 1000);
+  const claims = {
+    iss: `https://securetoken.google.com/${project}`,
+    aud: project,
+    sub: uid,
+    user_id: uid,
+    iat: now,
+    auth_time: now,
+    exp: now + seconds,
+    firebase: { identities: {}, sign_in_provider: "anonymous" },
+  };
+  const text = `${base64({ alg: "HS256", typ: "JWT" })}.${base64(claims)}`;
+  return { token: `${text}.${sign(text, await state.secret("tokens"))}`, seconds: String(seconds) };
+}
+
+/** Returns the id of the signed-in user, or null without a token. Invalid and expired tokens are refused. */
+async function getCaller({ state, request, url }: CloudCall): Promise<string | null> {
+  const token = /^Bearer (.+)$/.exec(request.headers.authorization ?? "")?.[1] ?? url.searchParams.get("auth");
+  if (!token) return null;
+  const [head, claims = "", signature = ""] = token.split(".");
+  if (isEqualSecret(signature, sign(`${head}.${claims}`, await state.secret("tokens")))) {
+    const { sub, exp } = JSON.parse(Buffer.from(claims, "base64url").toString());
+    if (exp * 1000 > Date.now() && (await state.users.read()).has(sub)) return sub;
+  }
+  throw new CloudError(401, "UNAUTHENTICATED");
+}
+
+async function requireSender({ state, request }: CloudCall) {
+  const shown = request.headers.authorization ?? "";
+  if (!isEqualSecret(shown, `Bearer ${await state.secret("sender")}`)) throw new CloudError(401, "UNAUTHENTICATED");
+}
+
+/**
+ * Checks access to a document and returns its path, such as "players/UID". Players can access only their own document
+ * there, and can read all other collections.
+ */
+function checkAccess(name: string, caller: string | null, writes: boolean): string {
+  const [, collection, id] = /\/documents\/([^/]+)\/([^/]+)$/.exec(name) ?? [];
+  if (!collection || !id) throw new CloudError(400, "INVALID_ARGUMENT", "That is no document's name");
+  const isAllowed = caller !== null && (collection === "players" ? id === caller : !writes);
+  if (!isAllowed) throw new CloudError(403, "PERMISSION_DENIED", "Missing or insufficient permissions.");
+  return `${collection}/${id}`;
+}
+
+function getServerDocument({ options }: CloudState, path: string, time: string) {
+  const fields = options.serverData?.document(path);
+  return fields && { fields: toWire(fields), createTime: time, updateTime: time };
+}
+
+/**
+ * Deletes documents of lost users with this API key. A device that has lost its user can't delete the old document
+ * itself. Documents whose device still receives pushes belong to another device and stay.
+ */
+async function deleteLostUsers(state: CloudState, apiKey: unknown) {
+  for (const { uid: path, wants } of await getPlayerDocuments(state)) {
+    if (!apiKey || wants.apiKey !== apiKey || (await state.hasReceiver(String(wants.token)))) continue;
+    await state.documents.change((all) => void all.delete(path));
+  }
+}
+
+const identityKit = "identitytoolkit\\.googleapis\\.com/v1/accounts";
+const remoteConfig = "firebaseremoteconfig(?:realtime)?\\.googleapis\\.com/v1/projects/[^/]+/namespaces";
+
+const routes: [method: string, path: RegExp, answer: (call: CloudCall) => Promise<unknown>][] = [
+  [
+    "POST",
+    new RegExp(`^${identityKit}:signUp$`),
+    async ({ state }) => {
+      const uid = randomBytes(21).toString("base64url");
+      const refreshToken = randomBytes(48).toString("base64url");
+      await state.users.change((all) => void all.set(uid, { refreshToken }));
+      const { token, seconds } = await createUserToken(state, uid, "kuvo-local");
+      return { idToken: token, refreshToken, expiresIn: seconds, localId: uid };
+    },
+  ],
+  [
+    "POST",
+    /^securetoken\.googleapis\.com\/v1\/token$/,
+    async ({ state, body }) => {
+      const refreshToken = new URLSearchParams(await body()).get("refresh_token") ?? "";
+      const user = [...(await state.users.read())].find(([, known]) => isEqualSecret(known.refreshToken, refreshToken));
+      if (!user) throw new CloudError(400, "INVALID_ARGUMENT", "INVALID_REFRESH_TOKEN");
+      const { token, seconds } = await createUserToken(state, user[0], "kuvo-local");
+      return {
+        id_token: token,
+        access_token: token,
+        refresh_token: refreshToken,
+        expires_in: seconds,
+        token_type: "Bearer",
+        user_id: user[0],
+        project_id: "kuvo-local",
+      };
+    },
+  ],
+  [
+    "POST",
+    /^v1\/projects\/[^/]+\/databases\/\(default\)\/documents:batchGet$/,
+    async (call) => {
+      const caller = await getCaller(call);
+      const { documents = [] } = (await call.json()) as { documents?: string[] };
+      const all = await call.state.documents.read();
+      const readTime = new Date().toISOString();
+      return documents.map((name) => {
+        const found =
+          all.get(checkAccess(name, caller, false)) ??
+          getServerDocument(call.state, checkAccess(name, caller, false), readTime);
+        return found ? { found: { name, ...found }, readTime } : { missing: name, readTime };
+      });
+    },
+  ],
+  [
+    "POST",
+    /^v1\/projects\/[^/]+\/databases\/\(default\)\/documents:commit$/,
+    async (call) => {
+      const caller = await getCaller(call);
+      const { writes = [] } = (await call.json()) as { writes?: DocumentWrite[] };
+      const places = writes.map((write) => checkAccess(write.update?.name ?? write.delete ?? "", caller, true));
+      const updateTime = new Date().toISOString();
+      const before = await call.state.documents.read();
+      const leaving = writes.flatMap((write, i) => (write.delete ? (before.get(places[i]!) ?? []) : []));
+      await call.state.documents.change((all) => {
+        const fresh = new Map(all);
+        for (const [i, write] of writes.entries()) applyWrite(fresh, places[i]!, write, updateTime);
+        // Either all writes are applied or none: an invalid one has already thrown an error.
+        all.clear();
+        for (const [path, document] of fresh) all.set(path, document);
+      });
+      for (const { fields } of leaving) await deleteLostUsers(call.state, fields.apiKey?.stringValue);
+      return { writeResults: writes.map(() => ({ updateTime })), commitTime: updateTime };
+    },
+  ],
+  [
+    "POST",
+    /^v1\/projects\/[^/]+\/messages:send$/,
+    async (call) => {
+      await requireSender(call);
+      const { message } = (await call.json()) as { message?: CloudPush & { token?: string } };
+      const { token = "", ...push } = message ?? {};
+      if (Object.values(push.data ?? {}).some((value) => typeof value !== "string")) {
+        throw new CloudError(400, "INVALID_ARGUMENT", "All values of a push's data are texts");
+      }
+      if (!(await call.state.push(token, push))) throw new CloudError(404, "UNREGISTERED");
+      return { name: `projects/kuvo-local/messages/${randomUUID()}` };
+    },
+  ],
+  ["POST", /^push\/register$/, async ({ state }) => ({ token: await state.registerPush() })],
+  [
+    "DELETE",
+    /^push\/([\w-]+)$/,
+    async ({ state, parts }) => {
+      await state.unregisterPush(parts[0]!);
+      return {};
+    },
+  ],
+  [
+    "GET",
+    /^push\/stream\/([\w-]+)$/,
+    async ({ state, request, response, parts }) => {
+      await state.listen(parts[0]!, response);
+      await saveSenderInfo(state, request, parts[0]!);
+    },
+  ],
+  [
+    "POST",
+    /^firebaseinstallations\.googleapis\.com\/v1\/projects\/[^/]+\/installations$/,
+    async ({ json }) => {
+      const { fid } = await json();
+      const authToken = { token: randomBytes(24).toString("base64url"), expiresIn: "604800s" };
+      return { fid, refreshToken: randomBytes(24).toString("base64url"), authToken };
+    },
+  ],
+  [
+    "POST",
+    new RegExp(`^${remoteConfig}/firebase:fetch$`),
+    async ({ state, request, response }) => {
+      const { content, version } = await state.file("remote_config");
+      const etag = `etag-${version}`;
+      if (request.headers["if-none-match"] === etag) return void response.writeHead(304, { etag }).end();
+      response.setHeader("etag", etag);
+      if (version === 0) return { state: "NO_TEMPLATE" };
+      const entries = Object.fromEntries(Object.entries(content).map(([key, value]) => [key, String(value)]));
+      return { entries, state: "UPDATE", templateVersion: String(version) };
+    },
+  ],
+  [
+    "POST",
+    new RegExp(`^${remoteConfig}/firebase:streamFetchInvalidations$`),
+    async ({ state, response, json }) => {
+      let told = Number((await json()).lastKnownVersionNumber) || 0;
+      response.writeHead(200, { "content-type": "application/json" }).write("[");
+      const look = async () => {
+        const { version } = await state.file("remote_config").catch(() => ({ version: told }));
+        if (version === told) return;
+        told = version;
+        response.write(`${JSON.stringify({ latestTemplateVersionNumber: String(version) })},`);
+      };
+      await look();
+      const timer = setInterval(() => void look(), configCheckMs).unref();
+      response.on("close", () => clearInterval(timer));
+    },
+  ],
+  [
+    "PUT",
+    /^control\/(\w+)$/,
+    async (call) => {
+      await requireSender(call);
+      const name = editableFiles.find((file) => file === call.parts[0]);
+      if (!name) throw new CloudError(404, "NOT_FOUND");
+      await call.state.writeFile(name, await call.json());
+      return {};
+    },
+  ],
+  [
+    "GET",
+    /^(.+)\.json$/,
+    async (call) => {
+      if ((await getCaller(call)) === null) throw new CloudError(401, "UNAUTHENTICATED");
+      const { content } = await call.state.file("realtime");
+      let value: unknown = { ...call.state.options.serverData?.realtime(), ...content };
+      for (const key of call.parts[0]!.split("/")) {
+        value = typeof value === "object" && value && Object.hasOwn(value, key) ? (value as never)[key] : null;
+      }
+      return value;
+    },
+  ],
+  [
+    "POST",
+    /^[^/]+\/[^/]+\/([^/]+)$/,
+    async (call) => {
+      const name = call.parts[0]!;
+      const answer = Object.hasOwn(functions, name) ? functions[name] : undefined;
+      if (!answer) throw new CloudError(404, "NOT_FOUND");
+      const { data = null } = await call.json();
+      return { result: await answer(data as never, { state: call.state, uid: await getCaller(call) }) };
+    },
+  ],
+];
+
+/** Stores this server's address and the push token, for the command that sends pushes by hand. */
+async function saveSenderInfo(state: CloudState, request: IncomingMessage, token: string) {
+  const where = { port: request.socket.localPort, host: request.headers.host, token };
+  await replaceFile(
+    join(state.options.folder, "cloud_sender.json"),
+    JSON.stringify({ ...where, password: await state.secret("sender") }),
+  );
+}
+
+async function readBody(request: IncomingMessage): Promise<string> {
+  const parts: Buffer[] = [];
+  for await (const part of request) parts.push(part);
+  return Buffer.concat(parts).toString("utf8");
+}
+
+/** Handles a request like the real cloud project. The path may begin with "/cloud". */
+export async function handleCloud(request: IncomingMessage, response: ServerResponse, state: CloudState) {
+  try {
+    const url = new URL(request.url ?? "/", "http://cloud");
+    const path = decodeURIComponent(url.pathname).replace(/^\/(cloud\/)?/, "");
+    for (const [method, pattern, answer] of routes) {
+      const match = method === request.method ? pattern.exec(path) : null;
+      if (!match) continue;
+      const body = () => readBody(request);
+      const json = async () => JSON.parse((await body()) || "{}");
+      const reply = await answer({ state, request, response, url, parts: match.slice(1), body, json });
+      if (reply === undefined) return;
+      response.setHeader("content-type", "application/json");
+      response.end(JSON.stringify(reply));
+      return;
+    }
+    throw new CloudError(404, "NOT_FOUND");
+  } catch (error) {
+    const known = error instanceof CloudError ? error : new CloudError(500, "INTERNAL");
+    if (known !== error) log(`cloud stand-in: ${errorText(error)}`, "sandbox");
+    if (response.headersSent) return void response.destroy();
+    const { code, status, message } = known;
+    response.writeHead(code, { "content-type": "application/json" });
+    const refusal = { error: { code, status, message } };
+    response.end(JSON.stringify(request.url?.endsWith(":batchGet") ? [refusal] : refusal));
+  }
+}

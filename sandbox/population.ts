@@ -1,0 +1,90 @@
+import { npcNames } from "../src/config/npc_names.ts";
+import { seededInteger } from "./seeded_random.ts";
+import type { Faction, Player } from "./state.ts";
+import type { World } from "./world.ts";
+
+/** The players and factions of a new world. The files in `subjects/` add all other data. */
+
+const newFactions: [Pick<Faction, "id" | "name" | "tag">, members: number][] = [
+  [{ id: 41_207, name: "Harbour Lanterns", tag: "GLOW" }, 50],
+  [{ id: 9_533, name: "Fox & Thistle", tag: "F&T" }, 48],
+  [{ id: 27_010, name: "The Late Shift", tag: "LATE" }, 4],
+  [{ id: 50_118, name: "Umbrella Society", tag: "" }, 4],
+];
+const [lanterns, thistle] = [41_207, 9_533];
+/**
+ * Members of the first two factions, which are at war with each other. Larger than in the other factions, to test long
+ * lists.
+ */
+const warFactionSize = 100;
+
+/** Players that can be signed in to: name, level, faction. The app offers the first one. */
+const playablePlayers: [string, number, number][] = [
+  ["MaraQuill", 38, lanterns],
+  ["TobiasFenn", 61, thistle],
+  ["OdetteMarsh", 17, lanterns],
+  ["PietNovice", 1, 0],
+  ["InesCalloway", 84, lanterns],
+];
+
+const firstNames = ["Quiet", "Rusty", "Velvet", "Lucky", "Foggy", "Copper", "Midnight", "Salty", "Paper", "Nimble"];
+const lastNames = [
+  "Otter",
+  "Magpie",
+  "Badger",
+  "Lantern",
+  "Teapot",
+  "Compass",
+  "Heron",
+  "Mitten",
+  "Walnut",
+  "Trombone",
+  "Ferret",
+];
+
+type NewPlayer = Pick<Player, "id" | "name" | "key" | "level" | "faction">;
+
+/** Returns an id for the nth player. Ids are in no particular order, as in the real game. */
+const getPlayerId = (n: number) => 2_400_000 + ((n * 7_919) % 99_991);
+
+/** Returns the nth player of the world, who can't be signed in to. */
+export function createPlayer(number: number, faction = 0): NewPlayer {
+  const id = getPlayerId(number);
+  const last = lastNames[Math.floor(number / firstNames.length) % lastNames.length]!;
+  const round = Math.floor(number / firstNames.length / lastNames.length);
+  const name = `${firstNames[number % firstNames.length]}${last}${round > 0 ? round + 1 : ""}`;
+  return { id, name, key: "", level: seededInteger(5, 95, "level", id), faction };
+}
+
+/** Returns the non-player characters. */
+export const createBosses = (): NewPlayer[] =>
+  Object.entries(npcNames).map(([id, name]) => ({ id: Number(id), name, key: "", level: 100, faction: 0 }));
+
+export function createPopulation(): { players: NewPlayer[]; factions: Pick<Faction, "id" | "name" | "tag">[] } {
+  const players: NewPlayer[] = playablePlayers.map(([name, level, faction], n) => ({
+    id: getPlayerId(n + 1),
+    name,
+    key: `KuvoLocalPlayer${n + 1}`,
+    level,
+    faction,
+  }));
+  for (const [{ id: faction }, members] of newFactions) {
+    for (let n = players.filter((player) => player.faction === faction).length; n < members; n++) {
+      players.push(createPlayer(players.length + 1, faction));
+    }
+  }
+  for (const faction of [lanterns, thistle]) {
+    const members = players.filter((player) => player.faction === faction).length;
+    for (let n = members; n < warFactionSize; n++) players.push(createPlayer(players.length + 1, faction));
+  }
+  // Copied, because each world adds fields to its factions.
+  return { players, factions: newFactions.map(([faction]) => ({ ...faction })) };
+}
+
+/** Returns the players and factions for which the world has prepared data. */
+export function getMainPlayers({ state: { players } }: World) {
+  const [mara, tobias, odette, piet, ines] = players as [Player, Player, Player, Player, Player];
+  const friends = players.filter(({ faction }) => faction === mara.faction);
+  const rivals = players.filter(({ faction }) => faction === tobias.faction);
+  return { mara, tobias, odette, piet, ines, friends, rivals, foe: rivals[3]! };
+}

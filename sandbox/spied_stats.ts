@@ -1,0 +1,38 @@
+import { seededInteger, seededRandom } from "./seeded_random.ts";
+import type { Player } from "./state.ts";
+import { day } from "./times.ts";
+import type { World } from "./world.ts";
+
+const stats = ["strength", "speed", "defense", "dexterity"] as const;
+
+export interface SpiedStats {
+  player: Player;
+  /** Each stat with the time when it was spied; null if unknown. */
+  values: Record<(typeof stats)[number], { value: number; at: number } | null>;
+}
+
+/**
+ * Returns the battle stats that a site's spies know about players of other factions. Some players and stats are
+ * missing, and the values are outdated.
+ */
+export function getSpiedStats(world: World, asking: Player, site: string): SpiedStats[] {
+  return world.state.players
+    .filter((player) => player.faction !== asking.faction && seededRandom(site, player.id) < 0.7)
+    .map((player) => {
+      const seen = (stat: (typeof stats)[number]) => {
+        if (seededRandom(site, stat, player.id) < 0.08) return null;
+        const daysAgo = seededInteger(0, 500, site, player.id) + seededInteger(0, 9, stat, player.id);
+        const grown = 1 - Math.min(0.6, daysAgo / 900);
+        return { value: Math.max(1, Math.round(player[stat] * grown)), at: world.now() - daysAgo * day };
+      };
+      const values = { strength: seen("strength"), speed: seen("speed"), defense: seen("defense") };
+      return { player, values: { ...values, dexterity: seen("dexterity") } };
+    });
+}
+
+/** Returns the sum of all stats and the age of the oldest one, or null if a stat is unknown. */
+export function getSpiedTotal({ values }: SpiedStats): { value: number; at: number } | null {
+  const seen = Object.values(values).filter((one) => one !== null);
+  if (seen.length < stats.length) return null;
+  return { value: seen.reduce((sum, { value }) => sum + value, 0), at: Math.min(...seen.map(({ at }) => at)) };
+}

@@ -1,0 +1,27 @@
+import { logErrorToCrashlytics } from "../platform/crash_reports.ts";
+import type { JsonObject, JsonValue } from "../utils/exact_json.ts";
+import { errorText } from "../utils/log.ts";
+import type { RecordType } from "./record.ts";
+
+/** Returns a record type that sends a crash report for unreadable data, and then throws an error with this message. */
+export function withCrashReport<T>(
+  kind: RecordType<T>,
+  line: string,
+  report = (error: Error) => logErrorToCrashlytics(line, `Error: ${errorText(error)}`, error.stack),
+): RecordType<T> {
+  const guarded =
+    <V, R>(read: (value: V) => R) =>
+    (value: V) => {
+      try {
+        return read(value);
+      } catch (error) {
+        report(error as Error);
+        throw new Error(line);
+      }
+    };
+  return {
+    ...kind,
+    read: guarded<JsonValue, T | undefined>(kind.read),
+    fromJson: guarded<JsonObject, T>(kind.fromJson),
+  };
+}

@@ -1,0 +1,22 @@
+import { JsonObject, type JsonWritable } from "../utils/exact_json.ts";
+import { errorText, log } from "../utils/log.ts";
+import type { RecordType } from "./record.ts";
+
+/** Returns a record type whose reader never throws: it logs the error and returns the fallback. */
+export function withFallback<T>(name: string, kind: RecordType<T>, fallback = kind.empty): RecordType<T> {
+  const fromJson = (json: JsonObject) => readOrFallback(name, () => kind.fromJson(json), fallback);
+  return { ...kind, fromJson, read: (value) => (value instanceof JsonObject ? fromJson(value) : undefined) };
+}
+
+export function readOrFallback<T>(name: string, read: () => T, fallback: () => T): T {
+  try {
+    return read();
+  } catch (error) {
+    log(`Error parsing ${name}: ${errorText(error)}`);
+    return fallback();
+  }
+}
+
+/** Removes members that are null. */
+export const omitNulls = (members: Map<string, JsonWritable>): Map<string, JsonWritable> =>
+  new Map([...members].filter(([, value]) => value !== null));

@@ -1,0 +1,34 @@
+import { observer } from "mobx-react-lite";
+import { the } from "../../config/registry.ts";
+import { SelectRow } from "../../widgets/common/form.tsx";
+
+type TapActionField =
+  `${"life" | "travel" | "drugs" | "medical" | "booster"}NotificationTapAction` | "travelLiveActivityTapAction";
+
+interface Props {
+  field: TapActionField;
+  options: readonly (readonly [string, string])[];
+  label?: string;
+  help?: string;
+}
+
+/** Selects the page that a tap on a notification opens. */
+export const TapActionRow = observer(({ field, label = "Notification tap opens", ...row }: Props) => {
+  const settings = the("SettingsProvider");
+  const choose = (place: string) => {
+    settings[field] = place;
+  };
+  return <SelectRow label={label} value={settings[field]} onChange={choose} {...row} />;
+});
+
+/** Selects the page that a tap on a flight's notification opens. */
+export const FlightTapActionRow = (row: Pick<Props, "field" | "label">) => (
+  <TapActionRow
+    {...row}
+    options={[
+      ["browser", "Browser"],
+      ["foreignStocks", "Foreign Stocks"],
+    ]}
+    help="If set to Foreign Stocks, this only applies while flying abroad. The page will show all items filtered to your destination country, and trips back to Zendra will still open the browser."
+  />
+);

@@ -1,0 +1,8 @@
+import type { ToolPage } from "../../widgets/webviews/page/page_module.ts";
+
+/** Props of the tabs in the developer tools. */
+export interface ToolTabProps {
+  page: ToolPage;
+  /** Hides the tools while a page of the app is open in front of them (true), or shows them again (false). */
+  setToolsHidden(isAway: boolean): void;
+}

@@ -1,0 +1,98 @@
+import { LineChart } from "@mui/x-charts/LineChart";
+import { PieChart } from "@mui/x-charts/PieChart";
+import { memo } from "react";
+import type { Datum } from "../../../models/profile/stats_chart_model.ts";
+import { getTimeParts } from "../../../services/time_formatter.ts";
+import { clock } from "../../../utils/clock.ts";
+import { formatBigNumbers, formatInteger } from "../../../utils/numbers.ts";
+import { getStatPercentages, statSeries } from "./stats_history.ts";
+
+/**
+ * Whether two histories are the same. The dashboard reloads the saved history each minute, and only a changed one is
+ * redrawn.
+ */
+const isSameHistory = (a: readonly Datum[], b: readonly Datum[]) =>
+  a.length === b.length && a[0]?.timestamp === b[0]?.timestamp && a.at(-1)?.timestamp === b.at(-1)?.timestamp;
+
+function formatPointDate(point: Datum | undefined, withYear: boolean): string {
+  if (!point?.timestamp) return "";
+  const date = new Date(point.timestamp * 1000);
+  const year = date.getFullYear();
+  const { day, month } = getTimeParts(date, "localTime");
+  if (withYear) return `${day} ${month} ${year}`;
+  return year === clock.date().getFullYear() ? `${day} ${month}` : `${day} ${month} '${String(year).slice(-2)}`;
+}
+
+export const StatsLineChart = memo(
+  ({ data }: { data: readonly Datum[] }) => {
+    const top = Math.max(...data.flatMap((point) => statSeries.map(({ stat }) => point[stat] ?? 0)));
+    const total = (point: Datum | undefined) => statSeries.reduce((sum, { stat }) => sum + (point?.[stat] ?? 0), 0);
+    return (
+      <LineChart
+        height={200}
+        hideLegend
+        margin={{ top: 8, right: 8, bottom: 0, left: 0 }}
+        grid={{ horizontal: true }}
+        series={statSeries.map(({ stat, label, color }) => ({
+          data: data.map((point) => point[stat]),
+          label,
+          color,
+          showMark: false,
+          curve: "linear" as const,
+          connectNulls: true,
+          valueFormatter: (value: number | null) => (value === null ? "" : formatInteger(value)),
+        }))}
+        xAxis={[
+          {
+            scaleType: "point",
+            data: data.map((_, place) => place),
+            height: 56,
+            tickLabelStyle: { angle: -40, textAnchor: "end", fontSize: 11 },
+            tickInterval: (_, place) => place > 0 && place % Math.ceil(data.length / 7) === 0,
+            valueFormatter: (place: number, { location }) =>
+              location === "tooltip"
+                ? `${formatPointDate(data[place], true)}, total ${formatInteger(total(data[place]))}`
+                : formatPointDate(data[place], false),
+          },
+        ]}
+        yAxis={[
+          {
+            max: top * 1.1,
+            width: 50,
+            tickNumber: 5,
+            tickLabelStyle: { fontSize: 11 },
+            valueFormatter: (value: number) => (value === 0 ? "" : formatBigNumbers(value)),
+          },
+        ]}
+      />
+    );
+  },
+  (a, b) => isSameHistory(a.data, b.data),
+);
+
+export const StatsPieChart = memo(
+  ({ point }: { point: Datum }) => {
+    const shares = getStatPercentages(point);
+    return (
+      <PieChart
+        height={200}
+        hideLegend
+        series={[
+          {
+            data: statSeries.map(({ stat, label, color }, place) => ({
+              id: place,
+              value: point[stat] ?? 0,
+              label,
+              color,
+            })),
+            arcLabel: ({ id }) => `${shares[Number(id)]}%`,
+            arcLabelMinAngle: 15,
+            valueFormatter: ({ value }) => formatInteger(value),
+          },
+        ]}
+        sx={{ "& text": { fill: "#000", fontWeight: 600 } }}
+      />
+    );
+  },
+  (a, b) => isSameHistory([a.point], [b.point]),
+);

@@ -1,0 +1,82 @@
+import {
+  mdiBagPersonal,
+  mdiCity,
+  mdiDumbbell,
+  mdiFingerprint,
+  mdiHandshake,
+  mdiHome,
+  mdiNavigationVariantOutline,
+} from "@mdi/js";
+import Menu from "@mui/material/Menu";
+import MenuItem from "@mui/material/MenuItem";
+import { useState } from "react";
+import { gameUrl } from "../../services/open_link.ts";
+import { Icon } from "../../widgets/common/icon.tsx";
+import { IconButton } from "../../widgets/common/icon_button.tsx";
+import { useLongPress } from "../../widgets/common/use_long_press.ts";
+import type { ProfilePageState } from "./profile_page_state.ts";
+
+const gamePages = [
+  ["City", "city.php", mdiCity],
+  ["Trades", "trade.php", mdiHandshake],
+  ["Items", "item.php", mdiBagPersonal],
+  ["Crimes", "crimes.php#/step=main", mdiFingerprint],
+  ["Gym", "gym.php", mdiDumbbell],
+  ["Home", "", mdiHome],
+] as const;
+
+/** Menu in the app bar with the game's most used pages. */
+export function GamePagesMenu({ launch }: { launch: ProfilePageState["launchBrowser"] }) {
+  const [anchor, setAnchor] = useState<HTMLElement | null>(null);
+  const close = () => setAnchor(null);
+  return (
+    <>
+      <IconButton
+        path={mdiNavigationVariantOutline}
+        label="Pages of the game"
+        caption="Pages"
+        onTap={(event) => setAnchor(event.currentTarget)}
+      />
+      <Menu
+        open={anchor !== null}
+        anchorEl={anchor}
+        onClose={close}
+        slotProps={{ list: { "aria-label": "Pages of the game" } }}
+      >
+        {gamePages.map(([name, path, icon]) => (
+          <GamePageItem
+            key={name}
+            name={name}
+            icon={icon}
+            onOpen={(shortTap) => {
+              close();
+              launch({ url: gameUrl(path), shortTap });
+            }}
+          />
+        ))}
+      </Menu>
+    </>
+  );
+}
+
+interface GamePageItemProps {
+  name: string;
+  icon: string;
+  onOpen(shortTap: boolean): void;
+}
+
+/** A menu item. `Menu` passes further props for keyboard navigation, which must reach `MenuItem`. */
+function GamePageItem({ name, icon, onOpen, ...menuProps }: GamePageItemProps) {
+  const hold = useLongPress(() => onOpen(false));
+  return (
+    <MenuItem
+      {...menuProps}
+      sx={{ gap: 2, "&&": { minHeight: 44, outlineOffset: -2 } }}
+      onClick={() => onOpen(true)}
+      {...hold}
+    >
+      <Icon path={icon} className="k-quiet" />
+      {name}
+    </MenuItem>
+  );
+}

@@ -1,0 +1,64 @@
+import { observer } from "mobx-react-lite";
+import { useEffect, useState } from "react";
+import { playerTime } from "../../providers/player_time.ts";
+import { formatCount } from "../../utils/numbers.ts";
+import { useIsHostLost } from "../../widgets/common/connection_notice.tsx";
+import { StaleNotice } from "../../widgets/common/states.tsx";
+import { useClockValue } from "../../widgets/common/use_clock_value.ts";
+import type { CardProps } from "./cards/card_props.ts";
+
+/** Delay before a message about stale data. Most interruptions are over sooner. */
+const noticeDelayMs = 3000;
+/** Data older than this is stale: the refresh every 20 seconds has failed or is late. */
+const staleAfterMs = 60_000;
+
+/**
+ * Returns why the dashboard's data is stale, or "" if it isn't. `isSeen`: whether the dashboard is visible; a hidden
+ * one isn't refreshed.
+ */
+export function useStaleReason({ goodData, staleDataError, serverTime }: CardProps["page"], isSeen: boolean): string {
+  const isLost = useIsHostLost();
+  const isLate = useClockValue((now) => now - serverTime.getTime() > staleAfterMs) && isSeen;
+  const isWaiting = isLost || isLate;
+  const [hasDelayPassed, setHasDelayPassed] = useState(false);
+  useEffect(() => {
+    if (!isWaiting) return;
+    const timer = window.setTimeout(() => setHasDelayPassed(true), noticeDelayMs);
+    return () => {
+      window.clearTimeout(timer);
+      setHasDelayPassed(false);
+    };
+  }, [isWaiting]);
+  if (!goodData) return "";
+  if (isLost && hasDelayPassed) return "Connecting to your computer again...";
+  if (staleDataError) return `Error: ${staleDataError.zendraErrorDetails}`;
+  return isLate && hasDelayPassed ? "Waiting for the game..." : "";
+}
+
+export function formatAge(ms: number): string {
+  const minutes = Math.floor(ms / 60_000);
+  if (minutes < 1) return "seconds ago";
+  return `${minutes < 60 ? formatCount(minutes, "minute") : formatCount(Math.floor(minutes / 60), "hour")} ago`;
+}
+
+/** Message above the cards: the age of the data, and why there is no newer data. */
+export const StaleDataNotice = observer(({ page, reason }: CardProps & { reason: string }) => {
+  const { serverTime } = page;
+  const old = useClockValue((now) => formatAge(now - serverTime.getTime()));
+  useEffect(() => {
+    document.body.classList.add("p-tells-outage");
+    return () => document.body.classList.remove("p-tells-outage");
+  }, []);
+  const { formatHour } = playerTime(serverTime);
+  return (
+    <StaleNotice
+      text={
+        // Screen readers repeat the whole message when a part changes, so they skip the age, which changes each minute.
+        <span>
+          As of {formatHour}
+          <span aria-hidden="true">, {old}</span>. {reason}
+        </span>
+      }
+    />
+  );
+});

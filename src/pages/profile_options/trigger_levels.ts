@@ -1,0 +1,12 @@
+export type TriggerBar = "energy" | "nerve";
+
+/** Lowest selectable level for energy and nerve notifications. */
+export const minTriggerLevels: Record<TriggerBar, number> = { energy: 10, nerve: 2 };
+
+/** Returns an error message for the typed level, or "" if it is valid. */
+export function validateTriggerLevel(text: string, min: number, max: number): string {
+  if (text.trim() === "") return "Cannot be empty!";
+  if (!/^\s*\d+\s*$/.test(text)) return "Invalid value!";
+  if (Number(text) < min) return `Min is ${min}!`;
+  return Number(text) > max ? `Max is ${max}!` : "";
+}

@@ -1,0 +1,28 @@
+import Button from "@mui/material/Button";
+import { platform } from "../../platform/platform.ts";
+import { showToast, toastColors } from "../../utils/toasts.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { FormRow } from "../../widgets/common/form.tsx";
+
+export const browserSignInLabel = "Let another browser in";
+
+const help =
+  "Copies an address that lets one browser in, once and within ten minutes. Open it there; the app on an iPhone's home screen has a field for it. Give it to nobody: it opens all that you see here.";
+
+async function copySignInAddress() {
+  const { hand, device } = platform();
+  try {
+    await hand.copy(device.newWayIn());
+    showToast({ text: "Copied. It works once, within ten minutes.", color: toastColors.green, seconds: 5 });
+  } catch {
+    showToast({ text: "The address can't be copied here. Your computer's terminal prints one, too.", seconds: 5 });
+  }
+}
+
+export const BrowserSignInRow = () => (
+  <FormRow label={browserSignInLabel} help={help} isWarning>
+    <Button variant="outlined" onClick={() => unawaited(copySignInAddress(), "way in")}>
+      Copy address
+    </Button>
+  </FormRow>
+);

@@ -1,0 +1,110 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { type SandboxInfo, startSandbox } from "../../../sandbox/main.ts";
+import { register } from "../../config/registry.ts";
+import { prefs } from "../../services/prefs.ts";
+import { clock, ticker } from "../../utils/clock.ts";
+import { onLog } from "../../utils/log.ts";
+import { runFlags } from "../../utils/run_flags.ts";
+import { ApiCallerController } from "./api_caller_controller.ts";
+import { ApiCallsV1 } from "./api_calls_v1.ts";
+import { ApiCallsV2 } from "./api_calls_v2.ts";
+import { ApiError } from "./api_error.ts";
+
+let folder: string;
+let game: SandboxInfo;
+let platform: TestPlatform;
+let controller: ApiCallerController;
+let lines: string[];
+let stopLog: () => void;
+
+beforeEach(async () => {
+  lines = [];
+  stopLog = onLog(({ text }) => lines.push(text));
+  folder = mkdtempSync(join(tmpdir(), "kuvo-game-"));
+  game = await startSandbox({ stateFolder: folder });
+  platform = await testPlatform({ game });
+  clock.stopAt(Date.UTC(2026, 4, 4, 12));
+  register("UserController", { apiKey: game.key } as never);
+  controller = register("ApiCallerController", new ApiCallerController());
+  await prefs.getDelayApiCalls();
+});
+afterEach(async () => {
+  controller.onClose();
+  await prefs.getDelayApiCalls();
+  await platform.end();
+  await game.close();
+  rmSync(folder, { recursive: true, force: true });
+  clock.reset();
+  runFlags.apiV2LegacyRequests = "";
+  stopLog();
+});
+
+const control = async (path: string, sent?: object) => {
+  const post = { method: "POST", headers: { "content-type": "application/json" }, body: JSON.stringify(sent) };
+  return (await fetch(`http://127.0.0.1:${game.port}/control/${path}`, sent && post)).json();
+};
+
+test.each(["", "*"])("returns a record for every request, with old formats for %j", async (legacy) => {
+  runFlags.apiV2LegacyRequests = legacy;
+  const profile = await ApiCallsV1.getOwnProfileBasic();
+  if (profile instanceof ApiError) throw new Error(profile.kuvoErrorDetails);
+  const { playerId, faction } = profile;
+  const id = String(playerId);
+  const arguments_: Partial<Record<keyof typeof ApiCallsV1 | keyof typeof ApiCallsV2, unknown>> = {
+    getOwnProfileExtended: 25,
+    getFaction: String(faction?.factionId),
+    getOtherProfileBasic: id,
+    getTarget: id,
+    getFriends: id,
+    getAppWidgetInfo: game.key,
+    getAppWidgetRankedWars: game.key,
+    getOtherUserProfile_v2: { id },
+    getMarketItemApi_v2: { id: 14 },
+    getUserTargetsList_v2: 0,
+  };
+  for (const [name, query] of Object.entries({ ...ApiCallsV1, ...ApiCallsV2 })) {
+    const answer = await (query as (given: unknown) => Promise<unknown>)(arguments_[name as keyof typeof arguments_]);
+    expect(answer, name).toBeInstanceOf(Object);
+    expect(answer, name).not.toBeInstanceOf(ApiError);
+  }
+});
+
+test("sends 94 of 100 calls at once if calls may be delayed, and the others one per second after a minute", async () => {
+  const visits = async () => (await control("log")).visits.length;
+  controller.delayCalls = true;
+  const calls = Array.from({ length: 100 }, () => ApiCallsV1.getTravel());
+  await Promise.all(calls.slice(0, 94));
+  expect(await visits()).toBe(94);
+  const steps = [59, 1, 1, 1, 1, 1, 1];
+  for (const [n, seconds] of steps.entries()) {
+    clock.step(seconds * 1000);
+    ticker.tick();
+    await calls[93 + n];
+    expect(await visits()).toBe(94 + n);
+  }
+  expect((await Promise.all(calls)).filter((answer) => answer instanceof ApiError)).toEqual([]);
+});
+
+test.each([
+  ["refuse", {}, 0, 0],
+  ["nonsense", {}, 0, 0],
+  ["html", { status: 503 }, 0, 0],
+  ["502", {}, 0, 0],
+  ["empty", {}, 0, 0],
+  ["error", { code: 9 }, 9, 9],
+  ["error", { code: 17, status: 500 }, 17, 17],
+])(
+  "returns an error code, logs it once and hides the API key when the game answers with %s %j",
+  async (answer, more, v1, v2) => {
+    await control("fault", { on: "api/", times: 2, answer, ...more });
+    const errors = [await ApiCallsV1.getTravel(), await ApiCallsV2.getUserMarketItemsApi_v2()] as ApiError[];
+    expect(errors.map((error) => error.errorId)).toEqual([v1, v2]);
+    const entries = controller.apiErrorLog.value;
+    expect(entries.map(({ apiVersion }) => apiVersion)).toEqual(["V1", "V2"]);
+    expect(JSON.stringify([errors, entries, lines])).not.toContain(game.key);
+  },
+);

@@ -1,0 +1,101 @@
+import { the } from "../../config/registry.ts";
+import { TargetModel } from "../../models/chaining/target_model.ts";
+import { platform } from "../../platform/platform.ts";
+import { asList, asText, type JsonObject, type JsonWritable, writeJson } from "../../utils/exact_json.ts";
+import { withNote } from "../kept_players/players_backup.ts";
+import { exportText } from "../userscripts/script_files.ts";
+
+/**
+ * The groups of settings that an online backup can contain, with their store keys. The first key of each group is its
+ * list.
+ */
+const keysByGroup = {
+  shortcuts: ["kuvo_activeShortcutsList", "kuvo_shortcutMenu", "kuvo_shortcutTile"],
+  userscripts: ["kuvo_userScriptsList"],
+  targets: ["kuvo_targetsList"],
+} as const;
+
+export type BackupPrefs = keyof typeof keysByGroup;
+export const backupGroups = Object.keys(keysByGroup) as BackupPrefs[];
+
+/** Whether the backup contains any setting of this group. */
+export const assessIncoming = (copy: JsonObject, group: BackupPrefs): boolean =>
+  keysByGroup[group].some((key) => copy.has(key));
+/** Whether the backup contains this group's list, without which it can't be restored. */
+export const canRestore = (copy: JsonObject, group: BackupPrefs): boolean => copy.has(keysByGroup[group][0]);
+
+/**
+ * Collects the settings of each group for an upload. Throws if a list can't be read, as an empty list would replace the
+ * good backup.
+ */
+const collectByGroup: Record<BackupPrefs, () => Promise<Record<string, JsonWritable>>> = {
+  async shortcuts() {
+    const stored = new Map(await platform().settings.all());
+    const shortcuts = stored.get("kuvo_activeShortcutsList") ?? [];
+    if (!Array.isArray(shortcuts)) throw new Error("Your shortcuts can't be read");
+    const { shortcutTile, shortcutMenu } = the("ShortcutsProvider");
+    return {
+      kuvo_activeShortcutsList: shortcuts,
+      kuvo_shortcutTile: shortcutTile,
+      kuvo_shortcutMenu: shortcutMenu,
+    };
+  },
+  async userscripts() {
+    const { scriptsLoadedCorrectly, userScriptList } = the("UserScriptsProvider");
+    if (!scriptsLoadedCorrectly) throw new Error("Your user scripts can't be read");
+    return { kuvo_userScriptsList: exportText(userScriptList) };
+  },
+  async targets() {
+    const stored = new Map(await platform().settings.all()).get("kuvo_targetsList") ?? [];
+    const targets = the("TargetsProvider");
+    await Promise.all([targets.loaded, the("PlayerNotesController").loaded]);
+    const isLost = !Array.isArray(stored) || (stored.length > 0 && targets.targets.length === 0);
+    if (isLost) throw new Error("Your targets can't be read");
+    return { kuvo_targetsList: targets.targets.map((target) => writeJson(TargetModel.toJson(withNote(target)))) };
+  },
+};
+
+/** Returns how many entries of this group can't be read on this device. They will be missing in the backup. */
+export const countUnreadable = (group: BackupPrefs): number =>
+  group === "targets" ? the("TargetsProvider").list.unreadableCount : 0;
+
+/** Returns the settings of these groups for an upload, without any API keys. */
+export async function collectGroups(groups: readonly BackupPrefs[]): Promise<Record<string, JsonWritable>> {
+  const all = await Promise.all(
+    backupGroups.filter((group) => groups.includes(group)).map((group) => collectByGroup[group]()),
+  );
+  return Object.assign({}, ...all);
+}
+
+const getTextList = (copy: JsonObject, key: string) => (asList(copy.get(key)) ?? []).map((one) => asText(one) ?? "");
+
+const restoreByGroup: Record<BackupPrefs, (copy: JsonObject, overwrites: boolean, isOthers: boolean) => Promise<void>> =
+  {
+    shortcuts: (copy, overwriteShortcuts) =>
+      the("ShortcutsProvider").restoreShortcutsFromServerSave({
+        overwriteShortcuts,
+        shortcutMenu: asText(copy.get("kuvo_shortcutMenu")) ?? null,
+        shortcutTile: asText(copy.get("kuvo_shortcutTile")) ?? null,
+        shortcuts: getTextList(copy, "kuvo_activeShortcutsList"),
+      }),
+    userscripts: (copy, overwrites, isOthers) =>
+      the("UserScriptsProvider").restoreScriptsFromServerSave(overwrites, copy.text("kuvo_userScriptsList"), isOthers),
+    targets: (copy, overwrites, isOthers) =>
+      the("TargetsProvider").restoreTargetsFromServerSave(getTextList(copy, "kuvo_targetsList"), overwrites, isOthers),
+  };
+
+/**
+ * Restores groups of settings from a backup. A group in `overwritten` replaces the current list; others are merged into
+ * it. Resolves once everything is stored. Another player's userscripts are added disabled.
+ */
+export async function restoreGroups(
+  copy: JsonObject,
+  groups: readonly BackupPrefs[],
+  overwritten: readonly BackupPrefs[],
+  isOthers: boolean,
+) {
+  for (const group of backupGroups) {
+    if (groups.includes(group) && canRestore(copy, group))
+      await restoreByGroup[group](copy, overwritten.includes(group), isOthers);
+  }
+}

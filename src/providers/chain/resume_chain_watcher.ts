@@ -1,0 +1,66 @@
+import { reaction } from "mobx";
+import { find } from "../../config/registry.ts";
+import { platform } from "../../platform/platform.ts";
+import { clock, ticker } from "../../utils/clock.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+
+const watchStorageKey = "kuvo_watch";
+/** Interval at which a page with an active chain watcher stores a heartbeat. */
+const heartbeatSeconds = 15;
+/** Maximum age of the last heartbeat. If it is older, the page is gone and its chain watcher has ended. */
+const maxHeartbeatAgeMs = 3 * heartbeatSeconds * 1000;
+
+/**
+ * Restores the chain watcher after a reload, or when the player continues on another device. Phones unload pages in the
+ * background, and the player may be asleep and rely on the alarms.
+ */
+export async function resumeChainWatcher() {
+  const chain = find("ChainStatusController");
+  if (!chain) return;
+  const watch = () => (chain.panicModeActive ? "panic" : chain.watcherActive ? "chain" : "");
+  /** Stores the state of the chain watcher for this tab. `left` is the state for the next page, which may differ. */
+  const tell = (left = watch()) => {
+    const now = String(clock.now());
+    sessionStorage.setItem(watchStorageKey, `${now} ${watch()}`);
+    unawaited(platform().keyValue.set(watchStorageKey, [left, now]), "chain watcher");
+  };
+  const before = await getPreviousWatch(sessionStorage.getItem(watchStorageKey) ?? "");
+  if (before) {
+    await chain.resumeWatcher(before === "panic");
+    tell();
+  }
+  reaction(watch, () => tell());
+  const link = find("PageLink")?.state;
+  let beatAt = clock.now();
+  ticker.every(heartbeatSeconds, () => {
+    // While this page slept, another device may have ended the chain watcher. That newer state must not be overwritten.
+    const hasSlept = clock.since(beatAt) > maxHeartbeatAgeMs;
+    beatAt = clock.now();
+    if (!hasSlept && watch() !== "" && link?.value === "open") tell();
+  });
+  // Closing the app switches the chain watcher off for the next page. A page that was reloaded or unloaded by the phone
+  // still has its own state in the tab.
+  globalThis.addEventListener?.("pagehide", () => {
+    if (watch() && link?.value === "open") tell("");
+  });
+  link?.listen((state) => {
+    if (state !== "elsewhere" || watch() === "") return;
+    chain.deactivateWatcher();
+    // If the player comes back soon, the chain watcher's state is taken over from the other device instead of from this
+    // tab.
+    sessionStorage.removeItem(watchStorageKey);
+  });
+}
+
+/**
+ * Returns the previous page's chain watcher state if that page was open moments ago. `own` is the time and state that
+ * this tab has stored.
+ */
+async function getPreviousWatch(own: string): Promise<string | undefined> {
+  const [at, watch] = own.split(" ");
+  const told = await platform().keyValue.get(watchStorageKey);
+  // The tab's state is newer if the host missed the last change. A newer state from the host comes from another device,
+  // where the chain watcher may have ended.
+  if (!Array.isArray(told) || Number(told[1]) <= Number(at)) return watch;
+  return Math.abs(clock.now() - Number(told[1])) < maxHeartbeatAgeMs ? told[0] : undefined;
+}

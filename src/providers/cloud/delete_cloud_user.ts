@@ -1,0 +1,24 @@
+import { find } from "../../config/registry.ts";
+import { platform } from "../../platform/platform.ts";
+import { errorText, log } from "../../utils/log.ts";
+
+/** Deletes the player's cloud document, push token and cloud user after the player has deleted their API key. */
+export async function deleteCloudUser() {
+  // A failed step must not prevent the others.
+  const tried = async (step: () => Promise<unknown> | undefined) => {
+    try {
+      await step();
+    } catch (error) {
+      log(`Removing the key: ${errorText(error)}`);
+    }
+  };
+  const documents = find("FirestoreHelper");
+  // The user's id has to be known before the sign-out, as it is the name of the document to delete.
+  await tried(() => documents?.getUserId());
+  // All requests are sent at once: if the page is closed or reloaded, none of them would be sent later.
+  await Promise.all([
+    tried(() => documents?.deleteUserProfile()),
+    tried(() => platform().push.deleteToken()),
+    tried(() => platform().cloud.signOut()),
+  ]);
+}

@@ -1,0 +1,30 @@
+import { observable, runInAction } from "mobx";
+import { the } from "../../config/registry.ts";
+import { platform } from "../../platform/platform.ts";
+
+/**
+ * Whether the app may send requests to the FFScouter service and use its earlier responses: the service is configured,
+ * remote configuration allows it, and the player has agreed and is signed in. Only the page on which the player agrees
+ * and registers an API key sends requests before that.
+ */
+export function mayAskFFScouter(): boolean {
+  const settings = the("SettingsProvider");
+  return (
+    platform().config.services.ffscouter !== undefined &&
+    settings.ffScouterEnabledStatusRemoteConfig &&
+    settings.ffScouterEnabledStatus === 1 &&
+    // A separate API key for this service stays stored after a sign-out, but must not be used until the player returns.
+    the("UserController").apiKey !== ""
+  );
+}
+
+const registrations = observable.box(0);
+/** Call this after the service has registered an API key, as it may have refused that key before. */
+export const onKeyRegistered = () => runInAction(() => registrations.set(registrations.get() + 1));
+
+/**
+ * Returns a text that changes with the API key and its registration, so that an earlier refusal no longer counts.
+ * Empty: no requests are allowed.
+ */
+export const getFFScouterAccessId = (): string =>
+  mayAskFFScouter() ? `${the("UserController").alternativeFFScouterKey} ${registrations.get()}` : "";

@@ -1,0 +1,91 @@
+import { the } from "../../config/registry.ts";
+import type { PushMessage } from "../../platform/background.ts";
+import { platform } from "../../platform/platform.ts";
+import { readChatMessage } from "../../services/chat_notifications.ts";
+import { createNotification, pushPurpose, showNotificationBoth } from "../../services/push_notifications.ts";
+import { clock } from "../../utils/clock.ts";
+
+const maxBurstGapMs = 2000;
+const burstSpacingMs = 8000;
+const minNotificationId = 900;
+const maxNotificationId = 990;
+
+/**
+ * Shows push messages that arrive while a page is open as notifications. Drops repeated messages, and spreads out
+ * bursts.
+ */
+export class PushReceiver {
+  private _lastPush: { text: string; at: number } | undefined;
+  private _burstLength = 0;
+  private _lastId: number | undefined;
+  /**
+   * The highest notification id from before this page was loaded. The host is asked only once, so that simultaneous
+   * messages get different ids.
+   */
+  private _lastIdBeforeLoad: Promise<number> | undefined;
+
+  start() {
+    platform().answer("push", async (push, until) => {
+      // The host has already shown this message, because the page was asleep.
+      if (clock.now() >= until) return false;
+      await this.handlePush(push);
+      return true;
+    });
+  }
+
+  /**
+   * Resolves when the host has received the notification. If the page ends earlier, the host shows the message itself.
+   */
+  async handlePush(push: PushMessage) {
+    const { data, notification } = push;
+    if (data.sendbird !== undefined) {
+      const message = readChatMessage(push);
+      if (message) await the("SendbirdController").onMessageReceived(message);
+      return;
+    }
+    const { title = "", body = "" } = notification ?? {};
+    // Messages sent by hand from the cloud's console have their text only in `notification`, and `data` holds unrelated
+    // fields.
+    const content = { title, body, ...data };
+    // Compares title and body, because discreet alerts for energy and nerve both have the body "Full".
+    const text = content.body ? `${content.title}\n${content.body}` : "";
+    const last = this._lastPush;
+    const now = clock.now();
+    this._lastPush = { text, at: now };
+    // Test notifications are never dropped or delayed, because the user waits for them.
+    const isTest = data.channelId?.includes("Alerts test");
+    const isClose = !isTest && last !== undefined && Math.abs(now - last.at) < maxBurstGapMs;
+    if (isClose && text !== "" && text === last.text) return;
+    const burst = isClose ? this._burstLength + 1 : 0;
+    this._burstLength = burst;
+    const id = await this._getNextId();
+    if (burst === 0) {
+      await showNotificationBoth(content, id, push.id);
+      return;
+    }
+    // The host delays the notification, because the user may close the page before its time.
+    const later = await createNotification(content, id, push.id);
+    await platform().notifications.schedule({ ...later, at: now + burst * burstSpacingMs });
+  }
+
+  /**
+   * Returns the next notification id. Continues after the last page's ids, so that a reload doesn't replace unread
+   * alerts.
+   */
+  private async _getNextId() {
+    this._lastIdBeforeLoad ??= this._loadLastId().catch((error) => {
+      this._lastIdBeforeLoad = undefined;
+      throw error;
+    });
+    const before = await this._lastIdBeforeLoad;
+    const last = this._lastId ?? before;
+    this._lastId = last >= maxNotificationId ? minNotificationId : last + 1;
+    return this._lastId;
+  }
+
+  private async _loadLastId() {
+    const { notifications } = platform();
+    const held = [...(await notifications.shown()), ...(await notifications.pending())];
+    return held.findLast(({ purpose }) => purpose === pushPurpose)?.id ?? minNotificationId;
+  }
+}

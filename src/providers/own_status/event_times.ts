@@ -1,0 +1,88 @@
+import type { UserVirus } from "../../models/api_v2/user_responses.ts";
+import type { RankedWar } from "../../models/chaining/ranked_wars_model.ts";
+import type { OwnProfileExtended } from "../../models/profile/own_profile_extended.ts";
+import type { OwnProfileMisc } from "../../models/profile/own_profile_misc.ts";
+import type { PersonalBars } from "../../models/profile/shared_blocks.ts";
+import type { ZendraIcons } from "../../models/profile/zendra_icons.ts";
+import { parseRelativeSeconds } from "../../services/racing_texts.ts";
+import type { ProfileNotification } from "./profile_notification.ts";
+
+/** The parts of the game's API responses that contain the times of the user's events. */
+type StatusData = Pick<
+  OwnProfileExtended,
+  "serverTime" | "travel" | "status" | "states" | "cooldowns" | "energy" | "nerve" | "life"
+> & { icons: Pick<ZendraIcons, "icon17"> | null };
+
+/** What the app knows about the user's events. Undefined values haven't been fetched yet. */
+export interface OwnEventData {
+  profile: StatusData | null;
+  misc: OwnProfileMisc | null;
+  virus: UserVirus | null | undefined;
+  rankedWar: RankedWar | null | undefined;
+  /** Energy and nerve levels at which the user wants an alert; 0 means when the bar is full. */
+  alertLevels: { energy: number; nerve: number };
+}
+
+/**
+ * Returns the level at which the next alert comes: the user's chosen level if the bar is still below that, else the
+ * full bar.
+ */
+export function nextAlertLevel(bar: PersonalBars, trigger: number): number {
+  const maximum = bar.maximum ?? 0;
+  return trigger > (bar.current ?? 0) && trigger < maximum ? trigger : maximum;
+}
+
+/**
+ * Seconds from the game's API: 0 if no such event is coming, null or undefined if the response doesn't contain the
+ * time.
+ */
+type Seconds = number | null | undefined;
+
+function secondsToLevel(bar: PersonalBars | null, trigger: number): Seconds {
+  if (!bar) return null;
+  if ((bar.current ?? 0) >= (bar.maximum ?? 0)) return 0;
+  const level = nextAlertLevel(bar, trigger);
+  const { current, increment, interval, ticktime, fulltime } = bar;
+  if (level === bar.maximum || !increment || !interval) return fulltime;
+  return (ticktime ?? 0) + (Math.ceil((level - (current ?? 0)) / increment) - 1) * interval;
+}
+
+function secondsToRace({ icons }: StatusData): Seconds {
+  if (!icons) return null;
+  return icons.icon17?.includes("Waiting for a race to start") ? parseRelativeSeconds(icons.icon17) : 0;
+}
+
+/**
+ * Returns when an event happens, in epoch milliseconds: null if no such event is coming, undefined if that isn't known.
+ * Durations are counted from the game's time in the response.
+ */
+export function getEventTime(event: ProfileNotification, known: OwnEventData, now: number): number | null | undefined {
+  const { profile, misc, virus, rankedWar, alertLevels } = known;
+  if (!profile) return undefined;
+  const { travel, status, states, cooldowns } = profile;
+  const told = profile.serverTime ?? now / 1000;
+  const after = (start: number, seconds: Seconds) => {
+    if (seconds === null || seconds === undefined) return undefined;
+    return seconds > 0 ? (start + seconds) * 1000 : null;
+  };
+  const moment = (seconds: Seconds) => after(0, seconds);
+  const span = (seconds: Seconds) => after(told, seconds);
+  const release = (state: string, until: Seconds) => moment(status?.state && status.state !== state ? 0 : until);
+  const times: Record<ProfileNotification, () => number | null | undefined> = {
+    travel: () => moment(travel?.timeLeft === 0 ? 0 : travel?.timestamp),
+    energy: () => span(secondsToLevel(profile.energy, alertLevels.energy)),
+    nerve: () => span(secondsToLevel(profile.nerve, alertLevels.nerve)),
+    life: () => span(secondsToLevel(profile.life, 0)),
+    hospital: () => release("Hospital", states?.hospitalTimestamp),
+    jail: () => release("Jail", states?.jailTimestamp),
+    drugs: () => span(cooldowns?.drug),
+    medical: () => span(cooldowns?.medical),
+    booster: () => span(cooldowns?.booster),
+    education: () => moment(misc && (misc.education.current?.until ?? 0)),
+    virus: () => (virus === undefined ? undefined : moment(virus?.until ?? 0)),
+    rankedWar: () => (rankedWar === undefined ? undefined : moment(rankedWar?.war?.start ?? 0)),
+    raceStart: () => span(secondsToRace(profile)),
+  };
+  const time = times[event]();
+  return time && time <= now ? null : time;
+}

@@ -1,0 +1,64 @@
+import { notifyFeatures } from "../config/features.ts";
+import { the } from "../config/registry.ts";
+import { platform } from "../platform/platform.ts";
+import { prefs } from "../services/prefs.ts";
+import { errorText, log } from "../utils/log.ts";
+import { parseBoolean } from "../utils/parse_boolean.ts";
+import { runFlags } from "../utils/run_flags.ts";
+import { unawaited } from "../utils/unawaited.ts";
+import { remoteSettingFields } from "./setting_fields.ts";
+import { enqueueUpdateOffer } from "./start_up_dialogs.ts";
+
+const minFetchIntervalSeconds = 86_400;
+
+/** Default texts for keys that remote configuration doesn't contain. */
+const defaultTexts: Record<string, string> = {
+  use_browser_cache: "user",
+  revive_wolverines: "1 million or 1 Xanax",
+  revive_midnight: "1.8 million or 2 Xanax",
+  revive_nuke: "1.8 million or 2 Xanax",
+  revive_uhc: "1.8 million or 2 Xanax",
+  revive_wtf: "1.8 million or 2 Xanax",
+  revive_combat_ready: "1.5 million or 2 Xanax",
+};
+
+/**
+ * Copies the values of remote configuration into settings and features, after the first fetch and after every live
+ * change.
+ */
+export class RemoteConfigLoader {
+  start() {
+    platform().on("remoteConfig", (values) => this.apply(values));
+    unawaited(this._fetch(), "remote configuration");
+  }
+
+  private async _fetch() {
+    const { remoteConfig } = platform();
+    const values = await remoteConfig.fetch(minFetchIntervalSeconds).catch((error) => {
+      log(`Remote configuration: ${errorText(error)}`);
+      // While the server can't be reached, its last known values stay in force.
+      return remoteConfig.values();
+    });
+    this.apply(values);
+  }
+
+  apply(values: Record<string, string>) {
+    try {
+      const settings = the("SettingsProvider") as unknown as Record<string, unknown>;
+      for (const [field, [start, key]] of Object.entries(remoteSettingFields)) {
+        settings[field] =
+          typeof start === "boolean" ? parseBoolean(values[key], true) : (values[key] ?? defaultTexts[key] ?? "");
+      }
+      runFlags.apiV2LegacyRequests = values.apiV2LegacyRequests ?? "";
+      unawaited(
+        prefs.setKuvoConnectivityCheck(parseBoolean(values.kuvo_connectivity_check, false)),
+        "connectivity check",
+      );
+      unawaited(prefs.setAuthRecoveryEnabledRC(parseBoolean(values.auth_recovery_enabled, true)), "auth recovery");
+      unawaited(enqueueUpdateOffer(), "update offer");
+      unawaited(notifyFeatures("configured", values), "remote configuration");
+    } catch (error) {
+      log(`Error updating Remote Config values: ${errorText(error)}`);
+    }
+  }
+}

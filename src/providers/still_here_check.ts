@@ -1,0 +1,18 @@
+import { find, the } from "../config/registry.ts";
+import { trackLaterActions } from "../utils/last_action.ts";
+
+/**
+ * Returns a function that tells whether the player has stayed in the same place and tapped nothing since. Check it
+ * before opening something after a delay, which could otherwise catch a tap meant for something else.
+ */
+export function createStillHereCheck(): () => boolean {
+  const place = () => {
+    const { pages, dialogs } = the("Navigation");
+    const browser = find("WebViewProvider");
+    const shown = [browser?.browserShowInForeground, browser?.currentTab];
+    return [the("UserController").playerId, the("DrawerPageState").section, pages, dialogs, ...shown];
+  };
+  const before = place();
+  const isLast = trackLaterActions();
+  return () => isLast() && place().every((part, at) => part === before[at]);
+}

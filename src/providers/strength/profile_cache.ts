@@ -1,0 +1,83 @@
+import { the } from "../../config/registry.ts";
+import type { OtherProfileKuvo } from "../../models/profile/other_profile_kuvo.ts";
+import type { OwnPersonalStatsModel } from "../../models/profile/own_personal_stats_model.ts";
+import { clock } from "../../utils/clock.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { withTimeout } from "../../utils/with_timeout.ts";
+import { ApiCallsV1 } from "../api/api_calls_v1.ts";
+import { ApiCallsV2 } from "../api/api_calls_v2.ts";
+import { ApiError } from "../api/api_error.ts";
+import { type PublicFigures, publicFiguresOf } from "./training.ts";
+
+/** A player's profile from the game, and figures derived from it. */
+export interface ProfileWithFigures {
+  profile: OtherProfileKuvo;
+  figures: PublicFigures;
+}
+
+interface CachedRequest<T> {
+  sentAt: number;
+  response: Promise<T>;
+}
+
+/** A profile is cached this long, because the user often goes from a profile to the attack page and back. */
+const profileCacheMs = 60_000;
+/** The user's own statistics are cached longer, because they change little. */
+const ownStatsCacheMs = 600_000;
+/** Maximum wait for the user's own statistics. Without them, only the comparison is missing. */
+const maxOwnStatsWaitMs = 3_000;
+
+const isFresh = (asked: CachedRequest<unknown> | undefined, ms: number) => asked && clock.since(asked.sentAt) < ms;
+
+/** Fetches profiles of players whose pages the user opens, and caches them for a minute. */
+export class ProfileCache {
+  private readonly _profileRequests = new Map<number, CachedRequest<OtherProfileKuvo | ApiError>>();
+  private _ownStatsRequest: CachedRequest<OwnPersonalStatsModel | null> | undefined;
+  /** Id of the user for whom the cached data was fetched. */
+  private _userId = 0;
+
+  async get(playerId: number): Promise<ProfileWithFigures | ApiError> {
+    const reader = the("UserController").playerId;
+    if (reader !== this._userId) {
+      this._profileRequests.clear();
+      this._ownStatsRequest = undefined;
+      this._userId = reader;
+    }
+    const asked = this._fetchProfile(playerId);
+    const own = withTimeout(this._fetchOwnStats(), maxOwnStatsWaitMs, new Error("late")).catch(() => null);
+    const profile = await asked;
+    if (profile instanceof ApiError) return profile;
+    if (profile.playerId !== playerId) return new ApiError({ errorId: 101 });
+    return { profile, figures: publicFiguresOf(profile, await own) };
+  }
+
+  private _fetchProfile(playerId: number): Promise<OtherProfileKuvo | ApiError> {
+    for (const [id, asked] of this._profileRequests)
+      if (!isFresh(asked, profileCacheMs)) this._profileRequests.delete(id);
+    const known = this._profileRequests.get(playerId);
+    if (known) return known.response;
+    const response = ApiCallsV2.getOtherUserProfile_v2({ id: String(playerId), isUrgent: true });
+    const asked = { sentAt: clock.now(), response };
+    this._profileRequests.set(playerId, asked);
+    unawaited(async () => {
+      const profile = await asked.response;
+      const hasFailed = profile instanceof ApiError || profile.playerId !== playerId;
+      if (hasFailed && this._profileRequests.get(playerId) === asked) this._profileRequests.delete(playerId);
+    }, "profile");
+    return asked.response;
+  }
+
+  private _fetchOwnStats(): Promise<OwnPersonalStatsModel | null> {
+    if (this._ownStatsRequest && isFresh(this._ownStatsRequest, ownStatsCacheMs)) return this._ownStatsRequest.response;
+    const asked: CachedRequest<OwnPersonalStatsModel | null> = {
+      sentAt: clock.now(),
+      response: ApiCallsV1.getOwnPersonalStats().then((counts) => {
+        if (!(counts instanceof ApiError)) return counts;
+        if (this._ownStatsRequest === asked) this._ownStatsRequest = undefined;
+        return null;
+      }),
+    };
+    this._ownStatsRequest = asked;
+    return asked.response;
+  }
+}

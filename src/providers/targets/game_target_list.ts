@@ -1,0 +1,69 @@
+import type { UserList } from "../../models/api_v2/user_responses.ts";
+import { TargetModel } from "../../models/chaining/target_model.ts";
+import { clock } from "../../utils/clock.ts";
+import { ApiCallsV2 } from "../api/api_calls_v2.ts";
+import { ApiError } from "../api/api_error.ts";
+
+const pageSize = 50;
+const maxTargets = 500;
+
+/**
+ * Fetches the target list that the user keeps in the game itself. Resolves to null if a request fails or `isWanted`
+ * returns false.
+ */
+export async function fetchGameTargetList(
+  onRead: (count: number) => void,
+  isWanted: () => boolean,
+): Promise<UserList[] | null> {
+  const read: UserList[] = [];
+  while (read.length < maxTargets) {
+    const page = await ApiCallsV2.getUserTargetsList_v2(read.length);
+    if (page === null || page instanceof ApiError || !isWanted()) return null;
+    read.push(...page.list);
+    onRead(read.length);
+    if (page.list.length < pageSize) break;
+  }
+  return read;
+}
+
+const toInteger = (value: unknown): number => {
+  const number = Math.floor(Number(value));
+  return Number.isFinite(number) ? number : 0;
+};
+
+/**
+ * Merges a list entry into a known target. Fields that the game's list lacks keep their values, or stay empty for a new
+ * target until its first refresh.
+ */
+function mergeEntry(entry: UserList, timeAdded: number, known?: TargetModel): TargetModel {
+  const { id, name, level, status, lastAction } = entry;
+  const factionId = toInteger(entry.factionId);
+  const until = toInteger(status.until);
+  const hasSameFaction = known?.faction?.factionId === factionId;
+  return {
+    ...(known ?? { ...TargetModel.empty(), userWonOrDefended: true, timeAdded, lastUpdated: clock.date() }),
+    playerId: id,
+    name,
+    level,
+    status: {
+      description: status.description,
+      details: typeof status.details === "string" ? status.details : null,
+      state: status.state,
+      color: null,
+      until,
+    },
+    lastAction,
+    hasFaction: factionId !== 0,
+    faction: hasSameFaction ? known.faction : { factionId, factionName: null, position: null, daysInFaction: null },
+    hospitalSort: status.state === "Hospital" ? until : 0,
+  };
+}
+
+/** Merges the game's list into the app's targets. The game's entries come first, in the game's order. */
+export function mergeGameList(entries: readonly UserList[], targets: readonly TargetModel[]): TargetModel[] {
+  const known = new Map(targets.map((target) => [target.playerId, target]));
+  const now = clock.now();
+  const listed = entries.map((entry, place) => mergeEntry(entry, now + place, known.get(entry.id)));
+  const ids = new Set(listed.map(({ playerId }) => playerId));
+  return [...listed, ...targets.filter(({ playerId }) => !ids.has(playerId))];
+}

@@ -1,0 +1,106 @@
+import { makeAutoObservable, observableRef, runInAction } from "mobx";
+import { prefs } from "../../services/prefs.ts";
+import { readJsonObject, writeJson } from "../../utils/exact_json.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { onceLoaded } from "../once_loaded.ts";
+import { TargetsFilters } from "./target_filters.ts";
+import { type TargetSortType, targetSorts } from "./target_order.ts";
+
+const sortNames: readonly TargetSortType[] = targetSorts.map(([name]) => name);
+const defaultSort: TargetSortType = "levelDes";
+/** Prefix of the names under which favourite orders are stored. */
+const favoritePrefix = "TargetSortType.";
+
+/** The user's settings for the order and the filters of the target list. Every change is saved. */
+export class TargetListSettings {
+  /** Null if the stored order is unknown. The list then keeps its stored sequence. */
+  currentSort: TargetSortType | null = null;
+  sortFavorites: readonly string[] = [];
+  hospitalOkayAtTop = false;
+  secondarySortForOkay: TargetSortType = defaultSort;
+  filters: TargetsFilters = TargetsFilters.empty();
+  /** Note colours whose players are hidden; "z" means "no colour". */
+  colorFilterOut: readonly string[] = [];
+  /** Text that must be part of a target's name. Not saved. */
+  filterText = "";
+  readonly loaded: Promise<void>;
+  private readonly _onceLoaded: (change: () => void) => void;
+
+  constructor() {
+    makeAutoObservable<this, "_onceLoaded">(
+      this,
+      {
+        filters: observableRef,
+        colorFilterOut: observableRef,
+        sortFavorites: observableRef,
+        loaded: false,
+        _onceLoaded: false,
+      },
+      { autoBind: true },
+    );
+    this.loaded = this._load();
+    this._onceLoaded = onceLoaded(this.loaded, "order of the targets");
+  }
+
+  setCurrentSort(currentSort: TargetSortType) {
+    this._setAndSave({ currentSort }, () => prefs.setTargetsSort(currentSort));
+  }
+  isFavorite(sort: TargetSortType) {
+    return this.sortFavorites.includes(favoritePrefix + sort);
+  }
+  toggleFavoriteSort(sort: TargetSortType) {
+    this._onceLoaded(() => {
+      const name = favoritePrefix + sort;
+      const others = this.sortFavorites.filter((one) => one !== name);
+      const sortFavorites = this.isFavorite(sort) ? others : [...others, name];
+      this._setAndSave({ sortFavorites }, () => prefs.setTargetsSortFavorites(sortFavorites));
+    });
+  }
+  setHospitalOkayAtTop(hospitalOkayAtTop: boolean) {
+    this._setAndSave({ hospitalOkayAtTop }, () => prefs.setTargetsHospitalOkayAtTop(hospitalOkayAtTop));
+  }
+  setSecondarySortForOkay(sort: TargetSortType) {
+    this._setAndSave({ secondarySortForOkay: sort }, () =>
+      prefs.setTargetsSecondarySortForOkay(sortNames.indexOf(sort)),
+    );
+  }
+  setFilters(filters: TargetsFilters) {
+    this._setAndSave({ filters }, () => prefs.setTargetsFilters(writeJson(TargetsFilters.toJson(filters))));
+  }
+  setFilterColorsOut(colorFilterOut: readonly string[]) {
+    this._setAndSave({ colorFilterOut }, () => prefs.setTargetsColorFilter(colorFilterOut));
+  }
+  setFilterText(text: string) {
+    this.filterText = text;
+  }
+
+  private _setAndSave(values: Partial<TargetListSettings>, write: () => Promise<void>) {
+    this._onceLoaded(() => {
+      Object.assign(this, values);
+      unawaited(write, "order of the targets");
+    });
+  }
+
+  private async _load() {
+    const sort = (await prefs.getTargetsSort()) || defaultSort;
+    const values = {
+      currentSort: sortNames.find((name) => name === sort) ?? null,
+      colorFilterOut: await prefs.getTargetsColorFilter(),
+      sortFavorites: await prefs.getTargetsSortFavorites(),
+      filters: parseFilters(await prefs.getTargetsFilters()),
+      hospitalOkayAtTop: await prefs.getTargetsHospitalOkayAtTop(),
+      secondarySortForOkay: sortNames[await prefs.getTargetsSecondarySortForOkay()] ?? defaultSort,
+    };
+    runInAction(() => Object.assign(this, values));
+  }
+}
+
+function parseFilters(text: string): TargetsFilters {
+  if (text === "") return TargetsFilters.empty();
+  try {
+    return TargetsFilters.fromJson(readJsonObject(text));
+  } catch {
+    // Damaged filters are replaced by the defaults, which show all targets.
+    return TargetsFilters.empty();
+  }
+}

@@ -1,0 +1,101 @@
+import {
+  int,
+  listOf,
+  nullable,
+  type RecordOf,
+  record,
+  required,
+  text,
+  truncatedInt,
+  type ValueType,
+} from "../../models/record.ts";
+import { prefs } from "../../services/prefs.ts";
+import { clock } from "../../utils/clock.ts";
+import { readJson, writeJson } from "../../utils/exact_json.ts";
+import { log } from "../../utils/log.ts";
+import type { SitePrices } from "./site_prices.ts";
+import type { PriceRequest } from "./trade_sites.ts";
+
+type Prices = Omit<SitePrices, "market">;
+
+const SavedItem = record({
+  itemId: required(int),
+  name: required(text),
+  quantity: required(int),
+  price: required(int),
+  total: required(int),
+  profit: nullable(int),
+});
+const SavedPrices = record({
+  total: required(int),
+  profit: nullable(int),
+  items: required(listOf(SavedItem)),
+  missing: required(listOf(text)),
+  receipt: nullable(record({ id: required(text), message: required(text), url: required(text) })),
+});
+const userPriceType: ValueType<[id: number, price: number]> = {
+  typeName: "an item id with its price",
+  read(value) {
+    const [id, price] = listOf(int).read(value) ?? [];
+    return id === undefined || price === undefined ? undefined : [id, price];
+  },
+  write: (value) => value,
+};
+const SavedTrade = record({
+  /** Identifies the trade: the site, the user's id and the trade's id. */
+  of: required(text),
+  /** The items for which the prices were requested, one per line. */
+  lines: required(text),
+  /** The site's prices. */
+  told: required(SavedPrices),
+  /** When the site sent the prices, in epoch milliseconds. */
+  toldMs: required(truncatedInt),
+  /** What the user pays for items, by item id. */
+  own: required(listOf(userPriceType)),
+});
+type SavedTrade = RecordOf<typeof SavedTrade>;
+const savedTradesType = listOf(SavedTrade);
+
+/** Time during which a receipt can be changed. Older saved prices aren't used. */
+const maxReceiptAgeMs = 6 * 3_600_000;
+const maxSavedTrades = 10;
+
+async function loadTrades(): Promise<SavedTrade[]> {
+  try {
+    const trades = savedTradesType.read(readJson((await prefs.getTrades()) || "[]"));
+    if (trades) return trades;
+  } catch {}
+  log("The kept trades can't be read");
+  return [];
+}
+const getTradeKey = ({ site, playerId, tradeId }: SiteTrade) => `${site} ${playerId} ${tradeId}`;
+const toItemLines = ({ items }: SiteTrade) => items.map(({ name, quantity }) => `${name} x${quantity}`).join("\n");
+
+type SiteTrade = PriceRequest & { site: string };
+
+/**
+ * Saves the prices and the receipt of a trade, so that the other player's link to the receipt stays valid after a
+ * reload.
+ */
+export async function saveTrade(
+  asked: SiteTrade,
+  { total, profit, items, missing, receipt }: Prices,
+  own: SavedTrade["own"],
+) {
+  // New trades have no id yet, so they can't be distinguished.
+  if (asked.tradeId === 0) return;
+  const told = { total, profit, items: [...items], missing: [...missing], receipt };
+  const trade = { of: getTradeKey(asked), lines: toItemLines(asked), told, toldMs: clock.now(), own };
+  const others = (await loadTrades()).filter((one) => one.of !== trade.of);
+  await prefs.setTrades(writeJson(savedTradesType.write([trade, ...others].slice(0, maxSavedTrades))));
+}
+
+const findSavedTrade = async (asked: SiteTrade) => (await loadTrades()).find(({ of }) => of === getTradeKey(asked));
+
+/** Returns the saved prices of a trade, or null if its items have changed or the prices are too old. */
+export async function loadSavedPrices(asked: SiteTrade): Promise<Prices | null> {
+  const trade = await findSavedTrade(asked);
+  return trade?.lines === toItemLines(asked) && clock.since(trade.toldMs) < maxReceiptAgeMs ? trade.told : null;
+}
+export const loadUserPrices = async (asked: SiteTrade): Promise<ReadonlyMap<number, number>> =>
+  new Map((await findSavedTrade(asked))?.own);

@@ -1,0 +1,99 @@
+/** Parses the texts of the game's trade page. Amounts are whole dollars, except the price of a share. */
+import type { Items } from "../items/item_catalogue.ts";
+
+/** The texts of one side of the trade, grouped by kind. */
+export interface SideTexts {
+  money: string[];
+  items: string[];
+  properties: string[];
+  shares: string[];
+}
+
+export interface TradeItem {
+  /** 0 if the game's item catalogue has no such item. */
+  id: number;
+  name: string;
+  quantity: number;
+  /** Market value of one item. */
+  unitValue: number;
+  total: number;
+}
+
+export interface TradeSide {
+  money: number;
+  items: readonly TradeItem[];
+  properties: readonly { name: string; happiness: string }[];
+  shares: readonly TradeItem[];
+  /** Total value without properties, which have no market value. */
+  total: number;
+  /** Names of items and shares whose value is unknown. */
+  unvalued: readonly string[];
+}
+
+/** Thrown for amounts above 2^53, which a number can't hold exactly. The app then shows no total. */
+export class AmountTooLargeError extends Error {
+  constructor() {
+    super("These amounts are too large to be added up exactly");
+  }
+}
+
+export function requireExact(amount: number): number {
+  if (!Number.isSafeInteger(amount)) throw new AmountTooLargeError();
+  return amount;
+}
+export const sumOf = (amounts: readonly number[]): number => amounts.reduce((sum, one) => requireExact(sum + one), 0);
+
+const parseAmount = (text: string | undefined) => requireExact(Number((text ?? "").replaceAll(",", "")));
+/** Returns whether the text is the placeholder of an empty list, e.g. "No items in trade". */
+const isEmptyListText = (text: string) => text === "" || /^No \w+ in trade$/i.test(text);
+const withoutPlaceholders = (texts: readonly string[]) => texts.filter((text) => !isEmptyListText(text));
+
+export const hasItems = ({ items }: SideTexts): boolean => withoutPlaceholders(items).length > 0;
+
+/** Market values by the exact names of the items. */
+export type MarketValues = ReadonlyMap<string, { id: number; value: number }>;
+
+export const toMarketValues = (items: Items): MarketValues =>
+  new Map([...items].map(([id, { name, marketValue }]) => [name ?? "", { id: Number(id), value: marketValue ?? 0 }]));
+
+/** Parses an item, e.g. "Teapot x1,250". */
+function parseItem(text: string, values: MarketValues): TradeItem {
+  const [, name = text, count = "1"] = /^(.*) x([\d,]+)$/.exec(text) ?? [];
+  const { id = 0, value = 0 } = values.get(name.trim()) ?? {};
+  const quantity = parseAmount(count);
+  return { id, name: name.trim(), quantity, unitValue: value, total: requireExact(quantity * value) };
+}
+
+/** Parses shares, e.g. "FHG x10 at $12.50 ($125)". */
+function parseShares(text: string): TradeItem {
+  const found = /([A-Z]{3}) x([\d,]+) at \$([\d,.]+) \(\$([\d,]+)\)/.exec(text);
+  if (!found) return { id: 0, name: text, quantity: 0, unitValue: 0, total: 0 };
+  const [, name = "", count, price = "", total] = found;
+  return {
+    id: 0,
+    name,
+    quantity: parseAmount(count),
+    unitValue: Number(price.replaceAll(",", "")),
+    total: parseAmount(total),
+  };
+}
+
+const parseProperty = (text: string) => ({
+  name: text.split(" (")[0]!.trim(),
+  happiness: /[\d,]+ happiness/.exec(text)?.[0] ?? "",
+});
+
+export function parseTradeSide(texts: SideTexts, values: MarketValues): TradeSide {
+  const money = sumOf(withoutPlaceholders(texts.money).map((text) => parseAmount(/\d[\d,]*/.exec(text)?.[0])));
+  const items = withoutPlaceholders(texts.items).map((text) => parseItem(text, values));
+  const shares = withoutPlaceholders(texts.shares).map(parseShares);
+  const valued = [...items, ...shares];
+  return {
+    money,
+    items,
+    properties: withoutPlaceholders(texts.properties).map(parseProperty),
+    shares,
+    total: sumOf([money, ...valued.map(({ total }) => total)]),
+    unvalued: valued.filter(({ total }) => total === 0).map(({ name }) => name),
+  };
+}

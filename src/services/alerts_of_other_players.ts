@@ -1,0 +1,15 @@
+import type { Alarm, Notification } from "../platform/notifications.ts";
+import { platform } from "../platform/platform.ts";
+import { clearFcmInbox } from "./background_push.ts";
+
+/** Cancels the notifications and alarms of the previous player after another player has signed in. */
+export async function cancelAlertsOfOtherPlayers(player: number) {
+  const { notifications, alarms } = platform();
+  const isOthers = ({ reminder }: Notification | Alarm) => reminder?.player !== player;
+  const told = [...(await notifications.pending()), ...(await notifications.shown())].filter(isOthers);
+  await Promise.all([
+    ...told.map(({ purpose, id }) => notifications.cancel(purpose, id)),
+    ...(await alarms.pending()).filter(isOthers).map(({ id }) => alarms.cancel(id)),
+    clearFcmInbox(),
+  ]);
+}

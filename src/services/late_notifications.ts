@@ -1,0 +1,17 @@
+import type { ShownNotification } from "../platform/notifications.ts";
+import { formatCount } from "../utils/numbers.ts";
+
+/** Formats the delay of a notification: "2 hours late". */
+export function formatLateness({ lateMs }: Pick<ShownNotification, "lateMs">): string {
+  const minutes = Math.floor(lateMs / 60_000);
+  if (minutes < 1) return "Late";
+  return `${minutes < 60 ? formatCount(minutes, "minute") : formatCount(Math.floor(minutes / 60), "hour")} late`;
+}
+
+/**
+ * Returns the notification's text with its delay in front. A text such as "about to land" would be wrong hours later.
+ */
+export function getBodyWithLateness(one: Pick<ShownNotification, "lateMs" | "body">): string {
+  if (!one.lateMs) return one.body;
+  return one.body.trim() ? `${formatLateness(one)}: ${one.body}` : formatLateness(one);
+}

@@ -1,0 +1,54 @@
+import { onClientLeave } from "../utils/client_leave.ts";
+import { ticker } from "../utils/clock.ts";
+import { unawaited } from "../utils/unawaited.ts";
+
+/**
+ * Time between two writes. Each one writes the whole list, which has megabytes for thousands of players, and refreshing
+ * them takes up to an hour.
+ */
+const saveIntervalSeconds = 30;
+
+/** Saves a list that changes often. Only one write runs at a time; changes made meanwhile are saved by the next one. */
+export class ListSaver {
+  private readonly _write: () => Promise<void>;
+  private readonly _name: string;
+  private _hasChanges = false;
+  private _currentWrite: Promise<void> | null = null;
+  private _cancelTimer: (() => void) | undefined;
+
+  constructor(name: string, write: () => Promise<void>) {
+    this._name = name;
+    this._write = write;
+    onClientLeave(this._saveOnLeave);
+  }
+
+  /** Saves the list with the next periodic write. For changes that the user didn't make by hand. */
+  saveLater() {
+    this._hasChanges = true;
+    this._cancelTimer ??= ticker.every(saveIntervalSeconds, () => unawaited(this.saveNow(), this._name));
+  }
+
+  saveNow(): Promise<void> {
+    this._cancelTimer?.();
+    this._cancelTimer = undefined;
+    this._hasChanges = true;
+    this._currentWrite ??= this._writeAll().finally(() => {
+      this._currentWrite = null;
+    });
+    return this._currentWrite;
+  }
+
+  /** Writes at once when the client closes, without waiting for a write that is still running. */
+  private readonly _saveOnLeave = () => {
+    if (!this._hasChanges) return;
+    this._hasChanges = false;
+    unawaited(this._write(), this._name);
+  };
+
+  private async _writeAll() {
+    while (this._hasChanges) {
+      this._hasChanges = false;
+      await this._write();
+    }
+  }
+}

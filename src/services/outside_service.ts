@@ -1,0 +1,42 @@
+import { replyText } from "../platform/http.ts";
+import { platform } from "../platform/platform.ts";
+import { PlatformError } from "../platform/platform_error.ts";
+import type { ServiceName } from "../platform/service_names.ts";
+
+interface RequestOptions {
+  /** JSON for a POST request. Without a body, the request is a GET. */
+  body?: string;
+  headers?: Record<string, string>;
+  /** Timeout in milliseconds; the host's default if absent. */
+  totalMs?: number;
+  /** Id for cancelling the request with `http.cancel`. */
+  id?: string;
+}
+
+export interface ServiceResponse {
+  status: number;
+  /** The status text, such as "Bad Request" for 400. */
+  reason: string;
+  text: string;
+}
+
+export const isServiceConfigured = (service: ServiceName): boolean => platform().config.services[service] !== undefined;
+
+export const jsonHeaders = { "Content-Type": "application/json; charset=UTF-8" };
+
+/**
+ * Sends a request to an outside service at its configured address. Returns responses with an error status, too; rejects
+ * with a `PlatformError` if there is no response.
+ */
+export async function requestService(
+  service: ServiceName,
+  path: string,
+  options: RequestOptions = {},
+): Promise<ServiceResponse> {
+  const { body, headers = body === undefined ? undefined : jsonHeaders, totalMs, id } = options;
+  const base = platform().config.services[service];
+  if (!base) throw new PlatformError("notConfigured", "the service has no address in the configuration");
+  const method = body === undefined ? "GET" : "POST";
+  const reply = await platform().http.request({ method, url: base + path, headers, body, totalMs, id });
+  return { status: reply.status, reason: reply.reason, text: replyText(reply) };
+}

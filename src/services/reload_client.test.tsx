@@ -1,0 +1,18 @@
+import { expect, test, vi } from "vitest";
+import { testApp } from "../testing.ts";
+import { showToast } from "../utils/toasts.ts";
+import { reloadClient, takeSavedToasts } from "./reload_client.ts";
+
+test("shows unread toasts again after a reload, except those with a button or about work in progress", async () => {
+  // Listeners that earlier tests have left also react to `pagehide`.
+  await testApp();
+  vi.spyOn(location, "reload").mockImplementation(() => undefined);
+  reloadClient();
+  showToast({ text: "OdetteMarsh is now OK!", atTop: true, content: <b>OdetteMarsh</b> });
+  showToast({ text: "Removed", action: { text: "Undo", run: () => undefined } });
+  showToast({ text: "Retrying", isAboutWorkInProgress: true });
+  dispatchEvent(new Event("pagehide"));
+  // Earlier tests may have left toasts, too.
+  expect(takeSavedToasts().slice(-1)).toEqual([{ text: "OdetteMarsh is now OK!", atTop: true }]);
+  expect(takeSavedToasts()).toEqual([]);
+});

@@ -1,0 +1,46 @@
+import { find } from "../config/registry.ts";
+import type { DrawerSection } from "../models/drawer_section.ts";
+import { createTabValue } from "../utils/tab_value.ts";
+import { getUnreadToasts, type ToastRequest } from "../utils/toasts.ts";
+
+export interface ClientLocation {
+  section: DrawerSection;
+  isInBrowser: boolean;
+}
+
+const lastLocation = createTabValue<ClientLocation>("kuvo_place");
+const savedToasts = createTabValue<ToastRequest[]>("kuvo_unreadToasts");
+
+/** Reloads the client, and returns the user to the same page afterwards. */
+export function reloadClient() {
+  const shell = find("DrawerPageState");
+  if (shell?.isLoaded) {
+    const inBrowser = find("WebViewProvider")?.browserShowInForeground ?? false;
+    lastLocation.set({ section: shell.section, isInBrowser: inBrowser });
+  }
+  // Code that waits for the host fails only during the reload, and may then show another toast.
+  addEventListener("pagehide", saveUnreadToasts, { once: true });
+  location.reload();
+}
+
+/**
+ * Stores toasts that the user had no time to read, so that the client shows them after the reload. Toasts with a button
+ * and toasts about work in progress are left out, because the reload ends what they refer to.
+ */
+function saveUnreadToasts() {
+  const told = getUnreadToasts().filter(({ action, isAboutWorkInProgress }) => !action && !isAboutWorkInProgress);
+  savedToasts.set([...getSavedToasts(), ...told.map(({ content, ...words }) => words)]);
+}
+const getSavedToasts = () => savedToasts.get() ?? [];
+
+/** Shows this toast after a reload if the client closes before `answer` is settled. */
+export function showToastIfInterrupted<T>(answer: Promise<T>, words: ToastRequest): Promise<T> {
+  savedToasts.set([...getSavedToasts(), words]);
+  return answer.finally(() => savedToasts.set(getSavedToasts().filter(({ text }) => text !== words.text)));
+}
+
+/** Returns the toasts to show after a reload, and clears the list. */
+export const takeSavedToasts = (): ToastRequest[] => savedToasts.take() ?? [];
+
+/** Returns the page to reopen after a reload, or null after a normal start. */
+export const takeLastLocation = lastLocation.take;

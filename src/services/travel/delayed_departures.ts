@@ -1,0 +1,36 @@
+import { type CountryName, countries } from "../../models/travel/country_name.ts";
+
+/** A flight that the user delays until an item is expected back in stock. */
+export interface DelayedDeparture {
+  /** When to take off, in epoch milliseconds, so that the landing meets the expected restock. */
+  departureTime: number;
+  country: CountryName;
+  itemId: number;
+  itemName: string;
+}
+
+/** Returns the id of the reminder for a delayed departure. */
+export const getDepartureReminderId = ({ country, itemId }: Pick<DelayedDeparture, "country" | "itemId">): number =>
+  Number(`211${countries.findIndex(([name]) => name === country)}${itemId}`);
+
+/**
+ * Returns the country and the item that a reminder's id stands for. Item ids never begin with 0, so the digits have
+ * only one meaning.
+ */
+export function parseDepartureReminderId(subject: number): { countryName: string; itemId: string } | null {
+  const [, country, itemId] = /^211(10|\d)([1-9]\d*)$/.exec(String(subject)) ?? [];
+  return itemId === undefined ? null : { countryName: countries[Number(country)]![2], itemId };
+}
+
+const delayMinutes = [-30, -20, -10, -5, 0, 5, 10, 20, 30];
+const maxDelayMinutes = 30;
+const minTimeAheadMs = 300_000;
+
+/**
+ * Returns by how many minutes the reminder can still be moved. If it is too late for all delays, only the longest one
+ * is offered.
+ */
+export function getValidDelays(departureTime: number, now: number): number[] {
+  const valid = delayMinutes.filter((delay) => departureTime + delay * 60_000 > now + minTimeAheadMs);
+  return valid.length > 0 ? valid : [maxDelayMinutes];
+}

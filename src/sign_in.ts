@@ -1,0 +1,72 @@
+import { makeHostChallenge } from "./platform/host_proof.ts";
+
+const tokenKey = "kuvo_token";
+const tabKey = "kuvo_tab";
+const requestTimeoutMs = 10_000;
+
+/** Returns the one-time code in a sign-in address, or the code itself if entered alone. */
+const findCode = (way: string) => /(?:^|#code=)([\w-]{32})$/.exec(way.trim())?.[1];
+const getCodeInAddress = () => findCode(location.hash);
+
+// If a tab already shows the app, opening a sign-in address only changes the part after "#" and fires `popstate`.
+// Adding a question mark forces the browser to load the page.
+window.addEventListener("popstate", (event) => {
+  if (!getCodeInAddress()) return;
+  event.stopImmediatePropagation();
+  location.replace(`${location.pathname}?${location.hash}`);
+});
+
+/**
+ * Returns the token for opening a WebSocket, or null if this browser isn't signed in. Call this before each new
+ * WebSocket. While the host is stopped, another program may listen on its port, so the host first has to prove that it
+ * knows the token. This function never sends the token itself.
+ *
+ * The address that the host opens or prints ends in "#" and a one-time code, which is exchanged for a token. The code
+ * stays in the address until the token is stored, so that a lost response can be requested again. A web app on a
+ * phone's home screen has no address bar; there the user enters the address in a field.
+ */
+export async function requestToken(entered = location.hash): Promise<string | null> {
+  const code = findCode(entered) ?? "";
+  const knownToken = localStorage.getItem(tokenKey) ?? "";
+  const { tokenId, nonce, proof } = await makeHostChallenge(knownToken);
+  const reply = await fetch("/session", {
+    method: "POST",
+    body: `${code} ${tokenId} ${nonce}`,
+    signal: AbortSignal.timeout(requestTimeoutMs),
+  });
+  if (reply.status === 403) return null;
+  const answer = await reply.text();
+  const isNewToken = code !== "" && /^[\w-]{43}$/.test(answer);
+  // A proxy or another program may respond while the host is stopped.
+  if (!reply.ok || !(isNewToken || answer === proof)) throw new Error(`The host didn't answer (${reply.status})`);
+  const token = isNewToken ? answer : knownToken;
+  localStorage.setItem(tokenKey, token);
+  if (code) history.replaceState(null, "", location.pathname);
+  return token;
+}
+
+/**
+ * Returns an id for this browser tab. It survives reloads, so that the host doesn't take a reloaded client for a second
+ * one.
+ */
+export function getTabId(): string {
+  const known = sessionStorage.getItem(tabKey);
+  if (known) return known;
+  const fresh = Array.from(crypto.getRandomValues(new Uint8Array(12)), (byte) => byte.toString(16)).join("-");
+  sessionStorage.setItem(tabKey, fresh);
+  return fresh;
+}
+
+/** Whether this client was loaded by a reload, not by opening its address or going back. */
+export const isReload = (): boolean =>
+  performance.getEntriesByType("navigation").some((entry) => (entry as PerformanceNavigationTiming).type === "reload");
+
+/**
+ * Returns the name of the quick action that was selected in the home screen icon's menu, or null. Later calls return
+ * null.
+ */
+export function takeQuickAction(): string | null {
+  const name = new URLSearchParams(location.search).get("open");
+  if (name !== null) history.replaceState(null, "", location.pathname);
+  return name;
+}

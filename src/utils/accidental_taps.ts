@@ -1,0 +1,83 @@
+import { lastAction, markShownAfterNextFrame } from "./last_action.ts";
+import { layoutPartSelector } from "./layout_parts.ts";
+import { blockTapsOnMovedItems, findMovingItem } from "./moved_items.ts";
+
+/** Maximum distance in pixels between two taps that count as taps on the same place. */
+const maxTapDistance = 20;
+const maxQuickTapMs = 250;
+const maxTapMs = 1000;
+
+const scrollEvents = ["touchstart", "touchmove"];
+
+const controlSelector = "a, button, input, label, select, summary, textarea, [role], [tabindex]";
+const findControl = ({ target }: Event) =>
+  target instanceof Element ? (target.closest<HTMLElement>(controlSelector) ?? target) : undefined;
+const getControlName = (control: Element) => control.getAttribute("aria-label") ?? control.textContent?.trim();
+
+/**
+ * Whether a second quick tap on `other` is probably intended after a tap on `one`. Buttons in the title bar count as
+ * intended, e.g. "back" and then the menu. The browser's title doesn't, because it lies where the app shows the button
+ * that opens the browser.
+ */
+const isProbablyIntended = (one: Element, other: Element) =>
+  one.contains(other) ||
+  (one instanceof HTMLLabelElement && one.control === other) ||
+  (other.closest(layoutPartSelector("titleBar")) !== null && !other.matches(layoutPartSelector("browserTitle"))) ||
+  // Consecutive dialogs both have an "OK" button, and neighbouring cards have the same buttons.
+  (findMovingItem(one) === findMovingItem(other) &&
+    one.tagName === other.tagName &&
+    getControlName(one) !== "" &&
+    getControlName(one) === getControlName(other));
+
+/**
+ * Ignores the second of two quick taps if another control has appeared under the finger since the first. The user can't
+ * have meant to tap a control that they hadn't seen yet.
+ */
+export function ignoreAccidentalTaps() {
+  let last: { x: number; y: number; at: number; control: Element } | undefined;
+  let isHasty = false;
+  let pressed: { at: number; control: Element } | undefined;
+
+  const look = (event: PointerEvent) => {
+    const { clientX: x, clientY: y, timeStamp: at } = event;
+    const control = findControl(event);
+    isHasty =
+      last !== undefined &&
+      control !== undefined &&
+      Math.hypot(x - last.x, y - last.y) <= maxTapDistance &&
+      at < Math.max(last.at + maxQuickTapMs, lastAction.shownAt) &&
+      !isProbablyIntended(last.control, control);
+    if (!isHasty) last = control && { x, y, at, control };
+    pressed = control && { at, control };
+  };
+  /** Whether the control under the finger changed between pressing down and the click, because of the previous tap. */
+  const hasChanged = (click: Event) => {
+    const control = findControl(click);
+    const isOwn = pressed !== undefined && click.timeStamp - pressed.at < maxTapMs;
+    return isOwn && control !== undefined && !isProbablyIntended(pressed!.control, control);
+  };
+  window.addEventListener("pointerdown", look, { capture: true });
+  blockTapsOnMovedItems();
+  for (const type of ["pointerup", "keydown"]) {
+    window.addEventListener(type, ({ timeStamp }) => Object.assign(lastAction, { at: timeStamp }), { capture: true });
+  }
+
+  const pass = (event: Event) => {
+    const isClick = event.type === "click";
+    // Clicks from the keyboard have `detail` 0 and are never accidental.
+    const isByFinger = !isClick || (event as MouseEvent).detail > 0;
+    if (!isByFinger || !(isHasty || (isClick && hasChanged(event)))) {
+      // Some lists open on `mousedown`, before the finger lifts.
+      if (isClick || event.type === "mousedown") markShownAfterNextFrame();
+      return;
+    }
+    event.stopPropagation();
+    // Prevents the click and the focus that would follow. Scrolling stays possible.
+    if (event.cancelable && !scrollEvents.includes(event.type)) event.preventDefault();
+  };
+  // Keys and a phone's "back" button also cause changes that the user expects.
+  for (const type of ["keydown", "popstate"]) window.addEventListener(type, markShownAfterNextFrame, { capture: true });
+  for (const type of ["pointerdown", "touchend", "mousedown", "click", ...scrollEvents]) {
+    window.addEventListener(type, pass, { capture: true, passive: scrollEvents.includes(type) });
+  }
+}

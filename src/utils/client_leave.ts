@@ -1,0 +1,37 @@
+/**
+ * Runs the callback whenever the client may end: it is closed or reloaded, or a phone's browser moves to the background
+ * and may stop it.
+ */
+export function onClientLeave(run: () => void) {
+  globalThis.addEventListener?.("pagehide", run);
+  globalThis.document?.addEventListener("visibilitychange", () => document.visibilityState === "hidden" && run());
+}
+
+const waitingCallbacks = new Set<() => void>();
+let isLeaving = false;
+
+/**
+ * Ends all waits of `untilClientLeaves`, and for a moment also new ones. If the client continues to run, later calls wait
+ * normally.
+ */
+export function endLeaveWaits() {
+  isLeaving = true;
+  setTimeout(() => {
+    isLeaving = false;
+  });
+  for (const resume of waitingCallbacks) resume();
+}
+onClientLeave(endLeaveWaits);
+
+/**
+ * Waits for a response, or returns undefined if the client may end now. The caller must then send its changes without
+ * the response.
+ */
+export function untilClientLeaves<T>(answer: Promise<T>): Promise<T | undefined> {
+  return new Promise((done, fail) => {
+    const resume = () => done(undefined);
+    if (isLeaving) resume();
+    else waitingCallbacks.add(resume);
+    answer.then(done, fail).finally(() => waitingCallbacks.delete(resume));
+  });
+}

@@ -1,0 +1,20 @@
+/** Rate limiter: allows `maxBurst` actions in a row, and from then on one per interval. */
+export class RateLimiter {
+  private readonly _maxBurst: number;
+  private readonly _intervalMs: number;
+  /** When the whole burst is available again, by `performance.now()`. */
+  private _fullAt = 0;
+
+  constructor(maxBurst: number, intervalMs: number) {
+    this._maxBurst = maxBurst;
+    this._intervalMs = intervalMs;
+  }
+
+  tryAcquire(): boolean {
+    const now = performance.now();
+    const next = Math.max(this._fullAt, now) + this._intervalMs;
+    if (next - now > this._maxBurst * this._intervalMs) return false;
+    this._fullAt = next;
+    return true;
+  }
+}

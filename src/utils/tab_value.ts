@@ -1,0 +1,32 @@
+/** Stores a value in the browser tab, where it survives a reload of the client. */
+export function createTabValue<T>(key: string) {
+  // Background work on the host has no `sessionStorage`.
+  const store = () => globalThis.sessionStorage as Storage | undefined;
+  const get = (): T | null => JSON.parse(store()?.getItem(key) ?? "null");
+  const set = (value: T | null) =>
+    value === null ? store()?.removeItem(key) : store()?.setItem(key, JSON.stringify(value));
+  /** Returns the value and removes it. */
+  const take = () => {
+    const value = get();
+    set(null);
+    return value;
+  };
+  return { get, set, take };
+}
+
+/**
+ * Keeps the ids of players or factions that are being processed. After a reload, the client continues with the
+ * remaining ones.
+ */
+export function createPendingIds(key: string) {
+  const storedIds = createTabValue<readonly string[]>(key);
+  const getPendingIds = () => storedIds.get() ?? [];
+  async function processIds<T>(ids: readonly string[], work: () => Promise<T>, cancelled?: AbortSignal): Promise<T> {
+    const others = () => getPendingIds().filter((id) => !ids.includes(id));
+    const removeIds = () => storedIds.set(others());
+    storedIds.set([...others(), ...ids]);
+    cancelled?.addEventListener("abort", removeIds);
+    return work().finally(removeIds);
+  }
+  return { left: getPendingIds, until: processIds, forget: () => storedIds.set(null) };
+}

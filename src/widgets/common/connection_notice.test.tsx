@@ -1,0 +1,104 @@
+import { act, cleanup, fireEvent, render, screen, within } from "@testing-library/react";
+import { afterEach, expect, onTestFinished, test, vi } from "vitest";
+import type { PageLink } from "../../platform/page_link.ts";
+import { clock, ticker } from "../../utils/clock.ts";
+import { ValueStream } from "../../utils/value_stream.ts";
+import { Typing } from "../webviews/picture/typing.ts";
+import { ConnectionNotice } from "./connection_notice.tsx";
+import { SelectRow } from "./form.tsx";
+
+afterEach(() => {
+  cleanup();
+  clock.reset();
+});
+
+test("reloads the app after a restart of the host, but waits while a dialog has text that the user hasn't submitted", () => {
+  clock.stopAt(0);
+  const reload = vi.spyOn(location, "reload").mockImplementation(() => undefined);
+  const link = { state: new ValueStream("restarted") } as unknown as PageLink;
+  const later = () =>
+    act(() => {
+      clock.step(1000);
+      ticker.tick();
+    });
+  render(
+    <>
+      <input defaultValue="a search" />
+      <form>
+        <input data-unsent="false" defaultValue="the stored key" />
+      </form>
+      <div role="dialog">
+        <SelectRow label="Sound" value="on" options={[["on", "On"]]} onChange={() => undefined} />
+        <textarea defaultValue="Ask Marta before you hit" aria-label="note" />
+      </div>
+    </>,
+  );
+  render(<ConnectionNotice link={link} />);
+  later();
+  expect(reload).not.toHaveBeenCalled();
+  expect(screen.getByRole("status").textContent).toContain("when you are done writing");
+  (screen.getByLabelText("note") as HTMLTextAreaElement).value = "";
+  later();
+  expect(reload).toHaveBeenCalledTimes(1);
+});
+
+test("asks before a reload would lose text on a covered page", () => {
+  const reload = vi.spyOn(location, "reload").mockImplementation(() => undefined);
+  reload.mockClear();
+  const link = { state: new ValueStream("restarted") } as unknown as PageLink;
+  render(
+    <div style={{ display: "none" }}>
+      <textarea data-unsent defaultValue="a list to import" />
+    </div>,
+  );
+  render(<ConnectionNotice link={link} />);
+  expect(reload).not.toHaveBeenCalled();
+  expect(screen.getByRole("status").textContent).toContain("on another page");
+  fireEvent.click(screen.getByRole("button"));
+  expect(reload).toHaveBeenCalledTimes(1);
+});
+
+test("shows text that the user was typing on a web page when the host ended, so that they can copy it", () => {
+  const reload = vi.spyOn(location, "reload").mockImplementation(() => undefined);
+  reload.mockClear();
+  const typing = new Typing(document.body, () => undefined);
+  onTestFinished(() => typing.dispose());
+  const kind = { inputMode: "", enterHint: "", autocapitalize: "", autocorrects: true };
+  const place = { x: 20, y: 100, width: 300, height: 90 };
+  const writeIn = (type: string, value: string) =>
+    typing.follow({ ...kind, ...place, type, focus: 1, value, start: 0, end: 0, maxLength: null, readOnly: false });
+  const restart = () => {
+    const link = { state: new ValueStream("restarted") } as unknown as PageLink;
+    return render(<ConnectionNotice link={link} />);
+  };
+  writeIn("textarea", "Dear Odette, bring the long ladder");
+  const notice = restart();
+  const text = within(screen.getByRole("alertdialog")).getByRole<HTMLTextAreaElement>("textbox");
+  expect(text.value).toBe("Dear Odette, bring the long ladder");
+  expect(reload).not.toHaveBeenCalled();
+  fireEvent.click(screen.getByRole("button", { name: "Reload the app" }));
+  expect(reload).toHaveBeenCalledTimes(1);
+
+  // A short value such as an amount is quickly typed again, so it doesn't stop the reload.
+  notice.unmount();
+  typing.follow(null);
+  writeIn("text", "250");
+  restart();
+  expect(reload).toHaveBeenCalledTimes(2);
+});
+
+test("shows unsubmitted text to copy after another device has taken over the app", () => {
+  const reload = vi.spyOn(location, "reload").mockImplementation(() => undefined);
+  reload.mockClear();
+  const link = { state: new ValueStream("overtaken") } as unknown as PageLink;
+  render(
+    <div role="dialog">
+      <input aria-label="name" defaultValue=" " />
+      <textarea defaultValue="Ask Marta before you hit" />
+    </div>,
+  );
+  render(<ConnectionNotice link={link} />);
+  const cover = screen.getByRole("alertdialog");
+  expect(within(cover).getByRole<HTMLTextAreaElement>("textbox").value).toBe("Ask Marta before you hit");
+  expect(reload).not.toHaveBeenCalled();
+});

@@ -1,0 +1,278 @@
+import { type ReactNode, useEffect, useRef, useState, useSyncExternalStore } from "react";
+import { find } from "../../config/registry.ts";
+import type { PageLink } from "../../platform/page_link.ts";
+import { reloadClient } from "../../services/reload_client.ts";
+import { layoutPart } from "../../utils/layout_parts.ts";
+import { isTextField } from "../../utils/text_field.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import { noAutoCorrect } from "./no_auto_correct.ts";
+import { useClockValue } from "./use_clock_value.ts";
+
+declare module "../../config/registry.ts" {
+  interface Known {
+    PageLink: PageLink;
+  }
+}
+
+const subscribeToNothing = () => () => undefined;
+
+/** Returns whether the connection to the host is lost. */
+export function useIsHostLost(): boolean {
+  const state = find("PageLink")?.state;
+  return useSyncExternalStore(state ? (tell) => state.listen(tell) : subscribeToNothing, () => state?.value === "lost");
+}
+
+/** Shows why the app can't reach the host, or nothing while the connection works. */
+export function ConnectionNotice({ link }: { link: PageLink }) {
+  const state = useSyncExternalStore(
+    (tell) => link.state.listen(tell),
+    () => link.state.value,
+  );
+  if (state === "connecting") return null;
+  if (state === "open") return <SlowHostNotice link={link} />;
+  if (state === "restarted") return <RestartedNotice />;
+  if (state === "overtaken") return <OvertakenNotice />;
+  if (state === "lost") {
+    return (
+      <div className="k-lost" role="status">
+        Connecting to your computer again...
+      </div>
+    );
+  }
+  return (
+    <FullScreenCover>
+      {(state === "elsewhere" || state === "taking") && (
+        <>
+          <h1>In use elsewhere</h1>
+          <p>Zendra Kuvo is open in another window or on another device.</p>
+          <button type="button" disabled={state === "taking"} onClick={() => link.takeOver()}>
+            {state === "taking" ? "Connecting to your computer..." : "Use it here"}
+          </button>
+        </>
+      )}
+      {state === "refused" && <SignInForm link={link} />}
+      {state === "barred" && <BlockedWebSocketNotice />}
+    </FullScreenCover>
+  );
+}
+
+/**
+ * Shows that the host is slow to answer, before the connection counts as lost. Without this notice a tap would seem to
+ * do nothing.
+ */
+function SlowHostNotice({ link }: { link: PageLink }) {
+  const stalls = useSyncExternalStore(
+    (tell) => link.stalls.listen(tell),
+    () => link.stalls.value,
+  );
+  return (
+    stalls && (
+      <div className="k-lost" role="status">
+        Waiting for your computer...
+      </div>
+    )
+  );
+}
+
+const signInErrors = {
+  refused: "This address or code doesn't work: it is incomplete, was used already, or is older than ten minutes.",
+  away: "Your computer doesn't answer. Try again in a moment.",
+};
+
+/**
+ * Lets the user enter the address or code that signs this browser in. An app on a phone's home screen needs the field:
+ * it has no address bar and doesn't share the browser's sign-in.
+ */
+function SignInForm({ link }: { link: PageLink }) {
+  const [addressOrCode, setAddressOrCode] = useState("");
+  const [state, setState] = useState<keyof typeof signInErrors | "asking" | null>(null);
+  const enter = async () => {
+    setState("asking");
+    const isSignedIn = await link.letIn(addressOrCode).catch(() => null);
+    if (!isSignedIn) setState(isSignedIn === null ? "away" : "refused");
+  };
+  return (
+    <>
+      <h1>This browser isn't let in</h1>
+      <p>
+        It needs an address that works once, within ten minutes; afterwards this browser is known. Where the app is open
+        already, its settings have one under "Let another browser in". Or run <code>npm start</code> on your computer,
+        also if the app runs, and open what it prints, or scan its QR code with your phone.
+      </p>
+      <form
+        onSubmit={(event) => {
+          event.preventDefault();
+          unawaited(enter(), "way in");
+        }}
+      >
+        <input
+          aria-label="Address or code"
+          placeholder="Address or code"
+          autoComplete="off"
+          {...noAutoCorrect}
+          value={addressOrCode}
+          onChange={({ target }) => setAddressOrCode(target.value)}
+        />
+        {state && state !== "asking" && <p role="alert">{signInErrors[state]}</p>}
+        <button type="submit" disabled={state === "asking" || addressOrCode.trim() === ""}>
+          {state === "asking" ? "Asking your computer..." : "Let me in"}
+        </button>
+      </form>
+    </>
+  );
+}
+
+/** Covers the whole app. Focus events don't leave the cover, because an open dialog below would take the focus back. */
+function FullScreenCover({ children }: { children: ReactNode }) {
+  const cover = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    const { current } = cover;
+    current?.addEventListener("focusin", (event) => event.stopPropagation());
+    current?.querySelector<HTMLElement>("textarea, button")?.focus();
+  }, []);
+  return (
+    <div ref={cover} className="k-cover" {...layoutPart("movingItem")} role="alertdialog" aria-label="Zendra Kuvo">
+      <div>{children}</div>
+    </div>
+  );
+}
+
+const textFieldSelector = ":is(input, textarea, [contenteditable=true]):not([aria-hidden])";
+
+/**
+ * Returns whether the user can edit this field. Fields on a page that is covered by another page or the browser count,
+ * too. The hidden inputs in which select lists store their value don't.
+ */
+const isEditable = (field: HTMLInputElement) =>
+  isTextField(field) &&
+  !field.readOnly &&
+  !field.disabled &&
+  field.dataset.unsent !== "false" &&
+  getComputedStyle(field).visibility !== "hidden";
+
+/**
+ * Returns the fields with text that the user hasn't submitted yet. These are in dialogs and forms; all other fields
+ * store their text at once. Exceptions have the attribute `data-unsent`.
+ */
+const findUnsubmittedFields = () =>
+  [
+    ...document.querySelectorAll<HTMLInputElement>(`:is([role=dialog], form) :is(${textFieldSelector}), [data-unsent]`),
+  ].filter((field) => isEditable(field) && field.value.trim() !== "");
+
+/** Returns whether the user has unsubmitted text, and whether it is on a visible page. */
+function locateUnsubmittedText(): "in sight" | "out of sight" | null {
+  const all = findUnsubmittedFields();
+  if (all.length === 0) return null;
+  return all.some((field) => field.checkVisibility()) ? "in sight" : "out of sight";
+}
+
+/**
+ * Returns what the user was typing on a web page when the host ended. The web page is lost, but the app's own input
+ * element for typing still has the text.
+ */
+const findLostDrafts = () =>
+  [...document.querySelectorAll<HTMLTextAreaElement>("textarea[data-draft]")]
+    .map(({ value }) => value)
+    .filter((text) => text.trim() !== "");
+
+/**
+ * Reloads the app after the host was restarted, because the page belongs to the former host. If the user has
+ * unsubmitted text, they can finish or copy it first.
+ */
+function RestartedNotice() {
+  const [drafts] = useState(findLostDrafts);
+  const unsent = useClockValue(locateUnsubmittedText);
+  useEffect(() => {
+    if (!unsent && drafts.length === 0) reloadClient();
+  }, [unsent, drafts]);
+  if (!unsent && drafts.length > 0) {
+    return (
+      <TextsToCopy title="The game's page has closed" texts={drafts}>
+        The app was restarted on your computer and has to reload here. Copy what you were writing:
+      </TextsToCopy>
+    );
+  }
+  if (unsent === "out of sight") {
+    return (
+      // Keeps clear of the app bar, at the top or bottom edge: its buttons lead to the page with the text.
+      <div className="k-lost k-fault" role="status" style={{ top: "auto", bottom: 72 }}>
+        The app has to reload. What you wrote on another page isn't stored yet.
+        <button type="button" onClick={reloadClient}>
+          Reload anyway
+        </button>
+      </div>
+    );
+  }
+  // One line only, so that the notice doesn't cover the field in which the user is typing.
+  return (
+    unsent && (
+      <div className="k-lost" role="status">
+        This page reloads when you are done writing
+      </div>
+    )
+  );
+}
+
+/**
+ * Shown when another device or window has used the app in the meantime. Nothing can be stored here any more, so the
+ * user can copy unsubmitted text before the reload.
+ */
+function OvertakenNotice() {
+  // Passwords and keys are left out: they would be readable on the screen, and the user can enter them again.
+  const [texts] = useState(() => [
+    ...new Set(
+      findUnsubmittedFields()
+        .filter(({ type }) => type !== "password")
+        .map(({ value }) => value),
+    ),
+  ]);
+  useEffect(() => {
+    if (texts.length === 0) reloadClient();
+  }, [texts]);
+  return (
+    texts.length > 0 && (
+      <TextsToCopy title="Not stored yet" texts={texts}>
+        The app was used elsewhere in the meantime and has to reload here. Copy what you were writing:
+      </TextsToCopy>
+    )
+  );
+}
+
+function TextsToCopy({ title, texts, children }: { title: string; texts: string[]; children: ReactNode }) {
+  return (
+    <FullScreenCover>
+      <h1>{title}</h1>
+      <p>{children}</p>
+      {texts.map((text) => (
+        <textarea key={text} readOnly rows={4} value={text} />
+      ))}
+      <button type="button" onClick={reloadClient}>
+        Reload the app
+      </button>
+    </FullScreenCover>
+  );
+}
+
+/**
+ * Shown when the host answers HTTP requests, but WebSocket connections fail. Some browsers accept an untrusted
+ * certificate for pages, but never for WebSockets.
+ */
+function BlockedWebSocketNotice() {
+  const isSecure = location.protocol === "https:";
+  return (
+    <>
+      <h1>No lasting connection</h1>
+      <p>
+        {isSecure
+          ? "Your computer answers, but this browser accepts its certificate for pages only, or a proxy stands between them."
+          : "Your computer answers, but a proxy or an extension of this browser lets no WebSocket through to it."}
+      </p>
+      <p>The app opens by itself as soon as it gets through.</p>
+      {isSecure && (
+        <button type="button" onClick={() => location.assign("/trust")}>
+          Make this device trust your computer
+        </button>
+      )}
+    </>
+  );
+}

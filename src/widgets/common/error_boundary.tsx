@@ -1,0 +1,53 @@
+import { Component, type ReactNode } from "react";
+import { logErrorToCrashlytics } from "../../platform/crash_reports.ts";
+import { FileLoadError } from "../../utils/load_file.ts";
+import { errorText } from "../../utils/log.ts";
+import { logToUser } from "../../utils/log_to_user.ts";
+
+export interface ViewError {
+  error: unknown;
+  /** Whether only a reload of the app can help. */
+  needsReload: boolean;
+  /** Renders the content again. */
+  retry(): void;
+}
+
+interface Props {
+  /** What the boundary contains, for the log. */
+  name: string;
+  /** Rendered in place of the content after an error. */
+  fallback(fault: ViewError): ReactNode;
+  children: ReactNode;
+}
+
+interface State {
+  caught: { error: unknown } | null;
+  tries: number;
+}
+
+/**
+ * Error boundary. Every section, page, dialog, card and tab has its own, so that an error in one doesn't remove the
+ * others.
+ */
+export class ErrorBoundary extends Component<Props, State> {
+  override state: State = { caught: null, tries: 0 };
+
+  static getDerivedStateFromError(error: unknown): Partial<State> {
+    return { caught: { error } };
+  }
+  override componentDidCatch(error: unknown) {
+    const { name } = this.props;
+    logToUser(`KUVO Crash at ${name}: ${errorText(error)}`);
+    logErrorToCrashlytics(`KUVO Crash at ${name}`, error);
+  }
+
+  private readonly _retry = () => this.setState(({ tries }) => ({ caught: null, tries: tries + 1 }));
+
+  override render() {
+    const { caught, tries } = this.state;
+    if (!caught) return this.props.children;
+    const { error } = caught;
+    const needsReload = error instanceof FileLoadError ? error.needsReload : tries > 0;
+    return this.props.fallback({ error, needsReload, retry: this._retry });
+  }
+}

@@ -1,0 +1,92 @@
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { onLog } from "../../utils/log.ts";
+import { ErrorBoundary } from "./error_boundary.tsx";
+import { ErrorNote } from "./error_views.tsx";
+import { lazyView } from "./lazy_view.tsx";
+
+let hostIsThere: boolean;
+let logged: string[];
+let stopLog: () => void;
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  hostIsThere = true;
+  vi.stubGlobal("fetch", async () => {
+    if (!hostIsThere) throw new TypeError("Failed to fetch");
+    return new Response();
+  });
+  // React also prints errors to the console that an error boundary has caught.
+  vi.spyOn(console, "error").mockImplementation(() => undefined);
+  logged = [];
+  stopLog = onLog(({ text }) => logged.push(text));
+});
+
+afterEach(() => {
+  cleanup();
+  stopLog();
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+  vi.restoreAllMocks();
+});
+
+const Broken = () => {
+  throw new Error("no such member");
+};
+
+const pass = (ms = 0) => act(() => vi.advanceTimersByTimeAsync(ms));
+
+/** Renders a view whose file fails to load `failures` times, beside a view that works. */
+async function open(failures: number) {
+  let left = failures;
+  const View = lazyView(async () => {
+    if (left-- > 0) throw new TypeError("Failed to fetch dynamically imported module");
+    return { default: () => <p>The part</p> };
+  });
+  render(
+    <>
+      <ErrorBoundary name="part" fallback={(fault) => <ErrorNote fault={fault} />}>
+        <View />
+      </ErrorBoundary>
+      <p>The rest</p>
+    </>,
+  );
+  await pass();
+}
+
+test("loads a file again after one failure", async () => {
+  await open(1);
+  screen.getByText("The part");
+});
+
+test("keeps the rest of the app when a file is missing, and offers a retry and a reload", async () => {
+  await open(2);
+  screen.getByText("The rest");
+  screen.getByRole("button", { name: "Reload the app" });
+  expect(logged.join()).toContain("KUVO Crash at part: Failed to fetch");
+
+  fireEvent.click(screen.getByRole("button", { name: "Try again" }));
+  await pass();
+  screen.getByText("The part");
+});
+
+test("loads a file by itself once the host can be reached again", async () => {
+  hostIsThere = false;
+  await open(1);
+  expect(screen.queryByText("Reload the app")).toBeNull();
+  hostIsThere = true;
+  await pass(2000);
+  screen.getByText("The part");
+});
+
+test("offers a reload when a view fails again after a retry", async () => {
+  render(
+    <ErrorBoundary name="part" fallback={(fault) => <ErrorNote fault={fault} />}>
+      <Broken />
+    </ErrorBoundary>,
+  );
+  screen.getByText("There was an error: no such member");
+  expect(screen.queryByText("Reload the app")).toBeNull();
+  fireEvent.click(screen.getByRole("button", { name: "Try again" }));
+  screen.getByRole("button", { name: "Reload the app" });
+});

@@ -1,0 +1,111 @@
+import Modal from "@mui/material/Modal";
+import { useEffect } from "react";
+import { reloadClient } from "../../services/reload_client.ts";
+import { layoutPart } from "../../utils/layout_parts.ts";
+import { FileLoadError, isHostReachable } from "../../utils/load_file.ts";
+import { errorText } from "../../utils/log.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+import type { ViewError } from "./error_boundary.tsx";
+import { PageFrame } from "./page_frame.tsx";
+import { CardErrorMessage, ErrorMessage } from "./states.tsx";
+
+const retryIntervalMs = 2000;
+
+/**
+ * Retries a file that failed to load because the host couldn't be reached, as soon as the host answers again. Returns
+ * whether it is waiting for that.
+ */
+function useRetryWhenReachable({ error, needsReload, retry }: ViewError) {
+  const isWaiting = error instanceof FileLoadError && !needsReload;
+  useEffect(() => {
+    if (!isWaiting) return;
+    const retryIfReachable = async () => {
+      if (await isHostReachable()) retry();
+    };
+    const timer = window.setInterval(() => unawaited(retryIfReachable(), "missing file"), retryIntervalMs);
+    return () => window.clearInterval(timer);
+  }, [isWaiting, retry]);
+  return isWaiting;
+}
+
+/** Replaces a view that has failed. Shows the error and how to get the view back. */
+export function ErrorNote({ fault }: { fault: ViewError }) {
+  const isWaiting = useRetryWhenReachable(fault);
+  const { error, needsReload, retry } = fault;
+  const message = isWaiting
+    ? "Your computer can't be reached. This opens as soon as it can."
+    : error instanceof FileLoadError
+      ? "This part of the app didn't load."
+      : `There was an error: ${errorText(error)}`;
+  return (
+    <div className="k-fault">
+      <ErrorMessage text={message}>
+        <button type="button" onClick={retry}>
+          Try again
+        </button>
+        {needsReload && (
+          <button type="button" onClick={reloadClient}>
+            Reload the app
+          </button>
+        )}
+      </ErrorMessage>
+    </div>
+  );
+}
+
+/** Replaces a part of the app that has no visible place of its own, such as a background component. */
+export function ErrorBar({ fault, text }: { fault: ViewError; text: string }) {
+  if (useRetryWhenReachable(fault)) return null;
+  return (
+    <div className="k-lost k-fault" role="alert">
+      {text}
+      <button type="button" onClick={reloadClient}>
+        Reload the app
+      </button>
+    </div>
+  );
+}
+
+/** Replaces the whole app after an error. */
+export const ErrorCover = ({ error }: { error: unknown }) => (
+  <div className="k-cover" {...layoutPart("movingItem")} role="alert">
+    <div>
+      <h1>Something went wrong</h1>
+      <p>{errorText(error)}</p>
+      <button type="button" onClick={reloadClient}>
+        Reload the app
+      </button>
+    </div>
+  </div>
+);
+
+/** Replaces a drawer section or page after an error. Has the usual app bar with the menu or back button. */
+export const ErrorPage = ({ fault }: { fault: ViewError }) => (
+  <PageFrame title="">
+    <ErrorNote fault={fault} />
+  </PageFrame>
+);
+
+export const ErrorDialog = ({ fault, onClose }: { fault: ViewError; onClose(): void }) => (
+  <Modal open onClose={onClose}>
+    <div className="k-card k-fault-dialog" role="alertdialog" aria-label="Error">
+      <ErrorNote fault={fault} />
+      <button type="button" className="k-tap" onClick={onClose}>
+        Close
+      </button>
+    </div>
+  </Modal>
+);
+
+/** Replaces a dashboard card after an error. */
+export function ErrorCard({ fault, name }: { fault: ViewError; name: string }) {
+  useRetryWhenReachable(fault);
+  return (
+    <section className="k-card k-fault">
+      <CardErrorMessage text={`${name}: ${errorText(fault.error)}`} />
+      <button type="button" onClick={fault.retry}>
+        Try again
+      </button>
+    </section>
+  );
+}

@@ -1,0 +1,36 @@
+import "./expandable_card.css";
+import { mdiChevronDown, mdiChevronUp } from "@mdi/js";
+import type { ReactNode } from "react";
+import { Icon } from "./icon.tsx";
+
+interface Props {
+  name: string;
+  isOpen: boolean;
+  onToggle(): void;
+  /** Always visible. A tap outside of its buttons opens or closes the card. */
+  head: ReactNode;
+  className?: string;
+  /** Shown below the head while the card is open. */
+  children: ReactNode;
+}
+
+/** A card of a `CardGrid` that opens in place. The page stores which cards are open. */
+export function ExpandableCard({ name, isOpen, onToggle, head, className = "", children }: Props) {
+  return (
+    <article className={`k-opening ${className}`} aria-label={name}>
+      <div className="k-opening-head">
+        {head}
+        <button
+          type="button"
+          className="k-tap k-opening-key"
+          aria-label={`Details of ${name}`}
+          aria-expanded={isOpen}
+          onClick={onToggle}
+        >
+          <Icon path={isOpen ? mdiChevronUp : mdiChevronDown} />
+        </button>
+      </div>
+      {isOpen && <div className="k-opening-body">{children}</div>}
+    </article>
+  );
+}

@@ -1,0 +1,130 @@
+import { observable, runInAction } from "mobx";
+import { afterEach, expect, onTestFinished, test, vi } from "vitest";
+import { standIn } from "../../testing.ts";
+import { startGuidedTour } from "./guided_tour.ts";
+
+afterEach(() => {
+  vi.unstubAllGlobals();
+  document.body.replaceChildren();
+});
+
+test("starts a tour only when nothing covers its target any more", async () => {
+  document.body.innerHTML = "<main><button>Bars</button></main>";
+  const addShowCase = vi.fn();
+  standIn("SettingsProvider", { showCases: [], addShowCase });
+  standIn("Navigation", { dialogs: [] });
+  const recovery = standIn("AuthRecovery", observable({ view: "waiting" as const }));
+  startGuidedTour([{ id: "bars", target: "main button", title: "Did you know?", text: "Tap them" }]);
+  await new Promise((done) => setTimeout(done, 200));
+  expect(addShowCase).not.toHaveBeenCalled();
+  runInAction(() => {
+    recovery.view = null;
+  });
+  await vi.waitFor(() => expect(document.body.textContent).toContain("Did you know?"));
+  expect(addShowCase).toHaveBeenCalledWith("bars");
+});
+
+test("continues a tour when its target is rendered again, and ends it when the target disappears", async () => {
+  let resized = (_: { target: Element }[]) => {};
+  vi.stubGlobal(
+    "ResizeObserver",
+    class {
+      constructor(tell: typeof resized) {
+        resized = tell;
+      }
+      observe() {}
+      disconnect() {}
+    },
+  );
+  const draw = () => {
+    document.querySelector("main")?.remove();
+    document.body.insertAdjacentHTML("afterbegin", "<main><button>Bars</button></main>");
+    return document.querySelector("main button")!;
+  };
+  const hide = (target: Element) => {
+    target.getClientRects = () => [] as unknown as DOMRectList;
+    resized([{ target }]);
+  };
+  standIn("SettingsProvider", { showCases: [], addShowCase: () => {} });
+  standIn("Navigation", { dialogs: [] });
+  const former = draw();
+  startGuidedTour([{ id: "bars", target: "main button", title: "Did you know?", text: "Tap them" }]);
+  await vi.waitFor(() => expect(document.body.textContent).toContain("Did you know?"));
+  const present = draw();
+  hide(former);
+  expect(document.body.textContent).toContain("Did you know?");
+  await vi.waitFor(() => expect(present.classList).toContain("driver-active-element"));
+  hide(present);
+  await vi.waitFor(() => expect(document.body.textContent).not.toContain("Did you know?"));
+});
+
+test("moves a tour's highlight when its target moves", async () => {
+  document.body.innerHTML = "<main><button>Bars</button></main>";
+  standIn("SettingsProvider", { showCases: [], addShowCase: () => {} });
+  standIn("Navigation", { dialogs: [] });
+  // Without animations, only the regular updates can move the highlight.
+  vi.stubGlobal("matchMedia", () => ({ matches: true }));
+  let top = 100;
+  document.querySelector("button")!.getBoundingClientRect = () => new DOMRect(10, top, 50, 20);
+  startGuidedTour([{ id: "bars", target: "main button", title: "Did you know?", text: "Tap them" }]);
+  const isLit = (from: number) =>
+    vi.waitFor(() =>
+      expect(document.querySelector(".driver-overlay path")?.getAttribute("d")).toContain(`M11,${from - 4} `),
+    );
+  await isLit(100);
+  top = 135;
+  await isLit(135);
+});
+
+test("repeats a tour that was interrupted by a dialog, from the step where it stopped", async () => {
+  document.body.innerHTML = "<main><button>Bars</button><button>Clock</button></main>";
+  const shown = new Set<string>();
+  standIn("SettingsProvider", {
+    get showCases() {
+      return [...shown];
+    },
+    addShowCase: (id) => void shown.add(id),
+    removeShowCase: (id) => void shown.delete(id),
+  });
+  const navigation = standIn("Navigation", observable({ dialogs: [] as never[] }));
+  const say = (dialogs: unknown[]) => runInAction(() => Object.assign(navigation, { dialogs }));
+  const cases = ["Bars", "Clock"].map((id, at) => ({
+    id,
+    target: `main button:nth-child(${at + 1})`,
+    title: `About ${id}`,
+    text: "Tap",
+  }));
+  startGuidedTour(cases);
+  await vi.waitFor(() => expect(document.body.textContent).toContain("About Bars"));
+  document.querySelector<HTMLElement>(".driver-popover-next-btn")!.click();
+  await vi.waitFor(() => expect(document.body.textContent).toContain("About Clock"));
+  say([{}]);
+  expect(document.body.textContent).not.toContain("About Clock");
+  expect([...shown]).toEqual(["Bars"]);
+  say([]);
+  startGuidedTour(cases);
+  await vi.waitFor(() => expect(document.body.textContent).toContain("About Clock"));
+});
+
+test("ignores a tap outside that began before the tour appeared, and ends the tour on a later one", async () => {
+  document.body.innerHTML = "<main><button>Bars</button></main>";
+  standIn("SettingsProvider", { showCases: [], addShowCase: () => {} });
+  standIn("Navigation", { dialogs: [] });
+  const now = vi.spyOn(performance, "now").mockReturnValue(5000);
+  onTestFinished(() => now.mockRestore());
+  startGuidedTour([{ id: "bars", target: "main button", title: "Did you know?", text: "Tap them" }]);
+  await vi.waitFor(() => expect(document.body.textContent).toContain("Did you know?"));
+  const tapBeside = (at: number) => {
+    const tap = new MouseEvent("click", { bubbles: true });
+    vi.stubGlobal("event", { timeStamp: at });
+    document.querySelector(".driver-overlay path")!.dispatchEvent(tap);
+  };
+  now.mockReturnValue(8000);
+  tapBeside(5100);
+  expect(document.body.textContent).toContain("Did you know?");
+  await vi.waitFor(() => {
+    now.mockReturnValue(performance.now() + 1000);
+    tapBeside(performance.now());
+    expect(document.body.textContent).not.toContain("Did you know?");
+  });
+});

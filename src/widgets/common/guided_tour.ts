@@ -1,0 +1,107 @@
+import type { DriveStep } from "driver.js";
+import { when } from "mobx";
+import { find, the } from "../../config/registry.ts";
+import { findTopLayer } from "../../utils/back_gesture.ts";
+import { loadFile } from "../../utils/load_file.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+
+export interface TourStep {
+  /** Stored when the step was shown, so that the user sees it only once. Several steps may share an id. */
+  id: string;
+  /** CSS selector of the element that the step explains. */
+  target: string;
+  title: string;
+  text: string;
+}
+
+/** Taps outside end the tour only after this time. Earlier taps were meant for what the tour has just covered. */
+const ignoreTapsMs = 500;
+
+const isShown = (target: string | Element) =>
+  ((typeof target === "string" ? document.querySelector(target) : target)?.getClientRects().length ?? 0) > 0;
+
+/**
+ * Starts a guided tour of the steps that the user hasn't seen yet. Steps whose target isn't visible are shown another
+ * time.
+ */
+export function startGuidedTour(cases: readonly TourStep[]) {
+  const settings = the("SettingsProvider");
+  const navigation = the("Navigation");
+  const getUnseenSteps = () => {
+    if (navigation.dialogs.length > 0 || findTopLayer()) return [];
+    return cases.filter(({ id, target }) => !settings.showCases.includes(id) && isShown(target));
+  };
+  if (getUnseenSteps().length === 0) return;
+  unawaited(async () => {
+    // While the app restores the user's session, that view covers the targets.
+    await when(() => !find("AuthRecovery")?.view);
+    const [{ driver }] = await loadFile(() => Promise.all([import("driver.js"), import("./guided_tour.css")]));
+    const unseenSteps = getUnseenSteps();
+    if (unseenSteps.length === 0) return;
+    for (const { id } of unseenSteps) settings.addShowCase(id);
+    const steps: DriveStep[] = unseenSteps.map(({ target, title, text }) => ({
+      element: target,
+      popover: { title, description: escapeHtml(text) },
+    }));
+    const options = {
+      animate: !window.matchMedia("(prefers-reduced-motion: reduce)").matches,
+      showProgress: false,
+      overlayOpacity: 1 / 3,
+      stagePadding: 4,
+      nextBtnText: "Next",
+      doneBtnText: "Done",
+      popoverClass: "k-tour",
+    };
+    // Turning the phone may render the page again or hide the tour's target. The tour then moves to the new element or
+    // ends.
+    const targetObserver = new ResizeObserver(([change]) => {
+      const at = tour.getActiveIndex() ?? 0;
+      if (isShown(change!.target)) return;
+      if (isShown(unseenSteps[at]!.target)) tour.moveTo(at);
+      else tour.destroy();
+    });
+    let acceptTapsAfter = Number.POSITIVE_INFINITY;
+    /**
+     * Timer that updates the highlight, because a notice that appears or disappears can move the page under the tour.
+     */
+    let refreshTimer: ReturnType<typeof setInterval> | undefined;
+    const tour = driver({
+      ...options,
+      steps,
+      showButtons: ["next", "close"],
+      overlayClickBehavior: () => {
+        // Uses the time of the tap itself, since busy phones call this handler late.
+        const tappedAt = window.event?.timeStamp ?? performance.now();
+        if (tappedAt > acceptTapsAfter) tour.destroy();
+      },
+      onHighlightStarted: (target) => {
+        clearInterval(refreshTimer);
+        targetObserver.disconnect();
+        if (target) targetObserver.observe(target);
+      },
+      // Starts to count when the step is visible, which takes a while on slow phones.
+      onHighlighted: () => {
+        acceptTapsAfter = Math.min(acceptTapsAfter, performance.now() + ignoreTapsMs);
+        refreshTimer = setInterval(tour.refresh, 200);
+      },
+      onDestroyed: () => {
+        clearInterval(refreshTimer);
+        targetObserver.disconnect();
+        stop();
+      },
+    });
+    tour.drive();
+    // The tour covers everything, but dialogs such as a ringing alarm need an answer at once.
+    const stop = when(
+      () => navigation.dialogs.length > 0,
+      () => {
+        // Steps that the user hasn't read yet are shown another time.
+        for (const { id } of unseenSteps.slice(tour.getActiveIndex())) settings.removeShowCase(id);
+        tour.destroy();
+      },
+    );
+  }, "tour");
+}
+
+/** Escapes a text for the tour's popover, which expects HTML. */
+const escapeHtml = (text: string) => text.trim().replace(/&/g, "&amp;").replace(/</g, "&lt;").replaceAll("\n", "<br>");

@@ -1,0 +1,20 @@
+import { type ReactNode, useLayoutEffect, useRef } from "react";
+import { Skeleton } from "./states.tsx";
+
+/**
+ * Keeps the height of its last content while the next content loads, so that everything below stays in place. Before
+ * the first content it has no height.
+ */
+export function KeepHeight({ children }: { children: ReactNode }) {
+  const place = useRef<HTMLDivElement>(null);
+  const lastHeight = useRef(0);
+  useLayoutEffect(() => {
+    if (children) lastHeight.current = place.current?.offsetHeight ?? 0;
+  });
+  if (children) return <div ref={place}>{children}</div>;
+  return (
+    <div className="k-kept k-late" style={{ height: lastHeight.current }}>
+      <Skeleton rows={1} />
+    </div>
+  );
+}

@@ -1,0 +1,25 @@
+import { useSyncExternalStore } from "react";
+import { find, the } from "../../config/registry.ts";
+import type { DrawerSection } from "../../models/drawer_section.ts";
+import { useOpenPage } from "./open_page.ts";
+
+function listenToVisibility(tell: () => void) {
+  document.addEventListener("visibilitychange", tell);
+  return () => document.removeEventListener("visibilitychange", tell);
+}
+
+/** Returns whether the whole app is invisible: behind another window or tab, or because the screen is off. */
+export const useIsAppHidden = (): boolean => useSyncExternalStore(listenToVisibility, () => document.hidden);
+
+/**
+ * Returns whether the user sees the page that contains this view: the given drawer section or a page over it. Only for
+ * `observer` components.
+ */
+export function useIsPageVisible(section: DrawerSection): boolean {
+  const { id } = useOpenPage();
+  const isHidden = useIsAppHidden();
+  const browser = find("WebViewProvider");
+  const isCovered = browser?.browserShowInForeground === true && !browser.webViewSplitActive;
+  const isOnTop = the("Navigation").pages.at(-1)?.id === id;
+  return !isHidden && !isCovered && isOnTop && (id !== undefined || the("DrawerPageState").section === section);
+}

@@ -1,0 +1,37 @@
+import { type RefObject, useEffect, useMemo } from "react";
+import { pauseUntilNoticed } from "../../utils/pause.ts";
+import { unawaited } from "../../utils/unawaited.ts";
+
+/**
+ * Ignores Enter on this element for half a second. After closing a dialog by Enter, a second press would open it again.
+ */
+async function ignoreRepeatedEnter(element: HTMLElement) {
+  const ignore = (event: KeyboardEvent) => event.key === "Enter" && event.preventDefault();
+  element.addEventListener("keydown", ignore);
+  await pauseUntilNoticed();
+  element.removeEventListener("keydown", ignore);
+}
+
+/**
+ * When a dialog or field closes, gives the focus back to the element that had it before. Restores `:focus-visible` as
+ * well: browsers would otherwise draw a focus ring around an element that was tapped. `rerenderedElement` is the same element
+ * if it was removed and rendered again meanwhile.
+ */
+export function useRestoreFocus(isOpen: boolean, rerenderedElement?: RefObject<HTMLElement | null>) {
+  const before = useMemo(() => {
+    const element = document.activeElement;
+    return isOpen && element instanceof HTMLElement
+      ? { element, focusVisible: element.matches(":focus-visible") }
+      : undefined;
+  }, [isOpen]);
+  useEffect(
+    () => () => {
+      const options: FocusOptions & { focusVisible?: boolean } = { focusVisible: before?.focusVisible };
+      const element = before?.element.isConnected ? before.element : rerenderedElement?.current;
+      if (!element) return;
+      element.focus(options);
+      unawaited(ignoreRepeatedEnter(element), "focus");
+    },
+    [before, rerenderedElement],
+  );
+}

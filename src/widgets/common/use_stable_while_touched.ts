@@ -1,0 +1,80 @@
+import { useEffect, useReducer, useRef } from "react";
+import { layoutPartSelector } from "../../utils/layout_parts.ts";
+import { addTouchedList, removeTouchedList } from "../../utils/moved_items.ts";
+
+/** A list counts as still when it hasn't scrolled for this long. */
+const idleMs = 100;
+
+/**
+ * Returns the value, but holds back changes while the user touches or scrolls the list. Without this hook, items could
+ * change their places under the finger just before a tap.
+ */
+export function useStableWhileTouched<T>(list: HTMLElement, value: T): T {
+  const isTouched = useRef(false);
+  const shownValue = useRef(value);
+  const [, rerender] = useReducer((count: number) => count + 1, 0);
+  useEffect(() => {
+    let isDown = false;
+    let idleTimer = 0;
+    const markTouched = () => {
+      isTouched.current = true;
+      addTouchedList(list);
+    };
+    const startTouch = ({ target }: Event) => {
+      // Changes made in a sheet, such as another sort order, apply to the list at once.
+      if (target instanceof Element && target.closest(layoutPartSelector("sheet"))) return;
+      window.clearTimeout(idleTimer);
+      markTouched();
+      isDown = true;
+    };
+    const release = () => {
+      removeTouchedList(list);
+      isTouched.current = false;
+      rerender();
+    };
+    const onScroll = () => {
+      window.clearTimeout(idleTimer);
+      if (isTouched.current && !isDown) idleTimer = window.setTimeout(release, idleMs);
+    };
+    const endTouch = () => {
+      isDown = false;
+      onScroll();
+    };
+    const onClick = () => {
+      if (!isTouched.current || isDown) return;
+      // Applies changes made by the tap itself at once. The list stays marked as touched until all other click handlers
+      // have run.
+      isTouched.current = false;
+      window.clearTimeout(idleTimer);
+      idleTimer = window.setTimeout(release);
+    };
+    const onTouchStart = (event: TouchEvent) => {
+      startTouch(event);
+      // Listens on the touched element itself: if it is removed from the document, its events no longer reach the list.
+      const end = (late: Event) => (late as TouchEvent).touches.length === 0 && endTouch();
+      for (const type of ["touchend", "touchcancel"]) event.target?.addEventListener(type, end, { once: true });
+    };
+    const isMouse = ({ pointerType, button }: PointerEvent) => pointerType === "mouse" && button <= 0;
+    const onWheel = () => {
+      markTouched();
+      onScroll();
+    };
+    const listeners = new AbortController();
+    const { signal } = listeners;
+    list.addEventListener("touchstart", onTouchStart, { signal, passive: true });
+    list.addEventListener("pointerdown", (event) => isMouse(event) && startTouch(event), { signal });
+    for (const type of ["pointerup", "pointercancel"] as const)
+      window.addEventListener(type, (event) => isMouse(event) && endTouch(), { signal });
+    list.addEventListener("wheel", onWheel, { signal, passive: true });
+    list.addEventListener("scroll", onScroll, { signal, passive: true });
+    list.addEventListener("click", onClick, { signal });
+    return () => {
+      listeners.abort();
+      window.clearTimeout(idleTimer);
+      removeTouchedList(list);
+      isTouched.current = false;
+    };
+  }, [list]);
+  if (!isTouched.current) shownValue.current = value;
+  return shownValue.current;
+}

@@ -1,0 +1,40 @@
+import {
+  mdiAccount,
+  mdiAccountMultiple,
+  mdiAirport,
+  mdiBellRing,
+  mdiBookOpenVariant,
+  mdiCctv,
+  mdiChartLine,
+  mdiCog,
+  mdiForum,
+  mdiInformationOutline,
+  mdiKnifeMilitary,
+  mdiLinkVariant,
+  mdiMinus,
+  mdiPackageVariantClosed,
+  mdiSwordCross,
+  mdiTrophy,
+} from "@mdi/js";
+import type { DrawerSection } from "../../models/drawer_section.ts";
+
+/** Label and icon of each entry of the drawer. */
+export const sectionLabels: Record<DrawerSection, { label: string; icon: string }> = {
+  profile: { label: "Profile", icon: mdiAccount },
+  travel: { label: "Travel", icon: mdiAirport },
+  chaining: { label: "Chaining", icon: mdiLinkVariant },
+  loot: { label: "Loot", icon: mdiKnifeMilitary },
+  friends: { label: "Friends", icon: mdiAccountMultiple },
+  stakeouts: { label: "Stakeouts", icon: mdiCctv },
+  awards: { label: "Awards", icon: mdiTrophy },
+  items: { label: "Items", icon: mdiPackageVariantClosed },
+  rankedWars: { label: "Ranked Wars", icon: mdiSwordCross },
+  stockMarket: { label: "Stock Market", icon: mdiChartLine },
+  wiki: { label: "Wiki", icon: mdiBookOpenVariant },
+  alerts: { label: "Alerts", icon: mdiBellRing },
+  divider1: { label: "Divider", icon: mdiMinus },
+  settings: { label: "Settings", icon: mdiCog },
+  about: { label: "About", icon: mdiInformationOutline },
+  tips: { label: "Tips", icon: mdiForum },
+  divider2: { label: "Divider", icon: mdiMinus },
+};

@@ -1,0 +1,37 @@
+import { mdiAlphaPCircleOutline } from "@mdi/js";
+import { hasPage } from "../../config/pages.ts";
+import { the } from "../../config/registry.ts";
+import type { PanicTargetModel } from "../../models/chaining/panic_target_model.ts";
+import { maxPanicTargets } from "../../providers/chain/watcher_choices.ts";
+import { showToast, toastColors } from "../../utils/toasts.ts";
+import type { CardAction } from "../common/swipe_card.tsx";
+
+/** Returns whether panic mode attacks this player. Reads observable state, so `observer` components stay up to date. */
+export const isPanicTarget = (playerId: number): boolean =>
+  the("ChainStatusController").panicTargets.some(({ id }) => id === playerId);
+
+/**
+ * Returns the card action that adds a player to the targets of panic mode or removes them. Returns no action if the app
+ * has no panic mode.
+ */
+export function getPanicTargetActions(player: PanicTargetModel & { id: number }): CardAction[] {
+  if (!hasPage("WebViewPanic")) return [];
+  const { id, name } = player;
+  const isPanic = isPanicTarget(id);
+  const toast = { subject: `panic target ${id}`, color: toastColors.green, seconds: 5 };
+  const run = () => {
+    const chain = the("ChainStatusController");
+    if (isPanic) {
+      chain.removePanicTargetById(id);
+      showToast({ ...toast, text: `Removed ${name} as a Panic Mode target!` });
+    } else if (chain.panicTargets.length >= maxPanicTargets) {
+      const text = `There are already ${maxPanicTargets} targets in the Panic Mode list, remove some!`;
+      showToast({ text, color: toastColors.orange, seconds: 5 });
+    } else {
+      chain.addPanicTarget(player);
+      showToast({ ...toast, text: `Added ${name} as a Panic Mode target!` });
+    }
+  };
+  const label = isPanic ? "PANIC TARGET" : "Add to panic!";
+  return [{ path: mdiAlphaPCircleOutline, label, color: "#1565C0", run }];
+}

@@ -1,0 +1,299 @@
+import { makeAutoObservable, observableRef, runInAction, when } from "mobx";
+import { find } from "../../../config/registry.ts";
+import type { ChainingPayload } from "../../../models/browser/chaining_payload.ts";
+import type { HealingPages } from "../../../models/browser/healing_pages.ts";
+import type { TargetModel } from "../../../models/chaining/target_model.ts";
+import { getGamePage } from "../../../services/game_page.ts";
+import { attackUrl } from "../../../services/open_link.ts";
+import { showToast, type ToastRequest } from "../../../utils/toasts.ts";
+import { unawaited } from "../../../utils/unawaited.ts";
+import { fetchProfile, findNextTarget, getTargetName, type NextTarget } from "./next_target.ts";
+import { createTargetNote } from "./target_note.ts";
+
+/** The parts of a browser's page that `AttackNavigator` uses. */
+export interface AttackPage {
+  readonly currentUrl: string;
+  /** The address that is being requested, else the current one. */
+  readonly destinationUrl: string;
+  load(url: string): void;
+  setBackButton(closesBrowser: boolean): void;
+}
+
+interface Options {
+  /** Returns whether targets that can't be attacked are skipped: at the start of a series, and later. */
+  getSkipRules: () => { first: boolean; later: boolean };
+  /** Text that explains how to end the series manually. */
+  howToEndText?: string;
+  /** Whether the toasts appear over the browser in split screen, not over the app. */
+  ofBrowser: boolean;
+}
+
+/** How many targets may be skipped in one search. */
+const maxSkippedAtStart = 10;
+const maxSkippedLater = 3;
+/** "Next" works again after this time, even if the target's page hasn't loaded. */
+const maxPageLoadMs = 5000;
+
+/** Returns the id of the player whose attack page this is. */
+function getAttackedPlayerId(url: string): string | undefined {
+  const page = getGamePage(url);
+  return page?.name === "attack" ? String(page.id) : undefined;
+}
+
+const unavailableReason = "either in jail, hospital or in a different country";
+
+/** Leads the user through a series of attacks, from one target's page to the next. */
+export class AttackNavigator {
+  /** Null while there is no series, as in an ordinary tab. */
+  series: ChainingPayload | null = null;
+  /** Index of the current target in the series. */
+  targetIndex = 0;
+  /** Whether the next target is being searched for or its page is loading. */
+  isBusy = false;
+  /** Whether the panel with the chain's timer is shown above the web page. */
+  isChainPanelShown = false;
+  /** Ids of the targets that may have been attacked since their data was last refreshed. */
+  private _attackedIds: readonly string[] = [];
+  private _closeNote: (() => void) | undefined;
+  /**
+   * Whether the user has opened a healing page since the last search began, and hasn't returned by the bar's first
+   * button.
+   */
+  private _isHealing = false;
+  /** Whether the user has closed the browser since the last search began. The search then ends without a message. */
+  private _isClosed = false;
+  private readonly _page: AttackPage;
+  private readonly _options: Options;
+
+  constructor(page: AttackPage, options: Options) {
+    this._page = page;
+    this._options = options;
+    makeAutoObservable<AttackNavigator, "_page" | "_options" | "_attackedIds" | "_closeNote">(
+      this,
+      { series: observableRef, _attackedIds: observableRef, _page: false, _options: false, _closeNote: false },
+      { autoBind: true },
+    );
+  }
+
+  get isAtLast(): boolean {
+    return this.series !== null && this.targetIndex >= this.series.attackIdList.length - 1;
+  }
+
+  /** The series from the current target on, for a page that replaces this one. */
+  get remainingSeries(): ChainingPayload | null {
+    if (!this.series) return null;
+    const { attackIdList, attackNameList, attackNotesList, attackNotesColorList } = this.series;
+    const shown = this._visibleTargetIndex;
+    // While the next target's page is loading, the replacement starts with the previous one, so that no target is
+    // skipped.
+    const from = shown < 0 ? this.targetIndex : Math.min(shown, this.targetIndex);
+    return {
+      ...this.series,
+      attackIdList: attackIdList.slice(from),
+      attackNameList: attackNameList.slice(from),
+      attackNotesList: attackNotesList.slice(from),
+      attackNotesColorList: attackNotesColorList.slice(from),
+    };
+  }
+
+  /**
+   * The remaining series, with the ids of attacked targets that still have to be refreshed after a reload of the app.
+   */
+  get remainingSeriesForReload(): ChainingPayload | null {
+    return this.remainingSeries && { ...this.remainingSeries, previouslyAttackedIds: this._attackedIds };
+  }
+
+  /** The target's name while their page is shown or the first page is loading; null on other pages. */
+  get title(): string | null {
+    if (!this.series) return null;
+    const place = this._page.currentUrl === "" ? this.targetIndex : this._visibleTargetIndex;
+    return place < 0 ? null : getTargetName(this.series, place);
+  }
+
+  /** Returns the name of the target whose attack page has this address; null for other addresses. */
+  getTargetNameAt(url: string): string | null {
+    const { series } = this;
+    const place = series?.attackIdList.indexOf(getAttackedPlayerId(url) ?? "") ?? -1;
+    return series && place >= 0 ? getTargetName(series, place) : null;
+  }
+
+  /** Index of the target whose attack page is open; −1 on other pages. */
+  private get _visibleTargetIndex(): number {
+    return this.series?.attackIdList.indexOf(getAttackedPlayerId(this._page.currentUrl) ?? "") ?? -1;
+  }
+
+  /** Starts a series and ends the previous one. The caller opens the first target's page. */
+  start(series: ChainingPayload) {
+    this.end();
+    this.series = structuredClone(series);
+    this.targetIndex = 0;
+    this._attackedIds = [...new Set([...(series.previouslyAttackedIds ?? []), series.attackIdList[0]!])];
+    // Creates the provider now, so that it has loaded its list before the first attack is reported.
+    find("TargetsProvider");
+    this.isChainPanelShown = find("ChainStatusController")?.watcherActive ?? false;
+  }
+
+  end() {
+    this.refreshAttackedTargets();
+    this._closeNote?.();
+    this.series = null;
+    this.isBusy = false;
+  }
+
+  /** Stops a running search. The series itself remains in its tab. */
+  onBrowserClosed() {
+    this._isClosed = true;
+    this._closeNote?.();
+    this.refreshAttackedTargets();
+  }
+
+  /** Marks the target on screen as attacked again: the user may fight them only now, after the last refresh. */
+  onBrowserShown() {
+    const id = this.series?.attackIdList[this.targetIndex];
+    const isThere = id !== undefined && this._visibleTargetIndex === this.targetIndex;
+    if (isThere && !this._attackedIds.includes(id)) this._attackedIds = [...this._attackedIds, id];
+  }
+
+  /**
+   * Checks the first target while their page loads: moves on if they can't be attacked, and shows the note about them.
+   */
+  checkFirstTarget() {
+    const { first } = this._options.getSkipRules();
+    unawaited(this._moveToTarget(0, first ? maxSkippedAtStart : 0), "first attack");
+  }
+
+  openNextTarget() {
+    if (this.isBusy || !this.series) return;
+    if (this.isAtLast) {
+      this._showToast({ text: "This is the last target" });
+      return;
+    }
+    // In split screen, the target list is visible, so the last target is refreshed at once.
+    if (find("WebViewProvider")?.webViewSplitActive) this.refreshAttackedTargets(true);
+    const { later } = this._options.getSkipRules();
+    unawaited(this._moveToTarget(this.targetIndex + 1, later ? maxSkippedLater : 0), "next attack");
+  }
+
+  toggleChainPanel() {
+    this.isChainPanelShown = !this.isChainPanelShown;
+  }
+
+  /** Opens a healing page. The first button of the bar then returns to the attack. */
+  openHealingPage({ url }: HealingPages) {
+    this._isHealing = true;
+    this._page.load(url);
+    this._page.setBackButton(false);
+  }
+
+  /**
+   * Returns from a healing page to the current target. Going back in the history could lead to the previous target.
+   * Returns false if no healing page was opened.
+   */
+  returnToAttack(): boolean {
+    const { series, _isHealing } = this;
+    this._isHealing = false;
+    if (!series || !_isHealing) return false;
+    this._page.load(attackUrl(series.attackIdList[this.targetIndex]!));
+    return true;
+  }
+
+  /** Refreshes the data of the attacked targets in the user's target list or in the war's member list. */
+  refreshAttackedTargets(isPassing = false) {
+    const { series, _attackedIds: _attacked } = this;
+    if (!series || series.skipUpdateAfterAttacks) return;
+    this._attackedIds = [];
+    const targets = find("TargetsProvider");
+    const war = find("WarController");
+    const isKept = (id: string) => (series.warMembers ? war?.memberOf(Number(id)) : targets?.targetOf(Number(id)));
+    const ids = _attacked.filter(isKept);
+    const update = series.warMembers ? war?.updateSomeMembersAfterAttack : targets?.updateTargetsAfterAttacks;
+    if (!update || ids.length === 0) return;
+    unawaited(update(ids), "attacked targets");
+    const later = `${ids.length} attacked target${ids.length === 1 ? "" : "s"} will auto update in a few seconds!`;
+    const now = series.warMembers ? "Updating member" : "Updating target";
+    this._showToast({ text: isPassing ? now : later, seconds: isPassing ? 1 : 4 });
+  }
+
+  /**
+   * Opens the first target from index `startIndex` on that can be attacked. With `maxSkipped` 0, the target at `startIndex` is opened
+   * without a check.
+   */
+  private async _moveToTarget(startIndex: number, maxSkipped: number) {
+    const { series } = this;
+    if (!series) return;
+    const { destinationUrl: before } = this._page;
+    this._isHealing = false;
+    this._isClosed = false;
+    let found: NextTarget | undefined;
+    if (maxSkipped > 0) {
+      this._setBusy(true);
+      found = await findNextTarget(series, startIndex, maxSkipped, () => this._isClosed);
+      // The series may have ended or been replaced during the search.
+      if (this.series !== series) return;
+      // Leaves the user on a page that they opened during the search, e.g. a healing page or a login.
+      const isElsewhere = this._isHealing || this._hasLeftAttackPages(before);
+      if (this._isClosed || (found.targetIndex && isElsewhere)) {
+        this._setBusy(false);
+        return;
+      }
+      this._showSkippedToast(found);
+    }
+    const place = found ? found.targetIndex : startIndex;
+    if (place !== null) {
+      const opened = place === this.targetIndex ? undefined : this._openTarget(series, startIndex, place);
+      unawaited(this._showNote(series, place, found?.profile), "note");
+      await opened;
+    }
+    if (this.series === series) this._setBusy(false);
+  }
+
+  private _hasLeftAttackPages(before: string): boolean {
+    const { destinationUrl: destination } = this._page;
+    return destination !== "" && destination !== before && getAttackedPlayerId(destination) === undefined;
+  }
+
+  private _setBusy(isBusy: boolean) {
+    this.isBusy = isBusy;
+  }
+
+  /**
+   * Opens a target's attack page and waits until it has loaded. Otherwise a second tap on "Next" would skip a target.
+   */
+  private async _openTarget(series: ChainingPayload, from: number, place: number) {
+    const id = series.attackIdList[place]!;
+    const before = { targetIndex: this.targetIndex, _attackedIds: this._attackedIds };
+    this.isBusy = true;
+    this.targetIndex = place;
+    // A first target that was skipped wasn't attacked.
+    this._attackedIds = [...(from === 0 ? this._attackedIds.slice(0, -1) : this._attackedIds), id];
+    this._page.setBackButton(true);
+    this._page.load(attackUrl(id));
+    const hasCome = () => getAttackedPlayerId(this._page.currentUrl) === id;
+    await when(() => hasCome() || this._isHealing, { timeout: maxPageLoadMs }).catch(() => undefined);
+    // If the user opened a healing page before this target's page had loaded, the target is still the next one.
+    if (this.series === series && this._isHealing && !hasCome()) runInAction(() => Object.assign(this, before));
+  }
+
+  private _showSkippedToast({ targetIndex: place, skippedNames: skipped }: NextTarget) {
+    if (skipped.length === 0) return;
+    const names = skipped.join(", ");
+    const { howToEndText: howToEnd } = this._options;
+    const none = `No more targets, all remaining are ${unavailableReason} (${names})${howToEnd ? `\n\n${howToEnd}` : ""}`;
+    this._showToast({ text: place === null ? none : `Skipped ${names}, ${unavailableReason}`, seconds: 5 });
+  }
+
+  /** Shows the note about a target. `profile`: undefined if it hasn't been fetched yet. */
+  private async _showNote(series: ChainingPayload, place: number, profile: TargetModel | null | undefined) {
+    this._closeNote?.();
+    if (!series.showNotes) return;
+    const asks = series.showOnlineFactionWarning && !series.warMembers;
+    const known = profile === undefined && asks ? await fetchProfile(series.attackIdList[place]!) : profile;
+    if (this.series !== series || this.targetIndex !== place || this._isClosed) return;
+    const note = createTargetNote(series, place, (asks && known) || null);
+    this._closeNote = note ? this._showToast(note) : undefined;
+  }
+
+  private _showToast(request: ToastRequest) {
+    return showToast({ ...request, isAboutBrowser: this._options.ofBrowser });
+  }
+}

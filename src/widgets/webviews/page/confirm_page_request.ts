@@ -1,0 +1,19 @@
+import { clock } from "../../../utils/clock.ts";
+import { showBrowserToast } from "../../../utils/toasts.ts";
+
+const toastSeconds = 15;
+const openUntil = new WeakMap<object, number>();
+
+/**
+ * Asks the user whether a web page may do something that they haven't tapped for. Resolves to true if they agree.
+ * Further requests of the same page are refused while one is open.
+ */
+export function confirmPageRequest(page: object, text: string, button: string): Promise<boolean> {
+  const now = clock.now();
+  if (now < (openUntil.get(page) ?? 0)) return Promise.resolve(false);
+  openUntil.set(page, now + toastSeconds * 1000);
+  return new Promise((done) => {
+    showBrowserToast({ text, seconds: toastSeconds, action: { text: button, run: () => done(true) } });
+    setTimeout(() => done(false), toastSeconds * 1000);
+  });
+}

@@ -1,0 +1,121 @@
+import { reaction } from "mobx";
+import { the } from "../../../config/registry.ts";
+import { hasNativeLogin } from "../../../providers/native_login/native_login_check.ts";
+import { clock } from "../../../utils/clock.ts";
+import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
+import { unawaited } from "../../../utils/unawaited.ts";
+import type { PageModule, ToolPage } from "./page_module.ts";
+
+/** What a page of the game shows about the login. */
+interface LoginState {
+  refused: boolean;
+  form: boolean;
+  /** Whether the user has typed something into the login form. */
+  typed: boolean;
+}
+
+/** Matches the player's money and the chat, which the game shows only to logged-in players. */
+const loggedInSelector =
+  "#user-money, [data-currency-money], .user-information .money, #chatRoot *, [class*='chat-app-container_'] *";
+
+const readScript = `(() => {
+  if (!document.body) return null;
+  const form = document.querySelector("[class*='logInWrap_']") !== null;
+  // Players can write these texts, too, e.g. in the chat. The game itself shows them only to players who aren't logged
+  // in.
+  const isIn = !form && document.querySelector(${JSON.stringify(loggedInSelector)}) !== null;
+  const text = isIn ? "" : document.body.innerHTML;
+  const fields = [...document.querySelectorAll("[class*='logInWrap_'] :is([type=text], [type=email], [type=password])")];
+  return {
+    refused: text.includes("Email address or password incorrect") || text.includes("multiple failures from your IP address"),
+    form,
+    typed: fields.some(({ value }) => value !== ""),
+  };
+})()`;
+
+const toastTopic = "game login";
+const wrongLoginMessage =
+  "Authentication error detected!\n\nIf you have inserted your username and password combination in Zendra Kuvo's settings section, please verify that they are correct!";
+const temporaryErrorMessage = "Temporary authentication issue (timeout or server error). Please retry in a moment.";
+const loginFailedMessage =
+  "Browser error while authenticating: please log in again or verify your user / pass combination in the Settings section!";
+
+/**
+ * Logs the user in again when the game's website shows its login form, then returns to the page that they wanted. There
+ * is one attempt; if the form is shown again, the user has to log in.
+ */
+export class LoginRecovery {
+  private readonly _page: ToolPage;
+  /** Whether an automatic login was tried. Reset when a page of the game shows that the user is logged in. */
+  private _hasTried = false;
+  /** Closes the message about the last login attempt. */
+  private _closeToast = () => {};
+
+  constructor(page: ToolPage) {
+    this._page = page;
+  }
+
+  async recoverLogin() {
+    const seen = await this._readLoginState();
+    if (!seen) return;
+    const auth = the("NativeAuthProvider");
+    await auth.loaded;
+    // The user asked for a new login in the settings. It waits during an attack, which has a time limit.
+    const isWanted = auth.lastAuthRedirect === 0 && !this._page.currentUrl.includes("sid=attack");
+    if (isWanted || !seen.form) this._hasTried = false;
+    if (!seen.form) this._closeToast();
+    if (seen.refused && !isWanted)
+      showBrowserToast({ text: wrongLoginMessage, color: toastColors.red, seconds: 6, subject: toastTopic });
+    else if (isWanted || (seen.form && auth.tryAutomaticLogins)) await this._logIn();
+  }
+
+  /**
+   * Reads the login state from the web page, only on the game's website. Returns null if the page has no content yet.
+   */
+  private async _readLoginState(): Promise<LoginState | null | undefined> {
+    if (!hasNativeLogin() || !this._page.isOnGame) return undefined;
+    return (await this._page.runScript(readScript)) as LoginState | null;
+  }
+
+  private async _logIn() {
+    if (this._hasTried) return;
+    this._hasTried = true;
+    const auth = the("NativeAuthProvider");
+    auth.lastAuthRedirect = clock.now();
+    const text = "Trying to log back into Zendra\n\nPlease wait...!";
+    this._closeToast = showBrowserToast({ text, color: toastColors.blue, seconds: 4, subject: toastTopic });
+    const reply = await auth.requestZendraRecurrentInitData();
+    if (reply.success) {
+      // During the request, the user may have opened another page or started to log in by hand.
+      const seen = await this._readLoginState();
+      const wanted = encodeURIComponent(this._page.currentUrl);
+      // This address contains a login token, so it must not be saved in the tab's history.
+      if (seen && !seen.typed) this._page.loadFromExterior(true, `${reply.authUrl}${wanted}`);
+      // The next page may show the login form, too.
+      else if (!seen) this._hasTried = false;
+    } else if (reply.retryable) {
+      // The login wasn't refused, so the next page may try again.
+      this._hasTried = false;
+      const action = { text: "Retry", run: () => unawaited(this._logIn(), "game login") };
+      showBrowserToast({
+        text: temporaryErrorMessage,
+        color: toastColors.orange,
+        seconds: 8,
+        subject: toastTopic,
+        action,
+      });
+    } else showBrowserToast({ text: loginFailedMessage, color: toastColors.red, seconds: 4, subject: toastTopic });
+  }
+}
+
+/**
+ * Checks the login when the user sees a loaded page. Hidden tabs with a login form don't log in, so there is only one
+ * login at a time.
+ */
+export function loginModule(page: ToolPage): PageModule {
+  const stop = reaction(
+    () => page.isSeen && page.progress === 1 && hasNativeLogin(),
+    (isDue) => isDue && unawaited(() => page.assessErrorCases?.(), "game login"),
+  );
+  return { dispose: stop };
+}

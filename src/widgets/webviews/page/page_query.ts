@@ -1,0 +1,21 @@
+import type { GamePageName } from "../../../services/game_page.ts";
+
+export interface PageQuery<A, G = undefined> {
+  gamePages: readonly GamePageName[];
+  /**
+   * Reads the value from the web page. Runs there as text, so it can't use anything outside itself. Returns `undefined`
+   * while the web page doesn't show the value yet; it is then called again.
+   */
+  read(given: G): A | undefined;
+  /** Returns the argument for `read`. */
+  getArgument?(): G;
+  /** Returns false while a setting makes the value unnecessary. The web page isn't read then. */
+  isEnabled?(): boolean;
+}
+
+/** A value read from the current web page. It is reset when another page, trade or player is opened. */
+export interface QueryResult<A> {
+  readonly value: A | null;
+  /** False until the web page has returned a value. */
+  readonly isKnown: boolean;
+}

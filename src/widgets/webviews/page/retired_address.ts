@@ -1,0 +1,27 @@
+import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
+import type { PageModule, ToolPage } from "./page_module.ts";
+
+const isRetiredScript = `document.body.textContent.includes("Please use the new endpoints instead (page.php).")`;
+
+/** Redirects from a retired address of the game, which only shows an error, to the new one. */
+export function retiredAddressModule(page: ToolPage): PageModule {
+  /** The last redirect's target. If it leads back to the old address, the redirect isn't repeated. */
+  let redirectedTo = "";
+  return {
+    async onLoadStop(url) {
+      if (url === redirectedTo) return;
+      const isOld = page.isOnGame && url.includes("loader.php") && (await page.runScript(isRetiredScript)) === true;
+      const next = isOld ? url.replace("loader.php", "page.php") : "";
+      const isCircle = isOld && next === redirectedTo;
+      redirectedTo = next;
+      if (page.currentUrl !== url || !isOld) return;
+      if (isCircle) {
+        showBrowserToast({ text: "Failed to redirect to Zendra's updated loader.", color: toastColors.red });
+        return;
+      }
+      showBrowserToast({ text: "Redirecting to Zendra's updated loader (page.php)..." });
+      // Leaves the old address out of the tab's history, as going back to it would only redirect again.
+      page.loadFromExterior(true, next);
+    },
+  };
+}

@@ -1,0 +1,78 @@
+import { compareStructural, reaction } from "mobx";
+import { RemoteSnippets } from "../../../providers/userscripts/remote_snippets.ts";
+import type { GamePageName } from "../../../services/game_page.ts";
+import { unawaited } from "../../../utils/unawaited.ts";
+import type { PageModule, ToolPage } from "./page_module.ts";
+
+interface Options<A extends unknown[]> {
+  name: string;
+  /** Whether the script runs only on the game's website. Default: true. */
+  isGameOnly?: boolean;
+  /**
+   * The game's pages on which the script runs. It then starts before their pictures have loaded, so that nothing
+   * changes under the user's eyes.
+   */
+  gamePages?: readonly GamePageName[];
+  /** Returns the script's arguments, or null while the feature is switched off. */
+  getArguments(): Readonly<NoInfer<A>> | null;
+  /**
+   * The script. Runs in the web page as text, so it can't use anything outside itself. `signal` aborts when the feature
+   * is switched off.
+   */
+  run: (signal: AbortSignal, ...given: A) => void;
+  /** Lets the server replace the script by a newer version, which can use the variables `signal` and `given`. */
+  snippet?: { id: string; version: string };
+}
+
+/** Load progress in percent from which on the document exists. */
+const documentReadyPercent = 80;
+
+type CreateScriptModule = (page: Pick<ToolPage, "isOnGame" | "game" | "progress" | "runScript">) => PageModule;
+
+/**
+ * Creates a module that runs a script in web pages while a feature is switched on: after each load, and in open pages
+ * after each change of the setting.
+ */
+export function createScriptModule<A extends unknown[]>(options: Options<A>): CreateScriptModule {
+  const { name, isGameOnly = true, gamePages, getArguments, run, snippet } = options;
+  const builtInScript = `(${run})(signal, ...given);`;
+  if (snippet) RemoteSnippets.register(snippet.id, { version: snippet.version, source: () => builtInScript });
+  const createStartScript = (values: A) => `
+    const { signal } = (running.${name} = new AbortController());
+    const given = ${JSON.stringify(values)};
+    ${snippet ? RemoteSnippets.resolve(snippet.id) : builtInScript}
+  `;
+  const createScript = (values: A | null) => `(() => {
+    const running = ((window.__zendrakuvo ??= {}).running ??= {});
+    running.${name}?.abort();
+    ${values && createStartScript(values)}
+  })(); 123;`;
+  return (page) => {
+    const apply = async (values: A | null) => {
+      if (page.isOnGame || !isGameOnly) await page.runScript(createScript(values));
+    };
+    const getWantedArguments = () =>
+      gamePages && !(page.game && gamePages.includes(page.game.name)) ? null : getArguments();
+    const stop = reaction(
+      getWantedArguments,
+      (values) => {
+        // Before that, there is no document in which the script could run.
+        if (page.progress * 100 >= documentReadyPercent) unawaited(apply(values), name);
+      },
+      { equals: compareStructural },
+    );
+    const runScript = async () => {
+      const values = getWantedArguments();
+      if (values) await apply(values);
+    };
+    return {
+      async onProgress(percent) {
+        if (gamePages && percent >= documentReadyPercent && percent < 100) await runScript();
+      },
+      onLoadStop: runScript,
+      // The setting may have changed while no app was connected to the web page.
+      onAdoptView: () => apply(getWantedArguments()),
+      dispose: stop,
+    };
+  };
+}

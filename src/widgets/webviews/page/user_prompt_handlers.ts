@@ -1,0 +1,12 @@
+import { the } from "../../../config/registry.ts";
+import type { WebViewController } from "../../../providers/web_view/web_view_controller.ts";
+
+/** Handles requests of web pages that only the user can answer: a login and the page's dialogs. */
+export const userPromptHandlers = {
+  "webView.login": async (request) => {
+    return (await the("Navigation").openDialog("HttpAuthenticationDialog", request)) ?? null;
+  },
+  "webView.dialog": async (dialog) => {
+    return (await the("Navigation").openDialog("PageDialog", dialog)) ?? { accept: false };
+  },
+} satisfies WebViewController["answers"];

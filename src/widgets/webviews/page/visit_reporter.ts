@@ -1,0 +1,122 @@
+import { the } from "../../../config/registry.ts";
+import { isLoginAddress } from "../../../providers/web_view/game_address.ts";
+import { clock } from "../../../utils/clock.ts";
+
+const minReportIntervalMs = 1500;
+
+/** Matches addresses within the item market, which don't count as visits. */
+const marketItem = /imarket\.php#\/[0-9||.]+$/;
+
+/** A step back or forward in the tab's history that hasn't finished loading. */
+interface HistoryStep {
+  from: string;
+  to: string;
+  /** Targets of quick steps just before this one. Their pages may still load in between. */
+  passedUrls: readonly string[];
+  hasArrived: boolean;
+}
+
+/**
+ * Reports a tab's address to the tab manager, which updates the tab's history and saved address. Of addresses that
+ * follow each other quickly, only the last one is reported.
+ */
+export class VisitReporter {
+  /** The `webViewKey` of the tab's page. */
+  private readonly _key: string;
+  private _reportedUrl = "";
+  private _reportedAt = Number.NEGATIVE_INFINITY;
+  private _pendingUrl: string | null = null;
+  private _timer: ReturnType<typeof setTimeout> | undefined;
+  private _historyStep: HistoryStep | null = null;
+
+  constructor(key: string) {
+    this._key = key;
+  }
+
+  /**
+   * Called when the app opens an address. `isStep`: it is a step within the tab's history, so no new entry is added.
+   */
+  onAppNavigation(isStep: boolean, from: string, to: string) {
+    if (isStep) this.dispose();
+    else this.reportPending();
+    const before = this._historyStep;
+    const via = before && !before.hasArrived ? [...before.passedUrls, before.to] : [];
+    this._historyStep = isStep ? { from, to, passedUrls: via, hasArrived: false } : null;
+  }
+
+  /** Called when the web page itself opens an address. A step that hasn't led anywhere ends. */
+  onPageNavigation() {
+    this._historyStep = null;
+  }
+
+  /**
+   * Called when the user stays on a web page that asked before leaving. An unfinished step through the history is
+   * undone.
+   */
+  onNavigationCancelled() {
+    if (!this._historyStep || this._historyStep.hasArrived) return;
+    this._historyStep = null;
+    the("WebViewProvider").reportTabStay(this._key);
+  }
+
+  /** Called when another document starts loading. */
+  onLoadStart(url: string) {
+    if (isLoginAddress(url)) return;
+    if (this._historyStep) this._reportStep(this._historyStep, url);
+    else this.onAddressChanged(url);
+  }
+
+  onAddressChanged(url: string) {
+    if (isLoginAddress(url)) return;
+    const step = this._historyStep;
+    if (step) {
+      // The old page may still report its address after the step has started.
+      if (step.hasArrived || url !== step.from) this._reportStep(step, url);
+      return;
+    }
+    if (url === "" || marketItem.test(url)) return;
+    this._pendingUrl = url;
+    const wait = minReportIntervalMs - clock.since(this._reportedAt);
+    if (wait <= 0) this.reportPending();
+    else this._timer ??= setTimeout(() => this.reportPending(), wait);
+  }
+
+  /** Called when the document has loaded completely. */
+  onLoadStop(url: string) {
+    if (this._historyStep?.hasArrived) this._historyStep = null;
+    this.onAddressChanged(url);
+    this.reportPending();
+  }
+
+  /** Reports the pending address at once, e.g. because the user is about to go back from it. */
+  reportPending() {
+    const url = this._pendingUrl;
+    this.dispose();
+    const browser = the("WebViewProvider");
+    if (url === null || browser.areUrlsEquivalent(this._reportedUrl, url)) return;
+    this._rememberReported(url);
+    browser.reportTabLoadUrl(this._key, url);
+  }
+
+  dispose() {
+    clearTimeout(this._timer);
+    this._timer = undefined;
+    this._pendingUrl = null;
+  }
+
+  /** Reports where a step through the history has led. After a redirect, that isn't the expected address. */
+  private _reportStep(step: HistoryStep, url: string) {
+    if (step.hasArrived && url === this._reportedUrl) return;
+    const browser = the("WebViewProvider");
+    if (browser.areUrlsEquivalent(url, step.to)) this._historyStep = null;
+    else if (step.passedUrls.includes(url)) return;
+    step.hasArrived = true;
+    this._rememberReported(url);
+    browser.reportTabStep(this._key, url);
+  }
+
+  private _rememberReported(url: string) {
+    this._reportedUrl = url;
+    this._reportedAt = clock.now();
+  }
+}
