@@ -58,7 +58,10 @@ const faultyResponses: Record<string, (fault: Fault) => ControlResponse | null> 
     jsonResponse(status || 200, { error: { code, error: errorTexts[code] ?? "Unknown error" } }),
 };
 
-const playerChanges: NonNullable<Subject["playerChanges"]> = Object.assign({}, ...subjects.map((subject) => subject.playerChanges));
+const playerChanges: NonNullable<Subject["playerChanges"]> = Object.assign(
+  {},
+  ...subjects.map((subject) => subject.playerChanges),
+);
 
 const summarizePlayer = (world: World, player: Player) => ({
   id: player.id,

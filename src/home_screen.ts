@@ -220,7 +220,9 @@ function redraw() {
     ...(message ? [draw("p", { class: "said", role: "status" }, message)] : []),
   );
   if (deed === null) return;
-  const again = [...widgetElement.querySelectorAll<HTMLElement>("a, button, input")].find((one) => getControlKey(one) === deed);
+  const again = [...widgetElement.querySelectorAll<HTMLElement>("a, button, input")].find(
+    (one) => getControlKey(one) === deed,
+  );
   // The user may have scrolled since pressing the control.
   again?.focus({ preventScroll: true });
 }
@@ -229,5 +231,8 @@ for (const type of ["pointerdown", "pointerup", "pointercancel"]) window.addEven
 document.addEventListener("visibilitychange", () => void connect());
 window.addEventListener("online", () => void connect());
 window.addEventListener("resize", () => latestUpdate && redraw());
-setInterval(() => connectionState === "open" && latestUpdate && getErrorText(latestUpdate) && actions.reload(), errorRetryMs);
+setInterval(
+  () => connectionState === "open" && latestUpdate && getErrorText(latestUpdate) && actions.reload(),
+  errorRetryMs,
+);
 void connect();

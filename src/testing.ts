@@ -29,9 +29,14 @@ export interface TestApp extends TestPlatform {
  * Creates the whole app without its views, on a separate test host. Providers and controllers are created when first
  * looked up; `standIn` replaces one of them. With `withLocalGame`, the local game runs and responds.
  */
-export async function testApp({ plays: withLocalGame = false, ...options }: TestOptions & { plays?: boolean } = {}): Promise<TestApp> {
+export async function testApp({
+  plays: withLocalGame = false,
+  ...options
+}: TestOptions & { plays?: boolean } = {}): Promise<TestApp> {
   const world = withLocalGame ? mkdtempSync(join(tmpdir(), "kuvo-game-")) : "";
-  const game = withLocalGame ? await (await import("../sandbox/main.ts")).startSandbox({ stateFolder: world }) : undefined;
+  const game = withLocalGame
+    ? await (await import("../sandbox/main.ts")).startSandbox({ stateFolder: world })
+    : undefined;
   const platform = await testPlatform({ game, ...options });
   addFeatures(Object.values(features));
   for (const { controllers = {} } of Object.values(features)) {

@@ -125,10 +125,14 @@ const companyPage = () =>
 
 export const companies: Subject = {
   player: {
-    company: ({ id, name }) => jobByPlayerName[name]?.[0] ?? seededPick([...companyList.map((one) => one.id), 0], "company", id),
+    company: ({ id, name }) =>
+      jobByPlayerName[name]?.[0] ?? seededPick([...companyList.map((one) => one.id), 0], "company", id),
     job: (player) => {
       const type = getCompany(player)?.type;
-      return jobByPlayerName[player.name]?.[1] ?? seededPick(type ? companyKinds[type]!.slice(1) : starterJobs, "job", player.id);
+      return (
+        jobByPlayerName[player.name]?.[1] ??
+        seededPick(type ? companyKinds[type]!.slice(1) : starterJobs, "job", player.id)
+      );
     },
     hired: ({ id }, world) => world.now() - seededInteger(5, 400, "hired", id) * day,
     work: valueByName(
@@ -188,7 +192,8 @@ export const companies: Subject = {
       path: "companies.php",
       title: ({ player }) => getCompany(player)?.name ?? "Company",
       draw: companyPage,
-      handleForm: (_, sent) => `Ordered: ${articles.map(([name]) => `${Number(sent.get(name)) || 0} ${name}`).join(", ")}.`,
+      handleForm: (_, sent) =>
+        `Ordered: ${articles.map(([name]) => `${Number(sent.get(name)) || 0} ${name}`).join(", ")}.`,
     },
   ],
 };

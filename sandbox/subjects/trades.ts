@@ -36,7 +36,9 @@ const getTrades = ({ state }: World, { id }: Player) =>
 /** One side of a trade, with the four groups of lines that the game shows in different colours. */
 function drawSide(world: World, offer: Offer, place: "left" | "right") {
   const player = world.player(offer.player)!;
-  const items = Object.entries(offer.items).map(([id, amount]) => `${world.item(Number(id))!.name} x${formatNumber(amount)}`);
+  const items = Object.entries(offer.items).map(
+    ([id, amount]) => `${world.item(Number(id))!.name} x${formatNumber(amount)}`,
+  );
   const shares = Object.entries(offer.shares ?? {}).map(([id, amount]) => formatShares(world, Number(id), amount));
   const lines = [
     [offer.money ? formatDollars(offer.money) : "No money in trade"],

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { toCssColor, getColorFromJson } from "./stored_color.ts";
+import { getColorFromJson, toCssColor } from "./stored_color.ts";
 
 test.each([
   [0xff607d8b, 0xff607d8b],
@@ -15,4 +15,5 @@ test.each([
   [null, 0xff000000],
 ])("reads the stored colour %j", (stored, argb) => expect(getColorFromJson(stored)).toBe(argb));
 
-test("formats a colour with transparency for CSS", () => expect(toCssColor(0x80607d8b)).toBe("rgb(96 125 139 / 0.502)"));
+test("formats a colour with transparency for CSS", () =>
+  expect(toCssColor(0x80607d8b)).toBe("rgb(96 125 139 / 0.502)"));

@@ -1,12 +1,12 @@
 import {
   BarsChain,
   Cooldowns,
+  furtherProfileFields,
   Job,
   LastAction,
   Married,
   OwnFaction,
   PersonalBars,
-  furtherProfileFields,
   States,
   StrictStatus,
   Travel,

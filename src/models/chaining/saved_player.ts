@@ -8,12 +8,12 @@ import { clock } from "../../utils/clock.ts";
 import { errorText } from "../../utils/log.ts";
 import { logToUser } from "../../utils/log_to_user.ts";
 import {
+  firstProfileFields,
+  furtherProfileFields,
   Job,
   LastAction,
   Life,
   Married,
-  furtherProfileFields,
-  firstProfileFields,
   SavedFaction,
   States,
   Status,

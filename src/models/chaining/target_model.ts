@@ -1,6 +1,6 @@
 import { readJsonObject } from "../../utils/exact_json.ts";
 import { bool, emptyListOr, int, nullable, type RecordOf, real, record, text, withDefault } from "../record.ts";
-import { savedProfileFields, savedPlayerFields } from "./saved_player.ts";
+import { savedPlayerFields, savedProfileFields } from "./saved_player.ts";
 
 /** Icon 13 is the text that names the bounty. */
 const TargetBasicIcons = record({ icon13: nullable(text) });

@@ -1,4 +1,4 @@
-import { savedProfileFields, savedPlayerFields } from "../chaining/saved_player.ts";
+import { savedPlayerFields, savedProfileFields } from "../chaining/saved_player.ts";
 import { type RecordOf, record } from "../record.ts";
 
 /** A saved friend, read from the game's profile response or from the settings. */

@@ -1,12 +1,12 @@
 import { asIs, dateTime, emptyListOr, int, nullable, type RecordOf, record, required, text } from "../record.ts";
 import {
   Faction,
+  firstProfileFields,
+  furtherProfileFields,
   Job,
   LastAction,
   Life,
   Married,
-  furtherProfileFields,
-  firstProfileFields,
   States,
   StrictStatus,
 } from "./shared_blocks.ts";

@@ -15,12 +15,12 @@ import {
 } from "../record.ts";
 import {
   Faction,
+  firstProfileFields,
+  furtherProfileFields,
   Job,
   LastAction,
   Married,
   PersonalBars,
-  furtherProfileFields,
-  firstProfileFields,
   States,
   Status,
 } from "./shared_blocks.ts";

@@ -38,7 +38,13 @@ const failing = (text: string) => () => Promise.reject(new Error(text));
 
 test.each([
   ["repeats a failed sign-in with growing pauses", "broken", undefined, [0, 500, 1500], 1],
-  ["waits longer between attempts after an update of the app", "broken", { isAppUpdate: true, maxRetries: 3 }, [0, 2500, 6500], 1],
+  [
+    "waits longer between attempts after an update of the app",
+    "broken",
+    { isAppUpdate: true, maxRetries: 3 },
+    [0, 2500, 6500],
+    1,
+  ],
   ["doesn't wait after a single attempt", "broken", { maxRetries: 1 }, [0], 1],
   ["gives up at once without a network", "network-request-failed", undefined, [0], 0],
   ["reports an error on the last attempt", "too-many-requests", { maxRetries: 1 }, [0], 1],

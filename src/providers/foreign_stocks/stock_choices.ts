@@ -180,7 +180,7 @@ export class StockChoices {
     const isOff = (switches: string[]) => (_: unknown, place: number) => switches[place] === "0";
     const values = {
       isAlphabetical,
-      // Its first name was that of a quantity that isn't known any more.
+      // Older versions stored "inventoryQuantity" for the sort by country.
       sort: sort === "inventoryQuantity" ? "country" : (stockSorts.find(([name]) => name === sort)?.[0] ?? "name"),
       hiddenCountries: (isAlphabetical ? foreignCountries : countriesByFlightTime).filter(isOff(countrySwitches)),
       hiddenKinds: storedKinds.filter(isOff(kindSwitches)),

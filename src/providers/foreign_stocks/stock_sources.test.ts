@@ -37,11 +37,14 @@ test.each([
   ["ovik", found("jap", { id: "5" }), found("jap"), "prometheus", [expect.stringContaining("OVIK")]],
   ["ovik", '{"error":"no"}', found("jap"), "prometheus", [expect.stringContaining("OVIK")]],
   ["ovik", found("atl"), found("jap"), "prometheus", [expect.stringContaining("OVIK")]],
-])("with %s preferred and the responses %s and %s, uses the stocks of %s", async (first, ovik, prometheus, source, said) => {
-  answer({ ovik, prometheus });
-  expect(await fetchStocks(first)).toEqual({ source, timestamp: 1000, stocks: [tea] });
-  expect(toasts).toEqual(said);
-});
+])(
+  "with %s preferred and the responses %s and %s, uses the stocks of %s",
+  async (first, ovik, prometheus, source, said) => {
+    answer({ ovik, prometheus });
+    expect(await fetchStocks(first)).toEqual({ source, timestamp: 1000, stocks: [tea] });
+    expect(toasts).toEqual(said);
+  },
+);
 
 test("leaves out unknown countries only", async () => {
   const stocks = { atl: { update: 1, stocks: [stock] }, jap: { update: 900, stocks: [stock] }, mex: {} };

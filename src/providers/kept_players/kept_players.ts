@@ -290,7 +290,7 @@ export class KeptPlayers<P extends { name: string | null }> {
     return this._writer.saveNow();
   }
 
-  /** Parses stored records. Unreadable records and those without a player's id are moved to the file `unreadableCount`. */
+  /** Parses stored records. Unreadable records and those without a player's id are moved to a file with the given name. */
   async parseStored(texts: readonly string[], unreadableFileName: string): Promise<P[]> {
     return this._withoutDuplicates(await this._parseReadable(texts, unreadableFileName));
   }

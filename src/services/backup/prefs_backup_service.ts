@@ -58,7 +58,8 @@ export const PrefsBackupService = {
       logBackup(`ERROR: Failed to restore backup: ${errorText(error)}`);
     }
     // If only leftovers of a finished import were found, the stored result stays.
-    if (isScheduled || (await keyValue.get(importOutcomeKey)) === undefined) await keyValue.set(importOutcomeKey, outcome);
+    if (isScheduled || (await keyValue.get(importOutcomeKey)) === undefined)
+      await keyValue.set(importOutcomeKey, outcome);
     await keyValue.set("kuvo_shouldRestoreBackup", false);
     await keyValue.remove("kuvo_pendingBackupKey");
     await keyValue.remove("kuvo_pendingBackupData");

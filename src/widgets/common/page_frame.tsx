@@ -34,17 +34,7 @@ interface Props {
  * as set by the user. Drawer sections have a menu button, pages opened over a section a back button.
  */
 export const PageFrame = observer((props: Props) => {
-  const {
-    title,
-    actions,
-    barContent,
-    fixedContent,
-    footer,
-    onBack,
-    scrollRef,
-    isScrollable = true,
-    children,
-  } = props;
+  const { title, actions, barContent, fixedContent, footer, onBack, scrollRef, isScrollable = true, children } = props;
   const settings = the("SettingsProvider");
   const { id, close } = useOpenPage();
   const back = onBack ?? close;
