@@ -16,8 +16,8 @@ test("who copies a receipt that doesn't come reads whose it is", async () => {
     await app.end();
   });
   app.hand.copy = async (text) => void (await text);
-  const receipt = () => Promise.reject(new Error("It doesn't answer in time"));
-  const trade = { siteView: {}, receipt } as unknown as OpenTrade;
+  const getReceipt = () => Promise.reject(new Error("It doesn't answer in time"));
+  const trade = { siteView: {}, getReceipt } as unknown as OpenTrade;
   render(<ReceiptButtons trade={trade} site={{ name: "Zendra Exchange" } as TradeSite} />);
   fireEvent.click(screen.getByRole("button", { name: "Copy the receipt's message" }));
   await vi.waitFor(() => expect(told).toHaveBeenCalled());
