@@ -74,12 +74,12 @@ export async function run() {
   war.sortTargets("smartScore");
   let seen = 0;
   const stop = autorun(() => {
-    seen = war.shown.length;
+    seen = war.visibleMembers.length;
   });
   const rows = [
     {
       what: "A quick update, from the game's answers to the list in its order",
-      value: await measured(20, () => war.updates.quick()),
+      value: await measured(20, () => war.updates.updateQuickly()),
       aim: "under 100 ms",
     },
     {

@@ -18,15 +18,18 @@ export interface App {
   page: Page;
   context: BrowserContext;
   folder: string;
-  /** The host's process, for what it costs. */
+  /** Returns the id of the host's process, to measure what it costs. */
   pid(): number;
-  /** Where the page is, without the way in. */
+  /** Address of the client, without an access code. */
   url: string;
-  /** An address that lets a new browser in: from a second start, with more options if given. */
+  /**
+   * Returns an address with a new access code, which lets another browser in. Starts the host program a second time for
+   * that, with these options.
+   */
   wayIn(...options: string[]): Promise<string>;
   /** Ends the host and waits until it is gone. */
   kill(signal?: NodeJS.Signals): Promise<void>;
-  /** Starts the host again on the same folder and port. */
+  /** Starts the host again with the same folder and port. */
   start(): Promise<void>;
   end(): Promise<void>;
 }
@@ -41,8 +44,8 @@ interface Options {
 }
 
 /**
- * Until a test opens the browser: an engine that starts beside each app takes a tenth of the processor time of all tests.
- * The server of the app's switches has said so here.
+ * Keeps the browser engine from starting together with the app, which would take a tenth of the processor time of all
+ * tests. Stores the switch as if the app had already received it from its server.
  */
 async function leaveEngineOff(folder: string) {
   const said = new SmallStore(join(folder, "host", "remote_config.json"));
@@ -50,7 +53,7 @@ async function leaveEngineOff(folder: string) {
   await said.change((all) => all.set("kuvo-local", { values, etag: "*", version: "0", fetchedAt: Date.now() }));
 }
 
-/** The real host on a folder of its own, and a browser page that is let in. */
+/** Starts the real host with a folder of its own, and opens the client in a browser. */
 export async function startApp({ browser, size = phone, folder: given, args = [], settings }: Options): Promise<App> {
   const folder = given ?? mkdtempSync(join(tmpdir(), "kuvo-app-"));
   if (settings) await createSettings({ folder } as HostContext).putAll(Object.entries(settings));
@@ -86,10 +89,10 @@ export async function startApp({ browser, size = phone, folder: given, args = []
     hasTouch: isPhone,
     isMobile: isPhone,
     deviceScaleFactor: isPhone ? 2 : 1,
-    // With "--listen" the host shows a certificate that no browser knows.
+    // With "--listen", the host uses a certificate that browsers don't know.
     ignoreHTTPSErrors: true,
   });
-  // A step that hangs says which one it was, before the whole test runs out of time.
+  // Lets a hanging step fail and name itself before the whole test runs out of time.
   context.setDefaultTimeout(patience);
   const page = await context.newPage();
   const app: App = {
@@ -98,7 +101,7 @@ export async function startApp({ browser, size = phone, folder: given, args = []
     folder,
     pid: () => host?.pid ?? 0,
     url: new URL("/", first).href,
-    // A second start on the same folder prints a fresh address and ends.
+    // A second start with the same folder prints a new address and ends.
     wayIn: async (...options) => {
       const keep = host;
       const address = await run(...options);
@@ -117,11 +120,11 @@ export async function startApp({ browser, size = phone, folder: given, args = []
       await context.close();
       await app.kill("SIGTERM");
       process.off("exit", leave);
-      // Its Chromium may still write for a moment.
+      // The host's Chromium may still write for a moment.
       if (!given) await rm(folder, { recursive: true, force: true, maxRetries: 20 });
     },
   };
-  // No host outlives its test, however that ends. With the whole run it ends by itself.
+  // Ends the host if the test process exits early.
   const leave = () => void host?.kill("SIGKILL");
   process.on("exit", leave);
   await page.goto(first).catch(async (error) => {

@@ -9,13 +9,13 @@ declare module "vitest" {
   }
 }
 
-/** The headless shell starts quickest; any Chromium will do. */
+/** Finds a Chromium. Prefers the headless shell, which starts fastest. */
 export function findChromium(): string {
   for (const name of ["chromium-headless-shell", "chromium", "google-chrome", "chromium-browser"]) {
     try {
       return execFileSync("which", [name], { encoding: "utf8" }).trim();
     } catch {
-      // The next one.
+      // Tries the next name.
     }
   }
   throw new Error("No Chromium found: run npm test, which installs it where it may");

@@ -1,5 +1,5 @@
-// Loaded into each host that a test starts: it ends with the run, however that ends, and its Chromium with it. What holds
-// the other end of its input is gone then.
+// Ends a host together with the test run that has started it. The host's input closes when the test process is gone,
+// however that has ended.
 process.stdin
   .on("close", () => process.kill(process.pid, "SIGKILL"))
   .resume()

@@ -5,7 +5,7 @@ export interface Point {
   y: number;
 }
 
-/** Where a control is to be tapped, once it has come to rest and takes taps: Playwright's own taps wait for that, too. */
+/** Returns the middle of a control, once the control stands still and can be tapped. */
 export async function middleOf(control: Locator): Promise<Point> {
   await control.tap({ trial: true });
   const { x, y, width, height } = (await control.boundingBox())!;
@@ -14,10 +14,10 @@ export async function middleOf(control: Locator): Promise<Point> {
 
 const pause = (ms: number) => new Promise((done) => setTimeout(done, ms));
 
-/** Fingers on a phone's screen, for what a tap alone can't do. Places are those of the window. */
+/** Touches a phone's screen, for gestures that are more than a tap. Points are relative to the window. */
 export class Fingers {
   private readonly _session: CDPSession;
-  /** Tells whether they have touched anything since. */
+  /** Number of sent touch events, to notice whether there were any since. */
   touches = 0;
 
   private constructor(session: CDPSession) {
@@ -36,12 +36,12 @@ export class Fingers {
     await this._session.send("Input.dispatchTouchEvent", { type, touchPoints, timestamp: time / 1000 });
   }
 
-  /** Both ends go out together: on a busy machine the second would else come so late that the app takes it for a hold. */
+  /** Sends both events at once. On a busy machine, a late second one would make the app see a long press. */
   async tap(point: Point) {
     await Promise.all([this.touch("touchStart", point), this.touch("touchEnd")]);
   }
 
-  /** As quick as a player's, however busy the machine is. */
+  /** Taps twice. The time stamps are those of a quick user, however busy the machine is. */
   async doubleTap(point: Point) {
     const start = Date.now();
     for (const time of [start, start + 120]) {
@@ -50,7 +50,10 @@ export class Fingers {
     }
   }
 
-  /** Moves from one place to the other, one step a frame, and lets go while it still moves, however busy the machine is. */
+  /**
+   * Moves a finger in steps of one frame, and lifts it while it still moves. The time stamps don't depend on the
+   * machine's speed.
+   */
   async swipe(from: Point, to: Point, steps = 8) {
     const start = Date.now();
     await this._send("touchStart", [from], start);
@@ -69,7 +72,10 @@ export class Fingers {
     await this.touch("touchEnd");
   }
 
-  /** Two fingers part from `reach` to `to` pixels on both sides of a place. */
+  /**
+   * Moves two fingers apart or together. `reach` and `to`: their distance from the point at the beginning and end, in
+   * pixels.
+   */
   async pinch({ x, y }: Point, reach: number, to: number) {
     const at = (far: number): [Point, Point] => [
       { x, y: y - far },

@@ -7,7 +7,7 @@ import { WebSocket } from "ws";
 import type { Point } from "./fingers.ts";
 import { patience } from "./patience.ts";
 
-/** Touch as on a phone, a clipboard that a test may read, and none of the pages and questions of a first start. */
+/** Enables touch as on a phone and a readable clipboard, and disables the pages and dialogs of a first start. */
 const preferences = {
   "dom.w3c_touch_events.enabled": 1,
   "dom.events.testing.asyncClipboard": true,
@@ -40,16 +40,21 @@ async function untilFound<T>(what: string, look: () => Promise<T>): Promise<NonN
 
 export const firefox = ["firefox", "firefox-esr"].find((name) => spawnSync("which", [name]).status === 0);
 
-/** Where it may, Chromium puts itself first. Beside several of them, on a busy machine, Firefox would hardly get a turn. */
+/**
+ * Raises the priority of a process. Chromium does that for itself, so Firefox would hardly run beside several of them.
+ */
 function precede(id: number) {
   try {
     setPriority(id, constants.priority.PRIORITY_ABOVE_NORMAL);
   } catch {
-    // Nobody may here.
+    // Continues without, as this user may not change priorities.
   }
 }
 
-/** A plain Firefox with one page, driven over its own WebDriver BiDi: playwright drives only one that it has patched. */
+/**
+ * An ordinary Firefox with one page, controlled through WebDriver BiDi. Playwright supports only its own modified
+ * Firefox.
+ */
 export class Firefox {
   private readonly _process: ChildProcess;
   private readonly _folder: string;
@@ -106,14 +111,14 @@ export class Firefox {
     return contexts.map(({ context }) => context);
   }
 
-  /** Closes the page; an empty one stays, and Firefox with it. */
+  /** Closes the page and opens an empty one, as Firefox would otherwise end. */
   async closePage() {
     const { context } = await this._send<{ context: string }>("browsingContext.create", { type: "tab" });
     await this._send("browsingContext.close", { context: this._page });
     this._page = context;
   }
 
-  /** Waits for a page that opens by itself, and goes on there. */
+  /** Waits for a page that opens by itself, and controls that one from now on. */
   async followPage() {
     const before = this._page;
     while (this._page === before) {
@@ -132,7 +137,7 @@ export class Firefox {
     await this._send("browsingContext.navigate", { context: this._page, url, wait: "complete" });
   }
 
-  /** Runs this in the page. Arguments and result go through JSON. */
+  /** Runs a function in the page. Its arguments and its result must be possible in JSON. */
   async run<T, A extends unknown[]>(work: (...args: A) => T, ...args: A): Promise<Awaited<T>> {
     const { result, exceptionDetails } = await this._send<{
       result?: { value: string };
@@ -146,7 +151,7 @@ export class Firefox {
     return JSON.parse(result.value)[0];
   }
 
-  /** Runs this in the page until it finds something. */
+  /** Runs a function in the page again and again until it returns something. */
   until<T, A extends unknown[]>(work: (...args: A) => T, ...args: A): Promise<NonNullable<Awaited<T>>> {
     return untilFound(`${work} with ${JSON.stringify(args)}`, () => this.run(work, ...args));
   }
@@ -160,7 +165,7 @@ export class Firefox {
     });
   }
 
-  /** Waits for what has this role and name, and touches it; or touches this place. */
+  /** Taps a point, or an element with this role and name once it exists. */
   async tap(at: Point | { role: string; name: string }) {
     const isPoint = "x" in at;
     const origin = isPoint ? "viewport" : { type: "element", element: await this._find(at.role, at.name) };
@@ -177,7 +182,7 @@ export class Firefox {
     });
   }
 
-  /** Presses these keys one after the other, while those in `held` are down. */
+  /** Presses these keys one after the other while the keys in `held` are down. */
   async press(keys: Iterable<string>, held: string[] = []) {
     const down = (value: string) => ({ type: "keyDown", value });
     const up = (value: string) => ({ type: "keyUp", value });

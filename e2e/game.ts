@@ -4,7 +4,7 @@ import type { LoggedRequest } from "../sandbox/control.ts";
 const control = async (folder: string, call: string) =>
   `http://127.0.0.1:${await lastGamePort(folder)}/control/${call}`;
 
-/** Changes the small game of an app that runs on this folder: `await game(folder, "clock", { step: 60 })`. */
+/** Changes the local game of an app with this folder: `await controlGame(folder, "clock", { step: 60 })`. */
 export async function game(folder: string, call: string, body: unknown): Promise<unknown> {
   const reply = await fetch(await control(folder, call), {
     method: "POST",
@@ -15,7 +15,7 @@ export async function game(folder: string, call: string, body: unknown): Promise
   return reply.json();
 }
 
-/** What it was asked, by the app and by pages. */
+/** Returns all requests that the local game has received, from the app and from web pages. */
 export async function gameLog(folder: string): Promise<LoggedRequest[]> {
   const { visits } = await (await fetch(await control(folder, "log"))).json();
   return visits;

@@ -1,8 +1,10 @@
-/** `npm test` runs on machines that may be ten times slower than this one, with several browsers side by side. */
+/**
+ * Whether the tests run on a machine that may be ten times slower, with several browsers at once, as `npm test` does.
+ */
 export const isPatient = process.env.KUVO_PATIENT !== undefined;
 
-/** How long a test waits for what should come at once. Whoever runs a few by hand soon learns that it doesn't. */
+/** How long a test waits for something that should happen at once. */
 export const patience = isPatient ? 60_000 : 20_000;
 
-/** By then the host has said if a tap didn't count, as the picture showed what isn't there any more. */
+/** Time after which the host has reported a press that had no effect. */
 export const judgedMs = 1000;

@@ -7,7 +7,7 @@ import { Fingers, type Point } from "./fingers.ts";
 import { patience } from "./patience.ts";
 import { Twin } from "./twin.ts";
 
-/** Else the tours lie over what a test wants to touch. */
+/** Marks the app's tours as finished, as they would cover what a test wants to touch. */
 export const toursSeen = [
   "webview_titleBar",
   "webview_closeButton",
@@ -33,7 +33,10 @@ interface Options {
   settings?: Record<string, SettingValue>;
 }
 
-/** What the app hears of the game's page from now on: the field that has the focus, and which document is shown. */
+/**
+ * Follows the messages between app and host about the web page: the text in the focused field, and which document is
+ * shown.
+ */
 export function heardOf(page: Page) {
   const heard = { value: "", drawn: 0, shownFrom: Number.POSITIVE_INFINITY, shownAt: 0, onMissed: () => {} };
   page.on("websocket", (line) => {
@@ -49,17 +52,20 @@ export function heardOf(page: Page) {
       const news = typeof payload === "string" ? JSON.parse(payload) : {};
       if (news.is === "focus") heard.value = news.field?.value ?? "";
       if (news.is === "missed") heard.onMissed();
-      // A new document is there, but not on the screen yet.
+      // A new document exists, but isn't on the screen yet.
       if (news.is === "listGone") heard.shownFrom = Number.POSITIVE_INFINITY;
       if (news.is === "document") Object.assign(heard, { shownFrom: news.from, shownAt: performance.now() });
     });
   });
   return heard;
 }
-/** Nobody presses within that time what has only just appeared. */
+/** Time that something must have been visible before the host accepts a press on it. */
 const lookMs = 200;
 
-/** Where it is once it is there to stay: with many tabs the picture may come and go until the current one is known. */
+/**
+ * Waits until an element has a position. With many tabs, the picture may disappear again until the current tab is
+ * known.
+ */
 async function boxOf(element: Locator) {
   for (;;) {
     await element.waitFor();
@@ -68,7 +74,7 @@ async function boxOf(element: Locator) {
   }
 }
 
-/** Somebody who plays in the app's browser: touches its pictures and reads its bars. */
+/** A user of the app's browser, who touches its pictures and reads its bars. */
 export class Player {
   readonly app: App;
   readonly page: Page;
@@ -84,7 +90,7 @@ export class Player {
     this._heard = heard;
   }
 
-  /** Starts the app, opens its browser and logs in to the small game. */
+  /** Starts the app, opens its browser and logs in to the local game. */
   static async start({ browser, size = phone, settings = {} }: Options): Promise<Player> {
     const client = typeof browser === "string" ? await chromium.connect(browser) : browser;
     const app = await startApp({ browser: client, size, settings: { kuvo_showCases: toursSeen, ...settings } });
@@ -111,7 +117,7 @@ export class Player {
     return player;
   }
 
-  /** The bar over the page. */
+  /** The title bar above the web page. */
   get bar(): Locator {
     return this.page.locator(".k-web:visible .k-title");
   }
@@ -119,12 +125,14 @@ export class Player {
     return this.page.getByRole("button", { name, exact: true });
   }
 
-  /** What the field of the game's page that has the focus holds; for a password, dots. */
+  /** Text in the focused field of the web page. Dots for a password. */
   get typed(): string {
     return this._heard.value;
   }
 
-  /** Whether the app's picture of the page shows what a plain browser shows, apart from its sharpness. */
+  /**
+   * Whether the picture of the web page looks the same as the page in an ordinary browser, apart from its sharpness.
+   */
   async looksRight(): Promise<boolean> {
     const plain = (await this.twin.page.screenshot()).toString("base64");
     return this.page.evaluate(async (png) => {
@@ -141,7 +149,7 @@ export class Player {
     }, plain);
   }
 
-  /** Whether this colour is anywhere in the picture of the game's page. */
+  /** Whether this colour occurs anywhere in the picture of the web page. */
   hasColor(...color: [red: number, green: number, blue: number]): Promise<boolean> {
     return this.page.evaluate((wanted) => {
       const pictures = [...document.querySelectorAll<HTMLCanvasElement>(".k-picture canvas")];
@@ -163,11 +171,14 @@ export class Player {
     await this.bar.getByText(title, { exact: true }).waitFor();
   }
 
-  /** Taps what this selector finds in the game's page, which has to be the page on screen or that of `path`. */
+  /**
+   * Taps the element that this selector finds in the web page on the screen. `path`: the page's address, if the
+   * reference browser shows another one.
+   */
   async tapIn(selector: string, path?: string) {
     await this.tapAt(await this.placeIn(selector, path));
   }
-  /** Where the page has only just changed a tap doesn't count. The player sees what is there now, and taps again. */
+  /** Taps a point, and taps again if the host rejects the press because the page has just changed there. */
   async tapAt(place: Point) {
     const { fingers, page } = this;
     await fingers.tap(place);
@@ -176,10 +187,10 @@ export class Player {
       await page.waitForTimeout(lookMs);
       if (fingers.touches === touches) await this.tapAt(place);
     };
-    // The test may be over by then.
+    // Ignores errors, as the test may be over by then.
     this._heard.onMissed = () => void again().catch(() => undefined);
   }
-  /** Nobody taps what they don't see yet: waits until the page that is there is also on the screen. */
+  /** Waits until the newest document of the web page is on the screen. */
   async looks() {
     await this.page.locator(".k-web:visible .k-no-picture").waitFor({ state: "detached" });
     const heard = this._heard;
@@ -189,14 +200,14 @@ export class Player {
       await this.page.waitForTimeout(20);
     }
   }
-  /** Where it lies now: panels above the page push it down. */
+  /** Returns where an element of the web page lies now. Panels above the page may have moved it. */
   async placeIn(selector: string, path?: string): Promise<Point> {
     await this.looks();
     this.twin.corner = (await this.page.locator(".k-picture").locator("visible=true").last().boundingBox())!;
     return this.twin.place(selector, path);
   }
 
-  /** Taps a field of the game's page, types as soon as the phone's keyboard is there, and sees the text arrive. */
+  /** Taps a field of the web page, types as soon as it has the focus, and waits until the text has arrived. */
   async write(selector: string, text: string) {
     await this.tapIn(selector);
     await this.page.locator(".k-web:visible .k-picture :focus").waitFor({ state: "attached" });
@@ -209,13 +220,13 @@ export class Player {
     }
   }
 
-  /** Follows a link of the menu that stands on each of the game's pages. */
+  /** Follows a link in the menu that all pages of the game have. */
   async goTo(title: string) {
     await this.tapIn(`nav a:text-is("${title}")`);
     await this.sees(title);
   }
 
-  /** By the address dialog. */
+  /** Opens a page of the game through the address dialog. */
   async open(path: string) {
     await this.bar.click();
     const field = this.page.getByRole("textbox", { name: "Browse URL" });
@@ -223,12 +234,12 @@ export class Player {
     await field.press("Enter");
   }
 
-  /** Swipes over the bar: back to the right, forward to the left. */
+  /** Swipes over the title bar: to the right to go back, to the left to go forward. */
   async swipeBar(by: number, at: Point = { x: 200, y: 25 }) {
     await this.fingers.swipe({ x: at.x - by / 2, y: at.y }, { x: at.x + by / 2, y: at.y });
   }
 
-  /** Stops the host, changes what is set and starts it again; the app's page loads anew by itself. */
+  /** Stops the host, changes settings and starts the host again. Waits until the client has reloaded itself. */
   async startAgain(settings: Record<string, SettingValue> = {}) {
     await this.app.kill();
     await createSettings({ folder: this.app.folder } as HostContext).putAll(Object.entries(settings));

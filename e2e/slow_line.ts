@@ -1,8 +1,9 @@
 import { type AddressInfo, connect, createServer, type Socket } from "node:net";
 
 /**
- * A phone's line to a local port: every byte comes later, and not all at once. Browsers' own throttling leaves web
- * sockets alone. Start the browser with `--host-resolver-rules=MAP localhost 127.0.0.1:PORT`, so that addresses stay.
+ * Creates a connection to a local port that is as slow as a phone's. Unlike the throttling of browsers, this also slows
+ * WebSockets down. Start the browser with `--host-resolver-rules=MAP localhost 127.0.0.1:PORT`, so that addresses stay
+ * the same.
  */
 export async function slowLine(to: number, { roundTripMs = 40, megabits = 20 } = {}) {
   const pass = (from: Socket, into: Socket) => {
@@ -10,7 +11,7 @@ export async function slowLine(to: number, { roundTripMs = 40, megabits = 20 } =
     const underWay: Buffer[] = [];
     from.on("data", (bytes) => {
       free = Math.max(free, performance.now()) + (bytes.length * 8) / (megabits * 1000);
-      // Timers of a busy process may overtake each other, bytes don't.
+      // Keeps the order of the bytes, as timers of a busy process may fire in another one.
       underWay.push(bytes);
       setTimeout(() => into.write(underWay.shift()!), free - performance.now() + roundTripMs / 2);
     });
@@ -33,7 +34,7 @@ export async function slowLine(to: number, { roundTripMs = 40, megabits = 20 } =
   await new Promise<void>((done) => server.listen(0, "127.0.0.1", done));
   return {
     port: (server.address() as AddressInfo).port,
-    /** All that is open breaks off, and nothing gets through until `mend`. */
+    /** Closes all connections and accepts no more until `mend`. */
     cut() {
       isCut = true;
       for (const socket of open) socket.destroy();

@@ -4,14 +4,14 @@ import type { Point } from "./fingers.ts";
 import { patience } from "./patience.ts";
 
 /**
- * The same page of the small game in a plain browser of the same size: it tells where things lie in the app's picture of
- * a page, and what the game shows its player.
+ * An ordinary browser of the same size with the same page of the local game. Tests find out with it where elements lie
+ * in the app's picture.
  */
 export class Twin {
   readonly page: Page;
-  /** The game's website, without "/" at its end. */
+  /** Address of the game's website, without "/" at its end. */
   readonly site: string;
-  /** Where the picture begins on the app's screen: the app's own tools can push it down. */
+  /** Where the picture begins on the app's screen. Panels of the app can move it down. */
   corner: Point;
 
   private constructor(page: Page, site: string, corner: Point) {
@@ -20,7 +20,7 @@ export class Twin {
     this.corner = corner;
   }
 
-  /** `box`: where the picture stands in the app. */
+  /** `box`: position and size of the picture in the app. */
   static async of(browser: Browser, folder: string, box: { x: number; y: number; width: number; height: number }) {
     const viewport = { width: Math.round(box.width), height: Math.round(box.height) };
     const context = await browser.newContext({ viewport, hasTouch: true, isMobile: true });
@@ -31,7 +31,7 @@ export class Twin {
     return new Twin(page, site, box);
   }
 
-  /** Where the small game is steered from. */
+  /** Address at which tests control the local game. */
   get control() {
     return `http://127.0.0.1:${new URL(this.site).port}/control`;
   }
@@ -42,7 +42,7 @@ export class Twin {
     await this.page.getByText("Log out").waitFor();
   }
 
-  /** Where the middle of it lies on the app's screen, when the app shows this page too. */
+  /** Returns the middle of an element on the app's screen, if the app shows the same page. */
   async place(selector: string, path?: string): Promise<Point> {
     if (path !== undefined) await this.page.goto(`${this.site}/${path}`);
     const box = await this.page.locator(selector).first().boundingBox();

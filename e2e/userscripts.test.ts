@@ -10,7 +10,7 @@ import { type SandboxInfo, startSandbox } from "../sandbox/main.ts";
 import { provide, the } from "../src/config/registry.ts";
 import { UserScriptModel } from "../src/providers/userscripts/user_script_model.ts";
 import { UserScriptsProvider } from "../src/providers/userscripts/user_scripts_provider.ts";
-import { forgetControllers, WebViewController } from "../src/providers/web_view/web_view_controller.ts";
+import { resetControllers, WebViewController } from "../src/providers/web_view/web_view_controller.ts";
 import { writeJson } from "../src/utils/exact_json.ts";
 import { onLog } from "../src/utils/log.ts";
 import { setToastRenderer } from "../src/utils/toasts.ts";
@@ -44,7 +44,7 @@ function add(name: string, rows: string, code: string) {
 }
 
 async function open(url: string) {
-  await platform.webViews.setScripts(scripts.scriptsForPages(game.key));
+  await platform.webViews.setScripts(scripts.getPageScripts(game.key));
   loaded = [];
   await controller.view.load(url);
   await vi.waitFor(() => expect(loaded).toContain(url));
@@ -81,7 +81,7 @@ beforeAll(async () => {
 });
 afterAll(async () => {
   controller.dispose();
-  forgetControllers();
+  resetControllers();
   setToastRenderer(undefined);
   await platform.end();
   await game.close();

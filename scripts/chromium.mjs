@@ -5,7 +5,7 @@
 import { execFileSync, spawnSync } from "node:child_process";
 import { mkdirSync, renameSync, rmSync } from "node:fs";
 import { dirname } from "node:path";
-import { fetchedChromium, findChromium, howToInstall } from "../host/web_view/executable.ts";
+import { describeInstallation, findChromium, getFetchedChromiumPath } from "../host/web_view/executable.ts";
 import { npm } from "./set_up.mjs";
 
 const packaged = "@sparticuz/chromium";
@@ -40,7 +40,7 @@ async function installDebian(packages) {
 }
 
 function fetchPackaged() {
-  const place = dirname(fetchedChromium());
+  const place = dirname(getFetchedChromiumPath());
   const folder = `${place}.${process.pid}`;
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   try {
@@ -71,7 +71,7 @@ if (missing.length > 0 && !(await installDebian(missing)) && !findChromium("")) 
     process.stderr.write("No Chromium could be fetched.\n");
   }
   if (!findChromium("")) {
-    process.stderr.write(`${howToInstall("")}\n`);
+    process.stderr.write(`${describeInstallation("")}\n`);
     process.exitCode = 1;
   }
 }

@@ -29,13 +29,13 @@ const kept = {
   "src/services/user_helper.ts": "basic isApiKeyValid removeUser setUserDetails",
   // Used by tests to reset or inspect the app's state.
   "src/config/registry.ts": "getAllCreated",
-  "src/providers/web_view/web_view_controller.ts": "forgetControllers",
+  "src/providers/web_view/web_view_controller.ts": "resetControllers",
   "src/utils/clock.ts": "stopAt",
   // Used by a name that is put together at run time, or by a key.
   "sandbox/control.ts": "nonsense",
-  "src/config/features.ts": "anotherCompany anotherFaction",
-  "src/pages/chaining/register.ts": "anotherFaction",
-  "src/providers/chat/register.ts": "anotherCompany anotherFaction",
+  "src/config/features.ts": "onAnotherCompany onAnotherFaction",
+  "src/pages/chaining/register.ts": "onAnotherFaction",
+  "src/providers/chat/register.ts": "onAnotherCompany onAnotherFaction",
   "src/providers/war/war_filters.ts": "defenseRange dexterityRange speedRange strengthRange",
   // Called by React or by the game's web pages.
   "src/widgets/common/error_boundary.tsx": "getDerivedStateFromError",

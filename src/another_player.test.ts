@@ -14,7 +14,7 @@ import { standIn, type TestApp, testApp } from "./testing.ts";
 
 let app: TestApp;
 beforeEach(async () => {
-  app = await testApp({ plays: true });
+  app = await testApp({ withLocalGame: true });
 });
 afterEach(() => app.end());
 

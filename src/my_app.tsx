@@ -68,7 +68,7 @@ const UserTheme = observer(({ children }: { children: ReactNode }) => {
   }, [currentTheme, accesibilityNoTextColors, setMode, setColorScheme]);
 
   useEffect(() => {
-    find("WebViewProvider")?.followAppTheme(currentTheme === "light" ? "light" : "dark");
+    find("WebViewProvider")?.setAppTheme(currentTheme === "light" ? "light" : "dark");
   }, [currentTheme]);
 
   useEffect(() => {

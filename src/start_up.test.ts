@@ -35,20 +35,23 @@ test.each([
   ["dark", "light", false, "extraDark", "light"],
   ["light", "dark", true, "extraDark", "light"],
   ["dark", null, false, "extraDark", "dark"],
-] as const)("on a %s device with the theme %s, following the device: %s, and %s as dark theme, starts with %s", async (...row) => {
-  const [brightness, chosen, follows, forDark, theme] = row;
-  device = await testPlatform({ brightness });
-  if (chosen) await prefs.setAppTheme(chosen);
-  await prefs.setSyncDeviceTheme(follows);
-  await prefs.setDarkThemeToSync(forDark);
-  let shown = "";
-  await startUp({
-    async registerControllers() {
-      shown = await prefs.getAppTheme();
-    },
-  });
-  expect(shown).toBe(theme);
-});
+] as const)(
+  "on a %s device with the theme %s, following the device: %s, and %s as dark theme, starts with %s",
+  async (...row) => {
+    const [brightness, chosen, follows, forDark, theme] = row;
+    device = await testPlatform({ brightness });
+    if (chosen) await prefs.setAppTheme(chosen);
+    await prefs.setSyncDeviceTheme(follows);
+    await prefs.setDarkThemeToSync(forDark);
+    let shown = "";
+    await startUp({
+      async registerControllers() {
+        shown = await prefs.getAppTheme();
+      },
+    });
+    expect(shown).toBe(theme);
+  },
+);
 
 test("runs every later step when one fails or hangs", async () => {
   device = await testPlatform();

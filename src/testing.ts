@@ -20,6 +20,11 @@ export function standIn<N extends keyof Known>(name: N, instead: DeepPartial<Kno
   return register(name, instead as Known[N]);
 }
 
+interface TestAppOptions extends TestOptions {
+  /** Whether the local game runs and responds. */
+  withLocalGame?: boolean;
+}
+
 export interface TestApp extends TestPlatform {
   /** The local game, if the test was started with `withLocalGame`. */
   game: SandboxInfo;
@@ -29,10 +34,7 @@ export interface TestApp extends TestPlatform {
  * Creates the whole app without its views, on a separate test host. Providers and controllers are created when first
  * looked up; `standIn` replaces one of them. With `withLocalGame`, the local game runs and responds.
  */
-export async function testApp({
-  plays: withLocalGame = false,
-  ...options
-}: TestOptions & { plays?: boolean } = {}): Promise<TestApp> {
+export async function testApp({ withLocalGame = false, ...options }: TestAppOptions = {}): Promise<TestApp> {
   const world = withLocalGame ? mkdtempSync(join(tmpdir(), "kuvo-game-")) : "";
   const game = withLocalGame
     ? await (await import("../sandbox/main.ts")).startSandbox({ stateFolder: world })

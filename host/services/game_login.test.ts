@@ -17,7 +17,7 @@ const control = (sent: object) => post("control/player", { player: mara, ...sent
 const fault = (sent: object) => post("control/fault", { on: "ZendraMobileApp", times: 1, ...sent });
 
 beforeEach(async () => {
-  app = await testApp({ plays: true });
+  app = await testApp({ withLocalGame: true });
   const { players } = await (await fetch(at("control/players"))).json();
   [mara, , , piet] = players.map(({ id }: { id: number }) => id);
   await control({ email });

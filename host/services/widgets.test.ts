@@ -22,7 +22,7 @@ let app: TestApp;
 let server: WebSocketServer;
 
 beforeEach(async () => {
-  app = await testApp({ plays: true });
+  app = await testApp({ withLocalGame: true });
   backgroundWork(app.context).task = widgetBackgroundTaskDispatcher;
   server = new WebSocketServer({ port: 0 });
   server.on("connection", (socket) => homeScreenOf(app.context).show(socket));

@@ -1,7 +1,7 @@
 import { errorText } from "../../src/utils/log.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import type { HostContext } from "../context.ts";
-import type { Place } from "./documents.ts";
+import type { ScriptWorld } from "./documents.ts";
 import type { Page } from "./page.ts";
 import { callCosts, longestAddress } from "./scripts_in_page.ts";
 
@@ -38,24 +38,28 @@ export function answerCalls(context: HostContext, page: Page, settle: string) {
       else running--;
     });
   };
-  const call = async ({ id, name, args }: Call, { frame, origin, uniqueId }: Place, isTooMuch: boolean) => {
-    const url = (page.frames.get(frame) ?? origin).slice(0, longestAddress);
-    const question = { name, args, origin, url, isMainFrame: frame === page.target };
+  const call = async (
+    { id, name, args }: Call,
+    { frameId: frame, origin, uniqueId }: ScriptWorld,
+    isTooMuch: boolean,
+  ) => {
+    const url = (page.frameUrls.get(frame) ?? origin).slice(0, longestAddress);
+    const question = { name, args, origin, url, isMainFrame: frame === page.targetId };
     let reply: string;
     try {
       if (isTooMuch) throw new Error("Too much at once: wait for the answers");
-      if (!page.view || !context.isClientConnected()) throw new Error("The app isn't open");
-      const value = await context.requestFromClient("webView.handler", [page.view, question], patienceMs, null);
+      if (!page.viewId || !context.isClientConnected()) throw new Error("The app isn't open");
+      const value = await context.requestFromClient("webView.handler", [page.viewId, question], patienceMs, null);
       reply = `true, ${JSON.stringify(value ?? null)}`;
     } catch (error) {
       reply = `false, ${JSON.stringify(errorText(error))}`;
     }
     page.session.post("Runtime.evaluate", { expression: `${settle}(${id}, ${reply})`, uniqueContextId: uniqueId });
   };
-  page.onBridge = (text, place) => {
+  page.onHandlerCall = (text, place) => {
     const told = JSON.parse(text) as Partial<Call> & { close?: true; copied?: string };
-    if (told.close) page.tell({ is: "closeWindow" });
-    else if (typeof told.copied === "string") page.onInput?.({ is: "copied", text: told.copied }, place);
+    if (told.close) page.emit({ is: "closeWindow" });
+    else if (typeof told.copied === "string") page.onViewerMessage?.({ is: "copied", text: told.copied }, place);
     else if (typeof told.id === "number" && typeof told.name === "string" && Array.isArray(told.args)) {
       const size = text.length + callCosts;
       const isTooMuch = waiting > 0 && waiting + size > mostWaiting;

@@ -1,8 +1,8 @@
-import type { PageNews } from "./page.ts";
+import type { PageEvent } from "./page.ts";
 import type { EventOf, Session } from "./protocol.ts";
 
 type Value = EventOf<"Runtime.consoleAPICalled">["args"][number];
-type Level = Extract<PageNews, { is: "console" }>["level"];
+type Level = Extract<PageEvent, { is: "console" }>["level"];
 
 const mostLetters = 10_000;
 /** Maximum number of lines and of characters that wait to be sent. The oldest lines are dropped first. */
@@ -34,7 +34,7 @@ function textOf({ type, value, description, preview }: Value): string {
 }
 
 /** Sends everything that a page writes to its console to the client. */
-export function readConsole(session: Session, tell: (news: PageNews) => void) {
+export function readConsole(session: Session, tell: (news: PageEvent) => void) {
   let objects = 0;
   let waiting: { level: Level; text: string }[] = [];
   let letters = 0;

@@ -87,7 +87,7 @@ function isOwnPartOf(url: URL, { partitionKey, domain, path, secure }: Kept[numb
 }
 const isSafe = ({ protocol }: URL) => protocol === "https:";
 
-export async function cookiesOf({ helper, browser }: Chromium, url: string): Promise<Cookie[]> {
+export async function cookiesOf({ helperSession: helper, browser }: Chromium, url: string): Promise<Cookie[]> {
   const [open, all] = await Promise.all([
     helper.send("Network.getCookies", { urls: [url] }),
     browser.send("Storage.getCookies"),
@@ -116,7 +116,7 @@ export async function setCookie(chromium: Chromium, url: string, { expiresMs, pa
     throw new PlatformError("refused", "A cookie can't end in the past");
   const expires = expiresMs === undefined ? undefined : expiresMs / 1000;
   // Ignores errors, as Chromium drops most invalid cookies without one. The check below finds both.
-  await chromium.helper
+  await chromium.helperSession
     .send("Network.setCookie", { url, ...cookie, expires, partitionKey: partition })
     .catch(() => undefined);
   const { cookies } = await chromium.browser.send("Storage.getCookies");
@@ -125,7 +125,7 @@ export async function setCookie(chromium: Chromium, url: string, { expiresMs, pa
 }
 
 /** Deletes a cookie. A partitioned cookie of the same name is a different one. */
-export async function deleteCookie({ helper }: Chromium, url: string, cookie: Omit<Cookie, "value">) {
+export async function deleteCookie({ helperSession: helper }: Chromium, url: string, cookie: Omit<Cookie, "value">) {
   const { name, domain, path, partition } = cookie;
   await helper.send("Network.deleteCookies", { url, name, domain, path, partitionKey: partition });
 }

@@ -20,7 +20,7 @@ export function answerDialogs(context: HostContext, page: Page, untilCurrent: ()
     const ownTurn = ++turn;
     // Dialogs of a hidden tab wait. "beforeunload" doesn't, as the user or the app has just started the navigation that
     // it concerns.
-    if (type !== "beforeunload" && page.view) await untilCurrent();
+    if (type !== "beforeunload" && page.viewId) await untilCurrent();
     // A navigation may have closed the dialog meanwhile.
     if (ownTurn !== turn || page.isClosed || page.isLost) return;
     const dialog = {
@@ -32,12 +32,12 @@ export function answerDialogs(context: HostContext, page: Page, untilCurrent: ()
     // The answer for dialogs that the user doesn't see. It lets pages go that no tab shows or that open dialogs in a
     // loop.
     const unasked: { accept: boolean; text?: string } = { accept: type === "beforeunload" };
-    const isAsked = page.view !== "" && dialogs.tryAcquire();
+    const isAsked = page.viewId !== "" && dialogs.tryAcquire();
     // Slows down a page that opens dialogs in a loop, which would otherwise keep the host busy, too.
-    if (page.view && !isAsked) await setTimeout(1000);
+    if (page.viewId && !isAsked) await setTimeout(1000);
     // Declines without an answer, as the user could lose unsaved text.
     const { accept, text } = isAsked
-      ? await context.requestFromClient("webView.dialog", [page.view, dialog], patienceMs, { accept: false })
+      ? await context.requestFromClient("webView.dialog", [page.viewId, dialog], patienceMs, { accept: false })
       : unasked;
     page.session.post("Page.handleJavaScriptDialog", { accept, promptText: text });
   });

@@ -5,24 +5,24 @@ import { world, worldBinding, worldSource } from "./scripts_in_page.ts";
 import type { Origin } from "./told_by_page.ts";
 
 /** One script world of one document in the engine: that of the web page's own scripts, or our isolated world. */
-export interface Place {
+export interface ScriptWorld {
   session: Session;
   id: number;
   uniqueId: string;
-  frame: string;
+  frameId: string;
   origin: string;
   /** True for our isolated world, which page scripts can't access. */
-  isOurs: boolean;
+  isIsolated: boolean;
 }
 
 /** Position and scale of a frame's document in the page's main document. */
-export interface Box extends Origin {
+export interface FrameBox extends Origin {
   /** The visible part of the frame, in the coordinates of the main document. */
-  seen: Rect;
+  visibleRect: Rect;
 }
 
 /** Converts a rectangle from a document's coordinates to those of the surrounding document. */
-export const within = ({ x, y, scale }: Origin, rect: Rect): Rect => ({
+export const toOuterRect = ({ x, y, scale }: Origin, rect: Rect): Rect => ({
   x: x + rect.x * scale,
   y: y + rect.y * scale,
   width: rect.width * scale,
@@ -30,7 +30,7 @@ export const within = ({ x, y, scale }: Origin, rect: Rect): Rect => ({
 });
 
 /** Returns the part that two rectangles have in common. */
-export function cut(rect: Rect, by: Rect): Rect {
+export function intersect(rect: Rect, by: Rect): Rect {
   const [x, y] = [Math.max(rect.x, by.x), Math.max(rect.y, by.y)];
   const width = Math.max(0, Math.min(rect.x + rect.width, by.x + by.width) - x);
   const height = Math.max(0, Math.min(rect.y + rect.height, by.y + by.height) - y);
@@ -42,48 +42,48 @@ export function cut(rect: Rect, by: Rect): Rect {
  * this class treats all frames alike.
  */
 export class Documents {
-  private readonly _page: Session;
-  private readonly _onCall: (binding: string, payload: string, place: Place) => void;
-  private readonly _onGone: (place: Place) => void;
-  private readonly _places = new Set<Place>();
-  private _opened = 0;
+  private readonly _pageSession: Session;
+  private readonly _onBindingCall: (binding: string, payload: string, place: ScriptWorld) => void;
+  private readonly _onWorldGone: (place: ScriptWorld) => void;
+  private readonly _worlds = new Set<ScriptWorld>();
+  private _openedRootCount = 0;
   /** For each session of a frame: the frame's id, and the session of the surrounding document. */
-  private readonly _frames = new Map<Session, { frame: string; outer: Session }>();
+  private readonly _frameSessions = new Map<Session, { frame: string; outer: Session }>();
 
-  constructor(page: Session, onCall: Documents["_onCall"], onGone: Documents["_onGone"]) {
-    this._page = page;
-    this._onCall = onCall;
-    this._onGone = onGone;
+  constructor(page: Session, onCall: Documents["_onBindingCall"], onGone: Documents["_onWorldGone"]) {
+    this._pageSession = page;
+    this._onBindingCall = onCall;
+    this._onWorldGone = onGone;
     this._listen(page);
   }
 
   /** Installs our page scripts in every document, before the web page's own scripts run. */
-  prepare(session = this._page) {
+  installPageScripts(session = this._pageSession) {
     session.post("Page.enable");
     session.post("Runtime.enable");
     session.post("Runtime.addBinding", { name: worldBinding, executionContextName: world });
     // The engine doesn't hold up frames of other sites, so their document may exist already.
-    const runImmediately = session !== this._page;
+    const runImmediately = session !== this._pageSession;
     session.post("Page.addScriptToEvaluateOnNewDocument", { source: worldSource, worldName: world, runImmediately });
     const filter = [{ type: "iframe" }];
     session.post("Target.setAutoAttach", { autoAttach: true, waitForDebuggerOnStart: false, flatten: true, filter });
   }
 
   /** Finds a script world of this frame: our isolated world, or that of the web page's own scripts. */
-  placeIn(frame: string, isOurs: boolean): Place | undefined {
-    return [...this._places].findLast((place) => place.frame === frame && place.isOurs === isOurs);
+  findWorld(frame: string, isOurs: boolean): ScriptWorld | undefined {
+    return [...this._worlds].findLast((place) => place.frameId === frame && place.isIsolated === isOurs);
   }
 
-  get ours(): Place[] {
-    return [...this._places].filter(({ isOurs }) => isOurs);
+  get isolatedWorlds(): ScriptWorld[] {
+    return [...this._worlds].filter(({ isIsolated: isOurs }) => isOurs);
   }
 
   /**
    * Returns the position of a frame in the page's main document. Asks the engine, as the frame itself could give a
    * false one.
    */
-  async boxOf(frame: string, session: Session): Promise<Box> {
-    const own = this._frames.get(session);
+  async measureFrame(frame: string, session: Session): Promise<FrameBox> {
+    const own = this._frameSessions.get(session);
     const holder = own?.frame === frame ? own.outer : session;
     const { backendNodeId } = await holder.send("DOM.getFrameOwner", { frameId: frame });
     const { model } = await holder.send("DOM.getBoxModel", { backendNodeId });
@@ -92,16 +92,16 @@ export class Documents {
     const scale = (end - left) / model.width;
     const seen = { x, y, width: right - x, height: bottom - y };
     // The position is still relative to the outermost document of this session.
-    const around = this._frames.get(holder);
-    if (!around) return { x, y, scale, seen };
-    const outer = await this.boxOf(around.frame, holder);
-    const inPage = within(outer, seen);
-    return { x: inPage.x, y: inPage.y, scale: scale * outer.scale, seen: cut(inPage, outer.seen) };
+    const around = this._frameSessions.get(holder);
+    if (!around) return { x, y, scale, visibleRect: seen };
+    const outer = await this.measureFrame(around.frame, holder);
+    const inPage = toOuterRect(outer, seen);
+    return { x: inPage.x, y: inPage.y, scale: scale * outer.scale, visibleRect: intersect(inPage, outer.visibleRect) };
   }
 
   /** Gives our page scripts access to the closed shadow root that has the focus. Only the engine can do that. */
-  async openPart({ session, id, uniqueId }: Place) {
-    const objectGroup = `closed part ${++this._opened}`;
+  async openClosedShadowRoot({ session, id, uniqueId }: ScriptWorld) {
+    const objectGroup = `closed part ${++this._openedRootCount}`;
     const asked = { expression: "kuvo.closedPart()", uniqueContextId: uniqueId, objectGroup };
     const { result: host } = await session.send("Runtime.evaluate", asked);
     if (!host.objectId) return;
@@ -120,51 +120,58 @@ export class Documents {
   }
 
   /** Removes all documents of a session whose process has ended. */
-  forget(session = this._page) {
-    for (const place of this._places) if (place.session === session) this._forget(place);
-    for (const [inner, { outer }] of this._frames) if (outer === session) this._end(inner);
+  removeSession(session = this._pageSession) {
+    for (const place of this._worlds) if (place.session === session) this._removeWorld(place);
+    for (const [inner, { outer }] of this._frameSessions) if (outer === session) this._endFrameSession(inner);
   }
 
-  private _end(session: Session) {
-    this.forget(session);
-    this._frames.delete(session);
+  private _endFrameSession(session: Session) {
+    this.removeSession(session);
+    this._frameSessions.delete(session);
     session.end();
   }
 
-  private _forget(place: Place) {
-    if (this._places.delete(place)) this._onGone(place);
+  private _removeWorld(place: ScriptWorld) {
+    if (this._worlds.delete(place)) this._onWorldGone(place);
   }
 
   private _listen(session: Session) {
-    const placeOf = (id: number) => [...this._places].find((place) => place.session === session && place.id === id);
+    const placeOf = (id: number) => [...this._worlds].find((place) => place.session === session && place.id === id);
     session.on("Runtime.executionContextCreated", ({ context: { id, uniqueId, origin, name, auxData } }) => {
-      this._places.add({ session, id, uniqueId, origin, frame: auxData?.frameId as string, isOurs: name === world });
+      this._worlds.add({
+        session,
+        id,
+        uniqueId,
+        origin,
+        frameId: auxData?.frameId as string,
+        isIsolated: name === world,
+      });
     });
     session.on("Runtime.executionContextDestroyed", ({ executionContextId }) => {
       const place = placeOf(executionContextId);
-      if (place) this._forget(place);
+      if (place) this._removeWorld(place);
     });
     session.on("Runtime.executionContextsCleared", () => {
-      for (const place of this._places) if (place.session === session) this._forget(place);
+      for (const place of this._worlds) if (place.session === session) this._removeWorld(place);
     });
     session.on("Runtime.bindingCalled", ({ name, payload, executionContextId }) => {
       const place = placeOf(executionContextId);
-      if (place) this._onCall(name, payload, place);
+      if (place) this._onBindingCall(name, payload, place);
     });
     session.on("Target.attachedToTarget", ({ sessionId, targetInfo }) => {
       const inner = session.inner(sessionId);
-      this._frames.set(inner, { frame: targetInfo.targetId, outer: session });
+      this._frameSessions.set(inner, { frame: targetInfo.targetId, outer: session });
       this._listen(inner);
-      this.prepare(inner);
+      this.installPageScripts(inner);
     });
     session.on("Target.detachedFromTarget", ({ sessionId }) => {
-      for (const inner of this._frames.keys()) if (inner.id === sessionId) this._end(inner);
+      for (const inner of this._frameSessions.keys()) if (inner.id === sessionId) this._endFrameSession(inner);
     });
-    if (session !== this._page) {
+    if (session !== this._pageSession) {
       // Rejects open calls, as a crashed frame never answers them.
       session.on("Inspector.targetCrashed", () => {
         session.rejectCalls(new PlatformError("disposed", "The frame broke down"));
-        this.forget(session);
+        this.removeSession(session);
       });
     }
   }

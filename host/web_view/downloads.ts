@@ -7,7 +7,7 @@ import { unawaited } from "../../src/utils/unawaited.ts";
 import type { HostContext } from "../context.ts";
 import { makePrivateFolder } from "../files/atomic.ts";
 import type { Chromium } from "./chromium.ts";
-import type { Page, PageNews } from "./page.ts";
+import type { Page, PageEvent } from "./page.ts";
 
 /** Time without data after which a download counts as broken, as the engine doesn't report lost connections. */
 const silenceMs = 30_000;
@@ -23,7 +23,7 @@ const tooLarge = "it is too large";
 
 interface Running {
   /** Emits an event for the view that started the download, even if its tab is closed by now. */
-  tell(news: PageNews): void;
+  tell(news: PageEvent): void;
   name: string;
   most: number;
   reason?: string;
@@ -73,19 +73,19 @@ export class Downloads {
     for (const old of ["uploads", "downloads"]) await rm(join(this._folder, old), { recursive: true, force: true });
     makePrivateFolder(downloadPath);
     browser.on("Browser.downloadWillBegin", ({ guid, frameId, url, suggestedFilename }) => {
-      const page = this._chromium.pageOf(frameId);
-      const byTap = page?.takeTap() ?? false;
+      const page = this._chromium.findPageOfFrame(frameId);
+      const byTap = page?.consumeUserAction() ?? false;
       // While the client is closed, refuses downloads without a tap: nobody would take them, and a page may start any
       // number.
-      const isHeard = byTap || (this._context.isClientConnected() && page?.downloads.tryAcquire());
+      const isHeard = byTap || (this._context.isClientConnected() && page?.downloadAllowance.tryAcquire());
       if (!page || !reports(page) || !isHeard) {
         this.cancel(guid);
         return;
       }
       const { mime, length } = this._answers.get(url) ?? { mime: /^data:([\w/+.-]+)/.exec(url)?.[1] ?? "", length: 0 };
       const name = safeName(suggestedFilename);
-      const { view } = page;
-      const tell = (news: PageNews) => this._context.emit("webView", { view, ...news } as WebViewEvent);
+      const { viewId: view } = page;
+      const tell = (news: PageEvent) => this._context.emit("webView", { view, ...news } as WebViewEvent);
       this._running.set(guid, { tell, name, toldAt: 0, most: byTap ? mostBytes.byTap : mostBytes.unasked });
       tell({ is: "download", id: guid, url, name, mime, length, byTap });
     });
@@ -171,7 +171,7 @@ export class Downloads {
       const { node } = await page.session.send("DOM.describeNode", { backendNodeId });
       const attributes = node.attributes ?? [];
       const accept = attributes[attributes.indexOf("accept") + 1];
-      page.tell({
+      page.emit({
         is: "chooseFiles",
         chooser: String(backendNodeId),
         accept: attributes.includes("accept") ? (accept ?? "") : "",

@@ -3,7 +3,7 @@ import { chmodSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:f
 import { tmpdir } from "node:os";
 import { dirname, join, resolve } from "node:path";
 import { beforeEach, expect, test, vi } from "vitest";
-import { fetchedChromium } from "./executable.ts";
+import { getFetchedChromiumPath } from "./executable.ts";
 import { launch } from "./launcher.ts";
 
 let folder: string;
@@ -29,10 +29,10 @@ test("says what to install on a computer for which no Chromium can be fetched", 
 });
 
 test("says what to install if the system doesn't let the fetched Chromium run", async () => {
-  const path = fetchedChromium();
+  const path = getFetchedChromiumPath();
   mkdirSync(dirname(path), { recursive: true });
   writeFileSync(path, "#!/bin/sh\nexit 127\n");
   chmodSync(path, 0o700);
-  const start = launch({ path, folder: join(folder, "profile"), proxyPort: 9, agent: null });
+  const start = launch({ executablePath: path, profileFolder: join(folder, "profile"), proxyPort: 9, userAgent: null });
   await expect(start).rejects.toThrow(/code 127.*google\.com\/chrome/);
 });

@@ -7,7 +7,7 @@ import { readIfThere } from "../files/atomic.ts";
 /**
  * Names of the supported browsers, in order of preference. The headless shell comes last, as it lacks some features.
  */
-const names = [
+const executableNames = [
   "google-chrome-stable",
   "google-chrome",
   "chromium",
@@ -17,7 +17,7 @@ const names = [
 ];
 
 /** Returns the usual installation paths on macOS and Windows, where browsers aren't on the search path. */
-function usualPlaces(): string[] {
+function getInstallationPaths(): string[] {
   if (process.platform === "darwin") {
     return ["Google Chrome", "Chromium", "Microsoft Edge"].map(
       (app) => `/Applications/${app}.app/Contents/MacOS/${app}`,
@@ -33,7 +33,7 @@ function usualPlaces(): string[] {
 }
 
 /** Returns the path where `scripts/chromium.mjs` installs Chromium on machines without a browser. */
-export const fetchedChromium = () =>
+export const getFetchedChromiumPath = () =>
   join(process.env.XDG_CACHE_HOME || join(homedir(), ".cache"), "zendra-kuvo", "chromium", "chromium");
 
 /** Finds the path of the browser, or null. Searches anew each time, as the user may install one while the host runs. */
@@ -42,15 +42,15 @@ export function findChromium(configured: string): string | null {
   const find = (name: string) => folders.map((folder) => join(folder, name)).find((path) => existsSync(path));
   if (configured)
     return isAbsolute(configured) ? (existsSync(configured) ? configured : null) : (find(configured) ?? null);
-  for (const name of names) {
+  for (const name of executableNames) {
     const path = find(name);
     // Snap packages are confined, and can't use a profile in the app's folder.
     if (path && !realpathSync(path).includes("/snap")) return path;
   }
-  return [...usualPlaces(), fetchedChromium()].find((path) => existsSync(path)) ?? null;
+  return [...getInstallationPaths(), getFetchedChromiumPath()].find((path) => existsSync(path)) ?? null;
 }
 
-export function howToInstall(configured: string): string {
+export function describeInstallation(configured: string): string {
   if (configured) return `There is no browser at ${configured}, where the configuration's "chromium" points to`;
   const debian = process.platform === "linux" ? " (on Debian also: sudo apt install chromium)" : "";
   return `The browser needs Google Chrome on the computer that runs Zendra Kuvo. Get it from google.com/chrome${debian}`;
@@ -60,7 +60,7 @@ export function howToInstall(configured: string): string {
  * Returns the browser's version, or null if it is unknown. Prefers the file that the last run left in the profile, as
  * `--version` takes a third of a second and prints nothing on Windows.
  */
-export async function versionOf(path: string, profile: string): Promise<string | null> {
+export async function readVersion(path: string, profile: string): Promise<string | null> {
   const known = await readIfThere(join(profile, "Last Version"));
   if (known) return Buffer.from(known).toString().trim();
   if (process.platform === "win32") return null;

@@ -1,6 +1,6 @@
 import type { PictureRequest, TouchPoint } from "../../src/platform/picture_wire.ts";
 import { withTimeout } from "../../src/utils/with_timeout.ts";
-import type { Place } from "./documents.ts";
+import type { ScriptWorld } from "./documents.ts";
 import type { Page } from "./page.ts";
 
 export type InputRequest = Exclude<PictureRequest, { is: "show" | "hide" | "drawn" | "hold" }>;
@@ -38,8 +38,8 @@ export class Input {
   scrollX: number | undefined;
   scrollY: number | undefined;
   /** The document with the focused field, and the document with the open list or picker. */
-  focused: Place | undefined;
-  opened: Place | undefined;
+  focused: ScriptWorld | undefined;
+  opened: ScriptWorld | undefined;
   private readonly _page: Page;
   private readonly _clipboard: { copied: string };
   /** The only finger on the screen, as long as its touch may still be a tap. */
@@ -66,7 +66,7 @@ export class Input {
     const { session } = page;
     // Only taps, clicks and keys count as user actions, not moving fingers or wheels.
     const isTap = request.is === "touch" && this._isTap(request);
-    if (isTap || ((request.is === "mouse" || request.is === "key") && request.type === "down")) page.touch();
+    if (isTap || ((request.is === "mouse" || request.is === "key") && request.type === "down")) page.recordUserInput();
     switch (request.is) {
       case "touch": {
         const type = `touch${request.type[0]!.toUpperCase()}${request.type.slice(1)}` as "touchStart";
@@ -112,11 +112,12 @@ export class Input {
         });
         return;
       case "listDone":
-        if (request.chosen) this._call(() => page.inWorld("choose", [request.list, request.chosen!], this.opened));
+        if (request.chosen)
+          this._call(() => page.callPageScript("choose", [request.list, request.chosen!], this.opened));
         return;
       case "pickerDone":
         if (request.value !== null)
-          this._call(() => page.inWorld("pick", [request.picker, request.value!], this.opened));
+          this._call(() => page.callPageScript("pick", [request.picker, request.value!], this.opened));
         return;
       default: {
         const turn = "turn" in request ? request.turn : undefined;
@@ -210,28 +211,29 @@ export class Input {
         return;
       }
       case "insert":
-        if (request.replace) await page.inWorld("setCaret", [request.replace.start, request.replace.end], this.focused);
+        if (request.replace)
+          await page.callPageScript("setCaret", [request.replace.start, request.replace.end], this.focused);
         this._byKeyboard(() => session.post("Input.insertText", { text: request.text }));
         return;
       case "caret":
-        await page.inWorld("setCaret", [request.start, request.end], this.focused);
+        await page.callPageScript("setCaret", [request.start, request.end], this.focused);
         return;
       case "blur":
-        await page.inWorld("blur", [], this.focused);
+        await page.callPageScript("blur", [], this.focused);
         return;
       case "select": {
-        const { place, point } = await page.pressedAt(request.x, request.y);
-        await page.inWorld("selectTo", [request.edge, ...point], place);
+        const { place, point } = await page.locateInPressedFrame(request.x, request.y);
+        await page.callPageScript("selectTo", [request.edge, ...point], place);
         return;
       }
       case "selectAll":
-        await page.inWorld("selectAll", [], this.focused ?? page.pressedFrame);
+        await page.callPageScript("selectAll", [], this.focused ?? page.pressedFrame);
         return;
       case "unselect":
-        await page.inWorld("unselect", [], this.focused ?? page.pressedFrame);
+        await page.callPageScript("unselect", [], this.focused ?? page.pressedFrame);
         return;
       case "copy":
-        if ((await page.inWorld("copy", [request.cut], this.focused ?? page.pressedFrame)) === false)
+        if ((await page.callPageScript("copy", [request.cut], this.focused ?? page.pressedFrame)) === false)
           await this._command(request.cut ? "cut" : "copy");
         return;
       case "paste":
@@ -243,7 +245,7 @@ export class Input {
     const { session } = this._page;
     const isCopiedHere = text !== "" && withoutSpaces(text) === withoutSpaces(this._clipboard.copied);
     const formatted = isCopiedHere && html !== "" ? "" : html || null;
-    const how = await this._page.inWorld("pastes", [text, formatted], this.focused);
+    const how = await this._page.callPageScript("pastes", [text, formatted], this.focused);
     if (how === "text" && text) await session.send("Input.insertText", { text });
     if (how !== "whole") return;
     this._clipboard.copied = text;

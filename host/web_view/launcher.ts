@@ -6,37 +6,37 @@ import type { Readable, Writable } from "node:stream";
 import { PlatformError } from "../../src/platform/platform_error.ts";
 import { log } from "../../src/utils/log.ts";
 import { makePrivateFolder } from "../files/atomic.ts";
-import { fetchedChromium, howToInstall } from "./executable.ts";
+import { describeInstallation, getFetchedChromiumPath } from "./executable.ts";
 import { setPreferences } from "./preferences.ts";
 import { ProtocolLine } from "./protocol.ts";
 
 /** Chromium's exit code if another process uses the same profile. */
-const profileInUse = 21;
-const patienceMs = 10_000;
+const profileInUseExitCode = 21;
+const maxProfileWaitMs = 10_000;
 
 export interface LaunchOptions {
-  path: string;
+  executablePath: string;
   /** Path of the profile folder. */
-  folder: string;
+  profileFolder: string;
   proxyPort: number;
   /**
    * Default user agent, for requests that no page's setting reaches, such as those of service workers. Null: Chromium's
    * own.
    */
-  agent: string | null;
+  userAgent: string | null;
 }
 
-export interface Launched {
-  line: ProtocolLine;
+export interface LaunchedChromium {
+  connection: ProtocolLine;
   process: ChildProcess;
   /** Resolves when the process has exited, and with that has saved its data. */
   exited: Promise<void>;
 }
 
 /** Size of pages until the client shows one, in CSS pixels: that of a phone. */
-export const firstSize = { width: 412, height: 780, ratio: 1.5 };
+export const initialPageSize = { width: 412, height: 780, ratio: 1.5 };
 
-function argumentsOf({ folder, proxyPort, agent }: LaunchOptions): string[] {
+function buildArguments({ profileFolder: folder, proxyPort, userAgent: agent }: LaunchOptions): string[] {
   const isRoot = process.getuid?.() === 0;
   return [
     "--headless=new",
@@ -71,7 +71,7 @@ function argumentsOf({ folder, proxyPort, agent }: LaunchOptions): string[] {
     "--disable-popup-blocking",
     // Too small to show a page. Chromium draws the whole invisible window, which would take longer than the pictures.
     "--window-size=100,10",
-    `--screen-info={2400x2400 devicePixelRatio=${firstSize.ratio}}`,
+    `--screen-info={2400x2400 devicePixelRatio=${initialPageSize.ratio}}`,
     `--proxy-server=socks5://127.0.0.1:${proxyPort}`,
     "--proxy-bypass-list=<-loopback>",
     "--webrtc-ip-handling-policy=disable_non_proxied_udp",
@@ -97,8 +97,8 @@ function removeForeignLock(folder: string): boolean {
   return true;
 }
 
-async function tryOnce(options: LaunchOptions): Promise<Launched | number> {
-  const child = spawn(options.path, argumentsOf(options), {
+async function tryLaunch(options: LaunchOptions): Promise<LaunchedChromium | number> {
+  const child = spawn(options.executablePath, buildArguments(options), {
     stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
     // Keeps Ctrl-C in the host's terminal from killing Chromium, which the host ends itself.
     detached: process.platform !== "win32",
@@ -114,7 +114,7 @@ async function tryOnce(options: LaunchOptions): Promise<Launched | number> {
   const line = new ProtocolLine(child.stdio[3] as Writable, child.stdio[4] as Readable);
   try {
     await line.browser.send("Browser.getVersion");
-    return { line, process: child, exited };
+    return { connection: line, process: child, exited };
   } catch {
     await exited;
     return child.exitCode ?? -1;
@@ -122,22 +122,22 @@ async function tryOnce(options: LaunchOptions): Promise<Launched | number> {
 }
 
 /** Starts Chromium. If a killed host has left a Chromium behind, waits until that one has exited. */
-export async function launch(options: LaunchOptions): Promise<Launched> {
-  makePrivateFolder(options.folder);
-  await setPreferences(options.folder);
-  const until = Date.now() + patienceMs;
+export async function launch(options: LaunchOptions): Promise<LaunchedChromium> {
+  makePrivateFolder(options.profileFolder);
+  await setPreferences(options.profileFolder);
+  const until = Date.now() + maxProfileWaitMs;
   for (;;) {
-    const result = await tryOnce(options);
+    const result = await tryLaunch(options);
     if (typeof result !== "number") return result;
-    if (result !== profileInUse) {
+    if (result !== profileInUseExitCode) {
       log(`Chromium ended at once with code ${result}`, "browser");
       // Some systems, such as Ubuntu, allow no sandbox for programs in a home folder, or lack libraries that Chromium
       // needs.
-      const advice = options.path === fetchedChromium() ? `. ${howToInstall("")}` : "";
-      const text = `The browser didn't start (code ${result}): ${options.path}${advice}`;
+      const advice = options.executablePath === getFetchedChromiumPath() ? `. ${describeInstallation("")}` : "";
+      const text = `The browser didn't start (code ${result}): ${options.executablePath}${advice}`;
       throw new PlatformError("unsupported", text, result);
     }
-    if (removeForeignLock(options.folder)) continue;
+    if (removeForeignLock(options.profileFolder)) continue;
     if (Date.now() > until) {
       throw new PlatformError("unsupported", "Another program uses the browser's folder; end it and try again");
     }

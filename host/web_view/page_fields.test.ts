@@ -1,15 +1,15 @@
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import type { Field, FocusedField } from "../../src/platform/picture_wire.ts";
-import type { Place } from "./documents.ts";
+import type { ScriptWorld } from "./documents.ts";
 import type { Page } from "./page.ts";
 import { PageFields } from "./page_fields.ts";
 import type { ShownNews } from "./told_by_page.ts";
 
-const main = { frame: "main" } as Place;
-const frame = { frame: "frame" } as Place;
+const main = { frameId: "main" } as ScriptWorld;
+const frame = { frameId: "frame" } as ScriptWorld;
 const kind = { type: "text", inputMode: "", enterHint: "", autocapitalize: "", autocorrects: true };
 let heard: ShownNews[];
-let left: Place[];
+let left: ScriptWorld[];
 let fields: PageFields;
 
 beforeEach(() => {
@@ -20,12 +20,12 @@ beforeEach(() => {
     target: "main",
     documents: { boxOf: async () => box },
     onInput: (news: ShownNews) => heard.push(news),
-    inWorld: async (name: string, _: unknown[], place: Place) => name === "leaveSelection" && left.push(place),
+    inWorld: async (name: string, _: unknown[], place: ScriptWorld) => name === "leaveSelection" && left.push(place),
   };
   fields = new PageFields(page as unknown as Page);
 });
 
-const tellFields = (place: Place, ...found: Field[]) =>
+const tellFields = (place: ScriptWorld, ...found: Field[]) =>
   fields.hear(
     { is: "fields", scrollX: 0, scrollY: 30, fields: found, here: { x: -20, y: -60, scale: 2 }, frames: [] },
     place,
@@ -47,7 +47,7 @@ test("places a frame's fields where the engine shows the frame, and cuts them at
 test("reports a lost focus only if no other document gets it", async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
-  const focus = (place: Place, field: { focus: number } | null) =>
+  const focus = (place: ScriptWorld, field: { focus: number } | null) =>
     fields.hear({ is: "focus", field: field as FocusedField | null }, place);
   const told = async (ms: number) => {
     await vi.advanceTimersByTimeAsync(ms);
@@ -73,7 +73,7 @@ test("hides the selection handles when their frame is gone or the user presses e
   const line = { x: 0, y: 0, width: 0, height: 9 };
   fields.hear({ is: "selection", selection: { start: line, end: line, editable: false } }, frame);
   await expect.poll(() => heard).toHaveLength(1);
-  const press = (place: Place) => fields.hear({ is: "pressed", hit: { type: 0, extra: null, url: null } }, place);
+  const press = (place: ScriptWorld) => fields.hear({ is: "pressed", hit: { type: 0, extra: null, url: null } }, place);
   press(frame);
   expect(left).toEqual([]);
   press(main);

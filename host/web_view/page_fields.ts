@@ -1,21 +1,21 @@
 import type { FocusedField, Rect } from "../../src/platform/picture_wire.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import { withTimeout } from "../../src/utils/with_timeout.ts";
-import { type Box, cut, type Documents, type Place, within } from "./documents.ts";
+import { type Documents, type FrameBox, intersect, type ScriptWorld, toOuterRect } from "./documents.ts";
 import type { InPage, ShownNews, ToldByPage, ToldFields } from "./told_by_page.ts";
 
 type Told = Exclude<ToldByPage, { is: "title" | "outside" | "fetched" | "painted" }>;
 
 /** The parts of a page that `PageFields` needs. */
 interface FieldsPage {
-  readonly target: string;
+  readonly targetId: string;
   readonly documents: Documents;
-  readonly onInput: ((news: ShownNews, place: Place) => void) | undefined;
+  readonly onViewerMessage: ((news: ShownNews, place: ScriptWorld) => void) | undefined;
   /** Calls a page script's function in a document. Returns undefined if the document is gone. */
-  inWorld<N extends keyof InPage>(
+  callPageScript<N extends keyof InPage>(
     name: N,
     args: Parameters<InPage[N]>,
-    place?: Place,
+    place?: ScriptWorld,
   ): Promise<ReturnType<InPage[N]> | undefined>;
 }
 
@@ -35,38 +35,39 @@ const mostFields = 200;
  */
 export class PageFields {
   private readonly _page: FieldsPage;
-  private readonly _told = new Map<Place, ToldFields>();
-  private readonly _boxes = new Map<Place, Box>();
+  private readonly _told = new Map<ScriptWorld, ToldFields>();
+  private readonly _boxes = new Map<ScriptWorld, FrameBox>();
   private _turn = 0;
   /** The document that has the focus. `focus`: its own number for this focus. */
-  private _focused: { place: Place; focus: number } | undefined;
+  private _focused: { place: ScriptWorld; focus: number } | undefined;
   private _focus = 0;
   private _leaving: NodeJS.Timeout | undefined;
   /** The document whose selected text has handles and a menu in the client. */
-  private _selected: Place | undefined;
+  private _selected: ScriptWorld | undefined;
 
   constructor(page: FieldsPage) {
     this._page = page;
   }
 
-  hear(news: Told, place: Place) {
+  hear(news: Told, place: ScriptWorld) {
     if (news.is === "selection") this._selectionMoved(place, news.selection !== null);
     // Hides the selection handles of another document, which doesn't notice this press.
     if (news.is === "pressed" && this._selected && this._selected !== place)
-      this._page.inWorld("leaveSelection", [], this._selected).catch(() => undefined);
+      this._page.callPageScript("leaveSelection", [], this._selected).catch(() => undefined);
     // Ignores errors, as the document or its frame may be gone by now.
-    if (news.is === "closedPart") this._page.documents.openPart(place).catch(() => undefined);
-    else if (news.is === "resized") this._page.inWorld("showField", [], this._focused?.place).catch(() => undefined);
+    if (news.is === "closedPart") this._page.documents.openClosedShadowRoot(place).catch(() => undefined);
+    else if (news.is === "resized")
+      this._page.callPageScript("showField", [], this._focused?.place).catch(() => undefined);
     else if (news.is === "focus") this._focusMoved(place, news.field);
     else if (news.is === "fields") {
       this._told.set(place, news);
       unawaited(this._gather(), "fields");
-    } else if (this._isMain(place)) this._page.onInput?.(news, place);
+    } else if (this._isMain(place)) this._page.onViewerMessage?.(news, place);
     else unawaited(this._tellFromFrame(news, place), "frame");
   }
 
   /** Removes a document that no longer exists. */
-  forget(place: Place) {
+  forget(place: ScriptWorld) {
     const hadFields = (this._told.get(place)?.fields.length ?? 0) > 0;
     this._told.delete(place);
     this._boxes.delete(place);
@@ -74,41 +75,41 @@ export class PageFields {
     if (this._focused?.place === place) this._focusMoved(place, null);
     if (this._selected !== place) return;
     this._selected = undefined;
-    this._page.onInput?.({ is: "selection", selection: null }, place);
+    this._page.onViewerMessage?.({ is: "selection", selection: null }, place);
   }
 
-  private _selectionMoved(place: Place, isThere: boolean) {
+  private _selectionMoved(place: ScriptWorld, isThere: boolean) {
     if (isThere) this._selected = place;
     else if (this._selected === place) this._selected = undefined;
   }
 
-  private _isMain = (place: Place) => place.frame === this._page.target;
+  private _isMain = (place: ScriptWorld) => place.frameId === this._page.targetId;
 
   private get _main() {
     const [place, news] = [...this._told].findLast(([one]) => this._isMain(one)) ?? [];
     return place && news && { place, ...news };
   }
 
-  private async _measure(place: Place) {
-    const box = this._page.documents.boxOf(place.frame, place.session);
+  private async _measure(place: ScriptWorld) {
+    const box = this._page.documents.measureFrame(place.frameId, place.session);
     // Keeps the last known position if the page doesn't answer.
     const known = await withTimeout(box, patienceMs, new Error("the page doesn't answer")).catch(() => undefined);
     if (known && this._told.has(place)) this._boxes.set(place, known);
   }
 
   /** Converts a rectangle in a frame to the box that shows the page, and cuts it to the visible part of the frame. */
-  private _inPage(place: Place, rect: Rect): Rect {
+  private _inPage(place: ScriptWorld, rect: Rect): Rect {
     const box = this._boxes.get(place);
     const main = this._main?.here;
     if (!box || !main) return { x: 0, y: 0, width: 0, height: 0 };
-    return within(main, cut(within(box, rect), box.seen));
+    return toOuterRect(main, intersect(toOuterRect(box, rect), box.visibleRect));
   }
 
   /**
    * Converts a point in the box that shows the page to a frame's own coordinates. Undefined: the frame's position is
    * unknown.
    */
-  async pointIn(place: Place, x: number, y: number): Promise<[x: number, y: number] | undefined> {
+  async pointIn(place: ScriptWorld, x: number, y: number): Promise<[x: number, y: number] | undefined> {
     await this._measure(place);
     const box = this._boxes.get(place);
     const main = this._main?.here;
@@ -128,10 +129,10 @@ export class PageFields {
     );
     const { is, scrollX, scrollY } = main;
     const fields = [...main.fields, ...inside.filter(({ width, height }) => width > 0 && height > 0)];
-    this._page.onInput?.({ is, scrollX, scrollY, fields: fields.slice(0, mostFields) }, main.place);
+    this._page.onViewerMessage?.({ is, scrollX, scrollY, fields: fields.slice(0, mostFields) }, main.place);
   }
 
-  private _focusMoved(place: Place, field: FocusedField | null) {
+  private _focusMoved(place: ScriptWorld, field: FocusedField | null) {
     const before = this._focused;
     // Ignores a document that reports its lost focus after another one has got the focus.
     if (!field && before && before.place !== place) return;
@@ -139,7 +140,7 @@ export class PageFields {
     if (!field) {
       const tell = () => {
         this._focused = undefined;
-        this._page.onInput?.({ is: "focus", field }, place);
+        this._page.onViewerMessage?.({ is: "focus", field }, place);
       };
       if (before) this._leaving = setTimeout(tell, onTheWayMs);
       else tell();
@@ -148,16 +149,16 @@ export class PageFields {
     if (before?.place !== place || before.focus !== field.focus) this._focus++;
     this._focused = { place, focus: field.focus };
     const news = { is: "focus", field: { ...field, focus: this._focus } } as const;
-    if (this._isMain(place)) this._page.onInput?.(news, place);
+    if (this._isMain(place)) this._page.onViewerMessage?.(news, place);
     else unawaited(this._tellFromFrame(news, place), "focus");
   }
 
-  private async _tellFromFrame(news: ShownNews, place: Place) {
+  private async _tellFromFrame(news: ShownNews, place: ScriptWorld) {
     const isList = news.is === "list" || news.is === "picker";
     // Measures the frame, but not at each typed letter, which also reports the focus.
     if (isList || news.is === "selection" || (news.is === "focus" && !this._boxes.has(place)))
       await this._measure(place);
-    const tell = (told: ShownNews) => this._page.onInput?.(told, place);
+    const tell = (told: ShownNews) => this._page.onViewerMessage?.(told, place);
     const move = <R extends Rect>(rect: R): R => ({ ...rect, ...this._inPage(place, rect) });
     if (isList) tell({ ...news, rect: move(news.rect) });
     else if (news.is === "selection" && news.selection) {

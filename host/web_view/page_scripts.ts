@@ -1,6 +1,6 @@
 import { compileFunction } from "node:vm";
 import type { PageScript } from "../../src/platform/web_views.ts";
-import { runsAt, runsHere } from "../../src/providers/userscripts/match_pattern.ts";
+import { createUrlCondition, shouldRunAt } from "../../src/providers/userscripts/match_pattern.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import type { Session } from "./protocol.ts";
 
@@ -8,11 +8,11 @@ const site = /^https?:/;
 
 /** The parts of a page that `PageScripts` needs. */
 interface ScriptedPage {
-  readonly target: string;
+  readonly targetId: string;
   readonly session: Session;
-  readonly isFormAnswer: boolean;
+  readonly isFormResponse: boolean;
   readonly url: string;
-  readonly main: object | undefined;
+  readonly mainWorld: object | undefined;
   evaluate(expression: string, place?: object): Promise<unknown>;
 }
 
@@ -38,7 +38,7 @@ export class PageScripts {
       void this._follow();
     });
     page.session.on("Page.frameStoppedLoading", ({ frameId }) => {
-      if (frameId === page.target) this._end();
+      if (frameId === page.targetId) this._end();
     });
   }
 
@@ -64,9 +64,9 @@ export class PageScripts {
   }
 
   private async _change() {
-    const { session, isFormAnswer } = this._page;
+    const { session, isFormResponse } = this._page;
     // The first document of a popup that a form opened ignores scripts that are installed after the popup.
-    if (isFormAnswer && !this._hasDocument) return;
+    if (isFormResponse && !this._hasDocument) return;
     const wanted = this._wanted.filter(({ at }) => at === "start");
     // The engine runs scripts in the order of their installation, so all scripts after a new one are installed again.
     const firstNew = wanted.findIndex((script) => !this._installed.has(script));
@@ -90,13 +90,13 @@ export class PageScripts {
    * such a check would use there.
    */
   private _end() {
-    const { url, main } = this._page;
+    const { url, mainWorld } = this._page;
     const due = this._due.filter(
-      (script) => script.at === "end" && this._wanted.includes(script) && runsAt(script, url),
+      (script) => script.at === "end" && this._wanted.includes(script) && shouldRunAt(script, url),
     );
     this._due = [];
-    if (!main) return;
-    for (const script of due) unawaited(this._page.evaluate(runnableText(script), main), "script");
+    if (!mainWorld) return;
+    for (const script of due) unawaited(this._page.evaluate(runnableText(script), mainWorld), "script");
   }
 }
 
@@ -122,5 +122,5 @@ export function runnableText(script: PageScript): string {
 
 /** Adds a check of the URL to a script, as the engine runs it in every frame and document. */
 function onlyWhereItBelongs(script: PageScript): string {
-  return `if (window === top && ${site}.test(location.href) && ${runsHere(script)}) {\n${runnableText(script)}\n}`;
+  return `if (window === top && ${site}.test(location.href) && ${createUrlCondition(script)}) {\n${runnableText(script)}\n}`;
 }

@@ -3,7 +3,7 @@ import { type PictureNews, type PictureRequest, type Seen, writePicture } from "
 import { errorText, log } from "../../src/utils/log.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import { withTimeout } from "../../src/utils/with_timeout.ts";
-import type { Place } from "./documents.ts";
+import type { ScriptWorld } from "./documents.ts";
 import type { Engine } from "./engine.ts";
 import { Input, type InputRequest } from "./input.ts";
 import type { Page } from "./page.ts";
@@ -130,7 +130,7 @@ class PictureLine {
   constructor(engine: Engine, socket: WebSocket) {
     this._engine = engine;
     this._socket = socket;
-    this._stopListening = engine.onPage(() => this._arrange());
+    this._stopListening = engine.onPageChange(() => this._arrange());
     const measure = () => {
       const sentAt = performance.now();
       socket.once("pong", () => {
@@ -189,7 +189,7 @@ class PictureLine {
 
   private _play(cast: Cast, request: Exclude<InputRequest, { is: "touch" | "mouse" | "wheel" }> | HoldRequest) {
     // Ignores input that the user meant for a former document.
-    if (cast.page.isLed || request.seen?.document !== cast.page.document) return;
+    if (cast.page.isNavigatedByApp || request.seen?.document !== cast.page.documentNumber) return;
     if (request.is === "hold") unawaited(this._hold(cast, request), "pictures");
     else cast.input.play(request);
   }
@@ -197,17 +197,17 @@ class PictureLine {
   /** Finds out where the element is now that the user saw at this point. */
   private async _judge(page: Page, x: number, y: number, seen: Seen | undefined): Promise<Verdict> {
     const span = seen?.picture ? this._sent.spanBehind(seen.picture) : undefined;
-    const isSeen = () => !page.isLed && seen?.document === page.document;
+    const isSeen = () => !page.isNavigatedByApp && seen?.document === page.documentNumber;
     if (!span || !isSeen()) return "missed";
     // A navigating page answers only from its next document, which itself refuses presses meant for the old one.
-    if (page.isMoving || !page.hasWorld) return unmoved;
-    const answer = page.inWorld("findTapped", [x, y, span.from, span.to]);
+    if (page.isNavigating || !page.hasPageScripts) return unmoved;
+    const answer = page.callPageScript("findTapped", [x, y, span.from, span.to]);
     const late = new Error("The page is busy");
     const found = await withTimeout(answer, patienceMs, late).catch((error) => {
       if (error !== late) throw error;
       // A page that has begun to navigate answers only from the next document. Any other page is busy, and gets more
       // time.
-      return page.isMoving ? unmoved : withTimeout(answer, maxBusyMs, late);
+      return page.isNavigating ? unmoved : withTimeout(answer, maxBusyMs, late);
     });
     return isSeen() && found ? found : "missed";
   }
@@ -253,7 +253,7 @@ class PictureLine {
       old.stop();
     }
     if (!shown || !view || !page || page.isClosed) {
-      if (!shown && old) await engine.watch(undefined);
+      if (!shown && old) await engine.showView(undefined);
       return;
     }
     if (this._cast) {
@@ -261,7 +261,7 @@ class PictureLine {
       return;
     }
     await engine.setSize({ ...shown, ratio: ratioFor(shown) }, page);
-    await engine.watch(view);
+    await engine.showView(view);
     // This run took too long, and a newer one has replaced it.
     if (turn !== this._turns) return;
     const input = old?.page === page ? old.input : new Input(page, this._engine);
@@ -277,19 +277,19 @@ class PictureLine {
     // Makes sure that a picture follows each load. A page that draws itself early may cause none, and the former page
     // would stay on the screen.
     const stopLoads = page.session.on("Page.frameStoppedLoading", ({ frameId }) => {
-      if (frameId === page.target && this._cast?.page === page) this._expectPicture(this._cast);
+      if (frameId === page.targetId && this._cast?.page === page) this._expectPicture(this._cast);
     });
     const stopMoves = page.session.on("Page.frameNavigated", ({ frame }) => {
       if (!frame.parentId && this._cast?.page === page) this._forget(this._cast);
     });
-    page.onInput = (news, place) => this._heard(news, place);
-    const tellLed = () => this._tell({ is: "led", view: shown.view, yes: page.isLed });
-    page.onLed = tellLed;
-    page.onPainted = () => {
+    page.onViewerMessage = (news, place) => this._heard(news, place);
+    const tellLed = () => this._tell({ is: "led", view: shown.view, yes: page.isNavigatedByApp });
+    page.onNavigatedByAppChange = tellLed;
+    page.onFirstPaint = () => {
       if (this._cast?.page !== page) return;
       this._tellDocument(this._cast);
       // An empty document looks like a former empty one, and causes no picture.
-      if (this._cast.document !== page.document) this._expectPicture(this._cast, 1, page.paintedAt);
+      if (this._cast.document !== page.documentNumber) this._expectPicture(this._cast, 1, page.paintedAt);
     };
     this._cast = {
       shown,
@@ -302,18 +302,18 @@ class PictureLine {
         stopFrames();
         stopLoads();
         stopMoves();
-        page.onInput = undefined;
-        page.onLed = undefined;
-        page.onPainted = undefined;
+        page.onViewerMessage = undefined;
+        page.onNavigatedByAppChange = undefined;
+        page.onFirstPaint = undefined;
         page.session.post("Page.stopScreencast");
       },
     };
     this._last = "";
     this._start(this._cast);
     this._expectPicture(this._cast);
-    page.tellAll();
+    page.reportAllDocuments();
     // Reports a navigation that is under way, as the user may still see the old document, whose input is ignored.
-    if (page.isLed) tellLed();
+    if (page.isNavigatedByApp) tellLed();
     this._playEarly();
   }
 
@@ -340,11 +340,17 @@ class PictureLine {
    * one.
    */
   private _tellDocument(cast: Cast) {
-    const { document, paintedAt } = cast.page;
+    const { documentNumber: document, paintedAt } = cast.page;
     if (cast.document === document || paintedAt === undefined || this._newest * 1000 < paintedAt - drawMs) return;
     cast.document = document;
     this._sent.startDocument();
-    this._tell({ is: "document", view: cast.shown.view, document, from: this._picture, isLed: cast.page.isLed });
+    this._tell({
+      is: "document",
+      view: cast.shown.view,
+      document,
+      from: this._picture,
+      isLed: cast.page.isNavigatedByApp,
+    });
   }
 
   /**
@@ -496,22 +502,23 @@ class PictureLine {
     const { page, input } = cast;
     const verdict = await cast.presses.verdict;
     if (typeof verdict === "string") return;
-    const { place, point } = await page.pressedAt(x + verdict.dx, y + verdict.dy);
+    const { place, point } = await page.locateInPressedFrame(x + verdict.dx, y + verdict.dy);
     if (byMouse) {
-      const hit = page.isMoving ? page.pressed : await page.inWorld("hitAt", point, place);
+      const hit = page.isNavigating ? page.lastHit : await page.callPageScript("hitAt", point, place);
       if (hit) this._tell({ is: "held", view, x, y, hit, editable: false, takes: hit.type !== 0 });
       return;
     }
     const { gesture, focused } = input;
-    const held = await page.inWorld("hold", point, place);
+    const held = await page.callPageScript("hold", point, place);
     if (held?.takes) input.takeTouch(gesture);
-    const isElsewhere = focused && focused.frame !== (place?.frame ?? page.target);
+    const isElsewhere = focused && focused.frameId !== (place?.frameId ?? page.targetId);
     // Removes the focus from a field in another document, as copying would otherwise still use that field.
-    if (isElsewhere && held?.takes && held.hit.type === 0 && !held.editable) await page.inWorld("blur", [], focused);
+    if (isElsewhere && held?.takes && held.hit.type === 0 && !held.editable)
+      await page.callPageScript("blur", [], focused);
     if (held) this._tell({ is: "held", view, x, y, ...held });
   }
 
-  private _heard(news: ShownNews, place: Place) {
+  private _heard(news: ShownNews, place: ScriptWorld) {
     const cast = this._cast;
     if (!cast) return;
     const { view } = cast.shown;
@@ -521,7 +528,7 @@ class PictureLine {
       return;
     }
     if (news.is === "leftFullScreen") {
-      this._engine.layOutAnew(cast.page);
+      this._engine.forceLayout(cast.page);
       return;
     }
     if (news.is === "pressed") return;
@@ -539,7 +546,7 @@ class PictureLine {
       return;
     }
     if (news.is === "list" || news.is === "picker") input.opened = place;
-    if (news.is === "copied" && news.text) this._engine.copied = news.isFormatted ? news.text : "";
+    if (news.is === "copied" && news.text) this._engine.copiedText = news.isFormatted ? news.text : "";
     this._tell({ ...news, view } as PictureNews);
   }
 }

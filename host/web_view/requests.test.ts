@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { makeConfig } from "../configuration.ts";
 import { mobileAgent } from "./agent.ts";
 import { asSecure, keepsHttp } from "./requests.ts";
-import { checkAddress } from "./view.ts";
+import { checkUrl } from "./view.ts";
 
 test.each([
   ["http://www.game.test/a?b=http://x", "https://www.game.test/a?b=http://x"],
@@ -19,8 +19,8 @@ test.each([
 });
 
 test("opens only web addresses", () => {
-  expect(checkAddress("https://a.test/ä b")).toBe("https://a.test/%C3%A4%20b");
-  expect(checkAddress("about:blank")).toBe("about:blank");
+  expect(checkUrl("https://a.test/ä b")).toBe("https://a.test/%C3%A4%20b");
+  expect(checkUrl("about:blank")).toBe("about:blank");
   const others = [
     "file:///etc/hostname",
     "javascript:1",
@@ -30,7 +30,7 @@ test("opens only web addresses", () => {
     "x",
     "",
   ];
-  for (const url of others) expect(() => checkAddress(url)).toThrow("Only http and https");
+  for (const url of others) expect(() => checkUrl(url)).toThrow("Only http and https");
 });
 
 test("sends the user agent of an ordinary phone's browser", () => {

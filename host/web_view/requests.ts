@@ -2,7 +2,7 @@ import { errorText, log } from "../../src/utils/log.ts";
 import type { HostContext } from "../context.ts";
 import type { Chromium } from "./chromium.ts";
 import { Logins } from "./logins.ts";
-import { isOutside, type Page } from "./page.ts";
+import { needsOtherProgram, type Page } from "./page.ts";
 import type { EventOf } from "./protocol.ts";
 
 type Paused = EventOf<"Fetch.requestPaused">;
@@ -104,9 +104,9 @@ export class Requests {
    */
   private _leadsOut({ requestId, frameId, responseHeaders }: Paused): boolean {
     const target = responseHeaders?.find(({ name }) => name.toLowerCase() === "location")?.value ?? "";
-    if (!isOutside(target)) return false;
+    if (!needsOtherProgram(target)) return false;
     this._chromium.browser.post("Fetch.failRequest", { requestId, errorReason: "Aborted" });
-    this._chromium.pageOf(frameId)?.leadOut(target, false);
+    this._chromium.findPageOfFrame(frameId)?.reportOtherProgramUrl(target, false);
     return true;
   }
 
@@ -124,25 +124,28 @@ export class Requests {
     if (event.responseStatusCode !== undefined || event.responseErrorReason !== undefined) {
       if (this.logins.settle(requestId, request.url, event.responseStatusCode)) {
         refuse();
-        page.go("Page.navigate", { url: request.url + (request.urlFragment ?? ""), referrer: request.headers.Referer });
+        page.navigate("Page.navigate", {
+          url: request.url + (request.urlFragment ?? ""),
+          referrer: request.headers.Referer,
+        });
         return;
       }
       const header = (name: string) =>
         event.responseHeaders?.find((one) => one.name.toLowerCase() === name)?.value ?? "";
       const target = header("location");
-      if (target && isOutside(target)) {
+      if (target && needsOtherProgram(target)) {
         refuse();
-        page.leadOut(target, true);
+        page.reportOtherProgramUrl(target, true);
         // Closes a tab that was opened only for such a URL, as it would stay empty.
-        if (page.opener && page.isFresh) page.tell({ is: "closeWindow" });
+        if (page.opener && page.isStillBlank) page.emit({ is: "closeWindow" });
         return;
       }
-      if (!target) page.isFormAnswer = request.method !== "GET";
+      if (!target) page.isFormResponse = request.method !== "GET";
       const [mime = ""] = header("content-type").split(";");
       this._owner.onAnswer(request.url, { mime: mime.trim(), length: Number(header("content-length")) || 0 });
       // Sets a time limit for documents that the app has requested. Others aren't requested again after a timeout, as
       // the request may have spent something in the game.
-      if (!target && !this._theirs.has(page)) page.comes(request.url + (request.urlFragment ?? ""));
+      if (!target && !this._theirs.has(page)) page.expectDocument(request.url + (request.urlFragment ?? ""));
       browser.post("Fetch.continueRequest", { requestId });
       return;
     }
@@ -161,9 +164,9 @@ export class Requests {
     // Redirects belong to the navigation that they continue.
     if (!event.redirectedRequestId) {
       const isDecided = this._decided.delete(page);
-      if (page.isAsking && !isDecided) this._theirs.add(page);
+      if (page.hasRequestedNavigation && !isDecided) this._theirs.add(page);
       else this._theirs.delete(page);
-      page.isAsking = false;
+      page.hasRequestedNavigation = false;
     }
     // Reloads the result of a form without sending the form again, which would train or buy a second time.
     if (page.isReloading && request.method !== "GET") {
@@ -172,7 +175,7 @@ export class Requests {
     }
     if (request.url.length + (request.urlFragment?.length ?? 0) > longestRequest) {
       refuse();
-      if (!page.view) this._chromium.close(page);
+      if (!page.viewId) this._chromium.closePage(page);
       return;
     }
     const secure = asSecure(request.url, this._keepsHttp);
@@ -180,8 +183,8 @@ export class Requests {
       send(secure);
       return;
     }
-    if (!page.view) {
-      page.isFormAnswer = request.method !== "GET";
+    if (!page.viewId) {
+      page.isFormResponse = request.method !== "GET";
       if (!(await this._owner.onWindow(page, request.url + (request.urlFragment ?? "")))) return;
       if (request.method === "GET") {
         refuse();
@@ -207,18 +210,18 @@ export class Requests {
     const address = url + urlFragment;
     if (page.canAccessOpener) {
       page.session.post("Runtime.evaluate", { expression: `location.replace(${JSON.stringify(address)})` });
-    } else page.go("Page.navigate", { url: address, referrer: headers.Referer });
+    } else page.navigate("Page.navigate", { url: address, referrer: headers.Referer });
   }
 
   askForMove(page: Page, url: string, method: string, isMainFrame = true): Promise<boolean> {
-    const move = { url, isMainFrame, method, byTap: page.isTapped };
-    return this._context.requestFromClient("webView.navigate", [page.view, move], decisionMs, true);
+    const move = { url, isMainFrame, method, byTap: page.hasRecentUserInput };
+    return this._context.requestFromClient("webView.navigate", [page.viewId, move], decisionMs, true);
   }
 
   private async _login({ requestId, frameId, resourceType, authChallenge }: EventOf<"Fetch.authRequired">) {
     const space = { host: new URL(authChallenge.origin).host, realm: authChallenge.realm };
-    const page = this._chromium.pageOf(frameId);
-    const asks = page?.view && resourceType === "Document" && authChallenge.source !== "Proxy";
+    const page = this._chromium.findPageOfFrame(frameId);
+    const asks = page?.viewId && resourceType === "Document" && authChallenge.source !== "Proxy";
     const given = asks && !this.logins.isSpoiled(requestId, space) ? await this._loginFor(page, space) : null;
     this._chromium.browser.post("Fetch.continueWithAuth", {
       requestId,
@@ -230,8 +233,8 @@ export class Requests {
 
   private async _loginFor(page: Page, space: { host: string; realm: string }) {
     const known = this.logins.take(space);
-    if (known || !page.logins.tryAcquire()) return known;
-    const given = await this._context.requestFromClient("webView.login", [page.view, space], loginMs, null);
+    if (known || !page.loginAllowance.tryAcquire()) return known;
+    const given = await this._context.requestFromClient("webView.login", [page.viewId, space], loginMs, null);
     if (given) this.logins.keep({ ...space, ...given });
     return given;
   }

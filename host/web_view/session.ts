@@ -1,7 +1,7 @@
 import { log } from "../../src/utils/log.ts";
 import { createSecure } from "../services/secure_file.ts";
 import { cookiesOf, deleteCookie, deleteFromCopy, setCookie } from "./cookies.ts";
-import type { Engine, Running } from "./engine.ts";
+import type { Engine, EngineRun } from "./engine.ts";
 
 // Saves the user's session on the game's website in the secure store, and never sends it to the client.
 
@@ -10,14 +10,14 @@ const key = "kuvo_webViewSessionCookie";
 
 const siteOf = ({ context }: Engine) => context.config.page.gameSite;
 
-const sessionsIn = async ({ chromium }: Running, site: string) =>
+const sessionsIn = async ({ chromium }: EngineRun, site: string) =>
   (await cookiesOf(chromium, site)).filter((cookie) => cookie.name === name);
 
 /**
  * Deletes all session cookies of a site and returns the first. With a remaining old one, the game could ignore a new
  * session.
  */
-async function logOut(running: Running, site: string) {
+async function logOut(running: EngineRun, site: string) {
   const sessions = await sessionsIn(running, site);
   for (const session of sessions) await deleteCookie(running.chromium, site, session);
   return sessions[0];
@@ -51,7 +51,7 @@ export const forgetSession = ({ context }: Engine) => createSecure(context).dele
 
 export async function endSession(engine: Engine) {
   await forgetSession(engine);
-  const running = await engine.running?.catch(() => undefined);
+  const running = await engine.currentRun?.catch(() => undefined);
   if (!running) return deleteFromCopy(engine.context.folder, name, new URL(siteOf(engine)));
   await logOut(running, siteOf(engine));
   // Saves the copy of the cookies at once, as a crash would otherwise restore the session.

@@ -63,7 +63,9 @@ export class PageSettings {
   }
 
   private _scaleTo(percent: number) {
-    this._page.insist("Emulation.setPageScaleFactor", { pageScaleFactor: percent / 100 }).catch(() => undefined);
+    this._page
+      .sendWithRetries("Emulation.setPageScaleFactor", { pageScaleFactor: percent / 100 })
+      .catch(() => undefined);
   }
 
   private _zoomText(percent: number) {
@@ -73,6 +75,6 @@ export class PageSettings {
     });
     const script = { source: `kuvo.zoomText(${percent})`, worldName: world };
     this._zoomScript = session.send("Page.addScriptToEvaluateOnNewDocument", script).catch(() => undefined);
-    this._page.inWorld("zoomText", [percent]).catch(() => undefined);
+    this._page.callPageScript("zoomText", [percent]).catch(() => undefined);
   }
 }

@@ -1,30 +1,30 @@
 import { PlatformError } from "../../src/platform/platform_error.ts";
 import type { NewView, PageScript, StorageItem, ViewSettings } from "../../src/platform/web_views.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
-import { gone, type Page } from "./page.ts";
+import { createGoneError, type Page } from "./page.ts";
 import type { Requests } from "./requests.ts";
 import { type PageSettings, standardSettings } from "./settings.ts";
 
 type StorageKind = "local" | "session";
 
 /** The functions of the running engine that a view needs. */
-export interface ViewHost {
+export interface ViewEngine {
   newPage(): Promise<Page>;
   closePage(page: Page): void;
   requests: Requests;
-  pageSettings(page: Page): PageSettings;
+  getPageSettings(page: Page): PageSettings;
   /** Installs the scripts of the page's view and those that run in every tab. */
-  giveScripts(page: Page): void;
+  installScripts(page: Page): void;
 }
 
 /** All types of stored site data except cookies, which hold the user's login. */
-const withoutLogins = "file_systems,indexeddb,local_storage,websql,service_workers,cache_storage";
+const storageTypesExceptCookies = "file_systems,indexeddb,local_storage,websql,service_workers,cache_storage";
 
 /**
  * Returns the normalized URL. Throws for everything but http, https and about:blank, as other URLs could read files of
  * the host or run scripts.
  */
-export function checkAddress(url: string): string {
+export function checkUrl(url: string): string {
   if (/^about:blank(#.*)?$/i.test(url)) return url;
   if (!URL.canParse(url) || !/^https?:$/.test(new URL(url).protocol)) {
     throw new PlatformError("refused", "Only http and https addresses can be opened");
@@ -44,85 +44,85 @@ export class View {
   /**
    * Whether the view isn't one of the browser's tabs. `pauseAll` and the scripts for all tabs then don't apply to it.
    */
-  isApart = false;
+  isOutsideTabs = false;
   settings: ViewSettings;
   page: Page | undefined;
   /** Called when the view has got a new page. */
-  onPage: (() => void) | undefined;
-  private readonly _start: () => Promise<ViewHost>;
-  private readonly _asSecure: (url: string) => string;
+  onNewPage: (() => void) | undefined;
+  private readonly _startEngine: () => Promise<ViewEngine>;
+  private readonly _toHttps: (url: string) => string;
   private _pageSettings: PageSettings | undefined;
-  private _reviving: Promise<void> | undefined;
+  private _pageReplacement: Promise<void> | undefined;
 
-  constructor(id: string, settings: ViewSettings, start: () => Promise<ViewHost>, asSecure: (url: string) => string) {
+  constructor(id: string, settings: ViewSettings, start: () => Promise<ViewEngine>, asSecure: (url: string) => string) {
     this.id = id;
     this.settings = { ...standardSettings, ...settings };
-    this._start = start;
-    this._asSecure = asSecure;
+    this._startEngine = start;
+    this._toHttps = asSecure;
   }
 
   /** Attaches a page to this view, and applies the view's settings and scripts to it. */
-  async show(page: Page, host: ViewHost) {
-    page.view = this.id;
+  async attachPage(page: Page, host: ViewEngine) {
+    page.viewId = this.id;
     this.page = page;
-    this._pageSettings = host.pageSettings(page);
+    this._pageSettings = host.getPageSettings(page);
     this._pageSettings.apply(this.settings);
-    page.onDocument = () => this._pageSettings?.scale();
-    page.onHang = (url) => {
-      if (page.view !== this.id) return;
+    page.onNewDocument = () => this._pageSettings?.scale();
+    page.onNavigationTimeout = (url) => {
+      if (page.viewId !== this.id) return;
       page.isLost = true;
       unawaited(this.load(url), "web view");
     };
-    host.giveScripts(page);
-    await page.settled();
-    this.onPage?.();
+    host.installScripts(page);
+    await page.waitForCommands();
+    this.onNewPage?.();
   }
 
   async create({ scripts, url }: NewView, adopted: Page | undefined) {
-    const host = await this._start();
+    const host = await this._startEngine();
     this.scripts = scripts;
-    await this.show(adopted ?? (await host.newPage()), host);
+    await this.attachPage(adopted ?? (await host.newPage()), host);
     if (url && !adopted) await this.load(url);
   }
 
   async load(url: string) {
-    const address = this._asSecure(checkAddress(url));
-    (await this._livePage()).go("Page.navigate", { url: address });
+    const address = this._toHttps(checkUrl(url));
+    (await this._ensureLivePage()).navigate("Page.navigate", { url: address });
   }
 
   async loadHtml(html: string, baseUrl: string) {
-    const address = checkAddress(baseUrl);
-    const page = await this._livePage();
-    const { requests } = await this._start();
+    const address = checkUrl(baseUrl);
+    const page = await this._ensureLivePage();
+    const { requests } = await this._startEngine();
     requests.write(page, html);
-    page.go("Page.navigate", { url: address });
+    page.navigate("Page.navigate", { url: address });
   }
 
   async reload() {
     const old = this.page;
-    const page = await this._livePage();
-    if (page === old) page.go("Page.reload");
-    else if (old && old.url !== "about:blank") page.go("Page.navigate", { url: old.url });
+    const page = await this._ensureLivePage();
+    if (page === old) page.navigate("Page.reload");
+    else if (old && old.url !== "about:blank") page.navigate("Page.navigate", { url: old.url });
   }
 
-  async move(by: -1 | 1): Promise<boolean> {
-    const { entries, currentIndex } = await this.history();
+  async navigateHistory(by: -1 | 1): Promise<boolean> {
+    const { entries, currentIndex } = await this.getHistory();
     const entry = entries[currentIndex + by];
     if (!entry) return false;
-    this.live.go("Page.navigateToHistoryEntry", { entryId: entry.id });
+    this.livePage.navigate("Page.navigateToHistoryEntry", { entryId: entry.id });
     return true;
   }
 
-  history() {
-    return this.live.insist("Page.getNavigationHistory");
+  getHistory() {
+    return this.livePage.sendWithRetries("Page.getNavigationHistory");
   }
 
-  async html(): Promise<string | null> {
-    const page = this.live;
-    if (!page.isMoving) return (await page.evaluate("document.documentElement.outerHTML")) as string | null;
+  async getHtml(): Promise<string | null> {
+    const page = this.livePage;
+    if (!page.isNavigating) return (await page.evaluate("document.documentElement.outerHTML")) as string | null;
     // A page that is navigating runs no scripts, so its HTML is taken from a snapshot.
     const { data } = await page.session.send("Page.captureSnapshot", { format: "mhtml" });
-    return htmlOf(data);
+    return extractHtml(data);
   }
 
   async setSettings(settings: Partial<ViewSettings>) {
@@ -130,63 +130,73 @@ export class View {
     this._pageSettings?.apply(this.settings);
   }
 
-  async storageItems(kind: StorageKind): Promise<StorageItem[]> {
-    const { entries } = await this.live.session.send("DOMStorage.getDOMStorageItems", await this._storage(kind));
+  async getStorageItems(kind: StorageKind): Promise<StorageItem[]> {
+    const { entries } = await this.livePage.session.send(
+      "DOMStorage.getDOMStorageItems",
+      await this._getStorageId(kind),
+    );
     return entries.map(([key = "", value = ""]) => ({ key, value }));
   }
   async setStorageItem(kind: StorageKind, key: string, value: string) {
-    await this.live.session.send("DOMStorage.setDOMStorageItem", { ...(await this._storage(kind)), key, value });
+    await this.livePage.session.send("DOMStorage.setDOMStorageItem", {
+      ...(await this._getStorageId(kind)),
+      key,
+      value,
+    });
   }
   async removeStorageItem(kind: StorageKind, key: string) {
-    await this.live.session.send("DOMStorage.removeDOMStorageItem", { ...(await this._storage(kind)), key });
+    await this.livePage.session.send("DOMStorage.removeDOMStorageItem", { ...(await this._getStorageId(kind)), key });
   }
-  async quota() {
-    const { usage, quota } = await this.live.session.send("Storage.getUsageAndQuota", { origin: this._origin });
+  async getQuota() {
+    const { usage, quota } = await this.livePage.session.send("Storage.getUsageAndQuota", { origin: this._origin });
     return { usage, quota };
   }
-  async deleteOrigin() {
-    await this.live.session.send("Storage.clearDataForOrigin", { origin: this._origin, storageTypes: withoutLogins });
+  async deleteSiteData() {
+    await this.livePage.session.send("Storage.clearDataForOrigin", {
+      origin: this._origin,
+      storageTypes: storageTypesExceptCookies,
+    });
   }
 
   /** Returns the page. Throws if it is closed or has crashed. */
-  get live(): Page {
-    if (!this.page) throw gone();
-    this.page.check();
+  get livePage(): Page {
+    if (!this.page) throw createGoneError();
+    this.page.throwIfGone();
     return this.page;
   }
 
   /** Returns the page for a load, and first replaces a closed or crashed one. */
-  private async _livePage(): Promise<Page> {
+  private async _ensureLivePage(): Promise<Page> {
     if (!this.page || this.page.isClosed || this.page.isLost) {
-      this._reviving ??= this._revive();
-      await this._reviving.finally(() => {
-        this._reviving = undefined;
+      this._pageReplacement ??= this._replacePage();
+      await this._pageReplacement.finally(() => {
+        this._pageReplacement = undefined;
       });
     }
     return this.page!;
   }
 
-  private async _revive() {
-    const host = await this._start();
+  private async _replacePage() {
+    const host = await this._startEngine();
     const old = this.page;
-    await this.show(await host.newPage(), host);
+    await this.attachPage(await host.newPage(), host);
     if (old) host.closePage(old);
   }
 
   private get _origin() {
-    return new URL(this.live.url).origin;
+    return new URL(this.livePage.url).origin;
   }
 
-  private async _storage(kind: StorageKind) {
-    const { session, target } = this.live;
+  private async _getStorageId(kind: StorageKind) {
+    const { session, targetId } = this.livePage;
     await session.send("DOMStorage.enable");
-    const { storageKey } = await session.send("Storage.getStorageKey", { frameId: target });
+    const { storageKey } = await session.send("Storage.getStorageKey", { frameId: targetId });
     return { storageId: { storageKey, isLocalStorage: kind === "local" } };
   }
 }
 
 /** Extracts the main document from an MHTML snapshot: the first part that is HTML. */
-function htmlOf(mhtml: string): string | null {
+function extractHtml(mhtml: string): string | null {
   const part = /\r\nContent-Type: text\/html\r\n(?:[^\r]+\r\n)*\r\n([\s\S]*?)\r\n------MultipartBoundary/.exec(
     mhtml,
   )?.[1];

@@ -2,7 +2,7 @@ import type { WebViews } from "../../src/platform/web_views.ts";
 import type { HostContext } from "../context.ts";
 import { cookiesOf, deleteCookie, setCookie } from "./cookies.ts";
 import { Engine } from "./engine.ts";
-import { findChromium, howToInstall } from "./executable.ts";
+import { describeInstallation, findChromium } from "./executable.ts";
 import { attachPictures } from "./pictures.ts";
 import { endSession, forgetSession, keepSession, restoreSession } from "./session.ts";
 
@@ -10,12 +10,12 @@ import { endSession, forgetSession, keepSession, restoreSession } from "./sessio
 export function createWebViews(context: HostContext): WebViews {
   const engine = new Engine(context);
   context.addSocketHandler("/pictures", (socket) => attachPictures(engine, socket));
-  const view = (id: string) => engine.view(id);
-  const page = (id: string) => engine.view(id).live;
+  const view = (id: string) => engine.getView(id);
+  const page = (id: string) => engine.getView(id).livePage;
   const chromium = async () => (await engine.start()).chromium;
 
   return {
-    missing: async () => (findChromium(context.config.chromium) ? null : howToInstall(context.config.chromium)),
+    missing: async () => (findChromium(context.config.chromium) ? null : describeInstallation(context.config.chromium)),
     version: async () => `Chromium ${(await chromium()).version}`,
     prewarm: async () => void (await engine.start()),
 
@@ -26,14 +26,14 @@ export function createWebViews(context: HostContext): WebViews {
     load: async (id, url) => view(id).load(url),
     loadHtml: async (id, html, baseUrl) => view(id).loadHtml(html, baseUrl),
     reload: async (id) => view(id).reload(),
-    goBack: async (id) => view(id).move(-1),
-    goForward: async (id) => view(id).move(1),
+    goBack: async (id) => view(id).navigateHistory(-1),
+    goForward: async (id) => view(id).navigateHistory(1),
     async url(id) {
       const { page: shown } = view(id);
       return shown && !shown.isLost && !shown.isClosed ? shown.url : null;
     },
     title: async (id) => page(id).title,
-    html: async (id) => view(id).html(),
+    html: async (id) => view(id).getHtml(),
 
     evaluate: async (id, source) => page(id).evaluate(source),
     callAsync: async (id, body, args) => page(id).callAsync(body, args),
@@ -45,11 +45,11 @@ export function createWebViews(context: HostContext): WebViews {
     scrollTo: async (id, x, y) => void (await page(id).evaluate(`scrollTo(${Number(x)}, ${Number(y)})`)),
     async findAll(id, text) {
       const shown = page(id);
-      await shown.insist("FindInPage.findFirst", { query: text });
-      return (await shown.inWorld("holds", [text])) ?? true;
+      await shown.sendWithRetries("FindInPage.findFirst", { query: text });
+      return (await shown.callPageScript("holds", [text])) ?? true;
     },
     findNext: async (id, forward) =>
-      void (await page(id).insist(forward ? "FindInPage.findNext" : "FindInPage.findPrev")),
+      void (await page(id).sendWithRetries(forward ? "FindInPage.findNext" : "FindInPage.findPrev")),
     clearMatches: async (id) => void (await page(id).session.send("FindInPage.stop")),
 
     pause: async (id) => engine.pause(view(id), true),
@@ -57,7 +57,7 @@ export function createWebViews(context: HostContext): WebViews {
     pauseAll: () => engine.pauseAll(true),
     resumeAll: () => engine.pauseAll(false),
 
-    clearCache: async () => void (await (await chromium()).helper.send("Network.clearBrowserCache")),
+    clearCache: async () => void (await (await chromium()).helperSession.send("Network.clearBrowserCache")),
     cookies: async (url) => cookiesOf(await chromium(), url),
     setCookie: async (url, cookie) => setCookie(await chromium(), url, cookie),
     async deleteCookie(url, name, domain, path, partition) {
@@ -75,11 +75,11 @@ export function createWebViews(context: HostContext): WebViews {
     restoreSession: (inClear) => restoreSession(engine, inClear),
     forgetSession: () => forgetSession(engine),
     endSession: () => endSession(engine),
-    storageItems: async (id, kind) => view(id).storageItems(kind),
+    storageItems: async (id, kind) => view(id).getStorageItems(kind),
     setStorageItem: async (id, kind, key, value) => view(id).setStorageItem(kind, key, value),
     removeStorageItem: async (id, kind, key) => view(id).removeStorageItem(kind, key),
-    quota: async (id) => view(id).quota(),
-    deleteOrigin: async (id) => view(id).deleteOrigin(),
+    quota: async (id) => view(id).getQuota(),
+    deleteOrigin: async (id) => view(id).deleteSiteData(),
     logins: async () => (await engine.start()).requests.logins.known,
     forgetLogins: async (which) => (await engine.start()).requests.logins.forget(which),
     loadedFile: async (id, url) => page(id).loadedFile(url),

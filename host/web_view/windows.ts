@@ -28,15 +28,15 @@ export class Windows {
 
   private async _offer(page: Page, url: string | null): Promise<boolean> {
     const { opener } = page;
-    if (!opener?.view || !opener.windows.tryAcquire()) {
-      this._chromium.close(page);
+    if (!opener?.viewId || !opener.windowAllowance.tryAcquire()) {
+      this._chromium.closePage(page);
       return false;
     }
-    const taken = new Promise<boolean>((done) => this._waiting.set(page.target, done));
-    const question = { windowId: page.target, url: url?.slice(0, longestAddress) ?? null, byTap: page.isOpenedByTap };
+    const taken = new Promise<boolean>((done) => this._waiting.set(page.targetId, done));
+    const question = { windowId: page.targetId, url: url?.slice(0, longestAddress) ?? null, byTap: page.isOpenedByTap };
     const isWanted = await this._context.requestFromClient(
       "webView.createWindow",
-      [opener.view, question],
+      [opener.viewId, question],
       decisionMs,
       false,
     );
@@ -49,21 +49,21 @@ export class Windows {
   /** Returns the page of a window for its new view. Undefined if the window was closed meanwhile. */
   take(windowId: string): Page | undefined {
     const page = this._chromium.pages.get(windowId);
-    if (!page || page.view) return undefined;
+    if (!page || page.viewId) return undefined;
     return page;
   }
 
   /** Lets a window load, as its view is set up. */
   taken(page: Page) {
-    this._waiting.get(page.target)?.(true);
-    this._waiting.delete(page.target);
+    this._waiting.get(page.targetId)?.(true);
+    this._waiting.delete(page.targetId);
   }
 
   private _refuse(page: Page) {
-    const done = this._waiting.get(page.target);
+    const done = this._waiting.get(page.targetId);
     if (!done) return;
-    this._waiting.delete(page.target);
-    this._chromium.close(page);
+    this._waiting.delete(page.targetId);
+    this._chromium.closePage(page);
     done(false);
   }
 }

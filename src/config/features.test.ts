@@ -33,6 +33,6 @@ test("calls the hook of every feature, even if an earlier one fails", async () =
     },
   };
   addFeatures([broken, { onConfigured: (values) => void heard.push(values) }]);
-  await notifyFeatures("configured", { a: "1" });
+  await notifyFeatures("onConfigured", { a: "1" });
   expect(heard).toEqual([{ a: "1" }]);
 });

@@ -50,7 +50,7 @@ beforeEach(async () => {
   register("StatsController", new StatsController());
   register("GameCalendar", noting({}, "load"));
   register("UserController", noting(player, "loadPreferences"));
-  register("UserScriptsProvider", noting({ scriptsForPages: () => [] }, "loadPreferencesAndScripts"));
+  register("UserScriptsProvider", noting({ getPageScripts: () => [] }, "loadPreferencesAndScripts"));
   register("WebViewProvider", noting(browser, "resumeAllWebviews"));
   for (const section of drawerSections) registerPage(`section:${section}`, async () => ({ default: () => null }));
   shell = register("DrawerPageState", new DrawerPageState());
@@ -158,7 +158,7 @@ test("runs its work in the right order when the app is shown and when it is hidd
   register("NotificationTray", noting({}, "dismissSeen"));
   addFeatures([notifications, userscripts]);
   register("StatsController", noting({}, "logCheckIn", "logCheckOut"));
-  const scripts = { userScriptsEnabled: true, userScriptList: [], scriptsForPages: () => [] };
+  const scripts = { userScriptsEnabled: true, userScriptList: [], getPageScripts: () => [] };
   register("UserScriptsProvider", noting(scripts, "checkForUpdates"));
   done = [];
   await shell.resumed();

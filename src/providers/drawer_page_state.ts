@@ -17,7 +17,7 @@ import { EntryRouter } from "./entry_router.ts";
 import { RemoteConfigLoader } from "./remote_config_loader.ts";
 import { enqueueAnnouncement, enqueueStartUpDialogs } from "./start_up_dialogs.ts";
 import { isAppTheme } from "./theme_provider.ts";
-import { keepScriptsInPages } from "./userscripts/scripts_in_pages.ts";
+import { syncScriptsWithHost } from "./userscripts/sync_scripts_with_host.ts";
 
 /** Sections that have their own visibility setting instead of an entry in the list of hidden sections. */
 const visibilitySettings: Partial<
@@ -157,7 +157,7 @@ export class DrawerPageState {
     if (shown?.toAnswer) unawaited(the("NotificationTray").openReplyField(shown), "notification");
     else if (shown?.payload) unawaited(this.entryRouter.openPayload(shown.payload), "notification");
     this._remoteConfig.start();
-    unawaited(notifyFeatures("started"), "start");
+    unawaited(notifyFeatures("onStarted"), "start");
     unawaited(enqueueStartUpDialogs(), "start-up dialogs");
     const signedIn = the("AuthRecovery").startAuthRecovery();
     const settled = signedIn.finally(() => {
@@ -200,7 +200,7 @@ export class DrawerPageState {
     await this._runStep("settings", () => the("SettingsProvider").loaded);
     await this._runStep("userscripts", () => find("UserScriptsProvider")?.loadPreferencesAndScripts());
     await this._runStep("player", () => the("UserController").loadPreferences());
-    await this._runStep("scripts in pages", keepScriptsInPages);
+    await this._runStep("scripts in pages", syncScriptsWithHost);
     await this._runStep("start section", () => this._openStartSection());
     runInAction(() => {
       this.isLoaded = true;
@@ -254,7 +254,7 @@ export class DrawerPageState {
     this.syncThemeWithDevice();
     const browser = find("WebViewProvider");
     if (browser?.browserShowInForeground || browser?.webViewSplitActive) browser.resumeAllWebviews();
-    const told = notifyFeatures("resumed");
+    const told = notifyFeatures("onResumed");
     await this._runStep("usage", () => the("StatsController").logCheckIn());
     await this._runStep("daily tasks", () => the("PeriodicExecutionController").checkAndExecuteTasks());
     await Promise.all([told, this._syncWithCloud()]);
@@ -299,7 +299,7 @@ export class DrawerPageState {
   async paused() {
     // Waits for the load as `resumed` does, so that features hear of both in the right order.
     await this.settingsLoaded;
-    const told = notifyFeatures("paused");
+    const told = notifyFeatures("onPaused");
     await this._runStep("usage", () => the("StatsController").logCheckOut());
     await told;
   }

@@ -78,11 +78,11 @@ test("refreshes the calendar when the player returns, if the last fetch failed o
   calendar.mockResolvedValueOnce(null);
   await game.load();
   expect(game.getEventTitleAt(midnight)).toBeUndefined();
-  await notifyFeatures("resumed");
+  await notifyFeatures("onResumed");
   await isFresh();
   expect(game.getEventTitleAt(midnight)).toBe("Hunt");
   clock.step(24 * hourMs);
-  await notifyFeatures("resumed");
+  await notifyFeatures("onResumed");
   await isFresh();
   expect(calendar).toHaveBeenCalledTimes(3);
 });

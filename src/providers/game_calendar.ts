@@ -45,7 +45,7 @@ export class GameCalendar {
     const isFresh = clock.since(await prefs.getZendraCalendarLastUpdate()) < dayMs;
     const isWhole = this.activities.every((activity) => activity.fixedStartTime !== null);
     if (stored && isFresh && isWhole) return;
-    // The game rejects requests without a valid API key.
+    // Waits for a valid API key, without which the game rejects requests.
     await when(() => the("UserController").isApiKeyValid);
     if (load !== this._loadCount) return;
     const fresh = await find("ApiCallsV2")?.getZendraCalendar_v2();

@@ -56,7 +56,7 @@ export class RemoteConfigLoader {
       );
       unawaited(prefs.setAuthRecoveryEnabledRC(parseBoolean(values.auth_recovery_enabled, true)), "auth recovery");
       unawaited(enqueueUpdateOffer(), "update offer");
-      unawaited(notifyFeatures("configured", values), "remote configuration");
+      unawaited(notifyFeatures("onConfigured", values), "remote configuration");
     } catch (error) {
       log(`Error updating Remote Config values: ${errorText(error)}`);
     }

@@ -12,7 +12,7 @@ import { unawaited } from "../utils/unawaited.ts";
 import { createSamePlayerCheck } from "./same_player_check.ts";
 import { remoteSettingFields, settingFields } from "./setting_fields.ts";
 import { type BooleanFieldOf, createHolderClass } from "./settings_holder.ts";
-import { forgetSession } from "./web_view/session_cookie.ts";
+import { deleteSavedSession } from "./web_view/login_session.ts";
 
 type SettingName = keyof typeof settingFields;
 export type AppSwitchField = BooleanFieldOf<typeof settingFields>;
@@ -64,7 +64,7 @@ export class SettingsProvider extends Settings {
   }
 
   async loadPreferences() {
-    // Runs while the settings are loaded.
+    // Not awaited yet, so that the device is queried while the settings are loaded.
     const agent = new WebviewConfig()
       .generateUserAgentForUser()
       .catch((error) => log(`The device can't be read: ${errorText(error)}`));
@@ -91,7 +91,7 @@ export class SettingsProvider extends Settings {
   }
   override set restoreSessionCookie(enabled: boolean) {
     this._setAndStore("restoreSessionCookie", enabled);
-    if (!enabled) unawaited(forgetSession(), "session cookie");
+    if (!enabled) unawaited(deleteSavedSession(), "session cookie");
   }
 
   override get debugMessages() {

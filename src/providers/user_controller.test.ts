@@ -20,7 +20,12 @@ const key = "SecretKey1234567";
 let platform: TestPlatform;
 let user: UserController;
 let answer: () => string | Promise<string>;
-const heard = { anotherFaction: vi.fn(), anotherCompany: vi.fn(), anotherPlayer: vi.fn(), keyRemoved: vi.fn() };
+const heard = {
+  onAnotherFaction: vi.fn(),
+  onAnotherCompany: vi.fn(),
+  onAnotherPlayer: vi.fn(),
+  onKeyRemoved: vi.fn(),
+};
 
 beforeEach(async () => {
   platform = await testPlatform();
@@ -85,11 +90,11 @@ test("ignores a late response for a player who was removed during the request", 
 test("repeats the sign-out after a key's removal if the host restarts meanwhile", async () => {
   const state = new ValueStream<LinkState>("lost");
   standIn("PageLink", { state });
-  heard.keyRemoved.mockReturnValueOnce(new Promise(() => undefined));
+  heard.onKeyRemoved.mockReturnValueOnce(new Promise(() => undefined));
   void user.removeKey();
-  expect(heard.keyRemoved).toHaveBeenCalledTimes(1);
+  expect(heard.onKeyRemoved).toHaveBeenCalledTimes(1);
   state.set("restarted");
-  expect(heard.keyRemoved).toHaveBeenCalledTimes(2);
+  expect(heard.onKeyRemoved).toHaveBeenCalledTimes(2);
 });
 
 test("treats an unreadable stored profile as no user", async () => {
@@ -100,7 +105,7 @@ test("treats an unreadable stored profile as no user", async () => {
 
 test("reports a new faction or company once", async () => {
   user.setUserDetails(profile({ faction: { faction_id: 123 }, job: { company_id: 9 } }));
-  await vi.waitFor(() => expect(heard.anotherCompany).toHaveBeenCalledOnce());
+  await vi.waitFor(() => expect(heard.onAnotherCompany).toHaveBeenCalledOnce());
   expect(await prefs.getLastKnownFaction()).toBe(123);
 
   user.setUserDetails(profile({ faction: { faction_id: 123 } }));
@@ -108,22 +113,22 @@ test("reports a new faction or company once", async () => {
   expect(user.factionId).toBe(123);
   user.factionId = 0;
   await vi.waitFor(async () => expect(await prefs.getLastKnownFaction()).toBe(0));
-  await vi.waitFor(() => expect(heard.anotherFaction.mock.calls).toEqual([[123], [0]]));
+  await vi.waitFor(() => expect(heard.onAnotherFaction.mock.calls).toEqual([[123], [0]]));
 });
 
 test("stores a faction and company set by the dashboard, so that they are known at the next start without the game", async () => {
   user.setUserDetails(profile({ faction: { faction_id: 0 }, job: { company_id: 9 } }));
-  await vi.waitFor(() => expect(heard.anotherCompany).toHaveBeenCalledOnce());
+  await vi.waitFor(() => expect(heard.onAnotherCompany).toHaveBeenCalledOnce());
   user.factionId = 123;
   user.companyId = 0;
-  await vi.waitFor(() => expect(heard.anotherCompany).toHaveBeenCalledTimes(2));
+  await vi.waitFor(() => expect(heard.onAnotherCompany).toHaveBeenCalledTimes(2));
 
   user = register("UserController", new UserController());
   await user.loadPreferences();
   await user.profileRefreshed;
   expect(user).toMatchObject({ playerName: "Otter", isApiKeyValid: true, factionId: 123, companyId: 0 });
   await prefs.getLastKnownCompany();
-  expect([heard.anotherFaction.mock.calls, heard.anotherCompany.mock.calls]).toEqual([[[123]], [[9], [0]]]);
+  expect([heard.onAnotherFaction.mock.calls, heard.onAnotherCompany.mock.calls]).toEqual([[[123]], [[9], [0]]]);
 });
 
 test("uses a service's own key only while that key is enabled", async () => {
@@ -143,11 +148,11 @@ test("keeps a service's key for its player and deletes it for another, even if t
   await user.loadPreferences();
   user.setUserDetails(profile({}));
   await user.removeKey();
-  expect(heard.keyRemoved).toHaveBeenCalledOnce();
+  expect(heard.onKeyRemoved).toHaveBeenCalledOnce();
   user.setUserDetails(profile({}));
-  expect([user.alternativeOvikKey, heard.anotherPlayer.mock.calls]).toEqual(["own ovik key", []]);
+  expect([user.alternativeOvikKey, heard.onAnotherPlayer.mock.calls]).toEqual(["own ovik key", []]);
   user.removeUser();
-  heard.anotherPlayer.mockReturnValueOnce(new Promise(() => undefined));
+  heard.onAnotherPlayer.mockReturnValueOnce(new Promise(() => undefined));
   user.setUserDetails(profile({ player_id: 8, userApiKey: "AnotherPlayersKey" }));
   expect(user.alternativeOvikKey).toBe("AnotherPlayersKey");
   expect(await prefs.getAlternativeOvikKey()).toBe("");
@@ -155,7 +160,7 @@ test("keeps a service's key for its player and deletes it for another, even if t
   user = register("UserController", new UserController());
   await user.loadPreferences();
   await vi.waitFor(async () => expect(await prefs.getAlternativeKeysPlayer()).toBe(8));
-  expect(heard.anotherPlayer.mock.calls).toEqual([[8], [8]]);
+  expect(heard.onAnotherPlayer.mock.calls).toEqual([[8], [8]]);
 });
 
 test("delays the next player's cloud sign-in until that player is stored", async () => {

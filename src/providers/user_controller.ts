@@ -153,9 +153,9 @@ export class UserController {
       // A host that restarts during the sign-out has lost it. The features repeat it at once, as the page may be closed
       // soon.
       const stop = find("PageLink")?.state.listen((state) => {
-        if (state === "restarted") again = notifyFeatures("keyRemoved");
+        if (state === "restarted") again = notifyFeatures("onKeyRemoved");
       });
-      await notifyFeatures("keyRemoved");
+      await notifyFeatures("onKeyRemoved");
       await again;
       stop?.();
       await before;
@@ -171,7 +171,7 @@ export class UserController {
     const former = this.playerId;
     this._setProfile(basic);
     if (former === this.playerId) return;
-    unawaited(notifyFeatures("playerChanged", this.playerId), "change of players");
+    unawaited(notifyFeatures("onPlayerChanged", this.playerId), "change of players");
     this._handleNewPlayer();
   }
 
@@ -192,7 +192,7 @@ export class UserController {
     const gone = [
       this.previousPlayerSignedOut,
       ...Object.keys(playerSettings).map((key) => PrefsDatabase.remove(key)),
-      notifyFeatures("anotherPlayer", playerId),
+      notifyFeatures("onAnotherPlayer", playerId),
     ];
     // Stored last: if the page closes before the previous player's data is deleted, the next start deletes it again.
     const remember = async () => {
@@ -254,7 +254,7 @@ async function reportIdChange(what: keyof typeof lastKnownIds, id: number) {
   if (known === id) return;
   log(`${what} changed from ${known} to ${id}!!`);
   unawaited(keep(id), `last known ${what}`);
-  await notifyFeatures(`another${what}`, id);
+  await notifyFeatures(`onAnother${what}`, id);
 }
 
 function trimSecretKey(key: string): string {

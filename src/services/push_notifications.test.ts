@@ -32,7 +32,10 @@ test.each([
   ["Alerts retals", { assistId: "42", bulkDetails: "3" }, "retalId:42###retalsNumber:3", "Alerts retals medium s"],
   ["Alerts forums medium s", { bulkDetails: "123" }, "forums###123", "Alerts forums medium s", "notification_forums"],
   ["Alerts stale user medium", {}, "", " medium", "notification_icon"],
-])("shows a push for the channel %s with %o under the payload %j", async (channelId, data, payload, channel, icon = expect.any(String)) => {
-  const shown = await raise({ channelId, ...data });
-  expect(shown).toMatchObject({ payload, icon, channel: { id: channel }, title: "T", body: "B", id: 901 });
-});
+])(
+  "shows a push for the channel %s with %o under the payload %j",
+  async (channelId, data, payload, channel, icon = expect.any(String)) => {
+    const shown = await raise({ channelId, ...data });
+    expect(shown).toMatchObject({ payload, icon, channel: { id: channel }, title: "T", body: "B", id: 901 });
+  },
+);

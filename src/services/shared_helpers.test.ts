@@ -30,9 +30,12 @@ test.each([
   [0, 1, 0, "Nobody", "unk"],
   // A title may contain another rank's name. The higher rank counts.
   [0, 100, 5_000_000, "Beginner Star", "> 200M"],
-])("estimates the battle stats from %i crimes, level %i, networth %i and rank %j: %s", (crimes, level, networth, rank, band) => {
-  expect(StatsCalculator.calculateStats(crimes, level, networth, rank)).toBe(band);
-});
+])(
+  "estimates the battle stats from %i crimes, level %i, networth %i and rank %j: %s",
+  (crimes, level, networth, rank, band) => {
+    expect(StatsCalculator.calculateStats(crimes, level, networth, rank)).toBe(band);
+  },
+);
 
 test(`logs an error and returns "unk" when the number of crimes is missing`, () => {
   const lines: string[] = [];

@@ -30,25 +30,25 @@ const refillKinds = [
 interface Props {
   title: string;
   text: string;
-  kinds: readonly (readonly [kind: string, label: string])[];
-  chosen: readonly string[];
+  options: readonly (readonly [kind: string, label: string])[];
+  selected: readonly string[];
   /** Whether switching an entry on hides it. Changes the look of the switches. */
-  hides?: boolean;
+  excludesSelected?: boolean;
   onChange(kind: string, on: boolean): Promise<unknown>;
 }
 
-function ChoicesDialog({ title, text, kinds, chosen, hides, onChange }: Props) {
+function ChoicesDialog({ title, text, options, selected, excludesSelected, onChange }: Props) {
   const { close } = useOpenPage();
   return (
     <KuvoDialog title={title} onClose={() => close()} actions={<Button onClick={() => close()}>Close</Button>}>
       <div style={{ maxHeight: "60vh", overflowY: "auto" }}>
         <p style={{ marginBottom: 8 }}>{text}</p>
-        {kinds.map(([kind, label]) => (
+        {options.map(([kind, label]) => (
           <SwitchRow
             key={kind}
             label={label}
-            hidesContent={hides}
-            value={chosen.includes(kind)}
+            hidesContent={excludesSelected}
+            value={selected.includes(kind)}
             onChange={(on) => unawaited(onChange(kind, on), title)}
           />
         ))}
@@ -63,9 +63,9 @@ export const EventsFilterDialog = observer(() => {
     <ChoicesDialog
       title="Filter out events"
       text="Choose which type of events you would like to filter OUT (you won't receive notifications from these)."
-      kinds={eventKinds}
-      chosen={alerts.user?.eventsFilter ?? []}
-      hides
+      options={eventKinds}
+      selected={alerts.user?.eventsFilter ?? []}
+      excludesSelected
       onChange={(kind, on) => (on ? alerts.addToEventsFilter(kind) : alerts.removeFromEventsFilter(kind))}
     />
   );
@@ -77,8 +77,8 @@ export const RefillsRequestedDialog = observer(() => {
     <ChoicesDialog
       title="Choose refills"
       text="Choose which unused refills types you'd like to be alerted about a couple of hours before the end of day in Zendra"
-      kinds={refillKinds}
-      chosen={alerts.user?.refillsRequested ?? []}
+      options={refillKinds}
+      selected={alerts.user?.refillsRequested ?? []}
       onChange={(kind, on) => (on ? alerts.addToRefillsRequested(kind) : alerts.removeFromRefillsRequested(kind))}
     />
   );

@@ -17,7 +17,7 @@ export const AlertsInfoDialog = () => (
   />
 );
 
-function Understood({ title, children }: { title: string; children: ReactNode }) {
+function ScrollableExplanation({ title, children }: { title: string; children: ReactNode }) {
   const { close } = useOpenPage();
   return (
     <KuvoDialog title={title} onClose={() => close()} actions={<Button onClick={() => close()}>Understood</Button>}>
@@ -32,7 +32,7 @@ export function RetalsGeneralExplanation({ access }: Pages["RetalsGeneralExplana
   const condition =
     "For retaliation notifications to work, at least one member of your faction with API access privileges must have this alert active in Zendra Kuvo.";
   return (
-    <Understood title="Retaliation alerts">
+    <ScrollableExplanation title="Retaliation alerts">
       <p>
         NOTE: you will not receive retaliation alerts when traveling, nor when the attack took place abroad and you are
         in Zendra, nor if the attack took place in Zendra and you are abroad.
@@ -73,12 +73,12 @@ export function RetalsGeneralExplanation({ access }: Pages["RetalsGeneralExplana
           </p>
         </>
       )}
-    </Understood>
+    </ScrollableExplanation>
   );
 }
 
 export const RetalsNotificationExplanation = () => (
-  <Understood title="Retaliation notification">
+  <ScrollableExplanation title="Retaliation notification">
     <p>
       By default, on tapping a retaliation notification you will be redirected to the Retaliation section (inside of
       Chaining); this is independent of how many targets are available for retaliation at the same time.
@@ -89,11 +89,11 @@ export const RetalsNotificationExplanation = () => (
       browser and take you straight to the attack page.
     </p>
     <p>NOTE: this will have no effect if you have no faction API permissions, as the browser will open in any case.</p>
-  </Understood>
+  </ScrollableExplanation>
 );
 
 export const RetalsDonorExplanation = () => (
-  <Understood title="Retaliation API Faction permissions donor">
+  <ScrollableExplanation title="Retaliation API Faction permissions donor">
     <p>
       As explained in the Retalation Alerts information dialog, as a member of your faction with the required Faction
       API access, your API key send retaliation notifications to faction members. This will work as long as retalation
@@ -103,5 +103,5 @@ export const RetalsDonorExplanation = () => (
       However, if you personally would prefer NOT to receive these notifications but continue to act as a Faction API
       permission donor (so that the server can still notify other members), make sure to activate this option.
     </p>
-  </Understood>
+  </ScrollableExplanation>
 );

@@ -56,14 +56,14 @@ const openDialog = <N extends keyof Pages>(name: N, props: Pages[N]) =>
 /** Switches for all alerts that the cloud's alert server sends. */
 const AlertsSettings = observer(() => {
   const [state] = useState(() => new AlertsSettingsState());
-  const isSeen = useIsPageVisible("alerts");
+  const isVisible = useIsPageVisible("alerts");
   useEffect(() => {
-    if (!isSeen) return;
+    if (!isVisible) return;
     analytics.screen("alerts");
     unawaited(state.onShown, "alerts");
-  }, [isSeen, state]);
+  }, [isVisible, state]);
   const { user, loadError: fault } = the("FirestoreHelper");
-  useRetries(isSeen && fault === "away", state.onShown);
+  useRetries(isVisible && fault === "away", state.onShown);
   return (
     <PageFrame
       title="Alerts"
@@ -247,9 +247,9 @@ const CloudAlertRow = observer(({ field, isIncomplete, children, ...row }: Cloud
   const isOn = () => alerts.user?.[field] === true;
   // False suppresses the message that the alert is set.
   const change = async (on: boolean) => (await alerts[alertSwitches[field]](on)) && !isIncomplete;
-  const turn = (on: boolean) => unawaited(switchAlert({ ...row, name: row.title, isOn, change }, on), row.title);
+  const toggleAlert = (on: boolean) => unawaited(switchAlert({ ...row, name: row.title, isOn, change }, on), row.title);
   return (
-    <AlertRow {...row} value={isOn()} onChange={turn}>
+    <AlertRow {...row} value={isOn()} onChange={toggleAlert}>
       {isOn() && children}
     </AlertRow>
   );
@@ -314,7 +314,7 @@ const TravelAlerts = observer(() => {
 
 const AbroadStayOptions = observer(() => {
   const alerts = the("FirestoreHelper");
-  const chosen = alerts.user?.abroadStayIntervals ?? [];
+  const selectedMinutes = alerts.user?.abroadStayIntervals ?? [];
   const toggle = (minutes: number) =>
     alerts.setAbroadStayIntervals((now) =>
       now.includes(minutes) ? now.filter((one) => one !== minutes) : [...now, minutes],
@@ -328,7 +328,7 @@ const AbroadStayOptions = observer(() => {
             key={minutes}
             type="button"
             className="k-tap"
-            aria-pressed={chosen.includes(minutes)}
+            aria-pressed={selectedMinutes.includes(minutes)}
             onClick={() => unawaited(toggle(minutes), "abroad stay")}
           >
             {text}
@@ -355,13 +355,13 @@ const leadTimes = [
  * Returns the selected lead time in seconds. The cloud document may hold a time that isn't offered; the default is
  * shown then.
  */
-const getLeadTime = (seconds: number | null | undefined, usual: number) =>
-  leadTimes.find(([choice]) => choice === seconds)?.[0] ?? usual;
+const getLeadTime = (seconds: number | null | undefined, defaultSeconds: number) =>
+  leadTimes.find(([choice]) => choice === seconds)?.[0] ?? defaultSeconds;
 
 const LootAlerts = observer(() => {
   const alerts = the("FirestoreHelper");
   const { lootAlerts = [], lootAlertAheadSeconds, lootRangersAheadSeconds } = alerts.user ?? {};
-  const choose = () => {
+  const openLootDialog = () => {
     requestNotificationPermission();
     openDialog("LootAlertsDialog", {});
   };
@@ -373,7 +373,7 @@ const LootAlerts = observer(() => {
         help="Get notified when an NPC is about to reach level 4 or 5"
         needsCloud
         value={lootAlerts.length > 0}
-        onChange={choose}
+        onChange={openLootDialog}
       >
         {lootAlerts.length > 0 && (
           <SelectRow
@@ -485,7 +485,7 @@ const RetaliationAlertRow = observer(({ state }: { state: AlertsSettingsState })
     change: state.setRetaliationAlert,
   };
   const isOn = retaliation.isOn();
-  const turn = async (on: boolean) => {
+  const toggleRetaliation = async (on: boolean) => {
     if (await switchAlert(retaliation, on)) options.current?.scrollIntoView({ behavior: "smooth", block: "nearest" });
   };
   const turnDonor = (on: boolean) => {
@@ -502,7 +502,7 @@ const RetaliationAlertRow = observer(({ state }: { state: AlertsSettingsState })
       onInfo={() => openDialog("RetalsGeneralExplanation", { access })}
       value={isOn}
       disabled={!isOn && access === "checking"}
-      onChange={(on) => unawaited(turn(on), "retaliation")}
+      onChange={(on) => unawaited(toggleRetaliation(on), "retaliation")}
     >
       {isOn && access === "granted" && (
         <div ref={options}>

@@ -33,8 +33,8 @@ export class AlertsSettingsState {
   /** Refreshes everything when the page is opened or shown again. */
   async onShown() {
     unawaited(the("SendbirdController").updateFactionAndCompanyPreferences(), "chat preferences");
-    const checked = this.access === "granted" ? undefined : this.checkAccess();
-    await Promise.all([the("FirestoreHelper").refresh(), checked, this._checkPushAddress()]);
+    const accessCheck = this.access === "granted" ? undefined : this.checkAccess();
+    await Promise.all([the("FirestoreHelper").refresh(), accessCheck, this._checkPushAddress()]);
     // Sends the player's profile and push address again if the cloud lacks them. Without them, no alert arrives.
     unawaited(() => find("DrawerPageState")?.reportUseToCloud(), "cloud profile");
     await this._shareNewAccess();
@@ -47,8 +47,8 @@ export class AlertsSettingsState {
   private async _shareNewAccess() {
     const alerts = the("FirestoreHelper");
     const { user, loadError: fault } = alerts;
-    const isNew = this.access === "granted" && user?.retalsNotification && !user.retalsNotificationHost;
-    if (isNew && !fault) await alerts.toggleRetaliationNotification(true);
+    const canShareAccess = this.access === "granted" && user?.retalsNotification && !user.retalsNotificationHost;
+    if (canShareAccess && !fault) await alerts.toggleRetaliationNotification(true);
   }
 
   private async _checkPushAddress() {
@@ -65,11 +65,11 @@ export class AlertsSettingsState {
     const { apiKey } = the("UserController");
     if (this._checkedKey !== apiKey || this._checkedAccess !== "denied") this._checkedAccess = "checking";
     this._checkedKey = apiKey;
-    const answer = await ApiCallsV1.getFactionAttacks();
+    const response = await ApiCallsV1.getFactionAttacks();
     runInAction(() => {
       if (this._checkedKey !== apiKey) return;
-      if (!(answer instanceof ApiError)) this._checkedAccess = "granted";
-      else if (answer.isAccessDenied) this._checkedAccess = "denied";
+      if (!(response instanceof ApiError)) this._checkedAccess = "granted";
+      else if (response.isAccessDenied) this._checkedAccess = "denied";
       // Keeps the result of another check that has ended in the meantime.
       else if (this._checkedAccess === "checking") this._checkedAccess = "unverifiable";
     });

@@ -43,8 +43,8 @@ export class AlertsTroubleshootingState {
         return;
       }
       showMessage("Request sent, please wait for a few seconds...", toastColors.green, "test");
-      const late = new Error("It was sent, but hasn't arrived here");
-      await withTimeout(arrival.promise, maxArrivalMs, late).then(
+      const timeoutError = new Error("It was sent, but hasn't arrived here");
+      await withTimeout(arrival.promise, maxArrivalMs, timeoutError).then(
         () => this._finishTest("The test notification has arrived."),
         () => this._finishTest("The server has sent it, but it hasn't arrived here within 20 seconds."),
       );

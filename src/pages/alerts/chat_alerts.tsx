@@ -11,7 +11,7 @@ const help = "Enable notifications for ZENDRA chat messages";
 // As short as the normal help text, so that the rows below don't move when the connection is back.
 const retryingText = <span className="k-orange">Can't receive messages yet. Retrying…</span>;
 
-const exclusions = [
+const channelExclusions = [
   ["excludeFactionMessages", "Exclude faction messages", "Faction messages won't be shown"],
   ["excludeCompanyMessages", "Exclude company messages", "Company messages won't be shown"],
   ["excludeEliminationMessages", "Exclude Elimination event messages", "Elimination event messages won't be shown"],
@@ -26,7 +26,7 @@ export const ChatAlerts = observer(() => {
     isOn: () => chat.sendBirdNotificationsEnabled,
     change: chat.sendBirdNotificationsToggle,
   };
-  const turn = (on: boolean) => unawaited(switchAlert(messages, on), title);
+  const toggleChatAlerts = (on: boolean) => unawaited(switchAlert(messages, on), title);
   const unavailableText = isConfigured
     ? "NOTE: notifications for Zendra chat messages are temporarily disabled. You can find more information in the forums or Discord. Apologies for the inconvenience."
     : "This app's configuration names no chat service.";
@@ -39,7 +39,7 @@ export const ChatAlerts = observer(() => {
           help={isOn && chat.isRetrying ? retryingText : help}
           value={isOn}
           isSwitching={chat.isSwitching}
-          onChange={turn}
+          onChange={toggleChatAlerts}
         >
           {isOn && (
             <>
@@ -48,7 +48,7 @@ export const ChatAlerts = observer(() => {
                 icon={mdiClockOutline}
                 open={() => the("Navigation").openDialog("SendbirdDoNotDisturbDialog", {})}
               />
-              {exclusions.map(([field, label, help]) => (
+              {channelExclusions.map(([field, label, help]) => (
                 <SwitchRow
                   key={field}
                   label={label}
@@ -70,7 +70,7 @@ export const ChatAlerts = observer(() => {
           help={<span className="k-orange">{unavailableText}</span>}
           value={false}
           disabled
-          onChange={turn}
+          onChange={toggleChatAlerts}
         />
       )}
     </FormSection>

@@ -23,9 +23,9 @@ export default function SendbirdDoNotDisturbDialog() {
   // biome-ignore lint/correctness/useExhaustiveDependencies: loads only when the dialog opens
   useEffect(() => {
     const load = async () => {
-      const isKnown = await chat.getDoNotDisturbSettings();
+      const isLoaded = await chat.getDoNotDisturbSettings();
       const { doNotDisturbEnabled: isOn, doNotDisturbStart: start, doNotDisturbEnd: end } = chat;
-      setQuietHours(isKnown ? { isOn, start, end } : "unknown");
+      setQuietHours(isLoaded ? { isOn, start, end } : "unknown");
     };
     unawaited(load, "do not disturb");
   }, []);

@@ -75,7 +75,7 @@ function TravelTester() {
   const [trip, setTrip] = useState(1);
   const [hasArrived, setHasArrived] = useState(false);
   const [, description, seconds] = travelScenarios[trip]!;
-  const make = () => {
+  const createUpdate = () => {
     const abroad = place.trim() || "Mexico";
     const timestamp = clock.seconds() + (hasArrived ? 0 : seconds);
     const departed = timestamp - (seconds > 0 ? seconds + 600 : 1800);
@@ -110,7 +110,7 @@ function TravelTester() {
         value={hasArrived}
         onChange={setHasArrived}
       />
-      <StartAndEndButtons kind="travel" name="Live Update" createUpdate={make} />
+      <StartAndEndButtons kind="travel" name="Live Update" createUpdate={createUpdate} />
     </>
   );
 }
@@ -142,7 +142,7 @@ interface Props {
 
 function StartAndEndButtons({ kind, name, createUpdate }: Props) {
   const [isBusy, setIsBusy] = useState(false);
-  const [last, setLast] = useState("");
+  const [lastRequestText, setLastRequestText] = useState("");
   const run = async (work: () => Promise<string>, failure: string) => {
     setIsBusy(true);
     try {
@@ -155,12 +155,12 @@ function StartAndEndButtons({ kind, name, createUpdate }: Props) {
   };
   const start = async () => {
     const status = await platform().liveUpdates.show(kind, { ...createUpdate(), isTest: true });
-    setLast(`Last request: ${status.toUpperCase()}`);
+    setLastRequestText(`Last request: ${status.toUpperCase()}`);
     return `Mock ${name} ${status}`;
   };
   const end = async () => {
     await platform().liveUpdates.end(kind);
-    setLast("");
+    setLastRequestText("");
     return `${name} ended`;
   };
   return (
@@ -175,7 +175,7 @@ function StartAndEndButtons({ kind, name, createUpdate }: Props) {
         </Button>
         <Button onClick={() => unawaited(run(end, `Error ending ${name}`), name)}>End</Button>
       </p>
-      {last && <p className="k-quiet k-t12">{last}</p>}
+      {lastRequestText && <p className="k-quiet k-t12">{lastRequestText}</p>}
     </>
   );
 }

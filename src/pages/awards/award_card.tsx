@@ -15,15 +15,17 @@ const meritMarks = {
 /** An honor or medal with its progress and rarity. */
 export function AwardCard({ award }: { award: Award }) {
   const { name, group, description, isMedal, achieve, merit, circulation, rarity, rScore } = award;
-  const [mark, meaning] = merit ? meritMarks[merit] : [];
-  const rare = `Circulation: ${formatInteger(circulation)}\n\nRarity: ${rarity}\n\nScore: ${rScore.toFixed(4)}%`;
+  const [meritIcon, meritText] = merit ? meritMarks[merit] : [];
+  const rarityText = `Circulation: ${formatInteger(circulation)}\n\nRarity: ${rarity}\n\nScore: ${rScore.toFixed(4)}%`;
   return (
     <article className={`k-opening aw-card${achieve >= 1 ? " aw-done" : ""}`} aria-label={name}>
       <div className="aw-head">
         {isMedal && <Icon path={mdiMedal} />}
         <h3 className={isMedal ? "k-cut" : "aw-honor k-cut"}>{name}</h3>
         <span className="k-grow" />
-        {mark && meaning && <IconButton path={mark} label={`${meaning} ${name}`} onTap={() => showInfo(meaning)} />}
+        {meritIcon && meritText && (
+          <IconButton path={meritIcon} label={`${meritText} ${name}`} onTap={() => showInfo(meritText)} />
+        )}
         {achieve < 1 && <PinButton award={award} />}
       </div>
       <p className="aw-quiet">
@@ -34,7 +36,12 @@ export function AwardCard({ award }: { award: Award }) {
         <small>{group.toUpperCase()}</small>
         <span>
           Circulation: <b>{formatInteger(circulation)}</b>
-          <IconButton small path={mdiInformationOutline} label={`How rare is ${name}`} onTap={() => showInfo(rare)} />
+          <IconButton
+            small
+            path={mdiInformationOutline}
+            label={`How rare is ${name}`}
+            onTap={() => showInfo(rarityText)}
+          />
         </span>
       </p>
     </article>

@@ -14,7 +14,7 @@ let stopLog: () => void;
 beforeEach(async () => {
   logged = [];
   stopLog = onLog(({ text }) => logged.push(text));
-  app = await testApp({ plays: true });
+  app = await testApp({ withLocalGame: true });
   Object.assign(the("UserController"), { apiKey: app.game.key, playerId: 1 });
 });
 afterEach(async () => {

@@ -29,20 +29,26 @@ const getLineY = (power: number, top: number, height: number) =>
   height - marginPx - (power / top) * (height - 2 * marginPx);
 
 /** Draws all bars on a canvas, because hundreds of DOM elements would be slow. */
-function drawBars(canvas: HTMLCanvasElement, entries: readonly GraphEntry[], { width, height }: Size, touched: number) {
-  const dots = window.devicePixelRatio;
-  canvas.width = Math.round(width * dots);
-  canvas.height = Math.round(height * dots);
-  const pen = canvas.getContext("2d");
-  if (!pen) return;
-  pen.scale(dots, dots);
+function drawBars(
+  canvas: HTMLCanvasElement,
+  entries: readonly GraphEntry[],
+  { width, height }: Size,
+  selectedIndex: number,
+) {
+  const pixelRatio = window.devicePixelRatio;
+  canvas.width = Math.round(width * pixelRatio);
+  canvas.height = Math.round(height * pixelRatio);
+  const context = canvas.getContext("2d");
+  if (!context) return;
+  context.scale(pixelRatio, pixelRatio);
   const top = getMaxPower(entries);
   const axis = getAxisWidth();
   const step = (width - axis) / entries.length;
   entries.forEach((entry, place) => {
-    pen.fillStyle = place === touched ? barColors.touched : entry.isAchieved ? barColors.achieved : barColors.missing;
+    context.fillStyle =
+      place === selectedIndex ? barColors.touched : entry.isAchieved ? barColors.achieved : barColors.missing;
     const at = getLineY(getBarHeight(entry), top, height);
-    pen.fillRect(axis + place * step, at, Math.max(1, step > 3 ? step - 1 : step), height - marginPx - at);
+    context.fillRect(axis + place * step, at, Math.max(1, step > 3 ? step - 1 : step), height - marginPx - at);
   });
 }
 
@@ -54,9 +60,11 @@ export default function AwardsGraphs({ entries }: { entries: readonly GraphEntry
   const [selectedIndex, setSelectedIndex] = useState(-1);
   useEffect(() => {
     const element = box.current!;
-    const watch = new ResizeObserver(() => setSize({ width: element.clientWidth, height: element.clientHeight }));
-    watch.observe(element);
-    return () => watch.disconnect();
+    const resizeObserver = new ResizeObserver(() =>
+      setSize({ width: element.clientWidth, height: element.clientHeight }),
+    );
+    resizeObserver.observe(element);
+    return () => resizeObserver.disconnect();
   }, []);
   const axis = getAxisWidth();
   const top = getMaxPower(entries);
@@ -66,11 +74,11 @@ export default function AwardsGraphs({ entries }: { entries: readonly GraphEntry
     if (canvas.current && size.width > 0)
       drawBars(canvas.current, entries, { width, height: size.height }, selectedIndex);
   }, [entries, width, size, selectedIndex]);
-  const touch = ({ nativeEvent: { offsetX } }: PointerEvent) => {
+  const selectTouchedBar = ({ nativeEvent: { offsetX } }: PointerEvent) => {
     const place = Math.floor(((offsetX - axis) / (width - axis)) * entries.length);
     setSelectedIndex(entries[place] ? place : -1);
   };
-  const step = (event: KeyboardEvent) => {
+  const onKeyDown = (event: KeyboardEvent) => {
     const last = entries.length - 1;
     const to = { ArrowLeft: selectedIndex - 1, ArrowRight: selectedIndex + 1, Home: 0, End: last }[event.key];
     if (to === undefined) return;
@@ -124,9 +132,9 @@ export default function AwardsGraphs({ entries }: { entries: readonly GraphEntry
           aria-valuemax={entries.length}
           aria-valuenow={selectedIndex + 1}
           aria-valuetext={entry ? `${entry.name}: ${figures}, ${state}` : "No award chosen"}
-          onKeyDown={step}
-          onPointerDown={touch}
-          onPointerMove={touch}
+          onKeyDown={onKeyDown}
+          onPointerDown={selectTouchedBar}
+          onPointerMove={selectTouchedBar}
         />
       </div>
     </PageFrame>

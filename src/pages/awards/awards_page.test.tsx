@@ -14,7 +14,7 @@ import { PinButton } from "./pin_button.tsx";
 
 let app: TestApp;
 beforeEach(async () => {
-  app = await testApp({ plays: true });
+  app = await testApp({ withLocalGame: true });
 });
 afterEach(async () => {
   cleanup();

@@ -39,7 +39,7 @@ import { EmptyMessage, ErrorMessage, Loading, StaleNotice, TryAgainButton } from
 import { useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
 import { useRetries } from "../../widgets/common/use_retries.ts";
 import { FilterBar } from "../../widgets/list_sheet/filter_bar.tsx";
-import { Pick } from "../../widgets/list_sheet/pick.tsx";
+import { FilterToggle } from "../../widgets/list_sheet/filter_toggle.tsx";
 import { AwardCard } from "./award_card.tsx";
 import { AwardProgress, OvikInfoButton, showInfo } from "./award_progress.tsx";
 import { AwardsState } from "./awards_state.ts";
@@ -75,14 +75,14 @@ export default AwardsPage;
 const PlayerAwards = observer(() => {
   const [state] = useState(() => new AwardsState());
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
-  const isSeen = useIsPageVisible("awards");
+  const isVisible = useIsPageVisible("awards");
   useEffect(() => {
-    if (!isSeen) return;
+    if (!isVisible) return;
     analytics.screen("awards");
     unawaited(state.open(), "awards");
-  }, [isSeen, state]);
+  }, [isVisible, state]);
   const { error, hasConsent } = state;
-  useRetries(isSeen && error === "site", state.load);
+  useRetries(isVisible && error === "site", state.load);
   // Explains what to do if the site no longer knows the player. Old awards would hide that.
   const isLoaded = state.isLoaded && error !== "user";
   return (
@@ -123,14 +123,14 @@ const ConsentRequest = ({ state }: Props) => (
 );
 
 const AwardsError = observer(({ state }: Props) => {
-  const again = <TryAgainButton run={state.load} requestName="awards" />;
+  const retryButton = <TryAgainButton run={state.load} requestName="awards" />;
   if (state.error === "off")
     return <EmptyMessage icon={mdiMedal} text="The awards' site isn't configured for this app." />;
   if (state.error === "site") {
     return (
       <ErrorMessage title="There was an error contacting with Ovik!" text="Please try again later.">
         <p>If this problem reoccurs, please let us know!</p>
-        {again}
+        {retryButton}
       </ErrorMessage>
     );
   }
@@ -148,7 +148,7 @@ const AwardsError = observer(({ state }: Props) => {
         <Button variant="outlined" onClick={() => openLink(`${site}/`)}>
           Open Ovik
         </Button>
-        {again}
+        {retryButton}
       </span>
     </ErrorMessage>
   );
@@ -265,15 +265,15 @@ const AwardsFilter = observer(({ state }: Props) => {
     getCount,
   } = state;
   return (
-    <FilterBar label="Awards" isFiltering={isFiltering}>
+    <FilterBar sheetLabel="Awards" isFiltering={isFiltering}>
       <SwitchRow label="Show achieved" value={areAchievedShown} onChange={setAchievedShown} />
       <div className="aw-picks">
-        <Pick isOn={hiddenCategories.length === 0} onChange={setAllShown}>
+        <FilterToggle isOn={hiddenCategories.length === 0} onChange={setAllShown}>
           <Icon path={mdiSelectAll} />
           <small>ALL</small>
-        </Pick>
+        </FilterToggle>
         {categories.map((category) => (
-          <Pick
+          <FilterToggle
             key={category}
             isOn={!hiddenCategories.includes(category)}
             onChange={(on) => setCategoryShown(category, on)}
@@ -281,7 +281,7 @@ const AwardsFilter = observer(({ state }: Props) => {
             <Icon path={categoryIcons[category.toLowerCase()] ?? mdiMedal} />
             {getCount(category).achieved}/{getCount(category).total}
             <small>{category || "Other"}</small>
-          </Pick>
+          </FilterToggle>
         ))}
       </div>
     </FilterBar>

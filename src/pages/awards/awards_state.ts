@@ -151,24 +151,25 @@ export class AwardsState {
 
   private async _load(): Promise<void> {
     const { playerId, alternativeOvikKey } = the("UserController");
-    const pins = the("AwardsProvider");
-    const before = pins.pinnedList;
-    const set = (fault: AwardsState["error"]) =>
+    const awardsProvider = the("AwardsProvider");
+    const previousPins = awardsProvider.pinnedList;
+    const setError = (fault: AwardsState["error"]) =>
       runInAction(() => {
         this.error = fault;
       });
     try {
-      const { pinned, ...told } = parseReply(await platform().awards.list(alternativeOvikKey));
+      const { pinned, ...data } = parseReply(await platform().awards.list(alternativeOvikKey));
       if (playerId !== the("UserController").playerId) return;
       runInAction(() => {
-        this._data = told;
+        this._data = data;
         this.error = null;
       });
       // Keeps awards that the player has pinned or unpinned during the request.
-      if (pins.pinnedList === before) pins.setPinned(told.awards.filter(({ id }) => pinned.includes(id)));
+      if (awardsProvider.pinnedList === previousPins)
+        awardsProvider.setPinned(data.awards.filter(({ id }) => pinned.includes(id)));
     } catch (error) {
       log(`Awards: ${errorText(error)}`);
-      set(isFailure(error, "refused") ? "user" : isFailure(error, "notConfigured") ? "off" : "site");
+      setError(isFailure(error, "refused") ? "user" : isFailure(error, "notConfigured") ? "off" : "site");
     }
   }
 

@@ -13,22 +13,22 @@ const showResult = (text: string, isDone: boolean) =>
 
 async function togglePin(award: Award) {
   const awards = the("AwardsProvider");
-  const isSame = createSamePlayerCheck();
+  const isSamePlayer = createSamePlayerCheck();
   const { name } = award;
-  const again = "Please try again or do it directly in Ovik";
+  const retryText = "Please try again or do it directly in Ovik";
   if (awards.isPinned(award)) {
     const isDone = await awards.removePinned(award);
-    if (isSame()) showResult(isDone ? `Unpinned ${name}!` : `Error unpinning ${name}! ${again}`, isDone);
+    if (isSamePlayer()) showResult(isDone ? `Unpinned ${name}!` : `Error unpinning ${name}! ${retryText}`, isDone);
     return;
   }
   const isFull = () => awards.pinnedList.length >= maxPinned;
   const isDone = !isFull() && (await awards.addPinned(award));
   // The list may be full only now, after another pin request.
-  const fault = isFull()
+  const errorMessage = isFull()
     ? `Could not pin ${name}! Only ${maxPinned} pinned awards are allowed!`
-    : `Error pinning ${name}! ${again}`;
+    : `Error pinning ${name}! ${retryText}`;
   // Doesn't show the result to a different player.
-  if (isSame()) showResult(isDone ? `Pinned ${name}!` : fault, isDone);
+  if (isSamePlayer()) showResult(isDone ? `Pinned ${name}!` : errorMessage, isDone);
 }
 
 /** Pins or unpins an award on the site. Inactive while a request is running. */

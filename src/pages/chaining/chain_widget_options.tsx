@@ -20,12 +20,12 @@ import { BandRows, formatMinutes } from "./band_rows.tsx";
 const ChainWidgetOptions = observer(() => {
   const { choices } = the("ChainStatusController");
   const { sound, vibration, notifications, change } = choices;
-  const [asksForReset, setAsksForReset] = useState(false);
-  const close = () => setAsksForReset(false);
+  const [isResetDialogOpen, setIsResetDialogOpen] = useState(false);
+  const close = () => setIsResetDialogOpen(false);
   return (
     <PageDialog
       title="Chain Watcher"
-      actions={<IconButton path={mdiRestore} label="Reset the alert levels" onTap={() => setAsksForReset(true)} />}
+      actions={<IconButton path={mdiRestore} label="Reset the alert levels" onTap={() => setIsResetDialogOpen(true)} />}
     >
       <div className="k-form">
         <FormSection title="GENERAL SETTINGS">
@@ -46,7 +46,7 @@ const ChainWidgetOptions = observer(() => {
           <BandRows />
         </FormSection>
       </div>
-      {asksForReset && (
+      {isResetDialogOpen && (
         <KuvoDialog
           title="Reset"
           badge={{ path: mdiRestore }}
@@ -76,15 +76,15 @@ const ChainWidgetOptions = observer(() => {
 const PanicModeSection = observer(() => {
   const { choices, enablePanicMode } = the("ChainStatusController");
   const { panicModeEnabled, panicValue, change } = choices;
-  const [explains, setExplains] = useState(false);
-  const close = () => setExplains(false);
+  const [isInfoOpen, setIsInfoOpen] = useState(false);
+  const close = () => setIsInfoOpen(false);
   return (
     <FormSection title="PANIC MODE">
       <SwitchRow
         label="Enable Panic Mode"
         value={panicModeEnabled}
         onChange={enablePanicMode}
-        onInfo={() => setExplains(true)}
+        onInfo={() => setIsInfoOpen(true)}
       />
       {panicModeEnabled && (
         <>
@@ -120,7 +120,7 @@ const PanicModeSection = observer(() => {
           </FormRow>
         </>
       )}
-      {explains && (
+      {isInfoOpen && (
         <KuvoDialog
           title="Panic Mode"
           badge={{ path: mdiAlphaPCircle }}

@@ -42,8 +42,8 @@ export const ChainingTabs = observer(({ tabs, asked }: { tabs: readonly Chaining
   const current = availableTabs[index];
 
   useEffect(() => {
-    const begin = (last: number) => setChosenId((now) => now ?? last);
-    unawaited(prefs.getChainingCurrentPage().then(begin), "last chaining tab");
+    const restoreLastTab = (last: number) => setChosenId((now) => now ?? last);
+    unawaited(prefs.getChainingCurrentPage().then(restoreLastTab), "last chaining tab");
   }, []);
   useEffect(() => {
     const tab = tabs.find(({ analyticsName }) => analyticsName === asked?.tab);
@@ -56,7 +56,7 @@ export const ChainingTabs = observer(({ tabs, asked }: { tabs: readonly Chaining
   }, [chosenId, current]);
 
   if (chosenId === null) return <Loading />;
-  const choose = (place: number) => {
+  const selectTab = (place: number) => {
     const { id } = availableTabs[place]!;
     setChosenId(id);
     unawaited(prefs.setChainingCurrentPage(id), "last chaining tab");
@@ -83,7 +83,7 @@ export const ChainingTabs = observer(({ tabs, asked }: { tabs: readonly Chaining
         items={availableTabs.map(({ label, icon }) => ({ label, icon: <Icon path={icon} /> }))}
         index={index}
         isAtTop={!appBarTop}
-        onTabChanged={choose}
+        onTabChanged={selectTab}
       />
     </div>
   );

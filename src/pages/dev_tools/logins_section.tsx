@@ -20,7 +20,7 @@ export const LoginsSection = observer(({ state }: { state: StorageState }) => {
     <CollapsibleSection title="Http Auth Credentials">
       {!logins && <Loading />}
       {logins?.length === 0 && <p className="dt-none">No credentials saved.</p>}
-      {[...Map.groupBy(logins ?? [], ({ host }) => host)].map(([host, own]) => (
+      {[...Map.groupBy(logins ?? [], ({ host }) => host)].map(([host, siteLogins]) => (
         <div key={host}>
           <b className="dt-space">Protection Space: {host}</b>
           <SortHeader
@@ -31,7 +31,7 @@ export const LoginsSection = observer(({ state }: { state: StorageState }) => {
             ]}
             endLabel="Del"
           />
-          {state.loginSort.sortRows(own).map((login) => (
+          {state.loginSort.sortRows(siteLogins).map((login) => (
             <EntryRow key={login.realm} cells={[login.user, "••••••••"]} onOpen={() => setOpened(login)}>
               <IconButton
                 path={mdiDeleteOutline}

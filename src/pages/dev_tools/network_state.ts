@@ -9,8 +9,8 @@ import { TableSort } from "./table_sort.ts";
 const textFields = ["name", "initiatorType", "entryType"];
 
 /** Parses the list of loaded files. Drops fields of the wrong type, because a web page can return anything. */
-function parseResources(answer: unknown): Resource[] {
-  const list = typeof answer === "string" ? toPlainValue(readJson(answer)) : [];
+function parseResources(json: unknown): Resource[] {
+  const list = typeof json === "string" ? toPlainValue(readJson(json)) : [];
   if (!Array.isArray(list)) throw new Error("not a list");
   return list.map((one) =>
     Object.fromEntries(

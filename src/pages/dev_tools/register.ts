@@ -27,5 +27,5 @@ export const devTools: Feature = {
     TerminalDialog: () => import("../../widgets/webviews/terminal/terminal_dialog.tsx"),
   },
   providers: { TerminalProvider: () => new TerminalProvider() },
-  onAnotherPlayer: () => the("TerminalProvider").forgetAll(),
+  onAnotherPlayer: () => the("TerminalProvider").removeAllTerminals(),
 };

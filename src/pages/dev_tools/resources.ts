@@ -84,10 +84,10 @@ export const getRequestPhases = (one: Resource): [label: string, ms: number][] =
   ["Response", getDuration(one.responseStart, one.responseEnd)],
 ];
 
-/** Returns round values up to `most` for the chart's grid lines. */
-export function getGridSteps(most: number): number[] {
-  const rough = most / 4;
-  const size = 10 ** Math.floor(Math.log10(rough));
-  const step = Math.max(1, size * ([1, 2, 5].find((one) => one * size >= rough) ?? 10));
-  return Array.from({ length: Math.floor(most / step) }, (_, place) => (place + 1) * step);
+/** Returns round values up to `max` for the chart's grid lines. */
+export function getGridSteps(max: number): number[] {
+  const roughStep = max / 4;
+  const size = 10 ** Math.floor(Math.log10(roughStep));
+  const step = Math.max(1, size * ([1, 2, 5].find((one) => one * size >= roughStep) ?? 10));
+  return Array.from({ length: Math.floor(max / step) }, (_, place) => (place + 1) * step);
 }

@@ -155,8 +155,8 @@ interface CardProps {
 
 const ScriptCard = observer(({ script, url, open }: CardProps) => {
   const { name, version, time } = script;
-  const { matches, includes } = script.addresses;
-  const atStart = time === "start";
+  const { matches, includes } = script.urlPatterns;
+  const runsAtStart = time === "start";
   return (
     <section className="k-card dt-script">
       <div className="k-line">
@@ -174,9 +174,9 @@ const ScriptCard = observer(({ script, url, open }: CardProps) => {
         <code className="k-cut">{findMatchRule([...matches, ...includes], url)}</code>
       </p>
       <p className="k-line">
-        <Icon path={atStart ? mdiSkipPrevious : mdiSkipNext} size="s" className="k-quiet" />
+        <Icon path={runsAtStart ? mdiSkipPrevious : mdiSkipNext} size="s" className="k-quiet" />
         <span className="k-quiet">Injection: </span>
-        <b className={atStart ? "k-orange" : "k-blue"}>{atStart ? "Document Start" : "Document End"}</b>
+        <b className={runsAtStart ? "k-orange" : "k-blue"}>{runsAtStart ? "Document Start" : "Document End"}</b>
       </p>
     </section>
   );

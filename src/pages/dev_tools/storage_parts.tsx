@@ -122,12 +122,12 @@ interface EditDialogProps {
   children?: ReactNode;
 }
 
-export function EditDialog({ name, value: first, onSave, onClose, children }: EditDialogProps) {
-  const [value, setValue] = useState(first);
-  const typed = useRef(first);
+export function EditDialog({ name, value: initialValue, onSave, onClose, children }: EditDialogProps) {
+  const [value, setValue] = useState(initialValue);
+  const latestText = useRef(initialValue);
   const save = async () => {
     // Keeps the dialog open if the player has changed the text while it was being saved.
-    if ((await onSave(value)) && typed.current === value) onClose();
+    if ((await onSave(value)) && latestText.current === value) onClose();
   };
   return (
     <KuvoDialog
@@ -150,7 +150,7 @@ export function EditDialog({ name, value: first, onSave, onClose, children }: Ed
         autoFocus
         value={value}
         onChange={(event) => {
-          typed.current = event.target.value;
+          latestText.current = event.target.value;
           setValue(event.target.value);
         }}
         slotProps={{ htmlInput: noAutoCorrect }}
@@ -182,14 +182,14 @@ export function NewEntryForm<F extends string>({
   children,
 }: NewEntryFormProps<F>) {
   const [texts, setTexts] = useState(initialTexts);
-  const [isChecked, setIsChecked] = useState(false);
+  const [hasSubmitted, setHasSubmitted] = useState(false);
   const isMissing = (field: F) => field !== optionalField && texts[field] === "";
   const add = async () => {
-    setIsChecked(true);
+    setHasSubmitted(true);
     if (fields.some(([field]) => isMissing(field)) || !(await onAdd(texts))) return;
     // Keeps text that the player has typed for the next entry in the meantime.
     setTexts((now) => (now === texts ? initialTexts : now));
-    setIsChecked(false);
+    setHasSubmitted(false);
   };
   return (
     <form
@@ -205,8 +205,8 @@ export function NewEntryForm<F extends string>({
           key={field}
           label={name}
           value={texts[field]}
-          error={isChecked && isMissing(field)}
-          helperText={isChecked && isMissing(field) && "Required"}
+          error={hasSubmitted && isMissing(field)}
+          helperText={hasSubmitted && isMissing(field) && "Required"}
           onChange={(event) => setTexts({ ...texts, [field]: event.target.value })}
           slotProps={{ htmlInput: noAutoCorrect }}
         />

@@ -31,12 +31,12 @@ export class TableSort<T> {
     );
   }
 
-  /** Loads the saved order. `nameOf`: returns the column for a saved index. */
-  async load(nameOf = (index: number, names: string[]) => names[index] ?? names[0]!) {
+  /** Loads the saved order. `getColumnName`: returns the column for a saved index. */
+  async load(getColumnName = (index: number, names: string[]) => names[index] ?? names[0]!) {
     const [index, isAscending] = await Promise.all([this._storedOrder.column[0](), this._storedOrder.ascending[0]()]);
     runInAction(() => {
       if (this._hasPlayerSorted) return;
-      this.column = nameOf(index, Object.keys(this._columns));
+      this.column = getColumnName(index, Object.keys(this._columns));
       this.isAscending = isAscending;
     });
   }

@@ -29,7 +29,7 @@ export const TerminalTab = observer(({ page }: ToolTabProps) => {
     setCode("");
     list.current?.scrollTo({ top: 0, behavior: "smooth" });
   };
-  const recall = (command: string | undefined) => {
+  const showCommand = (command: string | undefined) => {
     if (command === undefined) return;
     setCode(command);
     field.current?.focus();
@@ -54,8 +54,8 @@ export const TerminalTab = observer(({ page }: ToolTabProps) => {
             htmlInput: { "aria-label": "JavaScript", ...noAutoCorrect },
           }}
         />
-        <IconButton path={mdiArrowUp} label="Previous command" onTap={() => recall(history.recallPrevious())} />
-        <IconButton path={mdiArrowDown} label="Next command" onTap={() => recall(history.recallNext())} />
+        <IconButton path={mdiArrowUp} label="Previous command" onTap={() => showCommand(history.recallPrevious())} />
+        <IconButton path={mdiArrowDown} label="Next command" onTap={() => showCommand(history.recallNext())} />
         <IconButton path={mdiDeleteSweepOutline} label="Clear terminal" onTap={() => terminal.clearTerminal(tabUid)} />
         <IconButton path={mdiSend} label="Execute" onTap={execute} />
       </div>

@@ -4,5 +4,5 @@ import type { ToolPage } from "../../widgets/webviews/page/page_module.ts";
 export interface ToolTabProps {
   page: ToolPage;
   /** Hides the tools while a page of the app is open in front of them (true), or shows them again (false). */
-  setToolsHidden(isAway: boolean): void;
+  setToolsHidden(areHidden: boolean): void;
 }

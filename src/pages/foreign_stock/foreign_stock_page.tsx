@@ -289,7 +289,7 @@ const Foot = observer(({ state: { destination } }: Props) => {
     );
   }
   return (
-    <FilterBar label="Countries and items" isFiltering={countriesOff.length + kindsOff.length > 0} shown={shown}>
+    <FilterBar sheetLabel="Countries and items" isFiltering={countriesOff.length + kindsOff.length > 0} summary={shown}>
       <StockFilters />
     </FilterBar>
   );

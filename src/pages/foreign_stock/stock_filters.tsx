@@ -14,7 +14,7 @@ import { countries } from "../../models/travel/country_name.ts";
 import { getShortName, type StockKind, stockKinds } from "../../providers/foreign_stocks/stock_choices.ts";
 import { showToast } from "../../utils/toasts.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
-import { Pick } from "../../widgets/list_sheet/pick.tsx";
+import { FilterToggle } from "../../widgets/list_sheet/filter_toggle.tsx";
 import { Flag } from "../../widgets/travel/flag.tsx";
 
 const icons: Record<StockKind, string> = {
@@ -46,27 +46,31 @@ export const StockFilters = observer(() => {
       </div>
       <div className="fs-picks fs-flags">
         {choices.countries.map((country) => (
-          <Pick
+          <FilterToggle
             key={country}
             isOn={!countriesOff.includes(country)}
             onChange={(isShown) => choices.showCountry(country, isShown)}
           >
             <Flag country={names.get(country)!} width={26} />
             {getShortName(country)}
-          </Pick>
+          </FilterToggle>
         ))}
-        <Pick isOn={countriesOff.length === 0} onChange={(isShown) => choices.showCountry(null, isShown)}>
+        <FilterToggle isOn={countriesOff.length === 0} onChange={(isShown) => choices.showCountry(null, isShown)}>
           <Icon path={mdiSelectAll} />
           ALL
-        </Pick>
+        </FilterToggle>
       </div>
       <h2>Items</h2>
       <div className="fs-picks">
         {stockKinds.map((kind) => (
-          <Pick key={kind} isOn={!kindsOff.includes(kind)} onChange={(isShown) => choices.showKind(kind, isShown)}>
+          <FilterToggle
+            key={kind}
+            isOn={!kindsOff.includes(kind)}
+            onChange={(isShown) => choices.showKind(kind, isShown)}
+          >
             <Icon path={icons[kind]} />
             {kind}
-          </Pick>
+          </FilterToggle>
         ))}
       </div>
     </div>

@@ -1,16 +1,16 @@
 import { the } from "../../config/registry.ts";
-import { PlayersBackup } from "../../widgets/kept_players/players_backup.tsx";
+import { PlayersBackupPage } from "../../widgets/kept_players/players_backup_page.tsx";
 
 /** The friends list as a text to keep, and back from it. */
 export default function FriendsBackupPage() {
   const { list, importFriends } = the("FriendsProvider");
   return (
-    <PlayersBackup
+    <PlayersBackupPage
       list={list}
       backupKey="friend_backup"
-      importAll={importFriends}
-      tellFailed={(count) => `there were ${count} friends that failed to import`}
-      dropsWrongIds
+      importPlayers={importFriends}
+      formatFailedCount={(count) => `there were ${count} friends that failed to import`}
+      clearsFieldOnWrongIds
     />
   );
 }

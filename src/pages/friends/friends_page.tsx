@@ -12,7 +12,7 @@ import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { MenuButton } from "../../widgets/common/menu_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { EmptyMessage, Loading } from "../../widgets/common/states.tsx";
-import { ListDeeds } from "../../widgets/kept_players/list_deeds.tsx";
+import { ListActions } from "../../widgets/kept_players/list_actions.tsx";
 import { useNameSearch } from "../../widgets/kept_players/use_name_search.tsx";
 import { cancelFriendsImport } from "../../widgets/player_lists/add_by_id.ts";
 import { AddFriendsDialog } from "./add_friends_dialog.tsx";
@@ -62,7 +62,7 @@ const FriendsPage = observer(() => {
       }
     >
       <div className="pc-head">
-        <ListDeeds list={list} done="updated" onAdd={() => open("add")} />
+        <ListActions list={list} pastVerb="updated" onAdd={() => open("add")} />
         {search.note}
       </div>
       {list.isLoaded && scroller ? <Roster scroller={scroller} /> : <Loading />}

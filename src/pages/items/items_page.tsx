@@ -14,7 +14,7 @@ import { EmptyMessage, ErrorMessage, Loading, StaleNotice, TryAgainButton } from
 import { useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
 import { useRetries } from "../../widgets/common/use_retries.ts";
 import { FilterBar } from "../../widgets/list_sheet/filter_bar.tsx";
-import { Pick } from "../../widgets/list_sheet/pick.tsx";
+import { FilterToggle } from "../../widgets/list_sheet/filter_toggle.tsx";
 import { ItemCard } from "./item_card.tsx";
 import { ItemsState } from "./items_state.ts";
 
@@ -124,15 +124,15 @@ const NoneFound = observer(({ state: { search, pinned, hidden, categories, showA
 const categoryName = (type: string) => type.charAt(0) + type.slice(1).toLowerCase().replaceAll("_", " ");
 
 const Filter = observer(({ state: { hidden, categories, showAll, showCategory } }: Props) => (
-  <FilterBar label="Categories" isFiltering={hidden.length > 0}>
+  <FilterBar sheetLabel="Categories" isFiltering={hidden.length > 0}>
     <div className="ls-picks">
-      <Pick isOn={hidden.length === 0} onChange={showAll}>
+      <FilterToggle isOn={hidden.length === 0} onChange={showAll}>
         ALL
-      </Pick>
+      </FilterToggle>
       {[...categories].map(([type, count]) => (
-        <Pick key={type} isOn={!hidden.includes(type)} onChange={(isShown) => showCategory(type, isShown)}>
+        <FilterToggle key={type} isOn={!hidden.includes(type)} onChange={(isShown) => showCategory(type, isShown)}>
           {categoryName(type)} ({count})
-        </Pick>
+        </FilterToggle>
       ))}
     </div>
   </FilterBar>

@@ -4,7 +4,7 @@ import type { ChainingPayload } from "../../models/browser/chaining_payload.ts";
 import type { BrowsedPage } from "../../models/browser/web_view_page.ts";
 import { platform } from "../../platform/platform.ts";
 import type { WebViewEvent } from "../../platform/web_views.ts";
-import { hideChats, showChats } from "../../providers/web_view/chat_scripts.ts";
+import { hideChatsScript, showChatsScript } from "../../providers/web_view/chat_scripts.ts";
 import { type GamePage, getGamePage } from "../../services/game_page.ts";
 import { attackUrl } from "../../services/open_link.ts";
 import { showToast } from "../../utils/toasts.ts";
@@ -85,7 +85,7 @@ export class PanicBrowserState implements BrowsedPage, AttackPage {
   toggleChat() {
     const hides = !this.hidesChat;
     the("WebViewProvider").chatRemovalActiveGlobal = hides;
-    unawaited(this.runScript(hides ? hideChats : showChats), "chat");
+    unawaited(this.runScript(hides ? hideChatsScript : showChatsScript), "chat");
   }
   reload() {
     this.web.reload();
@@ -110,7 +110,7 @@ export class PanicBrowserState implements BrowsedPage, AttackPage {
     if (event.is === "title") this._title = parsePageTitle({ title: event.title }).shown;
     if (event.is === "loadStart") this.check.look();
     const isLoading = event.is === "loadStart" || event.is === "progress" || event.is === "loadStop";
-    if (isLoading && this.hidesChat) unawaited(this.runScript(hideChats), "chat");
+    if (isLoading && this.hidesChat) unawaited(this.runScript(hideChatsScript), "chat");
     if (event.is === "loadStop") unawaited(() => this._highlight.onLoadStop?.(event.url), "chat");
   }
 }

@@ -17,9 +17,9 @@ export const fetchCompanyAddiction: CardQuery<number> = async ({ profile }) => {
   if (!profile?.job?.companyId || playerId === null) return null;
   const now = clock.now();
   if (now < (await prefs.getJobAddictionNextCallTime())) return prefs.getJobAddictionValue();
-  const isSame = createSamePlayerCheck();
+  const isSamePlayer = createSamePlayerCheck();
   const reply = await ApiCallsV1.getCompanyEmployees();
-  if (!isSame()) return undefined;
+  if (!isSamePlayer()) return undefined;
   const playerAsEmployee = reply instanceof ApiError ? undefined : reply.companyEmployees.get(String(playerId));
   if (!playerAsEmployee) {
     // A response without the player is the list of a former company, or empty.

@@ -23,22 +23,23 @@ export async function loadSavedEvents(): Promise<Event[]> {
   });
 }
 
-/** Fetches the events since the newest known one. Returns the array `known` itself if there are no new events. */
-export async function fetchNewEvents(known: Event[]): Promise<Event[] | ApiError> {
-  const isSame = createSamePlayerCheck();
-  const newestTimestamp = known[0]?.timestamp ?? null;
+/** Fetches the events since the newest known one. Returns the array `knownEvents` itself if there are no new events. */
+export async function fetchNewEvents(knownEvents: Event[]): Promise<Event[] | ApiError> {
+  const isSamePlayer = createSamePlayerCheck();
+  const newestTimestamp = knownEvents[0]?.timestamp ?? null;
   const newEvents = await ApiCallsV1.getEvents(newestTimestamp);
   if (newEvents instanceof ApiError) return newEvents;
-  if (!isSame()) return known;
+  if (!isSamePlayer()) return knownEvents;
   await prefs.setEventsLastRetrieved(clock.now());
   // The response repeats all events of the newest known second, so the known ones of that second are dropped. A full
   // response may lack older events; the known ones are then dropped too, because they would follow a gap.
   const olderEvents =
     newEvents.length >= maxEvents
       ? []
-      : known.filter(({ timestamp }) => newestTimestamp !== null && (timestamp ?? 0) < newestTimestamp);
+      : knownEvents.filter(({ timestamp }) => newestTimestamp !== null && (timestamp ?? 0) < newestTimestamp);
   const events = sortNewestFirst([...newEvents, ...olderEvents]);
-  if (events.length === known.length && events.every((event, place) => isSameEvent(event, known[place]!))) return known;
+  if (events.length === knownEvents.length && events.every((event, place) => isSameEvent(event, knownEvents[place]!)))
+    return knownEvents;
   await prefs.setEventsSave(events.map((event) => writeJson(Event.toJson(event))));
   return events;
 }

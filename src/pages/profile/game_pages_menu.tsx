@@ -67,13 +67,13 @@ interface GamePageItemProps {
 
 /** A menu item. `Menu` passes further props for keyboard navigation, which must reach `MenuItem`. */
 function GamePageItem({ name, icon, onOpen, ...menuProps }: GamePageItemProps) {
-  const hold = useLongPress(() => onOpen(false));
+  const longPressHandlers = useLongPress(() => onOpen(false));
   return (
     <MenuItem
       {...menuProps}
       sx={{ gap: 2, "&&": { minHeight: 44, outlineOffset: -2 } }}
       onClick={() => onOpen(true)}
-      {...hold}
+      {...longPressHandlers}
     >
       <Icon path={icon} className="k-quiet" />
       {name}

@@ -98,13 +98,18 @@ function createEventsAdvisory(time: number, now: number, formatTime: FormatTime)
 async function findCrimeAdvisory(page: ProfilePageState, last: CrimeAdvisory | undefined): Promise<CrimeAdvisory> {
   const { formatTime } = page;
   const settings = the("SettingsProvider");
-  const isSame = createSamePlayerCheck();
+  const isSamePlayer = createSamePlayerCheck();
   const crimes = await ApiCallsV1.getFactionCrimes();
   const now = clock.now();
-  if (!isSame()) return createEmptyAdvisory(now);
+  if (!isSamePlayer()) return createEmptyAdvisory(now);
   if (crimes && !(crimes instanceof ApiError)) {
-    const own = createFactionAdvisory(crimes.crimes?.values() ?? [], the("UserController").playerId, now, formatTime);
-    if (own) return own;
+    const factionAdvisory = createFactionAdvisory(
+      crimes.crimes?.values() ?? [],
+      the("UserController").playerId,
+      now,
+      formatTime,
+    );
+    if (factionAdvisory) return factionAdvisory;
   }
   // Keeps the last messages from the faction's list during a temporary API error: they are more reliable than an
   // estimate from events.

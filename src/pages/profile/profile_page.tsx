@@ -54,24 +54,24 @@ const ProfilePage = observer(() => <Dashboard key={the("UserController").playerI
 
 const Dashboard = observer(() => {
   const [page] = useState(() => new ProfilePageState(cardNames));
-  const scroll = useRef<HTMLDivElement>(null);
+  const scrollContainerRef = useRef<HTMLDivElement>(null);
   usePageLifecycle(page);
   const { canShowCards, goodData, launchBrowser } = page;
   const { hideProfileFab } = the("SettingsProvider");
-  const isSeen = useIsPageVisible("profile");
-  const isShown = canShowCards && goodData && isSeen;
+  const isVisible = useIsPageVisible("profile");
+  const isShown = canShowCards && goodData && isVisible;
   useEffect(() => {
     if (!isShown) return;
     const timer = window.setTimeout(() => startGuidedTour(showCases), showCasesDelayMs);
     return () => window.clearTimeout(timer);
   }, [isShown]);
-  const staleReason = useStaleReason(page, isSeen);
+  const staleReason = useStaleReason(page, isVisible);
 
   return (
     <div className={`p-page ${staleReason ? "p-old" : ""}`}>
       <PageFrame
         title="Profile"
-        scrollRef={scroll}
+        scrollRef={scrollContainerRef}
         actions={
           <>
             {!hideProfileFab && <GamePagesMenu launch={launchBrowser} />}
@@ -86,9 +86,9 @@ const Dashboard = observer(() => {
             />
           </>
         }
-        fixedContent={staleReason && isSeen && <StaleDataNotice page={page} reason={staleReason} />}
+        fixedContent={staleReason && isVisible && <StaleDataNotice page={page} reason={staleReason} />}
       >
-        <PullToRefresh scroller={scroll} onRefresh={page.refresh} />
+        <PullToRefresh scroller={scrollContainerRef} onRefresh={page.refresh} />
         <Cards page={page} />
       </PageFrame>
     </div>
@@ -111,12 +111,12 @@ function usePageLifecycle(page: ProfilePageState) {
     if (isInFront && !wasInFront.current) page.resetApiTimer({ initCall: true });
     if (!isInFront) page.pause();
     wasInFront.current = isInFront;
-    const follow = () => {
+    const updateRefreshes = () => {
       if (document.hidden) page.pause();
       else if (isInFront) page.resetApiTimer();
     };
-    document.addEventListener("visibilitychange", follow);
-    return () => document.removeEventListener("visibilitychange", follow);
+    document.addEventListener("visibilitychange", updateRefreshes);
+    return () => document.removeEventListener("visibilitychange", updateRefreshes);
   }, [page, isInFront]);
 
   useEffect(() => {
@@ -129,26 +129,26 @@ function usePageLifecycle(page: ProfilePageState) {
 const fullWidthCard = "Shortcuts";
 
 const Cards = observer(({ page }: CardProps) => {
-  const box = useRef<HTMLDivElement>(null);
-  const columnCount = useColumnCount(box);
+  const containerRef = useRef<HTMLDivElement>(null);
+  const columnCount = useColumnCount(containerRef);
   const count = columnCount ?? 1;
   const { profileSectionOrder, showHeaderWallet, showHeaderIcons } = the("SettingsProvider");
   const { loaded, goodData, canShowCards } = page;
   const hasFailed = loaded && !goodData;
-  const order = (profileSectionOrder.length > 0 ? profileSectionOrder : cardNames).filter(
+  const shownCards = (profileSectionOrder.length > 0 ? profileSectionOrder : cardNames).filter(
     (name) => findCard(name) && findCard(name)?.isShown?.() !== false,
   );
-  const isWide = count > 1;
-  const names = isWide ? order.filter((name) => name !== fullWidthCard) : order;
+  const hasSeveralColumns = count > 1;
+  const names = hasSeveralColumns ? shownCards.filter((name) => name !== fullWidthCard) : shownCards;
   // biome-ignore lint/correctness/useExhaustiveDependencies: only a new order or column count may move cards, not a changed height
   const columns = useMemo(
     () => distributeCards(names, count, (name) => findCard(name)?.estimateHeight?.() ?? 0),
     [count, `${names}`],
   );
-  const cardHeights = useSavedHeights(page, box, columnCount);
+  const cardHeights = useSavedHeights(page, containerRef, columnCount);
   const renderCard = (name: string) => <CardSlot key={name} name={name} page={page} room={cardHeights[name]} />;
   return (
-    <div ref={box} className={`p-cards ${isWide ? "wide" : ""}`}>
+    <div ref={containerRef} className={`p-cards ${hasSeveralColumns ? "wide" : ""}`}>
       {columnCount && (
         <>
           {!hasFailed &&
@@ -163,7 +163,7 @@ const Cards = observer(({ page }: CardProps) => {
                 Fetching data...
               </p>
             ))}
-          {(isWide || hasFailed) && order.includes(fullWidthCard) && renderCard(fullWidthCard)}
+          {(hasSeveralColumns || hasFailed) && shownCards.includes(fullWidthCard) && renderCard(fullWidthCard)}
           {hasFailed ? (
             <LoadError page={page} />
           ) : (
@@ -181,17 +181,17 @@ const Cards = observer(({ page }: CardProps) => {
 });
 
 /** Returns how many columns fit the page's width, or null before the first measurement. */
-function useColumnCount(box: RefObject<HTMLElement | null>): number | null {
+function useColumnCount(containerRef: RefObject<HTMLElement | null>): number | null {
   const [count, setCount] = useState<number | null>(null);
   useLayoutEffect(() => {
-    const element = box.current!;
+    const element = containerRef.current!;
     // The page has no width while it is hidden behind another one.
     const measure = () => element.offsetWidth > 0 && setCount(getColumnCount(element.offsetWidth));
     measure();
-    const sizes = new ResizeObserver(measure);
-    sizes.observe(element);
-    return () => sizes.disconnect();
-  }, [box]);
+    const resizeObserver = new ResizeObserver(measure);
+    resizeObserver.observe(element);
+    return () => resizeObserver.disconnect();
+  }, [containerRef]);
   return count;
 }
 
@@ -201,17 +201,17 @@ function useColumnCount(box: RefObject<HTMLElement | null>): number | null {
  */
 function useSavedHeights(
   { isComplete, goodData }: CardProps["page"],
-  box: RefObject<HTMLElement | null>,
+  containerRef: RefObject<HTMLElement | null>,
   columns: number | null,
 ) {
   useEffect(() => {
     if (!isComplete || !goodData || !columns) return;
-    const keep = () => {
-      if (document.hidden && box.current?.offsetWidth) saveLayout(columns, box.current);
+    const saveHeights = () => {
+      if (document.hidden && containerRef.current?.offsetWidth) saveLayout(columns, containerRef.current);
     };
-    document.addEventListener("visibilitychange", keep);
-    return () => document.removeEventListener("visibilitychange", keep);
-  }, [isComplete, goodData, columns, box]);
+    document.addEventListener("visibilitychange", saveHeights);
+    return () => document.removeEventListener("visibilitychange", saveHeights);
+  }, [isComplete, goodData, columns, containerRef]);
   return useMemo(() => (columns ? loadCardHeights(columns) : {}), [columns]);
 }
 
@@ -219,17 +219,17 @@ function useSavedHeights(
  * Shows a placeholder for a card until the first data is loaded, then the card. Cards without `estimateHeight` need no data and
  * appear immediately.
  */
-const CardSlot = observer(({ name, page, room }: CardProps & { name: string; room?: number }) => {
+const CardSlot = observer(({ name, page, room: savedHeight }: CardProps & { name: string; room?: number }) => {
   const { View, estimateHeight, loadsLate } = findCard(name)!;
   const isReady = page.canShowCards || !estimateHeight;
-  const usual = room ?? estimateHeight?.() ?? 0;
-  const reserved = room ?? `${usual / 16}rem`;
+  const expectedHeight = savedHeight ?? estimateHeight?.() ?? 0;
+  const reservedHeight = savedHeight ?? `${expectedHeight / 16}rem`;
   return (
     <>
       {!isReady && (
-        <div className="p-ghost" style={{ height: reserved }}>
+        <div className="p-ghost" style={{ height: reservedHeight }}>
           <Card title={name}>
-            <Skeleton rows={Math.max(1, Math.floor((usual - 40) / 44))} />
+            <Skeleton rows={Math.max(1, Math.floor((expectedHeight - 40) / 44))} />
           </Card>
         </div>
       )}
@@ -239,7 +239,7 @@ const CardSlot = observer(({ name, page, room }: CardProps & { name: string; roo
           {...layoutPart("movingItem")}
           data-card={name}
           hidden={!isReady}
-          style={{ minHeight: loadsLate && !page.isComplete ? reserved : undefined }}
+          style={{ minHeight: loadsLate && !page.isComplete ? reservedHeight : undefined }}
         >
           <ErrorBoundary name={name} fallback={(fault) => <ErrorCard fault={fault} name={name} />}>
             <View page={page} />

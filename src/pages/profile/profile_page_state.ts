@@ -308,9 +308,10 @@ export class ProfilePageState {
   }
 
   private async _fetchChain(): Promise<ChainModel> {
-    const watcher = find("ChainStatusController");
+    const chainController = find("ChainStatusController");
     // The controller's chain is up to date only while its own timers run.
-    if (watcher?.statusTimersActive && watcher.chainModel && !watcher.apiFailed) return watcher.chainModel;
+    if (chainController?.statusTimersActive && chainController.chainModel && !chainController.apiFailed)
+      return chainController.chainModel;
     if (the("UserController").factionId === 0) return noChain;
     const chain = await ApiCallsV1.getChainStatus();
     if (!(chain instanceof ApiError)) {
@@ -334,12 +335,12 @@ export class ProfilePageState {
     if (!this._stopTicking) return;
     setStatusSource("profile");
     const { status, states, travel, icons, serverTime, energy, nerve, happy, life, cooldowns, moneyOnhand } = profile;
-    const races = { icon17: icons?.icon17 ?? null, icon18: icons?.icon18 ?? null };
+    const raceIcons = { icon17: icons?.icon17 ?? null, icon18: icons?.icon18 ?? null };
     const externalStatusModel: BarsStatusCooldownsModel = {
       ...BarsStatusCooldownsModel.empty(),
       ...{ status, states, travel, serverTime, energy, nerve, happy, life, moneyOnhand },
       cooldowns: cooldowns ?? { drug: null, medical: null, booster: null },
-      icons: { ...Basicicons.empty(), ...races },
+      icons: { ...Basicicons.empty(), ...raceIcons },
     };
     await the("OwnStatusController").getOrSetStatus({ externalStatusModel });
   }
@@ -399,8 +400,8 @@ export class ProfilePageState {
     if (!id || !the("SettingsProvider").rankedWarsInProfile) return;
     const reply = await ApiCallsV1.getRankedWars();
     if (reply instanceof ApiError || !this._isAlive) return;
-    const own = [...(reply.rankedwars?.values() ?? [])].filter(({ factions }) => factions?.has(String(id)));
-    this._set({ rankedWar: own.find(({ war }) => war && !war.end) ?? null, isWarFetched: true });
+    const factionWars = [...(reply.rankedwars?.values() ?? [])].filter(({ factions }) => factions?.has(String(id)));
+    this._set({ rankedWar: factionWars.find(({ war }) => war && !war.end) ?? null, isWarFetched: true });
   }
 
   /**
@@ -422,13 +423,13 @@ export class ProfilePageState {
   /** Runs a card's query now. `ignoreLastResult`: without passing on the last result. */
   async runQuery<T>(query: CardQuery<T>, { anew: ignoreLastResult = false } = {}) {
     if (!this._isAlive || !this.profile) return;
-    const one = query as CardQuery<unknown>;
-    const runNumber = (this._runCounts.get(one) ?? 0) + 1;
-    this._runCounts.set(one, runNumber);
+    const key = query as CardQuery<unknown>;
+    const runNumber = (this._runCounts.get(key) ?? 0) + 1;
+    this._runCounts.set(key, runNumber);
     const result = await query(this, ignoreLastResult ? null : this.getResult(query));
     // Ignores a result that arrives after that of a newer run.
-    if (result === undefined || !this._isAlive || this._runCounts.get(one) !== runNumber) return;
-    runInAction(() => this._results.set(one, result));
+    if (result === undefined || !this._isAlive || this._runCounts.get(key) !== runNumber) return;
+    runInAction(() => this._results.set(key, result));
   }
 
   /** Refreshes after 5 and 15 seconds, because the game reports a new flight with a delay. */

@@ -13,13 +13,16 @@ const noticeDelayMs = 3000;
 const staleAfterMs = 60_000;
 
 /**
- * Returns why the dashboard's data is stale, or "" if it isn't. `isSeen`: whether the dashboard is visible; a hidden
+ * Returns why the dashboard's data is stale, or "" if it isn't. `isVisible`: whether the dashboard is visible; a hidden
  * one isn't refreshed.
  */
-export function useStaleReason({ goodData, staleDataError, serverTime }: CardProps["page"], isSeen: boolean): string {
-  const isLost = useIsHostLost();
-  const isLate = useClockValue((now) => now - serverTime.getTime() > staleAfterMs) && isSeen;
-  const isWaiting = isLost || isLate;
+export function useStaleReason(
+  { goodData, staleDataError, serverTime }: CardProps["page"],
+  isVisible: boolean,
+): string {
+  const isHostLost = useIsHostLost();
+  const isLate = useClockValue((now) => now - serverTime.getTime() > staleAfterMs) && isVisible;
+  const isWaiting = isHostLost || isLate;
   const [hasDelayPassed, setHasDelayPassed] = useState(false);
   useEffect(() => {
     if (!isWaiting) return;
@@ -30,7 +33,7 @@ export function useStaleReason({ goodData, staleDataError, serverTime }: CardPro
     };
   }, [isWaiting]);
   if (!goodData) return "";
-  if (isLost && hasDelayPassed) return "Connecting to your computer again...";
+  if (isHostLost && hasDelayPassed) return "Connecting to your computer again...";
   if (staleDataError) return `Error: ${staleDataError.zendraErrorDetails}`;
   return isLate && hasDelayPassed ? "Waiting for the game..." : "";
 }
@@ -44,7 +47,7 @@ export function formatAge(ms: number): string {
 /** Message above the cards: the age of the data, and why there is no newer data. */
 export const StaleDataNotice = observer(({ page, reason }: CardProps & { reason: string }) => {
   const { serverTime } = page;
-  const old = useClockValue((now) => formatAge(now - serverTime.getTime()));
+  const ageText = useClockValue((now) => formatAge(now - serverTime.getTime()));
   useEffect(() => {
     document.body.classList.add("p-tells-outage");
     return () => document.body.classList.remove("p-tells-outage");
@@ -56,7 +59,7 @@ export const StaleDataNotice = observer(({ page, reason }: CardProps & { reason:
         // Screen readers repeat the whole message when a part changes, so they skip the age, which changes each minute.
         <span>
           As of {formatHour}
-          <span aria-hidden="true">, {old}</span>. {reason}
+          <span aria-hidden="true">, {ageText}</span>. {reason}
         </span>
       }
     />

@@ -66,21 +66,22 @@ interface ChartResult {
 
 /**
  * Returns the player's stats history: the saved one while it is fresh or Zendra Stats fails, else a new one. Returns
- * null if the chart is switched off or Zendra Stats isn't configured. `last`: the previous result, whose error may
+ * null if the chart is switched off or Zendra Stats isn't configured. `lastResult`: the previous result, whose error may
  * still delay the next request.
  */
-export async function downloadStatsChart(last: ChartResult | null = null): Promise<ChartResult | null> {
+export async function downloadStatsChart(lastResult: ChartResult | null = null): Promise<ChartResult | null> {
   const settings = the("SettingsProvider");
   if (!settings.zendraStatsChartEnabled || !isServiceConfigured("zendrastats")) return null;
   const key = the("UserController").alternativeZendraStatsKey;
-  if (last?.rejection?.key === key && clock.since(last.rejection.at) < last.rejection.waitMs) return last;
+  if (lastResult?.rejection?.key === key && clock.since(lastResult.rejection.at) < lastResult.rejection.waitMs)
+    return lastResult;
   const savedChart = parseChart(await prefs.getZendraStatsChartSave());
   if (savedChart && clock.since(settings.zendraStatsChartDateTime) < historyLifetimeMs)
     return { chart: savedChart, fromCache: true, error: null };
-  const isSame = createSamePlayerCheck();
+  const isSamePlayer = createSamePlayerCheck();
   try {
     const text = await requestHistory(key);
-    if (!isSame()) return last;
+    if (!isSamePlayer()) return lastResult;
     const chart = parseChart(text);
     if (!chart) throw new ZendraStatsError("unreadable reply", serverErrorDelayMs);
     if (!chart.status || chart.data.length === 0)

@@ -102,11 +102,11 @@ const TriggerRow = observer(({ bar, max }: { bar: TriggerBar; max: number }) => 
   // Steps of five for energy. The step size is adjusted so that the last step ends exactly at the maximum.
   const steps = bar === "energy" ? Math.floor((max - min) / 5) : max - min;
   const isDisabled = steps < 1;
-  const stored = settings[setting];
-  const level = sliderValue ?? (stored >= min && stored <= max ? stored : max);
+  const savedLevel = settings[setting];
+  const level = sliderValue ?? (savedLevel >= min && savedLevel <= max ? savedLevel : max);
   // Corrects rounding errors: a fractional step may end slightly below a whole number.
   const roundDown = (value: number) => Math.floor(value + 1e-6);
-  const store = (value: number) => {
+  const saveLevel = (value: number) => {
     setSliderValue(null);
     settings[setting] = roundDown(value);
   };
@@ -126,7 +126,7 @@ const TriggerRow = observer(({ bar, max }: { bar: TriggerBar; max: number }) => 
         step={isDisabled ? 1 : (max - min) / steps}
         disabled={isDisabled}
         onChange={(_, value) => setSliderValue(roundDown(value as number))}
-        onChangeCommitted={(_, value) => store(value as number)}
+        onChangeCommitted={(_, value) => saveLevel(value as number)}
       />
       <IconButton
         path={mdiPencilOutline}
@@ -139,7 +139,7 @@ const TriggerRow = observer(({ bar, max }: { bar: TriggerBar; max: number }) => 
           currentValue={level}
           minValue={min}
           maxValue={max}
-          onSet={store}
+          onSet={saveLevel}
           onClose={() => setIsDialogOpen(false)}
         />
       )}

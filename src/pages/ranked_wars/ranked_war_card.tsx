@@ -4,7 +4,7 @@ import { useState } from "react";
 import { the } from "../../config/registry.ts";
 import type { WarFaction } from "../../models/chaining/ranked_wars_model.ts";
 import { playerTime } from "../../providers/player_time.ts";
-import { type ListedWar, progressOf, type WarStatus } from "../../providers/war/ranked_wars_state.ts";
+import { getWarProgress, type ListedWar, type WarStatus } from "../../providers/war/ranked_wars_state.ts";
 import { gameUrl, openLink } from "../../services/open_link.ts";
 import { clock } from "../../utils/clock.ts";
 import { dateAt } from "../../utils/days.ts";
@@ -17,7 +17,7 @@ import { FillBar } from "../../widgets/common/fill_bar.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { useLongPress } from "../../widgets/common/use_long_press.ts";
 import { addById } from "../../widgets/player_lists/add_by_id.ts";
-import { removeFaction } from "../../widgets/war/remove_faction.ts";
+import { removeFactionFromWar } from "../../widgets/war/remove_faction.ts";
 
 interface Props {
   war: ListedWar;
@@ -52,8 +52,13 @@ export const RankedWarCard = observer(({ war: [id, ranked], status }: Props) => 
           <p>
             Progress: {formatInteger(Math.abs(scores[0]! - scores[1]!))}/{formatInteger(war!.target!)}
           </p>
-          <FillBar className="rw-progress" fraction={progressOf(ranked)} color="var(--mui-fill-okay)" label="Progress">
-            {(progressOf(ranked) * 100).toFixed(0)}%
+          <FillBar
+            className="rw-progress"
+            fraction={getWarProgress(ranked)}
+            color="var(--mui-fill-okay)"
+            label="Progress"
+          >
+            {(getWarProgress(ranked) * 100).toFixed(0)}%
           </FillBar>
         </>
       )}
@@ -130,7 +135,7 @@ const RosterButton = observer(({ id, name }: { id: string; name: string }) => {
       label={enemy ? `Remove ${name} from War page` : `Add ${name} to War page`}
       className={`${enemy ? "k-red" : "k-green"} ${isBusy ? "pc-busy" : ""}`}
       disabled={isBusy}
-      onTap={() => (enemy ? removeFaction(enemy) : unawaited(add, "enemy faction"))}
+      onTap={() => (enemy ? removeFactionFromWar(enemy) : unawaited(add, "enemy faction"))}
     />
   );
 });

@@ -27,10 +27,10 @@ import "../../widgets/player_card/player_card.css";
 import { RankedWarCard } from "./ranked_war_card.tsx";
 import "./ranked_wars.css";
 import {
+  getSortsFor,
   type RankedWarSort,
   RankedWarsState,
   rankedWarSorts,
-  sortsOf,
   warStatuses,
 } from "../../providers/war/ranked_wars_state.ts";
 
@@ -46,7 +46,7 @@ const RankedWarsPage = observer(() => {
     if (clock.since(state.loadedAt) > refreshSeconds * 1000) unawaited(state.load, "ranked wars");
     return ticker.every(refreshSeconds, state.load);
   }, [isSeen, state]);
-  const { wars, error, search, searchFor } = state;
+  const { wars, error, search, setSearch: searchFor } = state;
   const hasWars = wars !== null && wars.size > 0;
   return (
     <PageFrame
@@ -97,8 +97,8 @@ const Search = observer(({ state }: Props) => (
     label="Search by faction name"
     placeholder="Search by faction name..."
     value={state.search ?? ""}
-    onChange={state.searchFor}
-    onEscape={() => state.searchFor(null)}
+    onChange={state.setSearch}
+    onEscape={() => state.setSearch(null)}
   />
 ));
 
@@ -114,7 +114,7 @@ const SortMenu = observer(({ state: { status, sorts, sortBy } }: Props) => (
     path={mdiSortVariant}
     label="Sort wars"
     caption="Sort"
-    actions={sortsOf(status).map((sort) => ({
+    actions={getSortsFor(status).map((sort) => ({
       path: sortIcons[sort],
       label: rankedWarSorts[sort],
       isChosen: sort === sorts[status],
@@ -130,7 +130,7 @@ const tabs = [
 ] as const;
 
 const Tabs = observer(({ state, scroller }: Props & { scroller: HTMLElement }) => {
-  const { status, search, show, listOf, begunBy } = state;
+  const { status, search, selectStatus: show, getWarList: listOf, countStartedWars: begunBy } = state;
   const swipe = useTabSwipe(warStatuses, status, show);
   // Drawn anew when one begins.
   useClockValue((now) => begunBy(now / 1000));

@@ -6,7 +6,7 @@ import { OtherProfileKuvo } from "../../models/profile/other_profile_kuvo.ts";
 import { startAttackSeries } from "../../providers/chain/attack_series.ts";
 import type { Retal } from "../../providers/retals/retals_controller.ts";
 import { fairFightOf } from "../../providers/strength/strength.ts";
-import { releaseOf } from "../../providers/war/releases.ts";
+import { getReleaseTime } from "../../providers/war/release_reminders.ts";
 import { clock } from "../../utils/clock.ts";
 import { twoDigits } from "../../utils/numbers.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -57,7 +57,7 @@ export const RetalCard = observer(({ retal }: { retal: Retal }) => {
         <LifeBar
           current={profile?.lifeCurrent}
           maximum={profile?.lifeMaximum}
-          releaseAt={status ? releaseOf({ status }) : 0}
+          releaseAt={status ? getReleaseTime({ status }) : 0}
           isJailed={state === "Jail"}
           isAbroad={state === "Traveling" || state === "Abroad"}
         />

@@ -199,7 +199,7 @@ const termsOfUse = [
 
 function KeyHelp() {
   const keysPage = gameUrl("preferences.php#tab=api");
-  const hold = useLongPress(() => openLink(keysPage, "long"));
+  const longPressHandlers = useLongPress(() => openLink(keysPage, "long"));
   return (
     <div className="k-start-help">
       <p>
@@ -207,7 +207,7 @@ function KeyHelp() {
         Settings, API Keys. Zendra Kuvo only needs a Limited Access key.
       </p>
       <p>
-        <button type="button" className="k-tap k-hit k-blue" onClick={() => openLink(keysPage)} {...hold}>
+        <button type="button" className="k-tap k-hit k-blue" onClick={() => openLink(keysPage)} {...longPressHandlers}>
           <b>Tap here</b>
         </button>{" "}
         to be redirected

@@ -9,11 +9,11 @@ import { LongText } from "../../widgets/common/long_text.tsx";
 import type { SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 import type { SettingsPageState } from "./settings_page_state.ts";
 
-const createFileRow = (label: string, button: string, icon: string, run: () => Promise<void>) => ({
+const createFileRow = (label: string, button: string, icon: string, onTap: () => Promise<void>) => ({
   label,
   view: (
     <FormRow label={label}>
-      <Button variant="outlined" startIcon={<Icon path={icon} />} onClick={() => unawaited(run, label)}>
+      <Button variant="outlined" startIcon={<Icon path={icon} />} onClick={() => unawaited(onTap, label)}>
         {button}
       </Button>
     </FormRow>

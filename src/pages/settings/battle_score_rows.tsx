@@ -60,7 +60,7 @@ function createOvikRow(): SearchableRow {
 
 const FFScouterPreferenceRows = observer(() => {
   const settings = the("SettingsProvider");
-  const { preferFFScouterOverEstimated: prefers, ffsOverrideSpyMonths: stored } = settings;
+  const { preferFFScouterOverEstimated: isPreferred, ffsOverrideSpyMonths: stored } = settings;
   const [sliderValue, setSliderValue] = useState<number | null>(null);
   const months = sliderValue ?? stored;
   const setPreference = (on: boolean) => {
@@ -72,10 +72,10 @@ const FFScouterPreferenceRows = observer(() => {
       <SwitchRow
         label="Prefer FFScouter battle score"
         help="When enabled, player cards will show the FFScouter battle score estimate (~12.5M) instead of the vague range (2M-25M) for unspied targets. Disabling this clears the cache."
-        value={prefers}
+        value={isPreferred}
         onChange={setPreference}
       />
-      {prefers && (
+      {isPreferred && (
         <FormRow
           isIndented
           label={months === 0 ? "Override old spies: Off" : `Override spies older than ${formatCount(months, "month")}`}

@@ -43,12 +43,14 @@ function resetSections() {
 const DrawerSectionsPage = observer(() => {
   const settings = the("SettingsProvider");
   const [isDialogOpen, setIsDialogOpen] = useState(false);
-  const all = orderSections(settings.drawerSectionOrder);
-  const sections = all.filter((section) => section.startsWith("divider") || hasPage(`section:${section}`));
+  const allSections = orderSections(settings.drawerSectionOrder);
+  const sections = allSections.filter((section) => section.startsWith("divider") || hasPage(`section:${section}`));
   const move = (from: number, to: number) => {
-    const moved = sections[from]!;
-    const place = all.indexOf(sections[to]!);
-    settings.drawerSectionOrder = all.filter((section) => section !== moved).toSpliced(place, 0, moved);
+    const movedSection = sections[from]!;
+    const place = allSections.indexOf(sections[to]!);
+    settings.drawerSectionOrder = allSections
+      .filter((section) => section !== movedSection)
+      .toSpliced(place, 0, movedSection);
   };
   return (
     <PageFrame

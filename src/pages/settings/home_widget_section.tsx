@@ -16,10 +16,10 @@ const refreshSeconds = 3;
 /** Places or removes a home screen widget. Also shows widgets placed on other devices. */
 const WidgetRow = observer(({ widget, label }: { widget: WidgetName; label: string }) => {
   const [isPlaced, setIsPlaced] = useState(false);
-  const isSeen = useIsPageVisible("settings");
+  const isVisible = useIsPageVisible("settings");
   const refresh = async () => setIsPlaced((await platform().widgets.placed()).includes(widget));
   useEffect(() => {
-    if (!isSeen) return;
+    if (!isVisible) return;
     unawaited(refresh(), label);
     return ticker.every(refreshSeconds, refresh);
   });

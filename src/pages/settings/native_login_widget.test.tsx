@@ -16,7 +16,7 @@ const email = "mara@quill.example";
 const endSession = vi.fn(async () => undefined);
 
 beforeEach(async () => {
-  app = await testApp({ plays: true });
+  app = await testApp({ withLocalGame: true });
   shownToasts = recordToasts(({ text }) => text);
   Object.defineProperty(app, "webViews", { value: { endSession, list: async () => [] } });
   await signIn(app.game.key);

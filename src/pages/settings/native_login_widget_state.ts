@@ -4,7 +4,7 @@ import { logErrorToCrashlytics } from "../../platform/crash_reports.ts";
 import type { LoginRefusal } from "../../platform/game_login.ts";
 import { platform } from "../../platform/platform.ts";
 import { createSamePlayerCheck } from "../../providers/same_player_check.ts";
-import { endSession } from "../../providers/web_view/session_cookie.ts";
+import { logOutOfGameSite } from "../../providers/web_view/login_session.ts";
 import { gameUrl } from "../../services/open_link.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
@@ -125,7 +125,7 @@ export class NativeLoginWidgetState {
 
   async logOut() {
     the("NativeAuthProvider").lastAuthRedirect = 0;
-    await Promise.all([the("NativeUserProvider").eraseUserPreferences(), endSession()]);
+    await Promise.all([the("NativeUserProvider").eraseUserPreferences(), logOutOfGameSite()]);
   }
 
   private _showMessage(text: string, color: number = toastColors.red) {

@@ -35,7 +35,7 @@ export function screenConfigurationSection(): SearchableSection {
               ["left", "Browser left"],
               ["right", "Browser right"],
             ]}
-            onChange={(position) => browser.chooseSplitScreen(position)}
+            onChange={(position) => browser.setSplitScreenPosition(position)}
             help="If enabled, the device screen will be split to show the main app and the browser simultaneously. A minimum width of 800 dpi is required."
           />
         ),

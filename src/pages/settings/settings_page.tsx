@@ -57,16 +57,16 @@ const SettingsPage = observer(() => {
   const { playerId } = the("UserController");
   // Creates a new login form for each player, so that no typed login remains for the next one.
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new player needs a new form
-  const login = useMemo(() => new NativeLoginWidgetState(), [playerId]);
-  const [all] = useState(() => sectionFactories.map((section) => () => section(state)));
+  const loginState = useMemo(() => new NativeLoginWidgetState(), [playerId]);
+  const [sections] = useState(() => sectionFactories.map((section) => () => section(state)));
   useEffect(() => analytics.screen("settings"), []);
-  const isSeen = useIsPageVisible("settings");
+  const isVisible = useIsPageVisible("settings");
   useEffect(() => {
-    if (!isSeen) return;
+    if (!isVisible) return;
     // Checks the key again, because the game may have revoked it.
     unawaited(state.refreshIfNeeded(true), "API key");
     return ticker.every(retrySeconds, () => state.refreshIfNeeded());
-  }, [isSeen, state]);
+  }, [isVisible, state]);
   if (!state.isRestored) {
     return (
       <PageFrame title="Settings">
@@ -77,9 +77,9 @@ const SettingsPage = observer(() => {
   return (
     <SearchablePage
       title="Settings"
-      sections={all}
+      sections={sections}
       top={<ApiKeySectionWidget state={state} />}
-      kept={playerId !== 0 && <NativeLoginWidget state={login} />}
+      kept={playerId !== 0 && <NativeLoginWidget state={loginState} />}
     />
   );
 });

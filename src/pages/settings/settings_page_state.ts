@@ -81,12 +81,12 @@ export class SettingsPageState {
   }
 
   private async _applyVibration(name: string) {
-    const rebuilt = rebuildNotificationChannels(name);
+    const channelsUpdate = rebuildNotificationChannels(name);
     unawaited(() => find("FirestoreHelper")?.setVibrationPattern(name), "vibration pattern");
     const { pattern } = await getNotificationChannelsModifiers(name);
     const { hand } = platform();
     if (name !== "no-vib" && hand.canVibrate()) hand.vibrate(pattern);
-    await rebuilt;
+    await channelsUpdate;
     this._set({ channelsState: "rebuilt" });
   }
 
@@ -167,31 +167,31 @@ export class SettingsPageState {
     this._set({ isLoading });
     const requestNumber = ++this._latestRequest;
     try {
-      const answer = await ApiCallsV1.getOwnProfileBasic({ forcedApiKey: currentKey });
+      const response = await ApiCallsV1.getOwnProfileBasic({ forcedApiKey: currentKey });
       if (requestNumber !== this._latestRequest) return;
       if (!userTriggered && this.keyText !== currentKey) {
         // The player is typing another key.
         this._set({ isLoading: false });
         return;
       }
-      if (answer instanceof ApiError) {
+      if (response instanceof ApiError) {
         // Keeps the loaded profile after a temporary error in the background.
-        if (!userTriggered && this.profile && this._loadedAt > 0 && answer.errorId !== 2) {
+        if (!userTriggered && this.profile && this._loadedAt > 0 && response.errorId !== 2) {
           this._set({ isLoading: false });
           return;
         }
         this._set({
           isLoading: false,
           profile: null,
-          error: { reason: answer.zendraErrorDetails, details: answer.kuvoErrorDetails },
+          error: { reason: response.zendraErrorDetails, details: response.kuvoErrorDetails },
         });
         // Signs the player out only if the game rejects the stored key (error 2), not after a network error or a
         // mistyped new key.
         const user = the("UserController");
-        if (answer.errorId === 2 && currentKey === user.apiKey) user.removeUser();
+        if (response.errorId === 2 && currentKey === user.apiKey) user.removeUser();
         return;
       }
-      const profile = { ...answer, userApiKey: currentKey, userApiKeyValid: true };
+      const profile = { ...response, userApiKey: currentKey, userApiKeyValid: true };
       // Marks the player as new until the cloud knows them. After a reload during the sign-in, the app then doesn't
       // report lost alerts.
       if (userTriggered) unawaited(prefs.setNewToCloud(true), "new player");

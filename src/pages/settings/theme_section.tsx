@@ -9,7 +9,7 @@ import type { SearchableRow, SearchableSection } from "../../widgets/settings/se
 export function themeSection(): SearchableSection {
   const settings = the("SettingsProvider");
   const theme = the("ThemeProvider");
-  const followDevice = (on: boolean) => {
+  const setFollowsDeviceTheme = (on: boolean) => {
     settings.syncDeviceTheme = on;
     if (!on) return;
     const dark = platform().hand.brightness() === "dark";
@@ -40,7 +40,13 @@ export function themeSection(): SearchableSection {
     },
     {
       label: "Sync app with device theme",
-      view: <SwitchRow label="Sync app with device theme" value={settings.syncDeviceTheme} onChange={followDevice} />,
+      view: (
+        <SwitchRow
+          label="Sync app with device theme"
+          value={settings.syncDeviceTheme}
+          onChange={setFollowsDeviceTheme}
+        />
+      ),
     },
     appSwitch("syncZendraWebTheme", "Sync app and web themes"),
   ];

@@ -100,13 +100,13 @@ function RemoveAllDialog({ onClose }: { onClose(): void }) {
 function AddFriendlyFactionDialog({ onClose }: { onClose(): void }) {
   const [isPlayer, setPlayer] = useState(false);
   const [text, setText] = useState("");
-  const [problem, setProblem] = useState("");
+  const [error, setError] = useState("");
   const form = useId();
   const [isBusy, run, cancel] = useRequestWithToast(onClose);
   const add = async () => {
     const id = Number(text);
     if (id === 0) {
-      setProblem("Enter a valid ID!");
+      setError("Enter a valid ID!");
       return;
     }
     if (await run((cancelled) => addById(isPlayer ? "alliesByPlayer" : "allies", String(id), cancelled))) onClose();
@@ -142,11 +142,11 @@ function AddFriendlyFactionDialog({ onClose }: { onClose(): void }) {
             fullWidth
             label={isPlayer ? "Insert user ID" : "Insert faction ID"}
             value={text}
-            error={problem !== ""}
-            helperText={problem}
+            error={error !== ""}
+            helperText={error}
             onChange={(event) => {
               setText(event.target.value.replace(/\D/g, ""));
-              setProblem("");
+              setError("");
             }}
             slotProps={{ htmlInput: { inputMode: "numeric", maxLength: 8, autoComplete: "off" } }}
           />

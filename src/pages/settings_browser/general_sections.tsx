@@ -29,9 +29,9 @@ function changeRefreshMethod(method: BrowserRefreshSetting) {
 /** Window width in px from which the navigation arrows always fit beside the page title. */
 const minWidthForArrowsPx = 500;
 
-function changeArrowVisibility(where: string) {
-  the("SettingsProvider").browserShowNavArrowsAppbar = where;
-  if (where !== "narrow" || window.innerWidth >= minWidthForArrowsPx) return;
+function changeArrowVisibility(visibility: string) {
+  the("SettingsProvider").browserShowNavArrowsAppbar = visibility;
+  if (visibility !== "narrow" || window.innerWidth >= minWidthForArrowsPx) return;
   showToast({
     text: `Please note that your current screen configuration (${Math.round(window.innerWidth)} DPI) might not be wide enough to display the navigation arrows in all circumstances (e.g. when other icons are present, such as when chaining).\n\nRemember you can always swipe left or right in the page title to navigate.`,
     color: toastColors.blue,

@@ -4,8 +4,8 @@ import type { SearchableRow, SearchableSection } from "../../widgets/settings/se
 
 /** Creates a section, or returns null if it has no rows. */
 const createSection = (title: string, rows: (SearchableRow | false)[]): SearchableSection | null => {
-  const there = rows.filter((row) => row !== false);
-  return there.length > 0 ? { title, rows: there } : null;
+  const availableRows = rows.filter((row) => row !== false);
+  return availableRows.length > 0 ? { title, rows: availableRows } : null;
 };
 
 /** Settings for the game's travel pages. */

@@ -58,7 +58,7 @@ const aboveMaximumPercent = 110;
 const EnergyRangeSlider = observer(() => {
   const settings = the("SettingsProvider");
   const { start, end } = settings.travelEnergyRangeWarningThreshold;
-  const most = the("UserController").basic?.energy?.maximum;
+  const maximum = the("UserController").basic?.energy?.maximum;
   return (
     <SliderRow
       label="Range"
@@ -71,7 +71,7 @@ const EnergyRangeSlider = observer(() => {
       min={0}
       max={aboveMaximumPercent}
       step={10}
-      getKnobText={(percent) => formatBarThreshold(percent, "E", most)}
+      getKnobText={(percent) => formatBarThreshold(percent, "E", maximum)}
       onChange={([from = 0, to = 0]) => {
         if (to - from >= 10) settings.travelEnergyRangeWarningThreshold = { start: from, end: to };
       }}
@@ -137,13 +137,13 @@ const CooldownThresholdSlider = observer(({ cooldown }: { cooldown: keyof typeof
 function MinimumCashField() {
   const settings = the("SettingsProvider");
   const [text, setText] = useState(() => String(settings.travelWalletMoneyWarningThreshold));
-  const problem = validateCash(text);
+  const error = validateCash(text);
   return (
     <FormRow label="Minimum cash" isIndented>
       <TextField
         value={text}
-        error={problem !== ""}
-        helperText={problem}
+        error={error !== ""}
+        helperText={error}
         sx={{ width: 170 }}
         slotProps={{
           htmlInput: { "aria-label": "Minimum cash", inputMode: "numeric", maxLength: 10, autoComplete: "off" },

@@ -7,7 +7,7 @@ import { Icon } from "../../widgets/common/icon.tsx";
 import { useSortableRow } from "../../widgets/common/sortable_list.tsx";
 import { type SwipeSide, useCardSwipe } from "../../widgets/common/use_card_swipe.ts";
 import { ShortcutIcon } from "../../widgets/shortcuts/shortcut_icon.tsx";
-import { idOf } from "../../widgets/shortcuts/shortcut_id.ts";
+import { getShortcutId } from "../../widgets/shortcuts/shortcut_id.ts";
 import type { ShortcutsPageState } from "./shortcuts_page_state.ts";
 
 interface RowProps extends Pick<Shortcut, "iconUrl" | "color" | "name"> {
@@ -37,7 +37,7 @@ interface ActiveProps {
 
 /** One of the player's own: pushed aside it can be removed or edited, held it can be moved. */
 export const ActiveShortcutRow = observer(({ state, shortcut }: ActiveProps) => {
-  const { row, handle, isDragging } = useSortableRow(idOf(shortcut), shortcut.name);
+  const { row, handle, isDragging } = useSortableRow(getShortcutId(shortcut), shortcut.name);
   const open = state.uncovered?.shortcut === shortcut ? state.uncovered.side : null;
   const uncover = (side: SwipeSide | null) => state.uncover(shortcut, side);
   const { shift, handlers } = useCardSwipe({

@@ -14,7 +14,7 @@ import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { SortableList } from "../../widgets/common/sortable_list.tsx";
 import { ShortcutDialog } from "../../widgets/shortcuts/shortcut_dialog.tsx";
-import { idOf } from "../../widgets/shortcuts/shortcut_id.ts";
+import { getShortcutId } from "../../widgets/shortcuts/shortcut_id.ts";
 import { ActiveShortcutRow, ShortcutRow } from "./shortcut_rows.tsx";
 import { ShortcutsPageState } from "./shortcuts_page_state.ts";
 
@@ -71,11 +71,11 @@ const ActiveShortcuts = observer(({ state }: Props) => {
         </span>
       </p>
       <SortableList
-        ids={activeShortcuts.map(idOf)}
+        ids={activeShortcuts.map(getShortcutId)}
         onMove={(from, to) => reorderShortcut(activeShortcuts[from]!, from, to)}
       >
         {activeShortcuts.map((shortcut) => (
-          <ActiveShortcutRow key={idOf(shortcut)} state={state} shortcut={shortcut} />
+          <ActiveShortcutRow key={getShortcutId(shortcut)} state={state} shortcut={shortcut} />
         ))}
       </SortableList>
     </>
@@ -96,9 +96,9 @@ const OpenDialog = observer(({ state }: Props) => {
   if (dialog.is !== "wipe") {
     const own =
       dialog.is === "edit"
-        ? ({ action: "Save", longestName: 20 } as const)
-        : ({ action: "Add", longestName: 30 } as const);
-    return <ShortcutDialog start={startLook} {...own} tip={addressTip} onDone={save} onClose={closeDialog} />;
+        ? ({ submitLabel: "Save", maxNameLength: 20 } as const)
+        : ({ submitLabel: "Add", maxNameLength: 30 } as const);
+    return <ShortcutDialog initialLook={startLook} {...own} urlHelp={addressTip} onDone={save} onClose={closeDialog} />;
   }
   return (
     <ConfirmDialog isDestructive confirmLabel="Reset!" cancelLabel="Oh no!" onConfirm={wipe} onCancel={closeDialog}>

@@ -41,7 +41,7 @@ test.each([
 });
 
 test("the player's shares come first, with what they have come to, and each alert stands at its stock", async () => {
-  const app = await testApp({ plays: true });
+  const app = await testApp({ withLocalGame: true });
   onTestFinished(() => app.end());
   the("UserController").apiKey = app.game.key;
   const user = {

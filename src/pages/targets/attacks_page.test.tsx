@@ -8,7 +8,7 @@ import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { type TestApp, testApp } from "../../testing.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import { recordToasts, stubSessionStorage } from "../../utils/testing.ts";
-import { addLeft } from "../../widgets/player_lists/add_by_id.ts";
+import { addPendingIds } from "../../widgets/player_lists/add_by_id.ts";
 import AttacksPage from "./attacks_page.tsx";
 
 let app: TestApp;
@@ -55,7 +55,7 @@ test("whom the player was adding to their targets gets there although the page l
   fireEvent.click(await add(3));
   await vi.waitFor(() => expect(ask).toHaveBeenCalled());
   ask.mockResolvedValue({ ...TargetModel.empty(), playerId: 3, name: "P3" });
-  await act(addLeft);
+  await act(addPendingIds);
   expect(the("TargetsProvider").targetOf(3)).toBeDefined();
 });
 

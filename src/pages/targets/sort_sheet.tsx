@@ -9,8 +9,8 @@ import { SwitchRow } from "../../widgets/common/form.tsx";
 import { Sheet, SheetTabs } from "../../widgets/common/sheet.tsx";
 import { useTabSwipe } from "../../widgets/common/use_tab_swipe.ts";
 import "../../widgets/list_sheet/list_sheet.css";
-import { hospitalScale, RangeRow, type Scale } from "../../widgets/list_sheet/range_row.tsx";
-import { OkayAtTop, SortTiles } from "../../widgets/list_sheet/sort_tiles.tsx";
+import { hospitalScale, RangeRow, type RangeScale } from "../../widgets/list_sheet/range_row.tsx";
+import { OkayPlayersOptions, SortOptions } from "../../widgets/list_sheet/sort_options.tsx";
 
 const tabs = [
   ["sorting", "Sorting"],
@@ -45,14 +45,14 @@ const Sorting = observer(() => {
   const sortBy = (sort: TargetSortType) => unawaited(sortTargets(sort), "sort targets");
   const sortAgain = () => choices.currentSort && sortBy(choices.currentSort);
   return (
-    <SortTiles
+    <SortOptions
       sorts={targetSorts}
-      chosen={choices.currentSort}
-      favorites={targetSorts.map(([sort]) => sort).filter(choices.isFavorite)}
+      selectedSort={choices.currentSort}
+      favoriteSorts={targetSorts.map(([sort]) => sort).filter(choices.isFavorite)}
       onChoose={sortBy}
       onFavorite={choices.toggleFavoriteSort}
       hospitalOptions={
-        <OkayAtTop
+        <OkayPlayersOptions
           sorts={targetSorts}
           label="Show non-hospital at top"
           help="Okay targets appear first when sorting by hospital."
@@ -74,11 +74,11 @@ const Sorting = observer(() => {
   );
 });
 
-const scales: Record<RangeName, Scale & { label: string }> = {
-  levelRange: { label: "Level", min: 1, max: 100, step: 1, show: (value) => value.toFixed(0) },
-  lifeRange: { label: "Life", min: 0, max: 10_000, step: 100, show: (value) => value.toFixed(0) },
-  fairFightRange: { label: "Fair Fight", min: 1, max: 3, step: 0.1, show: (value) => value.toFixed(2) },
-  hospitalTimeRange: { label: "Hospital Time", ...hospitalScale, step: 0.05, first: { start: 0, end: 1 } },
+const scales: Record<RangeName, RangeScale & { label: string }> = {
+  levelRange: { label: "Level", min: 1, max: 100, step: 1, format: (value) => value.toFixed(0) },
+  lifeRange: { label: "Life", min: 0, max: 10_000, step: 100, format: (value) => value.toFixed(0) },
+  fairFightRange: { label: "Fair Fight", min: 1, max: 3, step: 0.1, format: (value) => value.toFixed(2) },
+  hospitalTimeRange: { label: "Hospital Time", ...hospitalScale, step: 0.05, initialRange: { start: 0, end: 1 } },
 };
 
 const Filters = observer(() => {

@@ -22,7 +22,7 @@ import { MenuButton } from "../../widgets/common/menu_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { EmptyMessage, Loading } from "../../widgets/common/states.tsx";
 import { useClockValue } from "../../widgets/common/use_clock_value.ts";
-import { ListDeeds } from "../../widgets/kept_players/list_deeds.tsx";
+import { ListActions } from "../../widgets/kept_players/list_actions.tsx";
 import { removePlayer } from "../../widgets/kept_players/remove_player.ts";
 import { useNameSearch } from "../../widgets/kept_players/use_name_search.tsx";
 import { SortSheet } from "./sort_sheet.tsx";
@@ -80,7 +80,7 @@ const TargetsPage = observer(() => {
       }
     >
       <div className="pc-head">
-        <ListDeeds list={list} done="updated and sorted" onAdd={() => open("add")} />
+        <ListActions list={list} pastVerb="updated and sorted" onAdd={() => open("add")} />
         <ChainWidget />
         {search.note}
         {choices.colorFilterOut.length > 0 && (

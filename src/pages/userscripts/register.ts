@@ -1,14 +1,14 @@
 import type { Feature } from "../../config/features.ts";
 import { the } from "../../config/registry.ts";
 import { RemoteSnippets } from "../../providers/userscripts/remote_snippets.ts";
-import { ScriptUpdateNotice } from "../../providers/userscripts/script_update_notice.ts";
+import { ScriptUpdateNotifier } from "../../providers/userscripts/script_update_notifier.ts";
 import type { UserScriptModel } from "../../providers/userscripts/user_script_model.ts";
 import { UserScriptsProvider } from "../../providers/userscripts/user_scripts_provider.ts";
 import { handlerScripts } from "../../widgets/webviews/page_scripts/handler_scripts.ts";
 
 declare module "../../config/registry.ts" {
   interface Known {
-    ScriptUpdateNotice: ScriptUpdateNotice;
+    ScriptUpdateNotice: ScriptUpdateNotifier;
     UserScriptsProvider: UserScriptsProvider;
   }
 }
@@ -36,10 +36,10 @@ export const userscripts: Feature = {
   },
   onConfigured: RemoteSnippets.configure,
   providers: {
-    ScriptUpdateNotice: () => new ScriptUpdateNotice(),
+    ScriptUpdateNotice: () => new ScriptUpdateNotifier(),
     UserScriptsProvider: () => new UserScriptsProvider(handlerScripts),
   },
   onStarted: () => the("ScriptUpdateNotice").check(),
   onResumed: () => the("ScriptUpdateNotice").check(),
-  onAnotherPlayer: () => the("UserScriptsProvider").forgetApiKeys(),
+  onAnotherPlayer: () => the("UserScriptsProvider").clearApiKeys(),
 };

@@ -1,8 +1,8 @@
 import { makeAutoObservable, observableRef, runInAction } from "mobx";
 import { find, the } from "../../config/registry.ts";
 import { pickScriptFile, shareScripts } from "../../providers/userscripts/script_files.ts";
-import { isScriptAddress, type UserScriptModel } from "../../providers/userscripts/user_script_model.ts";
-import { readScripts } from "../../providers/userscripts/user_scripts_provider.ts";
+import { isSafeScriptUrl, type UserScriptModel } from "../../providers/userscripts/user_script_model.ts";
+import { parseScripts } from "../../providers/userscripts/user_scripts_provider.ts";
 import { errorText } from "../../utils/log.ts";
 import { formatCount } from "../../utils/numbers.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
@@ -126,7 +126,7 @@ export class UserScriptsPageState {
     switch (updateStatus) {
       case "noRemote":
         told(
-          url === null || !isScriptAddress(url)
+          url === null || !isSafeScriptUrl(url)
             ? "This is a custom script without an update URL.\n\nIt will not be updated automatically."
             : "You have added this script by hand, so it will not update.\n\nTo enable updates, edit it, choose 'Configure' and load it anew.",
           5,
@@ -183,7 +183,7 @@ export class UserScriptsPageState {
   private _offerImport(text: string) {
     let scripts: UserScriptModel[];
     try {
-      scripts = readScripts(text);
+      scripts = parseScripts(text);
     } catch (error) {
       this.dialog = { is: "invalidFile", fault: errorText(error) };
       return;

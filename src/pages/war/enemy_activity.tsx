@@ -4,7 +4,7 @@ import { useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
 import type { FactionModel } from "../../models/faction/faction_model.ts";
 import { mayAskFFScouter } from "../../providers/ffscouter/ffscouter_access.ts";
-import type { Scouted } from "../../providers/war/scouted.ts";
+import type { MemberData } from "../../providers/war/member_data.ts";
 import { UserHelper } from "../../services/user_helper.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
 import { formatBigNumbers } from "../../utils/numbers.ts";
@@ -64,10 +64,10 @@ export const EnemyActivity = observer(() => {
   );
 });
 
-const strongestOf = ({ members }: FactionModel): Scouted[] =>
+const strongestOf = ({ members }: FactionModel): MemberData[] =>
   the("WarController")
-    .scouted.filter(({ member, total }) => total > 0 && members.has(String(member.memberId)))
-    .sort((a, b) => b.total - a.total)
+    .allMemberData.filter(({ member, totalStats }) => totalStats > 0 && members.has(String(member.memberId)))
+    .sort((a, b) => b.totalStats - a.totalStats)
     .slice(0, mostAsked);
 
 /** Of the strongest, who plays most. */
@@ -85,7 +85,7 @@ const MostActive = observer(({ faction }: { faction: FactionModel }) => {
     };
   }, [players, strongest]);
   if (!isLoaded) return <Skeleton rows={1} />;
-  const activity = ({ member }: Scouted) => players.get(member.memberId)?.overallActivity ?? 0;
+  const activity = ({ member }: MemberData) => players.get(member.memberId)?.overallActivity ?? 0;
   const active = strongest
     .filter((one) => activity(one) > 0)
     .sort((a, b) => activity(b) - activity(a))
@@ -94,15 +94,15 @@ const MostActive = observer(({ faction }: { faction: FactionModel }) => {
   return (
     <>
       <h4>Most active</h4>
-      {active.map(({ member: { memberId, name }, total, strength }) => (
+      {active.map(({ member: { memberId, name }, totalStats, strength }) => (
         <p key={memberId} className="k-row">
           <FFScouterActivityBadge
             playerId={memberId}
             name={name ?? undefined}
-            isStronger={total > UserHelper.totalStats}
+            isStronger={totalStats > UserHelper.totalStats}
           />
           <span className="k-grow k-cut">{name ?? memberId}</span>
-          <Badge tone={strength.tone ?? "quiet"}>{formatBigNumbers(total)}</Badge>
+          <Badge tone={strength.tone ?? "quiet"}>{formatBigNumbers(totalStats)}</Badge>
         </p>
       ))}
     </>

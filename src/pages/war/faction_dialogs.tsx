@@ -19,7 +19,7 @@ import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { PlayerIdField, usePlayerIdField } from "../../widgets/common/player_id_field.tsx";
 import { useRequestWithToast } from "../../widgets/common/use_request_with_toast.ts";
 import { addById } from "../../widgets/player_lists/add_by_id.ts";
-import { removeFaction } from "../../widgets/war/remove_faction.ts";
+import { removeFactionFromWar } from "../../widgets/war/remove_faction.ts";
 
 interface AddProps {
   /** What is typed is a player's id; the dialog comes back as the player left it. */
@@ -93,7 +93,7 @@ function FactionRow({ faction }: { faction: FactionModel }) {
         path={mdiDeleteForeverOutline}
         label={`Remove ${name}`}
         className="k-red"
-        onTap={() => removeFaction(faction)}
+        onTap={() => removeFactionFromWar(faction)}
       />
     </div>
   );

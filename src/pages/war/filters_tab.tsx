@@ -4,26 +4,31 @@ import { useState } from "react";
 import { the } from "../../config/registry.ts";
 import type { WarRange } from "../../models/chaining/war_settings.ts";
 import { estimateBands } from "../../providers/strength/strength.ts";
-import { type BattleStatRange, battleStatRanges, highest, unknownTo } from "../../providers/war/war_filters.ts";
+import {
+  type BattleStatRange,
+  battleStatRanges,
+  countUnknown,
+  getHighestValue,
+} from "../../providers/war/war_filters.ts";
 import { formatCount } from "../../utils/numbers.ts";
 import { SwitchRow } from "../../widgets/common/form.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
-import { Fold } from "../../widgets/list_sheet/fold.tsx";
-import { hospitalScale, RangeRow, type Scale } from "../../widgets/list_sheet/range_row.tsx";
+import { CollapsibleSection } from "../../widgets/list_sheet/collapsible_section.tsx";
+import { hospitalScale, RangeRow, type RangeScale } from "../../widgets/list_sheet/range_row.tsx";
 import { RangeDialog } from "./range_dialog.tsx";
 import { compact } from "./score_texts.ts";
 
-const simple: readonly [WarRange, string, Scale][] = [
-  ["levelRange", "Level (max: 100)", { min: 1, max: 100, step: 1, show: compact }],
-  ["lifeRange", "Life (max: 10.0k)", { min: 0, max: 10_000, step: 100, show: compact }],
-  ["fairFightRange", "Fair Fight (max: 3)", { min: 1, max: 3, step: 0.02, show: compact }],
-  ["hospitalTimeRange", "Hospital Time", { ...hospitalScale, step: 0.01, first: { start: 0, end: 6000 } }],
+const simple: readonly [WarRange, string, RangeScale][] = [
+  ["levelRange", "Level (max: 100)", { min: 1, max: 100, step: 1, format: compact }],
+  ["lifeRange", "Life (max: 10.0k)", { min: 0, max: 10_000, step: 100, format: compact }],
+  ["fairFightRange", "Fair Fight (max: 3)", { min: 1, max: 3, step: 0.02, format: compact }],
+  ["hospitalTimeRange", "Hospital Time", { ...hospitalScale, step: 0.01, initialRange: { start: 0, end: 6000 } }],
 ];
-const bands: Scale = {
+const bands: RangeScale = {
   min: 0,
   max: estimateBands.length - 1,
   step: 1,
-  show: (place) => estimateBands[Math.round(place)]![0],
+  format: (place) => estimateBands[Math.round(place)]![0],
 };
 
 const statLabels: Record<BattleStatRange, string> = {
@@ -36,7 +41,12 @@ const statLabels: Record<BattleStatRange, string> = {
 
 /** Whom of the roster the player wants to see. */
 export const FiltersTab = observer(() => {
-  const { settingsInForce, changeSettings, scouted, shown } = the("WarController");
+  const {
+    effectiveSettings: settingsInForce,
+    changeSettings,
+    allMemberData: scouted,
+    visibleMembers: shown,
+  } = the("WarController");
   const { filtersEnabled } = settingsInForce;
   const isActive = [...battleStatRanges, "estimatedStatsRange" as const].some((name) => settingsInForce[name]);
   return (
@@ -57,12 +67,12 @@ export const FiltersTab = observer(() => {
           {simple.map(([name, label, scale]) => (
             <Row key={name} name={name} label={label} scale={scale} />
           ))}
-          <Fold title="Stats Filter" isActive={isActive}>
+          <CollapsibleSection title="Stats Filter" isActive={isActive}>
             <Row name="estimatedStatsRange" label="Estimated Stats" scale={bands} />
             {battleStatRanges.map((name) => (
               <StatRow key={name} name={name} />
             ))}
-          </Fold>
+          </CollapsibleSection>
         </>
       ) : (
         <p className="k-quiet ls-off">
@@ -75,9 +85,9 @@ export const FiltersTab = observer(() => {
   );
 });
 
-const Row = observer(({ name, label, scale }: { name: WarRange; label: string; scale: Scale }) => {
-  const { warSettings, changeSettings, scouted } = the("WarController");
-  const unknown = warSettings[name] ? unknownTo(name, scouted) : 0;
+const Row = observer(({ name, label, scale }: { name: WarRange; label: string; scale: RangeScale }) => {
+  const { warSettings, changeSettings, allMemberData: scouted } = the("WarController");
+  const unknown = warSettings[name] ? countUnknown(name, scouted) : 0;
   return (
     <RangeRow
       label={label}
@@ -91,10 +101,10 @@ const Row = observer(({ name, label, scale }: { name: WarRange; label: string; s
 
 /** Its scale ends a little above the strongest of them. */
 const StatRow = observer(({ name }: { name: BattleStatRange }) => {
-  const { warSettings, changeSettings, scouted } = the("WarController");
+  const { warSettings, changeSettings, allMemberData: scouted } = the("WarController");
   const [isTyping, setIsTyping] = useState(false);
   const label = statLabels[name];
-  const max = Math.round(highest(name, scouted) * 1.1);
+  const max = Math.round(getHighestValue(name, scouted) * 1.1);
   const known = max > 0 ? `max ${compact(max)}` : "no spy data";
   const help = name === "statsRange" ? `Spied/FFS · ${known}` : known.replace("no", "No");
   const range = warSettings[name];
@@ -104,10 +114,10 @@ const StatRow = observer(({ name }: { name: BattleStatRange }) => {
       <RangeRow
         label={label}
         help={help}
-        beside={
+        labelButtons={
           <IconButton small path={mdiCalculator} label={`Type the range of ${label}`} onTap={() => setIsTyping(true)} />
         }
-        scale={{ min: 0, max, step: max / 100, show: compact }}
+        scale={{ min: 0, max, step: max / 100, format: compact }}
         range={range}
         onChange={change}
       />

@@ -10,20 +10,20 @@ import {
 } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
-import type { Half } from "../../providers/war/war_filters.ts";
+import type { FilterChoice } from "../../providers/war/war_filters.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import type { WarPageState } from "./war_page_state.ts";
 
 /** The switches above the roster. Those of one question exclude each other. */
 export const QuickFilters = observer(({ page }: { page: WarPageState }) => {
   const war = the("WarController");
-  const half = (now: Half, own: Half, set: (half: Half) => void) => ({
+  const half = (now: FilterChoice, own: FilterChoice, set: (half: FilterChoice) => void) => ({
     on: now === own,
     change: () => page.filter(() => set(now === own ? 0 : own)),
   });
-  const online = (own: Half) => half(war.onlineFilterStatus, own, war.setOnlineFilter);
-  const hurt = (own: Half) => half(war.okayRedFilterStatus, own, war.setOkayRedFilter);
-  const away = (own: Half) => half(war.travelingFilterStatus, own, war.setTravelingFilterStatus);
+  const online = (own: FilterChoice) => half(war.onlineFilterStatus, own, war.setOnlineFilter);
+  const hurt = (own: FilterChoice) => half(war.okayRedFilterStatus, own, war.setOkayRedFilter);
+  const away = (own: FilterChoice) => half(war.travelingFilterStatus, own, war.setTravelingFilterStatus);
   const country = half(war.countryFilterActive ? 1 : 0, 1, (on) => war.setCountryFilterActive(on === 1));
   return (
     <div className="w-filters">

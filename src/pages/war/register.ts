@@ -1,7 +1,7 @@
 import type { Feature } from "../../config/features.ts";
 import { the } from "../../config/registry.ts";
 import { WarController } from "../../providers/war/war_controller.ts";
-import { attackedMembers } from "../../providers/war/war_updates.ts";
+import { pendingAttackedMembers } from "../../providers/war/war_updates.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
 declare module "../../config/registry.ts" {
@@ -29,11 +29,11 @@ export const war: Feature = {
   controllers: { WarController: () => new WarController() },
   async onStarted() {
     const { updates } = the("WarController");
-    const attacked = attackedMembers.left();
-    if (attacked.length > 0) unawaited(updates.afterAttacks(attacked), "attacked members");
-    await updates.check();
+    const attacked = pendingAttackedMembers.left();
+    if (attacked.length > 0) unawaited(updates.updateAfterAttacks(attacked), "attacked members");
+    await updates.checkMembership();
   },
-  onResumed: () => the("WarController").updates.check(),
-  onPlayerChanged: () => the("WarController").updates.begin(),
-  onAnotherPlayer: () => the("WarController").forgetFights(),
+  onResumed: () => the("WarController").updates.checkMembership(),
+  onPlayerChanged: () => the("WarController").updates.reset(),
+  onAnotherPlayer: () => the("WarController").clearFights(),
 };

@@ -6,15 +6,15 @@ import { memo, type ReactNode, useDeferredValue, useState } from "react";
 import { the } from "../../config/registry.ts";
 import type { WarSettings } from "../../models/chaining/war_settings.ts";
 import { isHospitalSort } from "../../providers/sort_players.ts";
-import type { Scouted } from "../../providers/war/scouted.ts";
+import type { MemberData } from "../../providers/war/member_data.ts";
 import {
   type AttributeRanges,
+  calculateSmartScore,
+  getWeightName,
   type SmartScore,
   scoreParts,
-  smartScore,
-  weightOf,
 } from "../../providers/war/smart_score.ts";
-import { passesRanges, usable } from "../../providers/war/war_filters.ts";
+import { passesRangeFilters, removeUselessFilters } from "../../providers/war/war_filters.ts";
 import { sortMembers } from "../../providers/war/war_order.ts";
 import { clock } from "../../utils/clock.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
@@ -24,7 +24,7 @@ const mostShown = 20;
 
 /** Who would stand on top. */
 export const ScorePreview = observer(() => {
-  const { scouted, warSettings, currentSort, attributeRanges } = the("WarController");
+  const { allMemberData: scouted, warSettings, currentSort, attributeRanges } = the("WarController");
   const [isFiltered, setIsFiltered] = useState(false);
   // A weight follows the finger, the ranking follows the weight.
   const settings = useDeferredValue(warSettings);
@@ -59,7 +59,7 @@ export const ScorePreview = observer(() => {
 });
 
 interface RankingProps {
-  members: readonly Scouted[];
+  members: readonly MemberData[];
   settings: WarSettings;
   ranges: AttributeRanges;
   isFiltered: boolean;
@@ -68,17 +68,17 @@ interface RankingProps {
 const Ranking = memo(({ members, settings, ranges, isFiltered }: RankingProps) => {
   const now = clock.seconds();
   // Of most no fight has told yet how fair it is: with that range hardly anybody would be left to preview.
-  const filters = usable(settings, members);
+  const filters = removeUselessFilters(settings, members);
   const withoutFights = { ...filters, fairFightRange: null };
   const wanted = isFiltered
-    ? members.filter((one) => passesRanges(one, one.fairFight > 0 ? filters : withoutFights, now))
+    ? members.filter((one) => passesRangeFilters(one, one.fairFight > 0 ? filters : withoutFights, now))
     : members;
-  const scores = new Map(wanted.map((one) => [one, smartScore(one, settings, { ranges, now })]));
+  const scores = new Map(wanted.map((one) => [one, calculateSmartScore(one, settings, { ranges, now })]));
   const best = sortMembers(wanted, "smartScore", settings, {
     score: (one) => scores.get(one)!.total,
     now,
   }).slice(0, mostShown);
-  const weighted = scoreParts.filter((part) => settings[weightOf(part)] !== 0);
+  const weighted = scoreParts.filter((part) => settings[getWeightName(part)] !== 0);
   return best.map((one, place) => (
     <article key={one.member.memberId} className="k-card w-scored">
       <p className="k-line">

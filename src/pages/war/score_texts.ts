@@ -1,7 +1,7 @@
-import { hospitalSeconds, type Scouted } from "../../providers/war/scouted.ts";
+import { getHospitalSecondsLeft, type MemberData } from "../../providers/war/member_data.ts";
 import type { ScorePart } from "../../providers/war/smart_score.ts";
 import { formatBigNumbers } from "../../utils/numbers.ts";
-import { minutesText } from "../../widgets/list_sheet/range_row.tsx";
+import { formatMinutes } from "../../widgets/list_sheet/range_row.tsx";
 
 /** "3", "10.0k", "2.4B" */
 export const compact = (value: number): string => formatBigNumbers(value).replace("K", "k");
@@ -18,20 +18,20 @@ const unknown = "Unk";
 const ifKnown = (value = 0) => (value > 0 ? compact(value) : unknown);
 
 /** What a part of the score looks at, in its own unit. */
-const figures: readonly [ScorePart, string, (one: Scouted, now: number) => string][] = [
+const figures: readonly [ScorePart, string, (one: MemberData, now: number) => string][] = [
   [
     "Life",
     "Life",
     ({ member: { lifeCurrent, lifeMaximum } }) => (lifeMaximum >= 1 ? `${lifeCurrent}/${lifeMaximum}` : unknown),
   ],
-  ["Hospital", "Hosp", ({ member }, now) => minutesText(Math.floor(hospitalSeconds(member, now) / 60))],
+  ["Hospital", "Hosp", ({ member }, now) => formatMinutes(Math.floor(getHospitalSecondsLeft(member, now) / 60))],
   ["Fair Fight", "FF", ({ fairFight }) => (fairFight < 0 ? unknown : fairFight.toFixed(2))],
   ["Level", "Lvl", ({ member: { level } }) => String(level ?? unknown)],
-  ["Stats", "Stats", ({ total }) => ifKnown(total)],
+  ["Stats", "Stats", ({ totalStats }) => ifKnown(totalStats)],
   [
     "Estimated Stats",
     "Est",
-    ({ member: { statsEstimated: band }, estimated }) => (/\d/.test(band) ? band : ifKnown(estimated)),
+    ({ member: { statsEstimated: band }, estimatedStats }) => (/\d/.test(band) ? band : ifKnown(estimatedStats)),
   ],
   ["Str", "Str", ({ spy }) => ifKnown(spy?.strength.value)],
   ["Def", "Def", ({ spy }) => ifKnown(spy?.defense.value)],
@@ -47,7 +47,7 @@ export interface Figure {
 }
 
 /** What the weighted parts look at. */
-export const figuresOf = (one: Scouted, weighted: readonly ScorePart[], now: number): Figure[] =>
+export const figuresOf = (one: MemberData, weighted: readonly ScorePart[], now: number): Figure[] =>
   figures
     .filter(([part]) => weighted.includes(part))
     .map(([part, name, show]) => {

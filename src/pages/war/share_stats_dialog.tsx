@@ -5,7 +5,12 @@ import { useEffect, useState } from "react";
 import { find, the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
 import { mayAskFFScouter } from "../../providers/ffscouter/ffscouter_access.ts";
-import { statsTable, statsText, type Told, toTell } from "../../providers/war/share_stats.ts";
+import {
+  createStatsTable,
+  createStatsText,
+  getSharedMembers,
+  type SharedMember,
+} from "../../providers/war/share_stats.ts";
 import { shareText } from "../../services/copy_text.ts";
 import { writeCsv } from "../../utils/csv.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
@@ -20,23 +25,23 @@ import { useOpenPage } from "../../widgets/common/open_page.ts";
 /** Battle scores that take longer are left out. */
 const longestMs = 5_000;
 
-const members = () => the("WarController").toShare(the("SettingsProvider").statsShareIncludeHiddenTargets);
+const members = () => the("WarController").getMembersToShare(the("SettingsProvider").statsShareIncludeHiddenTargets);
 
-const shareStats = (members: readonly Told[]) =>
-  shareText(statsText(members, the("SettingsProvider")), {
+const shareStats = (members: readonly SharedMember[]) =>
+  shareText(createStatsText(members, the("SettingsProvider")), {
     text: "Stats copied to clipboard!",
     color: toastColors.green,
   });
 
-async function shareTable(members: readonly Told[]) {
+async function shareTable(members: readonly SharedMember[]) {
   const { hand } = platform();
-  const file = ["stats.csv", writeCsv(statsTable(members, the("SettingsProvider"))), "text/csv"] as const;
+  const file = ["stats.csv", writeCsv(createStatsTable(members, the("SettingsProvider"))), "text/csv"] as const;
   if ((await hand.shareFile(...file, "War targets stats")) === "unavailable") await hand.saveFile(...file);
 }
 
 /** Gives what is known to whoever takes it, unless there is nothing. */
-const share = (take: (members: readonly Told[]) => Promise<void>) => async () => {
-  const told = toTell(members(), the("SettingsProvider"));
+const share = (take: (members: readonly SharedMember[]) => Promise<void>) => async () => {
+  const told = getSharedMembers(members(), the("SettingsProvider"));
   if (told.length === 0) showToast({ text: "No visible war targets with stats available.", color: toastColors.orange });
   else await take(told);
 };

@@ -9,7 +9,7 @@ import type { WarWeight } from "../../models/chaining/war_settings.ts";
 import type { RangedAttribute } from "../../providers/war/smart_score.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
-import { Fold } from "../../widgets/list_sheet/fold.tsx";
+import { CollapsibleSection } from "../../widgets/list_sheet/collapsible_section.tsx";
 import { ScoreHelp } from "./score_help.tsx";
 import { ScorePreview } from "./score_preview.tsx";
 import { compact, importance, percent } from "./score_texts.ts";
@@ -74,11 +74,11 @@ export const SmartScoreTab = observer(() => {
       {rows.map((row) => (
         <Weight key={row.weight} row={row} />
       ))}
-      <Fold title="Stats weights" isActive={statRows.some(({ weight }) => warSettings[weight] !== 0)}>
+      <CollapsibleSection title="Stats weights" isActive={statRows.some(({ weight }) => warSettings[weight] !== 0)}>
         {statRows.map((row) => (
           <Weight key={row.weight} row={row} />
         ))}
-      </Fold>
+      </CollapsibleSection>
       <hr />
       <ScorePreview />
       {isHelpOpen && <ScoreHelp onClose={() => setIsHelpOpen(false)} />}

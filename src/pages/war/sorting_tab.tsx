@@ -2,7 +2,7 @@ import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
 import { type WarSortType, warSortTypes } from "../../models/chaining/war_settings.ts";
 import { warSorts } from "../../providers/war/war_order.ts";
-import { OkayAtTop, SortTiles } from "../../widgets/list_sheet/sort_tiles.tsx";
+import { OkayPlayersOptions, SortOptions } from "../../widgets/list_sheet/sort_options.tsx";
 
 const statsHelp = (direction: string) => `Spied/FFS ${direction}, then estimates ${direction}, then unknown`;
 const help = { statsDes: statsHelp("high to low"), statsAsc: statsHelp("low to high") };
@@ -19,15 +19,15 @@ export const SortingTab = observer(() => {
     changeSettings({ favoriteSorts: isFavorite ? others : [...others, stored(sort)] });
   };
   return (
-    <SortTiles
+    <SortOptions
       sorts={warSorts}
-      chosen={currentSort}
-      favorites={warSortTypes.filter((sort) => favoriteSorts.includes(stored(sort)))}
+      selectedSort={currentSort}
+      favoriteSorts={warSortTypes.filter((sort) => favoriteSorts.includes(stored(sort)))}
       help={help}
       onChoose={sortTargets}
       onFavorite={toggleFavorite}
       hospitalOptions={
-        <OkayAtTop
+        <OkayPlayersOptions
           sorts={warSorts}
           label="Show 'Okay' targets at top"
           help="Targets not in hospital will appear first."

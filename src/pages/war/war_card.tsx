@@ -4,8 +4,8 @@ import { the } from "../../config/registry.ts";
 import type { Member } from "../../models/faction/faction_model.ts";
 import { startAttackSeries } from "../../providers/chain/attack_series.ts";
 import { fairFightOf, strengthOf } from "../../providers/strength/strength.ts";
-import { releaseOf } from "../../providers/war/releases.ts";
-import { memberFigures } from "../../providers/war/scouted.ts";
+import { toPublicFigures } from "../../providers/war/member_data.ts";
+import { getReleaseTime } from "../../providers/war/release_reminders.ts";
 import { UserHelper } from "../../services/user_helper.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -51,7 +51,7 @@ export const WarCard = observer(({ member, place, tellsFaction }: Props) => {
   const start = [hiding(playerId, name), pinning(playerId, pinned)];
   const end = getPanicTargetActions({ id: playerId, name, level, factionName });
   const refresh = async () => {
-    const isDone = await war.updates.one(playerId);
+    const isDone = await war.updates.updateMember(playerId);
     const [text, color] = isDone
       ? [`Updated ${name}!`, toastColors.green]
       : [`Error updating ${name}!`, toastColors.orange];
@@ -89,7 +89,7 @@ export const WarCard = observer(({ member, place, tellsFaction }: Props) => {
           <LifeBar
             current={member.lifeCurrent === -1 ? null : member.lifeCurrent}
             maximum={member.lifeMaximum}
-            releaseAt={releaseOf(member)}
+            releaseAt={getReleaseTime(member)}
             isJailed={status.state === "Jail"}
             isAbroad={status.state === "Traveling" || status.state === "Abroad"}
             hasOnlyStatus={!member.overrideEasyLife}
@@ -97,7 +97,7 @@ export const WarCard = observer(({ member, place, tellsFaction }: Props) => {
           />
         </CardRow>
         <CardRow>
-          <StatsLine known={known} figures={memberFigures(member)} />
+          <StatsLine known={known} figures={toPublicFigures(member)} />
           <span className="pc-end">
             <FFScouterFlightInfo playerId={playerId} status={status} />
             <LocationMark status={status} />
@@ -166,7 +166,7 @@ function pinning(playerId: number, isPinned: boolean): CardAction {
 
 /** Whoever follows in the roster is next. */
 function attackFrom(playerId: number, name: string, tap: "chainShort" | "chainLong") {
-  const shown = the("WarController").shown.map(({ member }) => ({
+  const shown = the("WarController").visibleMembers.map(({ member }) => ({
     playerId: member.memberId,
     name: member.name ?? "",
   }));

@@ -13,7 +13,7 @@ import {
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
-import { areInForce } from "../../providers/war/war_filters.ts";
+import { hasActiveSettings } from "../../providers/war/war_filters.ts";
 import { formatCount } from "../../utils/numbers.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ChainWidget } from "../../widgets/chaining/chain_widget.tsx";
@@ -69,7 +69,7 @@ const WarPage = observer(() => {
   }, [isInFront, page]);
   useOnLeave(war.updates.stop);
   const close = () => open("");
-  const { problem } = war.updates;
+  const { lastError: problem } = war.updates;
   return (
     <PageFrame
       title="War"
@@ -90,7 +90,7 @@ const WarPage = observer(() => {
             path={mdiSortVariant}
             label="Sort and filter"
             caption="Sort"
-            className={areInForce(war.settingsInForce, war.currentSort) ? "k-in-force" : ""}
+            className={hasActiveSettings(war.effectiveSettings, war.currentSort) ? "k-in-force" : ""}
             onTap={() => open(opened === "sheet" ? "" : "sheet")}
           />
           <Options page={page} open={open} />
@@ -124,7 +124,7 @@ export default WarPage;
 
 /** A tap updates quickly, a long press fully; while that runs, a tap ends it. */
 const UpdateButton = observer(({ page }: { page: WarPageState }) => {
-  const { running, isQuickRunning, stop } = the("WarController").updates;
+  const { currentRun: running, isQuickRunning, stop } = the("WarController").updates;
   if (running) {
     return (
       <span className="k-counted">
@@ -151,7 +151,7 @@ const Options = observer(({ page, open }: { page: WarPageState; open(what: Opene
   const { hiddenMembers, updates } = the("WarController");
   const actions: MenuAction[] = [
     manageSpies,
-    ...(updates.running
+    ...(updates.currentRun
       ? []
       : [{ path: mdiUpdate, label: "Full update", run: () => unawaited(page.updateFully, "war roster") }]),
     {

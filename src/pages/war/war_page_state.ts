@@ -2,7 +2,7 @@ import { makeAutoObservable } from "mobx";
 import { the } from "../../config/registry.ts";
 import type { WarSortType } from "../../models/chaining/war_settings.ts";
 import { createSamePlayerCheck } from "../../providers/same_player_check.ts";
-import { canHide } from "../../providers/war/war_filters.ts";
+import { hasActiveRangeFilters } from "../../providers/war/war_filters.ts";
 import type { WarUpdates } from "../../providers/war/war_updates.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
@@ -50,7 +50,7 @@ export class WarPageState {
   async show() {
     const isFirst = this._updatedAt === 0;
     // They may have begun to prefer them elsewhere.
-    the("WarController").updates.askForScores();
+    the("WarController").updates.fetchScores();
     if (this._age < freshSeconds) return;
     await this._updateBeside();
     const hint = hintForSort();
@@ -65,14 +65,14 @@ export class WarPageState {
   }
   private _look() {
     const { factions, updates } = the("WarController");
-    const isDue = this._age >= (updates.problem ? freshSeconds : watchedSeconds) && factions.length > 0;
+    const isDue = this._age >= (updates.lastError ? freshSeconds : watchedSeconds) && factions.length > 0;
     if (isDue) unawaited(this._updateBeside(), "war roster");
   }
 
   async updateQuickly() {
     showToast({ text: "Fetching information, please wait...", subject: about, isAboutWorkInProgress: true });
     const isSame = createSamePlayerCheck();
-    const { updated, error } = await this._update(the("WarController").updates.quick);
+    const { updatedCount: updated, error } = await this._update(the("WarController").updates.updateQuickly);
     if (!isSame()) return;
     if (updated === 0) {
       const text = error
@@ -99,7 +99,7 @@ export class WarPageState {
 
   private async _updateFully() {
     const war = the("WarController");
-    const count = war.shown.length;
+    const count = war.visibleMembers.length;
     if (count === 0) {
       showToast({ text: "No targets to update!", subject: about, color: toastColors.orange });
       return;
@@ -109,7 +109,7 @@ export class WarPageState {
       showToast({ text, subject: about, color: toastColors.green, isAboutWorkInProgress: true });
     }
     this._updatedAt = clock.seconds();
-    const { updatedCount, failedCount, totalCount, doneCount, isStopped } = await war.updates.full();
+    const { updatedCount, failedCount, totalCount, doneCount, isStopped } = await war.updates.updateFully();
     const [text, color] = isStopped
       ? [`Stopped after ${doneCount} of ${totalCount} war targets`, toastColors.grey]
       : failedCount > 0
@@ -121,9 +121,9 @@ export class WarPageState {
   /** The roster answers at once; what the game says of it comes when it comes. */
   filter(change: () => void) {
     change();
-    const { activeFilters, settingsInForce } = the("WarController");
+    const { activeFilters, effectiveSettings: settingsInForce } = the("WarController");
     // With the last switch off the sheet's ranges may still hide somebody.
-    const filters = activeFilters.length === 0 && canHide(settingsInForce) ? ["ranges"] : activeFilters;
+    const filters = activeFilters.length === 0 && hasActiveRangeFilters(settingsInForce) ? ["ranges"] : activeFilters;
     const text = filters.length === 0 ? "Showing all targets" : `Filters: ${filters.join(", ")}`;
     this._endToast();
     this._endToast = showToast({ text });
@@ -137,11 +137,11 @@ export class WarPageState {
 
   /** Also beside a full update, which may take minutes, but not while that waits for the game to answer again. */
   private async _updateBeside() {
-    const { running, follow } = the("WarController").updates;
+    const { currentRun: running, updateInBackground: follow } = the("WarController").updates;
     if (!running?.isBlocked) await this._update(follow);
   }
 
-  private _update(ask: WarUpdates["quick"]) {
+  private _update(ask: WarUpdates["updateQuickly"]) {
     this._updatedAt = clock.seconds();
     return ask();
   }

@@ -163,12 +163,12 @@ test("a full update that takes long doesn't keep the roster from following the g
   const page = new WarPageState();
   void page.updateFully();
   const leave = page.follow();
-  await vi.waitFor(() => expect(war.updates.running).not.toBeNull());
+  await vi.waitFor(() => expect(war.updates.currentRun).not.toBeNull());
   clock.step(60_000);
   ticker.tick();
   await vi.waitFor(() => expect(asked).toHaveBeenCalledTimes(2));
   leave();
-  expect(war.updates.running).toMatchObject({ isStopped: false });
+  expect(war.updates.currentRun).toMatchObject({ isStopped: false });
   war.updates.stop();
 });
 

@@ -24,7 +24,7 @@ const NoEnemyYet = observer(({ onAddFaction }: Pick<Props, "onAddFaction">) => {
     if (isInFront) unawaited(ranked.load, "ranked wars");
   }, [ranked, isInFront]);
   useRetries(isInFront && ranked.error !== null, ranked.load);
-  const enemy = ranked.enemyOf(the("UserController").factionId, clock.seconds());
+  const enemy = ranked.findEnemyFaction(the("UserController").factionId, clock.seconds());
   return (
     <EmptyMessage icon={mdiShieldPlus} text="You have no enemy faction yet.">
       <Button
@@ -70,7 +70,7 @@ interface Props {
 /** Whom the player can attack, in their order. */
 export const WarRoster = observer(({ scroller, onAddFaction, onShowAll }: Props) => {
   const war = the("WarController");
-  const { factions, members, shown: current, activeFilters, warSettings } = war;
+  const { factions, members, visibleMembers: current, activeFilters, warSettings } = war;
   // A slider or switch that changes it answers the finger first.
   const shown = useDeferredValue(current);
   if (factions.length === 0) return <NoEnemyYet onAddFaction={onAddFaction} />;

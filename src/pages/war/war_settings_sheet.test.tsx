@@ -58,7 +58,7 @@ test("a weight says what it does, ranks the preview at once and is stored", asyn
   fireEvent.change(screen.getByRole("slider", { name: "Level" }), { target: { value: 0.8 } });
   await waitFor(() => expect(ranking()[0]).toContain("#1 Ann"));
   tap("button", "Activate Smart Score sorting");
-  expect(war.shown.map(({ member }) => member.name)).toEqual(["Ann", "Bob"]);
+  expect(war.visibleMembers.map(({ member }) => member.name)).toEqual(["Ann", "Bob"]);
   await waitFor(async () => expect((await prefs.getWarSettings()).weightLevel).toBe(0.8));
 });
 
@@ -72,7 +72,7 @@ test("bounds that are typed lie within the roster's figures, whichever comes fir
   expect(screen.getByRole<HTMLInputElement>("switch", { name: "Speed" }).disabled).toBe(true);
   // It was set when somebody's speed was known.
   war.changeSettings({ speedRange: { start: 10, end: 20 } });
-  expect(war.shown).toHaveLength(2);
+  expect(war.visibleMembers).toHaveLength(2);
   tap("button", "Type the range of Strength");
   const dialog = within(screen.getByRole("dialog", { name: "Strength Range" }));
   const type = (label: RegExp, value: string) => fireEvent.change(dialog.getByLabelText(label), { target: { value } });
@@ -83,5 +83,5 @@ test("bounds that are typed lie within the roster's figures, whichever comes fir
   fireEvent.click(dialog.getByRole("button", { name: "Apply" }));
   expect(war.warSettings.strengthRange).toEqual({ start: 5000, end: 3_300_000 });
   // Nobody knows how strong the other one is.
-  expect(war.shown.map(({ member }) => member.name)).toEqual(["Ann"]);
+  expect(war.visibleMembers.map(({ member }) => member.name)).toEqual(["Ann"]);
 });

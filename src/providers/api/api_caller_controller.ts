@@ -61,7 +61,10 @@ export class ApiCallerController {
   readonly queueStatsStream = new ValueStream(emptyQueue);
   /** The latest failed calls, oldest first. */
   readonly apiErrorLog = new ValueStream<readonly ApiErrorEntry[]>([]);
-  /** Values of the three settings below. To change one, set the property with its name. */
+  /**
+   * Values of `delayCalls`, `showApiMaxCallWarning` and `showApiRateInDrawer`. To change one, set the property with its
+   * name.
+   */
   readonly apiSettings = new ValueStream({
     delayCalls: false,
     showApiMaxCallWarning: false,

@@ -16,7 +16,7 @@ import { restoreGroups } from "./online_backup_groups.ts";
 let app: TestApp;
 let told: string[] = [];
 beforeEach(async () => {
-  app = await testApp({ plays: true });
+  app = await testApp({ withLocalGame: true });
   told = recordToasts(({ text }) => text);
   const userApiKey = app.game.key;
   const profile = await ApiCallsV1.getOwnProfileBasic({ forcedApiKey: userApiKey });

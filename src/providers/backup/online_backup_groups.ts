@@ -3,7 +3,7 @@ import { TargetModel } from "../../models/chaining/target_model.ts";
 import { platform } from "../../platform/platform.ts";
 import { asList, asText, type JsonObject, type JsonWritable, writeJson } from "../../utils/exact_json.ts";
 import { withNote } from "../kept_players/players_backup.ts";
-import { exportText } from "../userscripts/script_files.ts";
+import { toExportText } from "../userscripts/script_files.ts";
 
 /**
  * The groups of settings that an online backup can contain, with their store keys. The first key of each group is its
@@ -43,7 +43,7 @@ const collectByGroup: Record<BackupPrefs, () => Promise<Record<string, JsonWrita
   async userscripts() {
     const { scriptsLoadedCorrectly, userScriptList } = the("UserScriptsProvider");
     if (!scriptsLoadedCorrectly) throw new Error("Your user scripts can't be read");
-    return { kuvo_userScriptsList: exportText(userScriptList) };
+    return { kuvo_userScriptsList: toExportText(userScriptList) };
   },
   async targets() {
     const stored = new Map(await platform().settings.all()).get("kuvo_targetsList") ?? [];

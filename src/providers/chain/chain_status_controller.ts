@@ -34,8 +34,8 @@ const maxIgnoredFailures = 2;
  */
 const maxTickDeviationMs = 3_000;
 /**
- * Maximum time to wait until the game confirms the time left, after such a gap or when the app starts to follow the
- * chain.
+ * Maximum time to wait until the game confirms the time left, after ticks were missing or when the app starts to follow
+ * the chain.
  */
 const maxConfirmationWaitMs = 5_000;
 /** With fewer hits there is no chain to lose yet. */
@@ -74,8 +74,8 @@ export class ChainStatusController {
   /** Time of the last tick, in epoch milliseconds. */
   private _lastTickAt = Number.NaN;
   /**
-   * Until then the time left is unconfirmed and raises no alarm. Compared with `performance.now()`; 0: the game has
-   * confirmed the time.
+   * End of the time in which the chain's time left is unconfirmed and raises no alarm. Compared with
+   * `performance.now()`; 0: the game has confirmed it.
    */
   private _unconfirmedUntil = 0;
   private _stopTicking: (() => void) | undefined;

@@ -46,8 +46,7 @@ export async function resumeChainWatcher() {
   link?.listen((state) => {
     if (state !== "elsewhere" || watch() === "") return;
     chain.deactivateWatcher();
-    // If the player comes back soon, the chain watcher's state is taken over from the other device instead of from this
-    // tab.
+    // Deletes this tab's own state. If the player comes back soon, the state of the other device counts.
     sessionStorage.removeItem(watchStorageKey);
   });
 }

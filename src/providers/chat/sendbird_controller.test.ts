@@ -69,7 +69,7 @@ const settle = () => new Promise((done) => setTimeout(done, 150));
 beforeEach(async () => {
   lines = [];
   stopLog = onLog(({ text }) => lines.push(text));
-  app = await testApp({ plays: true });
+  app = await testApp({ withLocalGame: true });
   toasts = recordToasts((toast) => toast);
   await signIn(app.game.key);
   chat = the("SendbirdController");

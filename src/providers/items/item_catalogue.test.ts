@@ -23,7 +23,7 @@ test("sends one request for many callers, repeats it after an hour, and keeps ol
   expect(ask).toHaveBeenCalledTimes(3);
   ask.mockResolvedValueOnce({ items });
   await catalogue.get();
-  // Items that were fetched while the clock was ahead aren't kept any longer.
+  // After the clock was set back, the last fetch seems to lie in the future. The items are then fetched again.
   clock.step(-86_400_000);
   ask.mockResolvedValueOnce({ items });
   await catalogue.get();

@@ -27,7 +27,7 @@ export async function assessNativeAuth(url: string) {
   const [auth, user] = [the("NativeAuthProvider"), the("NativeUserProvider")];
   await auth.loaded;
   const before = auth.lastAuthRedirect;
-  // With 0, the page itself logs in as soon as it is loaded.
+  // If the time of the last login is 0, the web page itself logs in as soon as it is loaded.
   if (before === 0 || Math.floor(clock.since(before) / hourMs) <= 6) return;
   log("Entering auth process!");
   const now = clock.now();

@@ -1,7 +1,7 @@
 import type { Feature } from "../../config/features.ts";
 import { the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
-import { endSession } from "../web_view/session_cookie.ts";
+import { logOutOfGameSite } from "../web_view/login_session.ts";
 import { NativeAuthProvider } from "./native_auth_provider.ts";
 import { NativeUserProvider } from "./native_user_provider.ts";
 
@@ -26,6 +26,6 @@ export const nativeLogin: Feature = {
   },
   async onAnotherPlayer(id) {
     the("NativeAuthProvider").resetPlayerSettings();
-    await Promise.all([platform().gameLogin.forget(id), endSession()]);
+    await Promise.all([platform().gameLogin.forget(id), logOutOfGameSite()]);
   },
 };

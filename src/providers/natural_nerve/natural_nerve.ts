@@ -46,8 +46,8 @@ const sites: Record<NerveSource, Site> = {
     path: () => `/api/v1/faction/members/?key=${encodeURIComponent(the("UserController").alternativeOvikKey)}`,
     parse(reply) {
       const json = readJsonObject(reply);
-      const refusal = json.has("members") ? undefined : parseErrorReply(json);
-      if (refusal) throw new SiteError(refusal.error);
+      const errorReply = json.has("members") ? undefined : parseErrorReply(json);
+      if (errorReply) throw new SiteError(errorReply.error);
       const { members } = OvikReply.fromJson(json);
       return Array.from(members, ([id, { nnb, nnbShare }]) => [id, nnbShare === 1 ? nnb : null]);
     },
@@ -93,12 +93,12 @@ export async function fetchNaturalNerves(source: NerveSource): Promise<NaturalNe
       // The saved response is damaged. A new request replaces it.
     }
   }
-  const asked = path();
+  const requestPath = path();
   try {
-    const { text: reply } = await requestService(service, asked, { totalMs: requestTimeoutMs });
+    const { text: reply } = await requestService(service, requestPath, { totalMs: requestTimeoutMs });
     const members = parse(reply);
     // Saves the response only if the user's API key hasn't changed during the request.
-    if (asked === path()) {
+    if (requestPath === path()) {
       await saveReply(reply);
       await setSavedAt(clock.now());
     }

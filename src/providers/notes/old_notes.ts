@@ -30,7 +30,7 @@ const oldNoteLists: [what: string, list: () => Promise<string[]>, notesIn: (json
   [
     "faction",
     prefs.getWarFactions,
-    (json) => readMembers(json).map((one) => parseOldNote(one, "memberId", "personalNotes")),
+    (json) => readMembers(json).map((member) => parseOldNote(member, "memberId", "personalNotes")),
   ],
 ];
 

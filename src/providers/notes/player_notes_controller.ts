@@ -43,24 +43,24 @@ export class PlayerNotesController {
   }
 
   /** Changes several notes, then saves all notes once. */
-  async setPlayerNotes(news: readonly NoteInput[]) {
-    if (!news.every(({ playerId }) => isPlayerId(playerId))) throw new Error("A note needs a player's id");
+  async setPlayerNotes(newNotes: readonly NoteInput[]) {
+    if (!newNotes.every(({ playerId }) => isPlayerId(playerId))) throw new Error("A note needs a player's id");
     await this.loaded;
-    const changes = news.filter((one) => !isEmpty(one) || this.notes.has(one.playerId));
+    const changes = newNotes.filter((note) => !isEmpty(note) || this.notes.has(note.playerId));
     if (changes.length === 0) return;
     const now = clock.date();
     runInAction(() => {
-      for (const one of changes) {
-        const { playerId, note, color, playerName = "" } = one;
-        const known = this.notes.get(playerId);
-        if (isEmpty(one)) this.notes.delete(playerId);
+      for (const change of changes) {
+        const { playerId, note, color, playerName = "" } = change;
+        const knownNote = this.notes.get(playerId);
+        if (isEmpty(change)) this.notes.delete(playerId);
         else
           this.notes.set(playerId, {
             playerId,
             note,
             color: color || noColorCode,
-            playerName: playerName.trim() || (known?.playerName ?? null),
-            createdAt: known?.createdAt ?? now,
+            playerName: playerName.trim() || (knownNote?.playerName ?? null),
+            createdAt: knownNote?.createdAt ?? now,
             updatedAt: now,
           });
       }
@@ -106,7 +106,7 @@ export class PlayerNotesController {
 
 /** Adds notes from old versions of the app, except for players who already have a note. */
 async function addOldNotes(notes: Map<string, PlayerNote>) {
-  const before = notes.size;
+  const countBefore = notes.size;
   const now = clock.date();
   for (const old of await readOldNotes()) {
     if (notes.has(old.playerId)) continue;
@@ -114,5 +114,5 @@ async function addOldNotes(notes: Map<string, PlayerNote>) {
     const playerName = old.playerName.trim() || null;
     notes.set(old.playerId, { ...old, color, playerName, createdAt: now, updatedAt: now });
   }
-  log(`Player notes migration completed. Migrated ${notes.size - before} notes.`);
+  log(`Player notes migration completed. Migrated ${notes.size - countBefore} notes.`);
 }

@@ -40,16 +40,16 @@ function showSoundHint(sound: string) {
 }
 
 /** Shows a notification as a toast, because the device doesn't show it and the in-app browser hides the tray. */
-function showNotificationToast(one: ShownNotification) {
-  const { purpose, id, title, payload } = one;
+function showNotificationToast(notification: ShownNotification) {
+  const { purpose, id, title, payload } = notification;
   const open = () => unawaited(the("NotificationTray").handleDeviceTap({ purpose, id }), "notification");
   showToast({
     title: `${title || "Zendra Kuvo"}\n`,
-    text: getBodyWithLateness(one),
+    text: getBodyWithLateness(notification),
     seconds: 6,
     // A newer version of the same notification replaces the toast.
     subject: `notification ${purpose} ${id}`,
-    action: payload ? { text: answerTo(one)?.title ?? "Open", run: open } : undefined,
+    action: payload ? { text: answerTo(notification)?.title ?? "Open", run: open } : undefined,
   });
 }
 
@@ -61,24 +61,24 @@ export const shouldDeviceSignal = ({ isOn, pageIsHidden }: DeviceNotices, { soun
   isOn && (!soundAllowed() || (pageIsHidden && canVibrate()));
 
 /** Shows a new notification, with sound and vibration as its channel demands. */
-export function signalNotification(one: ShownNotification) {
+export function signalNotification(notification: ShownNotification) {
   const { hand } = platform();
   const device = the("DeviceNotices");
   // The notification arrived while the page was asleep, and the device has shown it already.
-  if (device.state.value.is === "on" && clock.now() - one.shownAt > asleepMs) return;
-  const { sound = true, vibration = [], importance } = one.channel;
+  if (device.state.value.is === "on" && clock.now() - notification.shownAt > asleepMs) return;
+  const { sound = true, vibration = [], importance } = notification.channel;
   const isQuiet = importance === "min" || importance === "low";
   const file = sound === true ? standardSound : sound;
   const isLeft = shouldDeviceSignal(device, hand);
   if (device.isOn)
     unawaited(
-      device.show({ ...one, body: getBodyWithLateness(one) }, isQuiet || !file || !isLeft),
+      device.show({ ...notification, body: getBodyWithLateness(notification) }, isQuiet || !file || !isLeft),
       "device notification",
     );
   if (isQuiet || isLeft) return;
   // Alarms have their own dialog, and ongoing notifications are updated again and again.
   const isSeen = device.isOn || device.pageIsHidden || find("NotificationTray")?.isOpen;
-  if (!isSeen && !one.ongoing && !ringingAlarmOf(one)) showNotificationToast(one);
+  if (!isSeen && !notification.ongoing && !ringingAlarmOf(notification)) showNotificationToast(notification);
   if (hand.canVibrate() && vibration.some((ms) => ms > 0)) hand.vibrate(vibration);
   if (!file) return;
   if (hand.soundAllowed()) hand.play(file);

@@ -101,22 +101,25 @@ interface AlertSwitch {
   needsCloud?: boolean;
   isOn(): boolean;
   /** Switches the alert. Resolves to false if that failed, or if another message is shown for it. */
-  change(on: boolean): Promise<unknown>;
+  change(shouldBeOn: boolean): Promise<unknown>;
 }
 
 let latestSwitchToast: { name: string; takeBack(): void } | undefined;
 
 /** Handles the user's tap on an alert's switch, and shows where the alert will arrive if it is on. */
-export async function switchAlert({ name, needsCloud, isOn, change }: AlertSwitch, on: boolean): Promise<boolean> {
-  if (on) requestNotificationPermission();
+export async function switchAlert(
+  { name, needsCloud, isOn, change }: AlertSwitch,
+  shouldBeOn: boolean,
+): Promise<boolean> {
+  if (shouldBeOn) requestNotificationPermission();
   else if (latestSwitchToast?.name === name) latestSwitchToast.takeBack();
-  const isDone = (await change(on)) !== false;
+  const isChanged = (await change(shouldBeOn)) !== false;
   const isSent = !needsCloud || !platform().config.localCloud;
-  if (isDone && on && isSent) {
+  if (isChanged && shouldBeOn && isSent) {
     const toast = { text: `Alert set: ${name}`, color: toastColors.green, seconds: 5, about: "alert set" };
     latestSwitchToast = { name, takeBack: showAlertSetToast("notification", toast, async () => isOn()) };
   }
-  return isDone;
+  return isChanged;
 }
 
 /**

@@ -15,7 +15,7 @@ test.each([
 ])(
   "asks for notification permission when the user turns on %s outside the alerts page",
   async (_, View, role, name) => {
-    const app = await testApp({ plays: true });
+    const app = await testApp({ withLocalGame: true });
     onTestFinished(async () => {
       cleanup();
       await app.end();

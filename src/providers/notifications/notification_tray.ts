@@ -39,7 +39,9 @@ export class NotificationTray {
 
   /** Number of notifications that the user hasn't seen yet. */
   get unseenCount(): number {
-    return this.notifications.filter((one) => !one.live && !this._seenMarks.includes(seenMarkOf(one))).length;
+    return this.notifications.filter(
+      (notification) => !notification.live && !this._seenMarks.includes(seenMarkOf(notification)),
+    ).length;
   }
 
   start(): Promise<void> {
@@ -50,23 +52,27 @@ export class NotificationTray {
     platform().on("notification.response", (response) => {
       if (response.toAnswer) unawaited(this.openReplyField(response), "notification");
     });
-    platform().on("notification.shown", (one) =>
-      this._setNotifications([one, ...this.notifications.filter(isDifferentFrom(one))]),
+    platform().on("notification.shown", (newNotification) =>
+      this._setNotifications([newNotification, ...this.notifications.filter(isDifferentFrom(newNotification))]),
     );
-    platform().on("notification.gone", (one) => {
-      if (!this.notifications.every(isDifferentFrom(one)))
-        this._setNotifications(this.notifications.filter(isDifferentFrom(one)));
+    platform().on("notification.gone", (removed) => {
+      if (!this.notifications.every(isDifferentFrom(removed)))
+        this._setNotifications(this.notifications.filter(isDifferentFrom(removed)));
     });
     const { notifications, keyValue } = platform();
-    const [held, seen] = await Promise.all([notifications.shown(), keyValue.get(seenStorageKey)]);
+    const [hostNotifications, seenMarks] = await Promise.all([notifications.shown(), keyValue.get(seenStorageKey)]);
     const early = this.notifications;
     runInAction(() => {
-      if (Array.isArray(seen)) this._seenMarks = seen;
-      this.notifications = [...early, ...held.reverse().filter((one) => early.every(isDifferentFrom(one)))];
+      if (Array.isArray(seenMarks)) this._seenMarks = seenMarks;
+      this.notifications = [
+        ...early,
+        ...hostNotifications.reverse().filter((notification) => early.every(isDifferentFrom(notification))),
+      ];
     });
     // Closes device notifications that were cancelled while no page was open.
     unawaited(
-      () => find("DeviceNotices")?.closeUnless((one) => !this.notifications.every(isDifferentFrom(one))),
+      () =>
+        find("DeviceNotices")?.closeUnless((notification) => !this.notifications.every(isDifferentFrom(notification))),
       "device notifications",
     );
   }
@@ -81,21 +87,21 @@ export class NotificationTray {
   }
 
   /** Opens the reply field of a notification, or closes it if it is open. */
-  toggleReplyField(one: ShownNotification, action: NotificationAction) {
-    const to = tagOf(one);
-    this.replyField = this.replyField?.to === to ? null : { to, action };
+  toggleReplyField(notification: ShownNotification, action: NotificationAction) {
+    const tag = tagOf(notification);
+    this.replyField = this.replyField?.to === tag ? null : { to: tag, action };
   }
   /**
    * Opens the tray with the reply field of a notification. Resolves to false if the notification is gone or takes no
    * reply.
    */
-  async openReplyField(one: NotificationRef): Promise<boolean> {
+  async openReplyField(notification: NotificationRef): Promise<boolean> {
     await this._whenStarted;
-    const found = this.notifications.find((other) => !isDifferentFrom(one)(other));
-    const action = found && answerTo(found);
+    const fullNotification = this.notifications.find((other) => !isDifferentFrom(notification)(other));
+    const action = fullNotification && answerTo(fullNotification);
     if (!action) return false;
     runInAction(() => {
-      this.replyField = { to: tagOf(one), action };
+      this.replyField = { to: tagOf(notification), action };
     });
     this.open();
     return true;
@@ -115,16 +121,16 @@ export class NotificationTray {
     this.close();
     await platform().notifications.respond({ purpose, id });
   }
-  async runAction(one: ShownNotification, actionId: string, input?: string) {
-    const { purpose, id, payload } = one;
+  async runAction(notification: ShownNotification, actionId: string, input?: string) {
+    const { purpose, id, payload } = notification;
     const { notifications } = platform();
     if (purpose !== chatPurpose || !input) {
       await notifications.respond({ purpose, id, actionId, input });
       return;
     }
     // Ignores a second tap on "Send" before the host has removed the notification.
-    if (this.notifications.every(isDifferentFrom(one))) return;
-    this._setNotifications(this.notifications.filter(isDifferentFrom(one)));
+    if (this.notifications.every(isDifferentFrom(notification))) return;
+    this._setNotifications(this.notifications.filter(isDifferentFrom(notification)));
     // Sends the message and the dismissal at once, because this page may end at any moment.
     const sent = the("SendbirdController").sendMessage(getChatUrl(payload), input);
     await Promise.all([sent, notifications.dismiss(purpose, id)]);
@@ -150,7 +156,9 @@ export class NotificationTray {
     if (await find("DeviceNotices")?.isTapped()) return;
     // Changes nothing while the user reads the tray or types a reply.
     if (this.isOpen) return;
-    const old = this.notifications.filter((one) => !one.ongoing && this._seenMarks.includes(seenMarkOf(one)));
+    const old = this.notifications.filter(
+      (notification) => !notification.ongoing && this._seenMarks.includes(seenMarkOf(notification)),
+    );
     await Promise.all(old.map(this.dismiss));
   }
 
@@ -158,15 +166,17 @@ export class NotificationTray {
     let count = 0;
     // Drops the oldest notifications, which the host has deleted too. A notification stays while the user is replying
     // to it.
-    const stays = (one: ShownNotification) => one.ongoing || count++ < mostShown || tagOf(one) === this.replyField?.to;
-    this.notifications = shown.filter(stays);
+    const shouldKeep = (notification: ShownNotification) =>
+      notification.ongoing || count++ < mostShown || tagOf(notification) === this.replyField?.to;
+    this.notifications = shown.filter(shouldKeep);
     if (this.isOpen) this._markAllSeen();
   }
 
   private _markAllSeen() {
-    const seen = this.notifications.map(seenMarkOf);
-    if (seen.every((mark) => this._seenMarks.includes(mark)) && seen.length === this._seenMarks.length) return;
-    this._seenMarks = seen;
-    unawaited(platform().keyValue.set(seenStorageKey, seen), "seen notifications");
+    const seenMarks = this.notifications.map(seenMarkOf);
+    if (seenMarks.every((mark) => this._seenMarks.includes(mark)) && seenMarks.length === this._seenMarks.length)
+      return;
+    this._seenMarks = seenMarks;
+    unawaited(platform().keyValue.set(seenStorageKey, seenMarks), "seen notifications");
   }
 }

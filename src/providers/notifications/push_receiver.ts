@@ -49,13 +49,13 @@ export class PushReceiver {
     const content = { title, body, ...data };
     // Compares title and body, because discreet alerts for energy and nerve both have the body "Full".
     const text = content.body ? `${content.title}\n${content.body}` : "";
-    const last = this._lastPush;
+    const lastPush = this._lastPush;
     const now = clock.now();
     this._lastPush = { text, at: now };
     // Test notifications are never dropped or delayed, because the user waits for them.
     const isTest = data.channelId?.includes("Alerts test");
-    const isClose = !isTest && last !== undefined && Math.abs(now - last.at) < maxBurstGapMs;
-    if (isClose && text !== "" && text === last.text) return;
+    const isClose = !isTest && lastPush !== undefined && Math.abs(now - lastPush.at) < maxBurstGapMs;
+    if (isClose && text !== "" && text === lastPush.text) return;
     const burst = isClose ? this._burstLength + 1 : 0;
     this._burstLength = burst;
     const id = await this._getNextId();
@@ -77,15 +77,15 @@ export class PushReceiver {
       this._lastIdBeforeLoad = undefined;
       throw error;
     });
-    const before = await this._lastIdBeforeLoad;
-    const last = this._lastId ?? before;
-    this._lastId = last >= maxNotificationId ? minNotificationId : last + 1;
+    const lastIdBeforeLoad = await this._lastIdBeforeLoad;
+    const lastId = this._lastId ?? lastIdBeforeLoad;
+    this._lastId = lastId >= maxNotificationId ? minNotificationId : lastId + 1;
     return this._lastId;
   }
 
   private async _loadLastId() {
     const { notifications } = platform();
-    const held = [...(await notifications.shown()), ...(await notifications.pending())];
-    return held.findLast(({ purpose }) => purpose === pushPurpose)?.id ?? minNotificationId;
+    const knownNotifications = [...(await notifications.shown()), ...(await notifications.pending())];
+    return knownNotifications.findLast(({ purpose }) => purpose === pushPurpose)?.id ?? minNotificationId;
   }
 }

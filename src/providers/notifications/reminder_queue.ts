@@ -26,23 +26,26 @@ interface QueuedReminder {
 const queue = createTabValue<QueuedReminder[]>("kuvo_heldReminders");
 const getQueuedReminders = () => queue.get() ?? [];
 
-const reminderKeyOf = (made: HostReminder) => ("kind" in made ? made.id : `${made.purpose} ${made.id}`);
+const reminderKeyOf = (reminder: HostReminder) =>
+  "kind" in reminder ? reminder.id : `${reminder.purpose} ${reminder.id}`;
 
-export const setReminder = (made: HostReminder) =>
-  "kind" in made ? platform().alarms.set(made) : platform().notifications.schedule(made);
+export const setReminder = (reminder: HostReminder) =>
+  "kind" in reminder ? platform().alarms.set(reminder) : platform().notifications.schedule(reminder);
 
-const cancelReminder = (made: HostReminder) =>
-  "kind" in made ? platform().alarms.cancel(made.id) : platform().notifications.cancel(made.purpose, made.id);
+const cancelReminder = (reminder: HostReminder) =>
+  "kind" in reminder
+    ? platform().alarms.cancel(reminder.id)
+    : platform().notifications.cancel(reminder.purpose, reminder.id);
 
 const applyReminder = ({ made, isWanted }: QueuedReminder) => (isWanted ? setReminder(made) : cancelReminder(made));
 
-function addToQueue(one: QueuedReminder) {
-  queue.set([...getQueuedReminders().filter(({ made }) => reminderKeyOf(made) !== reminderKeyOf(one.made)), one]);
+function addToQueue(queued: QueuedReminder) {
+  queue.set([...getQueuedReminders().filter(({ made }) => reminderKeyOf(made) !== reminderKeyOf(queued.made)), queued]);
 }
 
 /** Removes a reminder from the queue, unless the user has changed it since. */
-function removeFromQueue(one: QueuedReminder) {
-  const done = JSON.stringify(one);
+function removeFromQueue(queued: QueuedReminder) {
+  const done = JSON.stringify(queued);
   queue.set(getQueuedReminders().filter((other) => JSON.stringify(other) !== done));
 }
 
@@ -50,12 +53,12 @@ function removeFromQueue(one: QueuedReminder) {
  * Sends a reminder to the host. Keeps it in the queue until the host has confirmed it, so that the next page can send
  * it again if this page ends first.
  */
-export async function sendReminder(one: QueuedReminder) {
-  addToQueue(one);
+export async function sendReminder(queued: QueuedReminder) {
+  addToQueue(queued);
   try {
-    await applyReminder(one);
+    await applyReminder(queued);
   } finally {
-    removeFromQueue(one);
+    removeFromQueue(queued);
   }
 }
 
@@ -66,37 +69,43 @@ export const isConnectionLost = () => find("PageLink")?.state.value === "lost";
  * Queues a reminder that the user sets or cancels while the connection to the host is lost. After a reload, the next
  * page sends it.
  */
-export function queueReminder(one: QueuedReminder) {
-  addToQueue(one);
-  const deed = one.isWanted ? "set" : "cancelled";
-  showToast({ text: `${one.name} will be ${deed} once your computer answers`, subject: one.name, seconds: 5 });
+export function queueReminder(queued: QueuedReminder) {
+  addToQueue(queued);
+  const actionText = queued.isWanted ? "set" : "cancelled";
+  showToast({
+    text: `${queued.name} will be ${actionText} once your computer answers`,
+    subject: queued.name,
+    seconds: 5,
+  });
 }
 
 /** Sends the queued reminders whenever the connection to the host opens, including those from before a reload. */
 export function startSendingQueuedReminders() {
   find("PageLink")?.state.listen((state) => {
     if (state === "open" || state === "restarted")
-      for (const one of getQueuedReminders()) unawaited(sendQueuedReminder(one), "held reminder");
+      for (const queued of getQueuedReminders()) unawaited(sendQueuedReminder(queued), "queued reminder");
   });
 }
 
-async function sendQueuedReminder(one: QueuedReminder) {
-  const { name, made, isWanted } = one;
+async function sendQueuedReminder(queued: QueuedReminder) {
+  const { name, made, isWanted } = queued;
   const isOurs = made.reminder?.player === the("UserController").playerId;
   const time = playerTime(made.at).formatHourWithDaysElapsed();
-  let fault = isWanted && made.at <= clock.now() ? `it was due at ${time}, before your computer answered` : null;
+  let errorReason = isWanted && made.at <= clock.now() ? `it was due at ${time}, before your computer answered` : null;
   try {
-    if (isOurs && fault === null) await applyReminder(one);
+    if (isOurs && errorReason === null) await applyReminder(queued);
   } catch (error) {
     // The connection is lost again, so the reminder stays queued.
     if (isFailure(error, "timeout") || isFailure(error, "gone")) return;
-    fault = errorText(error);
+    errorReason = errorText(error);
   }
   // Removed only after the response, because the page may end before that.
-  removeFromQueue(one);
+  removeFromQueue(queued);
   if (!isOurs) return;
-  const say = (text: string, color: number) => ({ text: `${name} ${text}`, about: name, color, seconds: 6 });
-  if (fault !== null) showToast(say(`not ${isWanted ? "set" : "cancelled"}: ${fault}`, toastColors.red));
-  else if (!isWanted) showToast(say("cancelled!", toastColors.orange));
-  else showAlertSetToast("kind" in made ? made.kind : "notification", say(`set for ${time}`, toastColors.green));
+  const createToast = (text: string, color: number) => ({ text: `${name} ${text}`, about: name, color, seconds: 6 });
+  if (errorReason !== null)
+    showToast(createToast(`not ${isWanted ? "set" : "cancelled"}: ${errorReason}`, toastColors.red));
+  else if (!isWanted) showToast(createToast("cancelled!", toastColors.orange));
+  else
+    showAlertSetToast("kind" in made ? made.kind : "notification", createToast(`set for ${time}`, toastColors.green));
 }

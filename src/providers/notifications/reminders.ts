@@ -131,17 +131,17 @@ export class Reminders {
 
   /** Loads the reminders from the host, including those that other pages have set. */
   async load() {
-    const answer = await untilClientLeaves(
+    const pending = await untilClientLeaves(
       Promise.all([platform().notifications.pending(), platform().alarms.pending()]),
     );
-    if (!answer) return;
-    const [notifications, alarms] = answer;
+    if (!pending) return;
+    const [notifications, alarms] = pending;
     const { playerId } = the("UserController");
-    const planned = [...notifications, ...alarms].flatMap((one: ScheduledNotification | Alarm) => {
-      const { at, reminder } = one;
+    const planned = [...notifications, ...alarms].flatMap((alert: ScheduledNotification | Alarm) => {
+      const { at, reminder } = alert;
       if (reminder?.purpose !== this._source.purpose || reminder.player !== playerId) return [];
       const { subject, due } = reminder;
-      return { subject, kind: "kind" in one ? one.kind : ("notification" as const), at, due };
+      return { subject, kind: "kind" in alert ? alert.kind : ("notification" as const), at, due };
     });
     this._setPlannedReminders(planned);
   }
@@ -156,11 +156,11 @@ export class Reminders {
     return this._runChange(subject, kind, async (name) => {
       const set = this._find(subject, kind);
       if (isWanted === set.length > 0) return;
-      for (const one of set) {
-        if (isConnectionLost()) await this._queue(one, false, name);
+      for (const reminder of set) {
+        if (isConnectionLost()) await this._queue(reminder, false, name);
         else {
-          const about = `${name} ${one.kind}`;
-          await this._send(one, false, about);
+          const about = `${name} ${reminder.kind}`;
+          await this._send(reminder, false, about);
           showToast({ text: `${about} cancelled!`, subject: about, color: toastColors.orange });
         }
       }
@@ -215,16 +215,16 @@ export class Reminders {
     return this._enqueue(async () => {
       await this.load();
       const now = clock.now();
-      const [drift, imminent] = this._source.isExact ? [0, 0] : [minShiftMs, imminentMs];
+      const [minShift, imminent] = this._source.isExact ? [0, 0] : [minShiftMs, imminentMs];
       let changed = false;
-      for (const one of this.plannedReminders) {
-        const { subject, kind, at } = one;
+      for (const planned of this.plannedReminders) {
+        const { subject, kind, at } = planned;
         const due = this._source.getEventTime(subject);
         if (due === undefined || at <= now + imminent) continue;
         const wanted = due === null ? now : due - this._getMsAhead(subject, kind);
         const hasEnded = due === null && this._source.canEndEarly?.(subject);
-        if (!hasEnded && Math.abs(wanted - at) <= drift) continue;
-        if (due === null) await this._cancel(one);
+        if (!hasEnded && Math.abs(wanted - at) <= minShift) continue;
+        if (due === null) await this._cancel(planned);
         else await this._schedule(subject, kind, due);
         changed = true;
       }
@@ -236,16 +236,16 @@ export class Reminders {
   rescheduleAll(): Promise<void> {
     return this._enqueue(async () => {
       await this.load();
-      for (const subject of new Set(this.plannedReminders.map((one) => one.subject))) {
+      for (const subject of new Set(this.plannedReminders.map((planned) => planned.subject))) {
         const set = this._find(subject);
-        const told = this._source.getEventTime(subject);
-        if (told === null) continue;
+        const eventTime = this._source.getEventTime(subject);
+        if (eventTime === null) continue;
         const kinds = this._source.canHaveSeveralKinds?.(subject)
           ? set.map(({ kind }) => kind)
           : [this._source.getPreferredKind?.(subject) ?? "notification"];
         const isImminent = (kind: NotificationType) =>
           set.some((one) => one.kind === kind && one.at <= clock.now() + imminentMs);
-        for (const kind of kinds) if (!isImminent(kind)) await this._schedule(subject, kind, told ?? set[0]!.due);
+        for (const kind of kinds) if (!isImminent(kind)) await this._schedule(subject, kind, eventTime ?? set[0]!.due);
         for (const one of set) if (!kinds.includes(one.kind)) await this._cancel(one);
       }
       await this.load();
@@ -268,11 +268,13 @@ export class Reminders {
   }
 
   /** Queues a change until the host is available again, and shows it at once. */
-  private async _queue(one: PlannedReminder, isWanted: boolean, name: string) {
-    const made = await this._buildReminder(one.subject, one.kind, one.due);
-    queueReminder({ name: `${name} ${one.kind}`, made, isWanted });
-    const others = this.plannedReminders.filter(({ subject, kind }) => subject !== one.subject || kind !== one.kind);
-    this._setPlannedReminders(isWanted ? [...others, one] : others);
+  private async _queue(planned: PlannedReminder, isWanted: boolean, name: string) {
+    const reminder = await this._buildReminder(planned.subject, planned.kind, planned.due);
+    queueReminder({ name: `${name} ${planned.kind}`, made: reminder, isWanted });
+    const others = this.plannedReminders.filter(
+      ({ subject, kind }) => subject !== planned.subject || kind !== planned.kind,
+    );
+    this._setPlannedReminders(isWanted ? [...others, planned] : others);
   }
 
   private async _set(subject: number, kind: NotificationType, name: string) {
@@ -356,10 +358,10 @@ export class Reminders {
     return this.plannedReminders.filter((one) => one.subject === subject && (kind === undefined || one.kind === kind));
   }
 
-  private _enqueue(work: () => Promise<void>): Promise<void> {
-    const next = this._lastOperation.then(work);
-    this._lastOperation = next.catch(() => undefined);
-    return next;
+  private _enqueue(operation: () => Promise<void>): Promise<void> {
+    const nextOperation = this._lastOperation.then(operation);
+    this._lastOperation = nextOperation.catch(() => undefined);
+    return nextOperation;
   }
 
   private _setPlannedReminders(planned: readonly PlannedReminder[]) {

@@ -60,10 +60,10 @@ export class RingingAlarms {
   }
 
   private _remove(isMeant: (alarm: Alarm) => boolean) {
-    const left = this.ringing.filter((alarm) => !isMeant(alarm));
-    if (left.length === this.ringing.length) return;
-    this.ringing = left;
-    if (left.length === 0) this._stopRinging();
+    const remainingAlarms = this.ringing.filter((alarm) => !isMeant(alarm));
+    if (remainingAlarms.length === this.ringing.length) return;
+    this.ringing = remainingAlarms;
+    if (remainingAlarms.length === 0) this._stopRinging();
   }
 
   private _stopRinging() {

@@ -56,17 +56,21 @@ function secondsToRace({ icons }: StatusData): Seconds {
  * Returns when an event happens, in epoch milliseconds: null if no such event is coming, undefined if that isn't known.
  * Durations are counted from the game's time in the response.
  */
-export function getEventTime(event: ProfileNotification, known: OwnEventData, now: number): number | null | undefined {
-  const { profile, misc, virus, rankedWar, alertLevels } = known;
+export function getEventTime(
+  event: ProfileNotification,
+  eventData: OwnEventData,
+  now: number,
+): number | null | undefined {
+  const { profile, misc, virus, rankedWar, alertLevels } = eventData;
   if (!profile) return undefined;
   const { travel, status, states, cooldowns } = profile;
-  const told = profile.serverTime ?? now / 1000;
+  const responseTime = profile.serverTime ?? now / 1000;
   const after = (start: number, seconds: Seconds) => {
     if (seconds === null || seconds === undefined) return undefined;
     return seconds > 0 ? (start + seconds) * 1000 : null;
   };
   const moment = (seconds: Seconds) => after(0, seconds);
-  const span = (seconds: Seconds) => after(told, seconds);
+  const span = (seconds: Seconds) => after(responseTime, seconds);
   const release = (state: string, until: Seconds) => moment(status?.state && status.state !== state ? 0 : until);
   const times: Record<ProfileNotification, () => number | null | undefined> = {
     travel: () => moment(travel?.timeLeft === 0 ? 0 : travel?.timestamp),

@@ -114,8 +114,8 @@ export class OwnAlerts {
   private _hasAppliedSettings = false;
   private readonly _getEventData: () => OwnEventData;
 
-  constructor(known: () => OwnEventData) {
-    this._getEventData = known;
+  constructor(getEventData: () => OwnEventData) {
+    this._getEventData = getEventData;
     this.reminders = new Reminders({
       purpose: userSetAlertPurpose,
       getContent: (subject) => this._getContent(eventOf(subject)),

@@ -96,9 +96,9 @@ export class OwnStatusController {
   get statusColorWidgetEnabled() {
     return this._isCounterEnabled;
   }
-  set statusColorWidgetEnabled(on: boolean) {
-    this._isCounterEnabled = on;
-    unawaited(prefs.setStatusColorWidgetEnabled(on), "status counter");
+  set statusColorWidgetEnabled(isEnabled: boolean) {
+    this._isCounterEnabled = isEnabled;
+    unawaited(prefs.setStatusColorWidgetEnabled(isEnabled), "status counter");
   }
 
   /**
@@ -115,9 +115,9 @@ export class OwnStatusController {
    * request. Resolves to null if the request fails or the user has changed meanwhile.
    */
   async fetchStatus(): Promise<BarsStatusCooldownsModel | null> {
-    const model = await this._fetchOnce();
+    const status = await this._fetchOnce();
     unawaited(this.alerts.syncWithEvents(), "alerts");
-    return model;
+    return status;
   }
 
   private async _fetchOnce() {
@@ -141,8 +141,8 @@ export class OwnStatusController {
   }
 
   /** Takes further data that the dashboard has fetched, such as education and ranked wars. */
-  async setOtherEventData(told: Partial<OtherEventData>) {
-    this._otherEventData = { ...this._otherEventData, ...told };
+  async setOtherEventData(newData: Partial<OtherEventData>) {
+    this._otherEventData = { ...this._otherEventData, ...newData };
     await this.alerts.syncWithEvents();
   }
 
@@ -169,10 +169,10 @@ export class OwnStatusController {
     this._isPaused = isPaused;
   }
 
-  private _applyStatus(model: BarsStatusCooldownsModel, number: number) {
+  private _applyStatus(model: BarsStatusCooldownsModel, requestNumber: number) {
     // Ignores a response that arrives after the response to a newer request.
-    if (number < this._lastAppliedRequest) return;
-    this._lastAppliedRequest = number;
+    if (requestNumber < this._lastAppliedRequest) return;
+    this._lastAppliedRequest = requestNumber;
     this.statusModel = model;
     const { status, travel } = model;
     if (status?.color === "green") this._setStatus("ok", 0);
@@ -201,7 +201,7 @@ export class OwnStatusController {
     this._setStatus("ok", 0);
   }
 
-  private _setCounterEnabled(on: boolean) {
-    this._isCounterEnabled = on;
+  private _setCounterEnabled(isEnabled: boolean) {
+    this._isCounterEnabled = isEnabled;
   }
 }

@@ -58,18 +58,18 @@ export class QuickItemsProvider {
   }
 
   has(item: QuickItem): boolean {
-    return this.active.some((one) => quickItemKeyOf(one) === quickItemKeyOf(item));
+    return this.active.some((entry) => quickItemKeyOf(entry) === quickItemKeyOf(item));
   }
 
-  add(item: QuickItem, place = this.active.length) {
-    if (!this.has(item)) this._setItems(this.active.toSpliced(place, 0, { ...item, active: true }));
+  add(item: QuickItem, index = this.active.length) {
+    if (!this.has(item)) this._setItems(this.active.toSpliced(index, 0, { ...item, active: true }));
   }
   remove(item: QuickItem) {
-    this._setItems(this.active.filter((one) => quickItemKeyOf(one) !== quickItemKeyOf(item)));
+    this._setItems(this.active.filter((entry) => quickItemKeyOf(entry) !== quickItemKeyOf(item)));
   }
   /** Moves an entry. `to` is its index in the list after it was taken out. */
-  move(from: number, to: number) {
-    this._setItems(this.active.toSpliced(from, 1).toSpliced(to, 0, this.active[from]!));
+  move(fromIndex: number, toIndex: number) {
+    this._setItems(this.active.toSpliced(fromIndex, 1).toSpliced(toIndex, 0, this.active[fromIndex]!));
   }
   wipe() {
     this._setItems([]);
@@ -83,21 +83,23 @@ export class QuickItemsProvider {
     const items = await the("ItemCatalogue").get();
     if (items instanceof ApiError) return items;
     const id = String(picked.number);
-    const known = toQuickItem(this.owner, id, items.get(id));
-    if (!known) return "missing";
+    const catalogueItem = toQuickItem(this.owner, id, items.get(id));
+    if (!catalogueItem) return "missing";
 
     const { instanceId, armoryId, quantity, damage, accuracy, defense } = picked;
-    const isGrouped = picked.rowKey.startsWith("g") && !isWeaponOrArmor(known);
-    const told = { instanceId: instanceId || null, armoryId, damage, accuracy, defense };
-    const item = { ...known, ...told, isGrouped, inventory: isGrouped ? quantity : null };
+    const isGrouped = picked.rowKey.startsWith("g") && !isWeaponOrArmor(catalogueItem);
+    const pickedDetails = { instanceId: instanceId || null, armoryId, damage, accuracy, defense };
+    const item = { ...catalogueItem, ...pickedDetails, isGrouped, inventory: isGrouped ? quantity : null };
     if (!this.has(item)) {
       this.add(item);
       return "added";
     }
     // Keeps the known details that the web page left out this time.
-    const news = Object.fromEntries(Object.entries(told).filter(([, value]) => value !== null));
-    const count = isGrouped && quantity === null ? {} : { inventory: item.inventory };
-    this._updateItems((one) => (quickItemKeyOf(one) === quickItemKeyOf(item) ? { ...news, ...count, isGrouped } : {}));
+    const knownDetails = Object.fromEntries(Object.entries(pickedDetails).filter(([, value]) => value !== null));
+    const inventoryChange = isGrouped && quantity === null ? {} : { inventory: item.inventory };
+    this._updateItems((entry) =>
+      quickItemKeyOf(entry) === quickItemKeyOf(item) ? { ...knownDetails, ...inventoryChange, isGrouped } : {},
+    );
     return "duplicate";
   }
 
@@ -133,16 +135,16 @@ export class QuickItemsProvider {
   }
 
   private _updateItems(change: (item: QuickItem) => Partial<QuickItem>) {
-    const next = this.active.map((item) => {
+    const newItems = this.active.map((item) => {
       const isNew = Object.entries(change(item)).some(([field, value]) => item[field as keyof QuickItem] !== value);
       return isNew ? { ...item, ...change(item) } : item;
     });
-    if (next.some((item, place) => item !== this.active[place])) this._setItems(next);
+    if (newItems.some((item, index) => item !== this.active[index])) this._setItems(newItems);
   }
 
-  private _setItems(next: readonly QuickItem[]) {
-    this.active = next;
-    const texts = next.map((item) => writeJson(QuickItem.toJson(item)));
+  private _setItems(newItems: readonly QuickItem[]) {
+    this.active = newItems;
+    const texts = newItems.map((item) => writeJson(QuickItem.toJson(item)));
     unawaited(getPlainAccessors(quickItemLists[this.owner].key).write(texts), "quick items");
   }
 }

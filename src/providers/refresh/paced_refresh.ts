@@ -113,8 +113,8 @@ export class RefreshRun {
   recordFatalError(error: ApiError | null) {
     if (error?.affectsAllRequests) this.fatalError = error;
   }
-  countPlayer(isDone: boolean) {
-    if (isDone) this.updatedCount++;
+  countPlayer(isSuccessful: boolean) {
+    if (isSuccessful) this.updatedCount++;
     else this.failedCount++;
   }
 }
@@ -165,19 +165,19 @@ export class PacedRefresh {
   ) {
     const waiting = [...playerIds];
     const failed: number[] = [];
-    const work = async (place: number) => {
-      while (!run.isStopped && place < run.maxParallel && waiting.length > 0) {
+    const runWorker = async (workerIndex: number) => {
+      while (!run.isStopped && workerIndex < run.maxParallel && waiting.length > 0) {
         const playerId = waiting.shift()!;
-        const isDone = await this._refreshPlayer(playerId, refresh, run);
-        if (isDone === null) return;
-        if (isDone || !repeats) run.countPlayer(isDone);
+        const isSuccessful = await this._refreshPlayer(playerId, refresh, run);
+        if (isSuccessful === null) return;
+        if (isSuccessful || !repeats) run.countPlayer(isSuccessful);
         else {
           failed.push(playerId);
           run.slowDown();
         }
       }
     };
-    await Promise.all(Array.from({ length: run.maxParallel }, (_, place) => work(place)));
+    await Promise.all(Array.from({ length: run.maxParallel }, (_, workerIndex) => runWorker(workerIndex)));
     if (failed.length > 0 && !run.isStopped) await this._refreshPlayers(run, failed, refresh, false);
   }
 
@@ -207,9 +207,9 @@ export class PacedRefresh {
   }
 
   private _shareRequest(playerId: number, refresh: RefreshPlayer, isOwn = false): Promise<ApiError | null> {
-    const asked = (!isOwn && this._runningRequests.get(playerId)) || this._sendRequest(playerId, refresh);
-    this._runningRequests.set(playerId, asked);
-    return asked;
+    const request = (!isOwn && this._runningRequests.get(playerId)) || this._sendRequest(playerId, refresh);
+    this._runningRequests.set(playerId, request);
+    return request;
   }
 
   private async _sendRequest(playerId: number, refresh: RefreshPlayer): Promise<ApiError | null> {
@@ -237,9 +237,9 @@ export class PacedRefresh {
       }
     });
     if (state === undefined || state === "running") return;
-    const forget = () => {
+    const clearStatus = () => {
       for (const playerId of playerIds) if (this._statuses.get(playerId) === mark) this._statuses.delete(playerId);
     };
-    setTimeout(() => runInAction(forget), ms);
+    setTimeout(() => runInAction(clearStatus), ms);
   }
 }

@@ -37,8 +37,8 @@ export class RequestGate {
   waitForTurn(every: () => number, mayGo: () => boolean): Promise<void> {
     this._lastTurn = this._lastTurn.then(async () => {
       // The clock may have been set back since the last request.
-      const left = Math.min(every(), this._lastPassedAt + every() - clock.now());
-      if (left > 0) await pause(left / 1000);
+      const remainingMs = Math.min(every(), this._lastPassedAt + every() - clock.now());
+      if (remainingMs > 0) await pause(remainingMs / 1000);
       await this.waitUntilUnblocked();
       while (!mayGo()) {
         this._setWaiting(true);

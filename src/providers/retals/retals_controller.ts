@@ -83,9 +83,9 @@ export class RetalsController {
   /** Keeps the list up to date until the returned function is called. */
   startUpdating(): () => void {
     if (!this._isYoungerThan(maxFreshSeconds)) unawaited(this.update(), "retaliation");
-    const stop = ticker.every(1, this._updateIfStale);
+    const stopTicker = ticker.every(1, this._updateIfStale);
     return () => {
-      stop();
+      stopTicker();
       this._profileRefreshRun?.stop();
     };
   }
@@ -110,16 +110,16 @@ export class RetalsController {
 
   private async _update(): Promise<boolean> {
     const { apiKey, factionId } = the("UserController");
-    const answer = await ApiCallsV1.getFactionAttacks();
+    const response = await ApiCallsV1.getFactionAttacks();
     // The user has changed during the request, so its response is discarded.
     if (apiKey !== the("UserController").apiKey || factionId !== the("UserController").factionId) return this._update();
     runInAction(() => {
       this._fetchedAt = clock.now();
-      this.error = answer instanceof ApiError ? answer : null;
-      if (answer instanceof ApiError) return;
+      this.error = response instanceof ApiError ? response : null;
+      if (response instanceof ApiError) return;
       this.isLoaded = true;
       const details = new Map(this.retals.map((retal) => [retal.playerId, retal.details]));
-      const open = findOpenRetals(answer, factionId, clock.seconds());
+      const open = findOpenRetals(response, factionId, clock.seconds());
       this.retals = open.map((retal) => ({ ...retal, details: details.get(retal.playerId) ?? null }));
     });
     // Fetches the oldest details first. During a war there may be more players than the game's request limit allows.
@@ -133,18 +133,18 @@ export class RetalsController {
     if (this.error || playerIds.length === 0) return;
     if (the("SettingsProvider").preferFFScouterOverEstimated)
       unawaited(async () => find("FFScouterCacheController")?.ensureFresh(playerIds), "battle scores for retaliation");
-    const own = Promise.all([ApiCallsV1.getAttacks(), ApiCallsV1.getOwnPersonalStats()]);
+    const userData = Promise.all([ApiCallsV1.getAttacks(), ApiCallsV1.getOwnPersonalStats()]);
     const profiles = this._profileRefresh;
     const ask: RefreshPlayer = async (playerId) => {
       const profile = await ApiCallsV2.getOtherUserProfile_v2({ id: String(playerId) });
       if (profile instanceof ApiError) return profile;
-      const [attacks, counts] = await own;
+      const [attacks, ownStats] = await userData;
       // The user has changed during the request, and the comparison is with the former user.
       if (profiles !== this._profileRefresh) return null;
       this._setDetails(playerId, {
         fetchedAt: clock.now(),
         profile,
-        figures: publicFiguresOf(profile, counts instanceof ApiError ? null : counts),
+        figures: publicFiguresOf(profile, ownStats instanceof ApiError ? null : ownStats),
         fights: attacks instanceof ApiError ? null : summarizeFights(attacks, profile),
       });
       return null;

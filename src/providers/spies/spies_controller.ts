@@ -66,10 +66,10 @@ export class SpiesController {
   find(playerId: string, playerName?: string): Spy | undefined {
     void this.loaded;
     const { spiesSource, allowMixedSpiesSources } = the("SettingsProvider");
-    const other = spiesSource === "ovik" ? "zendraStats" : "ovik";
+    const otherSource = spiesSource === "ovik" ? "zendraStats" : "ovik";
     return (
       this.lists[spiesSource].find(playerId, playerName) ??
-      (allowMixedSpiesSources ? this.lists[other].find(playerId, playerName) : undefined)
+      (allowMixedSpiesSources ? this.lists[otherSource].find(playerId, playerName) : undefined)
     );
   }
 
@@ -83,13 +83,13 @@ export class SpiesController {
     this.cancelRequests();
     this.runningFetch = fetch;
     try {
-      const asked = path();
-      const reply = await requestService(service, asked, { totalMs: requestTimeoutMs, id: fetch.id });
+      const requestPath = path();
+      const reply = await requestService(service, requestPath, { totalMs: requestTimeoutMs, id: fetch.id });
       // Waits until the older, stored spies are loaded, so that they don't replace the new ones.
       await this.loaded;
       if (reply.status !== 200) throw new Error(`status ${reply.status}`);
       // Discards the response if the fetch was cancelled or the user has changed.
-      if (this.runningFetch !== fetch || path() !== asked) return false;
+      if (this.runningFetch !== fetch || path() !== requestPath) return false;
       const { spies, keep } = parse(reply.text);
       const list = new SpyList(spies, clock.now());
       this._setList(source, list);
@@ -130,10 +130,10 @@ export class SpiesController {
   private async _load() {
     for (const source of spiesSources) {
       const { loadSpies, loadFetchedAt } = spiesSites[source];
-      const before = this.lists[source];
+      const listBeforeLoad = this.lists[source];
       const list = new SpyList(await loadSpies(), await loadFetchedAt());
       // Keeps spies that were fetched or deleted during loading, because they are newer.
-      if (this.lists[source] === before) this._setList(source, list);
+      if (this.lists[source] === listBeforeLoad) this._setList(source, list);
     }
   }
 }

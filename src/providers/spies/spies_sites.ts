@@ -76,8 +76,8 @@ const ovik: SpiesSite = {
   },
   loadSpies: async () =>
     (
-      await readEntries(unreadableFileName, await prefs.getOvikSpies(), (one) =>
-        OvikSpyModel.fromJson(readJsonObject(one)),
+      await readEntries(unreadableFileName, await prefs.getOvikSpies(), (entry) =>
+        OvikSpyModel.fromJson(readJsonObject(entry)),
       )
     ).map(fromOvikSpy),
   deleteSpies: () => prefs.setOvikSpies([]),

@@ -7,11 +7,18 @@ export const minRefetchMs = 28_000;
  * Returns the stakeout whose player is fetched next: the one that has waited longest, or the last in the list if
  * several have. `picked` holds the time of each player's last turn in this run, by player id.
  */
-export function chooseNextStakeout(stakeouts: readonly Stakeout[], picked: ReadonlyMap<string, number>, now: number) {
+export function chooseNextStakeout(
+  stakeouts: readonly Stakeout[],
+  lastTurns: ReadonlyMap<string, number>,
+  now: number,
+) {
   // A time in the future was saved before the clock was set back, and doesn't delay the player.
-  const hasRested = (since: number) => now - since > minRefetchMs || since > now;
-  const turnOf = ({ id }: Stakeout) => picked.get(id) ?? 0;
+  const hasRested = (lastTime: number) => now - lastTime > minRefetchMs || lastTime > now;
+  const turnOf = ({ id }: Stakeout) => lastTurns.get(id) ?? 0;
   return stakeouts
-    .filter((one) => hasRested(turnOf(one)) && hasRested(one.lastFetch ?? 0))
-    .reduce<Stakeout | undefined>((first, one) => (first && turnOf(first) < turnOf(one) ? first : one), undefined);
+    .filter((stakeout) => hasRested(turnOf(stakeout)) && hasRested(stakeout.lastFetch ?? 0))
+    .reduce<Stakeout | undefined>(
+      (best, stakeout) => (best && turnOf(best) < turnOf(stakeout) ? best : stakeout),
+      undefined,
+    );
 }

@@ -22,7 +22,7 @@ const maxDataAgeMs = 30_000;
 const maxUpdateWaitMs = 20_000;
 
 /** Shows an alert for the events that have occurred to a player, above the current page. */
-export type ShowStakeoutAlert = (stakeout: Stakeout, news: readonly StakeoutKind[]) => void;
+export type ShowStakeoutAlert = (stakeout: Stakeout, events: readonly StakeoutKind[]) => void;
 
 /**
  * Players whom the user watches for events such as leaving hospital. While the app is visible, one player after another
@@ -99,7 +99,7 @@ export class StakeoutsController {
     try {
       await this.list.loaded;
       const outdated = this.list.players.filter(
-        (one) => getEnabledKinds(one).length > 0 && clock.since(one.lastFetch ?? 0) > maxDataAgeMs,
+        (stakeout) => getEnabledKinds(stakeout).length > 0 && clock.since(stakeout.lastFetch ?? 0) > maxDataAgeMs,
       );
       const run = this.list.updateSome(
         outdated.map(({ id }) => Number(id)),
@@ -130,18 +130,20 @@ export class StakeoutsController {
   }
 
   /** Turns one kind of alert on or off for a player. */
-  async setEnabled(stakeout: Stakeout, { enabledField }: StakeoutKind, on: boolean) {
-    const isFirst = on && getEnabledKinds(stakeout).length === 0;
+  async setEnabled(stakeout: Stakeout, { enabledField }: StakeoutKind, isEnabled: boolean) {
+    const isFirst = isEnabled && getEnabledKinds(stakeout).length === 0;
     if (isFirst && clock.since(stakeout.lastFetch ?? 0) > minRefetchMs)
       unawaited(this._startWatching(stakeout), "stakeout");
-    await this._changeStakeout(stakeout, { [enabledField]: on });
+    await this._changeStakeout(stakeout, { [enabledField]: isEnabled });
   }
   async setLimit(stakeout: Stakeout, limit: "lifePercentageLimit" | "offlineTimeLimit", value: number) {
     await this._changeStakeout(stakeout, { [limit]: value });
   }
 
   private _changeStakeout({ id }: Stakeout, change: Partial<Stakeout>) {
-    return this.list.change((players) => players.map((one) => (one.id === id ? { ...one, ...change } : one)));
+    return this.list.change((players) =>
+      players.map((stakeout) => (stakeout.id === id ? { ...stakeout, ...change } : stakeout)),
+    );
   }
 
   private async _startWatching({ id }: Stakeout) {
@@ -163,29 +165,29 @@ export class StakeoutsController {
     const now = clock.now();
     if (settings.stakeoutsSleepTime > 0 && settings.stakeoutsSleepTime < now) settings.stakeoutsSleepTime = 0;
     if (!this._isWatching || !the("ApiCallerController").hasRoomForBulkCalls) return;
-    const next = chooseNextStakeout(this.list.players, this._lastTurns, now);
-    if (!next) return;
-    this._lastTurns.set(next.id, now);
-    if (getEnabledKinds(next).length > 0) await this._checkPlayer(next);
+    const nextStakeout = chooseNextStakeout(this.list.players, this._lastTurns, now);
+    if (!nextStakeout) return;
+    this._lastTurns.set(nextStakeout.id, now);
+    if (getEnabledKinds(nextStakeout).length > 0) await this._checkPlayer(nextStakeout);
   }
 
   private async _checkPlayer({ id }: Stakeout) {
     // Without a connection, the player's last request may still be running.
     if (this._runningRequests.has(id)) return;
     this._runningRequests.add(id);
-    const seen = await this.list.fetchAndUpdate(Number(id)).finally(() => this._runningRequests.delete(id));
-    if (!seen || seen instanceof ApiError || this._newlyWatched.delete(id) || !this._isWatching) return;
+    const update = await this.list.fetchAndUpdate(Number(id)).finally(() => this._runningRequests.delete(id));
+    if (!update || update instanceof ApiError || this._newlyWatched.delete(id) || !this._isWatching) return;
     const { stakeoutsSleepTime, stakeoutsFetchDelayLimit } = the("SettingsProvider");
     if (stakeoutsSleepTime >= clock.now()) return;
-    const { before, now } = seen;
+    const { before, now } = update;
     if (clock.since(before.lastFetch ?? 0) > stakeoutsFetchDelayLimit * 60_000) {
       log(`Stakeouts: skipping ${now.name} alert due > ${stakeoutsFetchDelayLimit} minutes delay`);
       return;
     }
-    const news = findNewEvents(before, now);
-    if (news.length === 0) return;
-    log(`[${news.map((kind) => `${now.name} ${kind.getAlertText(now)}`).join(", ")}]`);
-    this._showAlert(now, news);
+    const newEvents = findNewEvents(before, now);
+    if (newEvents.length === 0) return;
+    log(`[${newEvents.map((kind) => `${now.name} ${kind.getAlertText(now)}`).join(", ")}]`);
+    this._showAlert(now, newEvents);
     // Saves the new state, so that another page of the app doesn't show the same alert again.
     unawaited(this.list.save(), "stakeouts");
   }

@@ -53,17 +53,17 @@ export async function fetchOvikEstimate(playerId: number): Promise<OvikEstimate 
     const isLate = isFailure(error, "timeout");
     return { error: isLate ? "Error: connection timed out (OVIK is not responding on time)" : "Network Error" };
   }
-  const { status, text: told } = reply;
-  const other = { error: `Error: status code ${status}` };
-  if (status !== 200 && status !== 400) return other;
+  const { status, text: responseText } = reply;
+  const statusError = { error: `Error: status code ${status}` };
+  if (status !== 200 && status !== 400) return statusError;
   try {
-    const json = readJsonObject(told);
+    const json = readJsonObject(responseText);
     if (status === 400 || json.has("error"))
-      return parseErrorReply(json) ?? (status === 400 ? other : missingDataError);
+      return parseErrorReply(json) ?? (status === 400 ? statusError : missingDataError);
     const estimate = json.object(String(playerId), null);
     return estimate ? OvikEstimate.fromJson(estimate) : missingDataError;
   } catch (error) {
     log(`Ovik Stats: ${errorText(error)}`);
-    return status === 400 ? other : { error: "Error decoding OVIK Stats response" };
+    return status === 400 ? statusError : { error: "Error decoding OVIK Stats response" };
   }
 }

@@ -27,7 +27,8 @@ const ownStatsCacheMs = 600_000;
 /** Maximum wait for the user's own statistics. Without them, only the comparison is missing. */
 const maxOwnStatsWaitMs = 3_000;
 
-const isFresh = (asked: CachedRequest<unknown> | undefined, ms: number) => asked && clock.since(asked.sentAt) < ms;
+const isFresh = (request: CachedRequest<unknown> | undefined, ms: number) =>
+  request && clock.since(request.sentAt) < ms;
 
 /** Fetches profiles of players whose pages the user opens, and caches them for a minute. */
 export class ProfileCache {
@@ -37,25 +38,25 @@ export class ProfileCache {
   private _userId = 0;
 
   async get(playerId: number): Promise<ProfileWithFigures | ApiError> {
-    const reader = the("UserController").playerId;
-    if (reader !== this._userId) {
+    const userId = the("UserController").playerId;
+    if (userId !== this._userId) {
       this._profileRequests.clear();
       this._ownStatsRequest = undefined;
-      this._userId = reader;
+      this._userId = userId;
     }
-    const asked = this._fetchProfile(playerId);
-    const own = withTimeout(this._fetchOwnStats(), maxOwnStatsWaitMs, new Error("late")).catch(() => null);
-    const profile = await asked;
+    const profileRequest = this._fetchProfile(playerId);
+    const ownStats = withTimeout(this._fetchOwnStats(), maxOwnStatsWaitMs, new Error("late")).catch(() => null);
+    const profile = await profileRequest;
     if (profile instanceof ApiError) return profile;
     if (profile.playerId !== playerId) return new ApiError({ errorId: 101 });
-    return { profile, figures: publicFiguresOf(profile, await own) };
+    return { profile, figures: publicFiguresOf(profile, await ownStats) };
   }
 
   private _fetchProfile(playerId: number): Promise<OtherProfileKuvo | ApiError> {
-    for (const [id, asked] of this._profileRequests)
-      if (!isFresh(asked, profileCacheMs)) this._profileRequests.delete(id);
-    const known = this._profileRequests.get(playerId);
-    if (known) return known.response;
+    for (const [id, request] of this._profileRequests)
+      if (!isFresh(request, profileCacheMs)) this._profileRequests.delete(id);
+    const cachedRequest = this._profileRequests.get(playerId);
+    if (cachedRequest) return cachedRequest.response;
     const response = ApiCallsV2.getOtherUserProfile_v2({ id: String(playerId), isUrgent: true });
     const asked = { sentAt: clock.now(), response };
     this._profileRequests.set(playerId, asked);
@@ -69,15 +70,15 @@ export class ProfileCache {
 
   private _fetchOwnStats(): Promise<OwnPersonalStatsModel | null> {
     if (this._ownStatsRequest && isFresh(this._ownStatsRequest, ownStatsCacheMs)) return this._ownStatsRequest.response;
-    const asked: CachedRequest<OwnPersonalStatsModel | null> = {
+    const request: CachedRequest<OwnPersonalStatsModel | null> = {
       sentAt: clock.now(),
-      response: ApiCallsV1.getOwnPersonalStats().then((counts) => {
-        if (!(counts instanceof ApiError)) return counts;
-        if (this._ownStatsRequest === asked) this._ownStatsRequest = undefined;
+      response: ApiCallsV1.getOwnPersonalStats().then((ownStats) => {
+        if (!(ownStats instanceof ApiError)) return ownStats;
+        if (this._ownStatsRequest === request) this._ownStatsRequest = undefined;
         return null;
       }),
     };
-    this._ownStatsRequest = asked;
-    return asked.response;
+    this._ownStatsRequest = request;
+    return request.response;
   }
 }

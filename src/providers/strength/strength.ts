@@ -85,35 +85,35 @@ const unknownStrength: Strength = {
  */
 export function strengthOf(
   { playerId, playerName, estimate = "" }: KnownPlayer,
-  by: StrengthContext = getStrengthContext(),
+  context: StrengthContext = getStrengthContext(),
 ): Strength {
-  const score = by.prefersBattleScores ? find("FFScouterCacheController")?.get(playerId) : undefined;
+  const score = context.prefersBattleScores ? find("FFScouterCacheController")?.get(playerId) : undefined;
   const spy = find("SpiesController")?.find(String(playerId), playerName ?? undefined);
-  const seen = spy ? getSpiedTotal(spy) : 0;
-  const months = spy?.updatedAt ? Math.trunc((by.now - spy.updatedAt) / monthSeconds) : 0;
-  const isOutdated = by.maxSpyMonths > 0 && months >= by.maxSpyMonths;
+  const spiedTotal = spy ? getSpiedTotal(spy) : 0;
+  const months = spy?.updatedAt ? Math.trunc((context.now - spy.updatedAt) / monthSeconds) : 0;
+  const isOutdated = context.maxSpyMonths > 0 && months >= context.maxSpyMonths;
 
-  if (spy && seen > 0 && !(score && isOutdated)) {
+  if (spy && spiedTotal > 0 && !(score && isOutdated)) {
     const isPartial = battleStats.some((stat) => spy[stat].value === -1);
     return {
       ...unknownStrength,
       source: "spy",
-      text: formatBigNumbers(seen),
-      value: seen,
-      tone: getTotalTone(seen, by.ownTotalStats),
+      text: formatBigNumbers(spiedTotal),
+      value: spiedTotal,
+      tone: getTotalTone(spiedTotal, context.ownTotalStats),
       isPartial,
     };
   }
   if (score) {
     const value = score.estimate ?? 0;
-    const oldSpyMonths = seen > 0 ? months : null;
+    const oldSpyMonths = spiedTotal > 0 ? months : null;
     const text = `~${score.displayText}`;
     return {
       ...unknownStrength,
       source: "battleScore",
       text,
       value,
-      tone: getTotalTone(value, by.ownTotalStats),
+      tone: getTotalTone(value, context.ownTotalStats),
       oldSpyMonths,
     };
   }
@@ -132,7 +132,11 @@ export const maxFairFight = 3;
  * Returns how fair a fight with a player would be, or -1 if unknown. `known` is the value from the user's own attacks,
  * or -1.
  */
-export function fairFightOf(playerId: number, known: number, { prefersBattleScores } = getStrengthContext()): number {
-  if (known !== -1 || !prefersBattleScores) return known;
+export function fairFightOf(
+  playerId: number,
+  fairFightOfAttacks: number,
+  { prefersBattleScores } = getStrengthContext(),
+): number {
+  if (fairFightOfAttacks !== -1 || !prefersBattleScores) return fairFightOfAttacks;
   return find("FFScouterCacheController")?.get(playerId)?.fairFight ?? -1;
 }

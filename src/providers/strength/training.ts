@@ -50,11 +50,11 @@ export function getItemUses({
   return { xanax, ecstasy, lsd, refills: energyRefills, enhancers: statEnhancers, cans: energyDrinks, awards };
 }
 
-export const getOwnItemUses = ({ personalstats: own }: OwnPersonalStatsModel): ItemUses => ({
-  xanax: own?.xantaken ?? 0,
-  refills: own?.refills ?? 0,
-  enhancers: own?.statenhancersused ?? 0,
-  cans: own?.energydrinkused ?? 0,
+export const getOwnItemUses = ({ personalstats: ownStats }: OwnPersonalStatsModel): ItemUses => ({
+  xanax: ownStats?.xantaken ?? 0,
+  refills: ownStats?.refills ?? 0,
+  enhancers: ownStats?.statenhancersused ?? 0,
+  cans: ownStats?.energydrinkused ?? 0,
   ecstasy: 0,
   lsd: 0,
   awards: UserHelper.awards,
@@ -65,15 +65,15 @@ const compareCounts = (theirs: number, own: number, margin: number): Comparison 
   return { difference, tone: difference > margin ? "red" : difference < -margin ? "green" : "orange" };
 };
 
-export function compareTraining(theirs: ItemUses, own: ItemUses): Training {
-  const { xanax, ecstasy, lsd } = theirs;
-  const enhancers = compareCounts(theirs.enhancers, own.enhancers, 0);
+export function compareTraining(otherUses: ItemUses, ownUses: ItemUses): Training {
+  const { xanax, ecstasy, lsd } = otherUses;
+  const enhancers = compareCounts(otherUses.enhancers, ownUses.enhancers, 0);
   return {
-    xanax: compareCounts(xanax, own.xanax, 10),
-    refills: compareCounts(theirs.refills, own.refills, 10),
+    xanax: compareCounts(xanax, ownUses.xanax, 10),
+    refills: compareCounts(otherUses.refills, ownUses.refills, 10),
     enhancers: enhancers.difference === 0 ? { difference: 0, tone: null } : enhancers,
-    cans: compareCounts(theirs.cans, own.cans, 0),
-    awards: theirs.awards === null ? null : compareCounts(theirs.awards, own.awards ?? 0, 0),
+    cans: compareCounts(otherUses.cans, ownUses.cans, 0),
+    awards: otherUses.awards === null ? null : compareCounts(otherUses.awards, ownUses.awards ?? 0, 0),
     restrictedGymTone: xanax + ecstasy > 150 ? null : lsd <= 50 ? "green" : lsd < 100 ? "orange" : "red",
     taken: { xanax, ecstasy, lsd },
   };
@@ -93,12 +93,12 @@ export interface PublicFigures {
 export const estimateStats = ({ personalStats, level, rank }: OtherProfileKuvo): string =>
   StatsCalculator.calculateStats(personalStats?.criminalOffenses ?? null, level, personalStats?.networth ?? null, rank);
 
-export function publicFiguresOf(profile: OtherProfileKuvo, own: OwnPersonalStatsModel | null): PublicFigures {
-  const theirs = getItemUses(profile);
+export function publicFiguresOf(profile: OtherProfileKuvo, ownStats: OwnPersonalStatsModel | null): PublicFigures {
+  const otherUses = getItemUses(profile);
   return {
     factionName: HtmlParser.fix(profile.factionName ?? ""),
     lastAction: profile.lastActionRelative ?? "",
     estimate: estimateStats(profile),
-    training: own && theirs && compareTraining(theirs, getOwnItemUses(own)),
+    training: ownStats && otherUses && compareTraining(otherUses, getOwnItemUses(ownStats)),
   };
 }

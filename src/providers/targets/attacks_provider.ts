@@ -36,12 +36,12 @@ export class AttacksProvider {
   }
 
   get filteredAttacks(): readonly Attack[] {
-    const known = this.isHidingTargets
+    const targetIds = this.isHidingTargets
       ? new Set(the("TargetsProvider").targets.map(({ playerId }) => String(playerId)))
       : null;
     const text = this.filterText.trim().toUpperCase();
     return this.attacks.filter(
-      ({ targetId, targetName }) => !known?.has(targetId) && targetName.toUpperCase().includes(text),
+      ({ targetId, targetName }) => !targetIds?.has(targetId) && targetName.toUpperCase().includes(text),
     );
   }
 
@@ -77,22 +77,22 @@ export class AttacksProvider {
 
   private async _load(): Promise<boolean> {
     const { playerId } = the("UserController");
-    const answer = await ApiCallsV1.getAttacks();
+    const response = await ApiCallsV1.getAttacks();
     // Loads the stored order only now, because the user may have changed it during the request.
     const stored = await prefs.getAttackSort();
     // The user has changed during the request, so its response is discarded.
     if (playerId !== the("UserController").playerId) return this._load();
     runInAction(() => {
       this.currentSort = attackSorts.find(([sort]) => sort === stored)?.[0] ?? this.currentSort;
-      if (answer instanceof ApiError) {
-        this.apiErrorReason = answer.zendraErrorDetails;
+      if (response instanceof ApiError) {
+        this.apiErrorReason = response.zendraErrorDetails;
         return;
       }
       this.apiErrorReason = "";
       this.isLoaded = true;
-      this.attacks = groupByOpponent(answer, String(playerId)).sort(attackComparers[this.currentSort]);
+      this.attacks = groupByOpponent(response, String(playerId)).sort(attackComparers[this.currentSort]);
     });
-    return !(answer instanceof ApiError);
+    return !(response instanceof ApiError);
   }
 }
 
@@ -109,8 +109,8 @@ const attackComparers: Record<AttackSortType, (one: Attack, other: Attack) => nu
 
 /** Calculates the opponent's level from the respect gained. Returns -1 if that isn't possible. */
 function calculateTargetLevel({ result, modifiers, respectGain }: Attack): number {
-  const all = Object.values(modifiers ?? {}).reduce((product, one) => product * one, 1);
-  const base = Number(respectGain) / (result === "MUGGED" ? all * 0.75 : all);
+  const bonusFactor = Object.values(modifiers ?? {}).reduce((product, bonus) => product * bonus, 1);
+  const base = Number(respectGain) / (result === "MUGGED" ? bonusFactor * 0.75 : bonusFactor);
   const level = Math.round(198 * base - 197);
   // A fight without respect gain says nothing about the level.
   return Number.isFinite(level) && level >= 1 ? level : -1;
@@ -134,15 +134,15 @@ function withTargetDetails(attack: Attack, playerId: string): Attack {
 
 /** Groups the attacks by opponent. Each attack by an anonymous player stays on its own. */
 export function groupByOpponent({ attacks }: AttackModel, playerId: string): Attack[] {
-  const series: Attack[] = [];
-  for (const one of attacks?.values() ?? []) {
-    if (one.attackerName === null) continue;
-    const attack = withTargetDetails(one, playerId);
-    const head = attack.targetId !== "" && series.find(({ targetId }) => targetId === attack.targetId);
-    if (head) head.seriesResults.push(...attack.seriesResults);
-    else series.push(attack);
+  const groups: Attack[] = [];
+  for (const rawAttack of attacks?.values() ?? []) {
+    if (rawAttack.attackerName === null) continue;
+    const attack = withTargetDetails(rawAttack, playerId);
+    const group = attack.targetId !== "" && groups.find(({ targetId }) => targetId === attack.targetId);
+    if (group) group.seriesResults.push(...attack.seriesResults);
+    else groups.push(attack);
   }
-  return series;
+  return groups;
 }
 
 provideForPages("AttacksProvider", () => new AttacksProvider());

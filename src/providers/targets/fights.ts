@@ -16,15 +16,15 @@ const calculateRespect = (fairFight: number, level: number) => fairFight * 0.25 
 export function summarizeFights(
   { attacks }: AttackModel,
   { playerId, level }: Opponent,
-  before: FightResults = unknownFightResults,
+  earlierResults: FightResults = unknownFightResults,
 ): FightResults {
   let [respectGain, fairFight] = [-1, -1];
-  let first: boolean | undefined;
-  const own = find("UserController")?.playerId;
+  let isLatestWon: boolean | undefined;
+  const userId = find("UserController")?.playerId;
   for (const attack of attacks?.values() ?? []) {
     const isDefender = attack.defenderId === playerId;
     if (!isDefender && String(attack.attackerId) !== String(playerId)) continue;
-    if (own && String(isDefender ? attack.attackerId : attack.defenderId) !== String(own)) continue;
+    if (userId && String(isDefender ? attack.attackerId : attack.defenderId) !== String(userId)) continue;
     if (Number(attack.respectGain) > 0) {
       fairFight = attack.modifiers?.fairFight ?? 1;
       respectGain = calculateRespect(fairFight, Math.max(1, level ?? 1));
@@ -32,12 +32,12 @@ export function summarizeFights(
       [respectGain, fairFight] = [0, 1];
     }
     const attackerWon = attack.result !== "LOST" && attack.result !== "STALEMATE";
-    first ??= isDefender === attackerWon;
+    isLatestWon ??= isDefender === attackerWon;
   }
   return {
-    respectGain: respectGain === -1 ? before.respectGain : respectGain,
-    fairFight: fairFight === -1 ? before.fairFight : fairFight,
-    userWonOrDefended: first ?? before.userWonOrDefended,
+    respectGain: respectGain === -1 ? earlierResults.respectGain : respectGain,
+    fairFight: fairFight === -1 ? earlierResults.fairFight : fairFight,
+    userWonOrDefended: isLatestWon ?? earlierResults.userWonOrDefended,
   };
 }
 

@@ -35,13 +35,13 @@ const toInteger = (value: unknown): number => {
  * Merges a list entry into a known target. Fields that the game's list lacks keep their values, or stay empty for a new
  * target until its first refresh.
  */
-function mergeEntry(entry: UserList, timeAdded: number, known?: TargetModel): TargetModel {
+function mergeEntry(entry: UserList, timeAdded: number, knownTarget?: TargetModel): TargetModel {
   const { id, name, level, status, lastAction } = entry;
   const factionId = toInteger(entry.factionId);
   const until = toInteger(status.until);
-  const hasSameFaction = known?.faction?.factionId === factionId;
+  const hasSameFaction = knownTarget?.faction?.factionId === factionId;
   return {
-    ...(known ?? { ...TargetModel.empty(), userWonOrDefended: true, timeAdded, lastUpdated: clock.date() }),
+    ...(knownTarget ?? { ...TargetModel.empty(), userWonOrDefended: true, timeAdded, lastUpdated: clock.date() }),
     playerId: id,
     name,
     level,
@@ -54,16 +54,18 @@ function mergeEntry(entry: UserList, timeAdded: number, known?: TargetModel): Ta
     },
     lastAction,
     hasFaction: factionId !== 0,
-    faction: hasSameFaction ? known.faction : { factionId, factionName: null, position: null, daysInFaction: null },
+    faction: hasSameFaction
+      ? knownTarget.faction
+      : { factionId, factionName: null, position: null, daysInFaction: null },
     hospitalSort: status.state === "Hospital" ? until : 0,
   };
 }
 
 /** Merges the game's list into the app's targets. The game's entries come first, in the game's order. */
 export function mergeGameList(entries: readonly UserList[], targets: readonly TargetModel[]): TargetModel[] {
-  const known = new Map(targets.map((target) => [target.playerId, target]));
+  const knownTargets = new Map(targets.map((target) => [target.playerId, target]));
   const now = clock.now();
-  const listed = entries.map((entry, place) => mergeEntry(entry, now + place, known.get(entry.id)));
-  const ids = new Set(listed.map(({ playerId }) => playerId));
-  return [...listed, ...targets.filter(({ playerId }) => !ids.has(playerId))];
+  const listedTargets = entries.map((entry, index) => mergeEntry(entry, now + index, knownTargets.get(entry.id)));
+  const ids = new Set(listedTargets.map(({ playerId }) => playerId));
+  return [...listedTargets, ...targets.filter(({ playerId }) => !ids.has(playerId))];
 }

@@ -56,33 +56,33 @@ export async function compareWithOvik(targets: readonly TargetModel[]): Promise<
       const isUnknown = reply.text.includes("Player not found");
       return { problem: isUnknown ? unknownUserError : `${contactError}\n\nError code: ${reply.status}` };
     }
-    const { targets: listed } = OvikTargets.fromJson(readJsonObject(reply.text));
-    return listed ? createSyncRows(listed, targets) : { problem: contactError };
+    const { targets: ovikTargets } = OvikTargets.fromJson(readJsonObject(reply.text));
+    return ovikTargets ? createSyncRows(ovikTargets, targets) : { problem: contactError };
   } catch (error) {
     log(`Ovik targets: ${errorText(error)}`);
     return { problem: contactError };
   }
 }
 
-function createSyncRows(listed: Map<string, OvikTarget>, targets: readonly TargetModel[]): SyncRow[] {
+function createSyncRows(ovikTargets: Map<string, OvikTarget>, targets: readonly TargetModel[]): SyncRow[] {
   const local = new Map(targets.map((target) => [String(target.playerId), target]));
-  const noted = (id: string): ColoredNote => {
+  const getNote = (id: string): ColoredNote => {
     const { note = "", color } = find("PlayerNotesController")?.getNoteForPlayer(id) ?? {};
     return { note, color: toOvikColor(color) };
   };
-  const theirs = [...listed]
+  const ovikRows = [...ovikTargets]
     // Drops invalid ids, because they would become part of later requests with the user's API key.
     .filter(([id]) => isPlayerId(id))
     .map(([id, { name, note, color }]) => ({
       id,
       name: name ?? "",
       ovik: { note: note ?? "", color: color ?? 0 },
-      local: local.has(id) ? noted(id) : null,
+      local: local.has(id) ? getNote(id) : null,
     }));
-  const ours = [...local]
-    .filter(([id]) => !listed.has(id))
-    .map(([id, { name }]) => ({ id, name: name ?? "", ovik: null, local: noted(id) }));
-  return [...theirs, ...ours];
+  const localRows = [...local]
+    .filter(([id]) => !ovikTargets.has(id))
+    .map(([id, { name }]) => ({ id, name: name ?? "", ovik: null, local: getNote(id) }));
+  return [...ovikRows, ...localRows];
 }
 
 /** Sends all targets of the app to the site, where they overwrite notes and colours. */
@@ -96,13 +96,13 @@ export async function sendToOvik(rows: readonly SyncRow[]): Promise<{ success: b
     const reply = await sendRequest("import/", { body, totalMs: 15_000 });
     if (reply.status !== 200) return failed(`Error: ${reply.status}`);
     const json = readJsonObject(reply.text);
-    const refusal = parseErrorReply(json);
-    if (refusal) return failed(refusal.error);
+    const errorReply = parseErrorReply(json);
+    if (errorReply) return failed(errorReply.error);
     const text = asText([...json.entries.values()][0]);
     if (!text) return failed("Ovik sent no answer that can be read");
     const isTaken = text.includes("No new targets added") || text.includes("You added");
-    const more = ". Any existing notes and colors have been exported and overwritten in Ovik";
-    return { success: true, text: isTaken ? text + more : text };
+    const overwriteWarning = ". Any existing notes and colors have been exported and overwritten in Ovik";
+    return { success: true, text: isTaken ? text + overwriteWarning : text };
   } catch (error) {
     log(`Ovik targets: ${errorText(error)}`);
     return failed("Ovik can't be reached");

@@ -74,10 +74,10 @@ export class TargetListSettings {
     this.filterText = text;
   }
 
-  private _setAndSave(values: Partial<TargetListSettings>, write: () => Promise<void>) {
+  private _setAndSave(values: Partial<TargetListSettings>, save: () => Promise<void>) {
     this._onceLoaded(() => {
       Object.assign(this, values);
-      unawaited(write, "order of the targets");
+      unawaited(save, "order of the targets");
     });
   }
 

@@ -39,8 +39,12 @@ export interface SortContext {
   okayOrder: TargetSortType;
 }
 
-export function sortTargets(targets: readonly TargetModel[], sort: TargetSortType, by: SortContext): TargetModel[] {
-  const { noteOf, fairFightOf, okayAtTop, okayOrder } = by;
+export function sortTargets(
+  targets: readonly TargetModel[],
+  sort: TargetSortType,
+  context: SortContext,
+): TargetModel[] {
+  const { noteOf, fairFightOf, okayAtTop, okayOrder } = context;
   const note = (target: TargetModel) => noteOf(target)?.note.toLowerCase() ?? "";
   return sortPlayers(targets, sort, {
     okayAtTop,

@@ -179,17 +179,17 @@ export class TargetsProvider {
     if (restored.length === 0 && texts.length > 0) throw new Error("None of the targets can be read");
     if (restored.length === 0) return;
     await this.loaded;
-    const fresh = wipe ? restored : restored.filter(({ playerId }) => !this.targetOf(playerId!));
-    await this.list.change((targets) => (wipe ? fresh : [...targets, ...fresh]));
+    const added = wipe ? restored : restored.filter(({ playerId }) => !this.targetOf(playerId!));
+    await this.list.change((targets) => (wipe ? added : [...targets, ...added]));
     const notes = the("PlayerNotesController");
     await notes.loaded;
     // Keeps notes that the app already has, because they may be newer.
-    const noted = fresh.filter(
+    const targetsWithNotes = added.filter(
       ({ playerId, noteBackup, colorBackup }) =>
         (noteBackup || colorBackup) && !notes.getNoteForPlayer(String(playerId)),
     );
     await notes.setPlayerNotes(
-      noted.map(({ playerId, noteBackup, colorBackup, name }) => ({
+      targetsWithNotes.map(({ playerId, noteBackup, colorBackup, name }) => ({
         playerId: String(playerId),
         note: noteBackup ?? "",
         color: colorBackup,
@@ -208,8 +208,8 @@ export class TargetsProvider {
   private _sortTargets(targets: readonly TargetModel[]): TargetModel[] {
     const { currentSort, hospitalOkayAtTop: okayAtTop, secondarySortForOkay: okayOrder } = this.listSettings;
     if (!currentSort) this.listSettings.setCurrentSort("nameAsc");
-    const by: SortContext = { noteOf, fairFightOf: this.getEffectiveFairFight, okayAtTop, okayOrder };
-    return sortTargets(targets, currentSort ?? "nameAsc", by);
+    const context: SortContext = { noteOf, fairFightOf: this.getEffectiveFairFight, okayAtTop, okayOrder };
+    return sortTargets(targets, currentSort ?? "nameAsc", context);
   }
 
   /** Returns the loaded targets in their stored order, or sorted if the user has chosen an order. */
@@ -223,8 +223,8 @@ export class TargetsProvider {
   private _fetchScores(playerIds: readonly number[]) {
     if (!find("SettingsProvider")?.preferFFScouterOverEstimated) return;
     unawaited(async () => {
-      const news = await find("FFScouterCacheController")?.ensureFresh([...playerIds]);
-      if (news && this._isSortedByFairFight) await this.list.sortAgain();
+      const newScoreCount = await find("FFScouterCacheController")?.ensureFresh([...playerIds]);
+      if (newScoreCount && this._isSortedByFairFight) await this.list.sortAgain();
     }, "battle scores of targets");
   }
   /**
@@ -243,9 +243,9 @@ const withoutFights = (target: TargetModel): TargetModel => ({ ...target, ...unk
 const noteOf = ({ playerId }: TargetModel) => find("PlayerNotesController")?.getNoteForPlayer(String(playerId));
 
 /** Fetches one player. `asked` holds the user's own attacks, fetched once for many players. */
-async function fetchTarget(playerId: number, asked: AttacksResult | Promise<AttacksResult>) {
-  const [fresh, attacks] = await Promise.all([ApiCallsV1.getTarget(String(playerId)), asked]);
-  return fresh instanceof ApiError ? fresh : (before?: TargetModel) => completeTarget(fresh, attacks, before);
+async function fetchTarget(playerId: number, attacksRequest: AttacksResult | Promise<AttacksResult>) {
+  const [profile, attacks] = await Promise.all([ApiCallsV1.getTarget(String(playerId)), attacksRequest]);
+  return profile instanceof ApiError ? profile : (before?: TargetModel) => completeTarget(profile, attacks, before);
 }
 
 /** Fetches new targets. Fails if the user's attacks couldn't be fetched. */
@@ -255,8 +255,8 @@ const createTargetFetcher =
     attacks instanceof ApiError ? attacks : fetchTarget(playerId, attacks);
 
 /** Adds the app's own data to a fetched profile. Without the user's attacks, the earlier fight results stay. */
-function completeTarget(fresh: TargetModel, attacks: AttacksResult, before?: TargetModel): TargetModel {
-  const kept = before && {
+function completeTarget(profile: TargetModel, attacks: AttacksResult, before?: TargetModel): TargetModel {
+  const keptFields = before && {
     respectGain: before.respectGain,
     fairFight: before.fairFight,
     userWonOrDefended: before.userWonOrDefended,
@@ -267,13 +267,13 @@ function completeTarget(fresh: TargetModel, attacks: AttacksResult, before?: Tar
     timeAdded: before.timeAdded,
   };
   return {
-    ...fresh,
+    ...profile,
     timeAdded: clock.now(),
-    ...kept,
-    ...(attacks instanceof ApiError ? {} : summarizeFights(attacks, fresh, before)),
-    hasFaction: (fresh.faction?.factionId ?? 0) !== 0,
-    hospitalSort: getHospitalEndSeconds(fresh.status),
+    ...keptFields,
+    ...(attacks instanceof ApiError ? {} : summarizeFights(attacks, profile, before)),
+    hasFaction: (profile.faction?.factionId ?? 0) !== 0,
+    hospitalSort: getHospitalEndSeconds(profile.status),
     lastUpdated: clock.date(),
-    bountyAmount: parseBounty(fresh.basicicons?.icon13),
+    bountyAmount: parseBounty(profile.basicicons?.icon13),
   };
 }

@@ -202,10 +202,18 @@ export class OpenTrade {
   requestSitePrices() {
     clearTimeout(this._timer);
     const request = this._nextRequest;
-    const asked = request && { ...request, seller: this._getTexts()?.seller ?? "" };
-    Object.assign(this, { _lastRequest: asked, _matchedPrices: null, sitePriceError: "", isSiteUnavailable: false });
-    if (asked)
-      this._timer = setTimeout(() => unawaited(this._fetchSitePrices(asked), "trader's prices"), requestDelayMs);
+    const requestWithSeller = request && { ...request, seller: this._getTexts()?.seller ?? "" };
+    Object.assign(this, {
+      _lastRequest: requestWithSeller,
+      _matchedPrices: null,
+      sitePriceError: "",
+      isSiteUnavailable: false,
+    });
+    if (requestWithSeller)
+      this._timer = setTimeout(
+        () => unawaited(this._fetchSitePrices(requestWithSeller), "trader's prices"),
+        requestDelayMs,
+      );
   }
 
   /** Repeats the last request. The last error message stays until the response arrives. */
@@ -215,35 +223,36 @@ export class OpenTrade {
 
   /** Returns the site's receipt for the trade. Creates the receipt if there is none yet. */
   async getReceipt(): Promise<Receipt> {
-    const { site, _lastRequest: asked, _matchedPrices: priced } = this;
-    if (!site || !asked || !priced) throw new Error("There is no receipt information available for this trade.");
-    const { prices } = priced;
+    const { site, _lastRequest: lastRequest, _matchedPrices: matchedPrices } = this;
+    if (!site || !lastRequest || !matchedPrices)
+      throw new Error("There is no receipt information available for this trade.");
+    const { prices } = matchedPrices;
     if (prices.receipt) return prices.receipt;
     if (!site.createReceipt) throw new Error(`${site.name} gave no receipt.`);
-    const receipt = await this._whileChanging(() => site.createReceipt!(asked, prices));
-    this._replacePrices(priced, { ...prices, receipt });
+    const receipt = await this._whileChanging(() => site.createReceipt!(lastRequest, prices));
+    this._replacePrices(matchedPrices, { ...prices, receipt });
     unawaited(this._saveTrade(), "kept trade");
     return receipt;
   }
 
   async editPrices(changes: ReadonlyMap<number, number>) {
-    const { site, _matchedPrices: priced, _lastRequest: asked } = this;
-    if (!site?.editPrices || !priced || !asked) throw new Error("There is no receipt for this trade yet.");
+    const { site, _matchedPrices: matchedPrices, _lastRequest: lastRequest } = this;
+    if (!site?.editPrices || !matchedPrices || !lastRequest) throw new Error("There is no receipt for this trade yet.");
     // Saves the new prices before the site responds. If the page ends first, the next page applies them again.
     const keepWanted = async () => {
-      const own = await this._getUserPrices(asked);
-      this._userPrices = { of: asked, prices: own };
-      const wanted = new Map([...own, ...changes]);
-      unawaited(saveTrade(asked, priced.prices, [...wanted]), "kept trade");
+      const userPrices = await this._getUserPrices(lastRequest);
+      this._userPrices = { of: lastRequest, prices: userPrices };
+      const wanted = new Map([...userPrices, ...changes]);
+      unawaited(saveTrade(lastRequest, matchedPrices.prices, [...wanted]), "kept trade");
       return wanted;
     };
     try {
       // Starts both at once, because the page may end or the user may tap again before the saved prices are loaded.
-      const [prices, own] = await this._whileChanging(() =>
-        Promise.all([site.editPrices!(priced.prices, changes), keepWanted()]),
+      const [prices, userPrices] = await this._whileChanging(() =>
+        Promise.all([site.editPrices!(matchedPrices.prices, changes), keepWanted()]),
       );
-      this._replacePrices(priced, prices);
-      this._userPrices = { of: asked, prices: own };
+      this._replacePrices(matchedPrices, prices);
+      this._userPrices = { of: lastRequest, prices: userPrices };
     } finally {
       unawaited(this._saveTrade(), "kept trade");
     }
@@ -293,36 +302,40 @@ export class OpenTrade {
     return { site, playerId, playerName, tradeId: this._getTradeId() ?? 0, items: sides.right.items };
   }
 
-  private async _fetchSitePrices(asked: SiteRequest) {
-    const kept = this._hasReloaded ? null : await loadSavedPrices(asked);
+  private async _fetchSitePrices(request: SiteRequest) {
+    const savedPrices = this._hasReloaded ? null : await loadSavedPrices(request);
     let isNew = false;
     let result: { _matchedPrices?: MatchedPrices; sitePriceError: string; isSiteUnavailable: boolean };
     try {
-      const site = tradeSites[asked.site];
-      const [prices, market] = await Promise.all([this._fetchPrices(site, asked, kept), this._fetchMarketPrices(site)]);
-      isNew = prices !== kept;
-      const _matchedPrices = matchSitePrices(asked, { ...prices, market });
+      const site = tradeSites[request.site];
+      const [prices, market] = await Promise.all([
+        this._fetchPrices(site, request, savedPrices),
+        this._fetchMarketPrices(site),
+      ]);
+      isNew = prices !== savedPrices;
+      const _matchedPrices = matchSitePrices(request, { ...prices, market });
       result = { _matchedPrices, sitePriceError: "", isSiteUnavailable: false };
     } catch (error) {
       result = { sitePriceError: errorText(error), isSiteUnavailable: error instanceof SiteUnavailableError };
     }
-    if (this._lastRequest !== asked) return;
+    if (this._lastRequest !== request) return;
     runInAction(() => Object.assign(this, result));
     // Prices that were already saved keep their original time.
     if (isNew) await this._saveTrade();
   }
 
-  private async _fetchPrices(site: TradeSite, asked: SiteRequest, kept: Omit<SitePrices, "market"> | null) {
-    const prices = kept ?? (await site.fetchPrices(asked));
-    const own = [...(await this._getUserPrices(asked))].filter(([id, own]) =>
+  private async _fetchPrices(site: TradeSite, request: SiteRequest, savedPrices: Omit<SitePrices, "market"> | null) {
+    const prices = savedPrices ?? (await site.fetchPrices(request));
+    const own = [...(await this._getUserPrices(request))].filter(([id, own]) =>
       prices.items.some(({ itemId, price }) => itemId === id && price !== own),
     );
     return site.editPrices && own.length > 0 ? site.editPrices(prices, new Map(own)) : prices;
   }
 
   private async _saveTrade() {
-    const { _lastRequest: asked, _matchedPrices: priced } = this;
-    if (asked && priced) await saveTrade(asked, priced.prices, [...(await this._getUserPrices(asked))]);
+    const { _lastRequest: lastRequest, _matchedPrices: matchedPrices } = this;
+    if (lastRequest && matchedPrices)
+      await saveTrade(lastRequest, matchedPrices.prices, [...(await this._getUserPrices(lastRequest))]);
   }
 
   /**
@@ -334,33 +347,33 @@ export class OpenTrade {
     if (!this._marketRequest || clock.now() - this._marketRequest.askedMs >= marketCacheMs) {
       this._marketRequest = { askedMs: clock.now(), prices: site.fetchMarketPrices() };
     }
-    const asked = this._marketRequest;
+    const marketRequest = this._marketRequest;
     try {
-      return await asked.prices;
+      return await marketRequest.prices;
     } catch {
-      if (this._marketRequest === asked) this._marketRequest = null;
+      if (this._marketRequest === marketRequest) this._marketRequest = null;
       return new Map();
     }
   }
 
-  private async _getUserPrices(asked: SiteRequest): Promise<ReadonlyMap<number, number>> {
-    const { tradeId, playerId, seller } = asked;
+  private async _getUserPrices(request: SiteRequest): Promise<ReadonlyMap<number, number>> {
+    const { tradeId, playerId, seller } = request;
     const { of, prices } = this._userPrices ?? {};
-    if (!of || !prices || of.tradeId !== tradeId || of.playerId !== playerId) return loadUserPrices(asked);
+    if (!of || !prices || of.tradeId !== tradeId || of.playerId !== playerId) return loadUserPrices(request);
     // Trades without an id are told apart by the other player.
     return tradeId === 0 && of.seller !== seller ? new Map() : prices;
   }
 
-  private _replacePrices(before: MatchedPrices, prices: SitePrices) {
-    if (this._matchedPrices !== before || !this._lastRequest)
+  private _replacePrices(oldPrices: MatchedPrices, prices: SitePrices) {
+    if (this._matchedPrices !== oldPrices || !this._lastRequest)
       throw new Error("The trade has changed meanwhile, try again.");
     this._matchedPrices = matchSitePrices(this._lastRequest, prices);
   }
 
-  private async _whileChanging<T>(work: () => Promise<T>): Promise<T> {
+  private async _whileChanging<T>(change: () => Promise<T>): Promise<T> {
     this._setChanging(true);
     try {
-      return await work();
+      return await change();
     } finally {
       this._setChanging(false);
     }
@@ -370,9 +383,9 @@ export class OpenTrade {
   }
 }
 
-function catchAmountTooLarge<T>(work: () => T): T | AmountTooLargeError {
+function catchAmountTooLarge<T>(calculate: () => T): T | AmountTooLargeError {
   try {
-    return work();
+    return calculate();
   } catch (error) {
     if (error instanceof AmountTooLargeError) return error;
     throw error;
@@ -380,15 +393,15 @@ function catchAmountTooLarge<T>(work: () => T): T | AmountTooLargeError {
 }
 
 /** Matches the site's prices with the items. Throws if they don't fit together. */
-function matchSitePrices({ site, items: asked }: SiteRequest, prices: SitePrices): MatchedPrices {
-  const items = applyMarketPrices(asked, prices.market);
+function matchSitePrices({ site, items: requestedItems }: SiteRequest, prices: SitePrices): MatchedPrices {
+  const items = applyMarketPrices(requestedItems, prices.market);
   const rows = tradeSites[site].editPrices ? combineSets(prices.items) : prices.items;
-  return { prices, requestedItems: asked, items, ...matchPrices(items, { ...prices, items: rows }) };
+  return { prices, requestedItems: requestedItems, items, ...matchPrices(items, { ...prices, items: rows }) };
 }
 
 /** Returns the side with other values for its items and a new total. */
 function replaceItems(side: TradeSide, items: readonly TradeItem[]): TradeSide {
-  const gained = sumOf(items.map(({ total }, place) => total - side.items[place]!.total));
+  const gained = sumOf(items.map(({ total }, index) => total - side.items[index]!.total));
   const unvalued = side.unvalued.filter((name) => !items.some((item) => item.name === name && item.total > 0));
   return { ...side, items, total: requireExact(side.total + gained), unvalued };
 }

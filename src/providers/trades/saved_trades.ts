@@ -78,24 +78,31 @@ type SiteTrade = PriceRequest & { site: string };
  * reload.
  */
 export async function saveTrade(
-  asked: SiteTrade,
+  siteTrade: SiteTrade,
   { total, profit, items, missing, receipt }: Prices,
-  own: SavedTrade["own"],
+  userPrices: SavedTrade["own"],
 ) {
   // New trades have no id yet, so they can't be distinguished.
-  if (asked.tradeId === 0) return;
+  if (siteTrade.tradeId === 0) return;
   const told = { total, profit, items: [...items], missing: [...missing], receipt };
-  const trade = { of: getTradeKey(asked), lines: toItemLines(asked), told, toldMs: clock.now(), own };
+  const trade = {
+    of: getTradeKey(siteTrade),
+    lines: toItemLines(siteTrade),
+    told,
+    toldMs: clock.now(),
+    own: userPrices,
+  };
   const others = (await loadTrades()).filter((one) => one.of !== trade.of);
   await prefs.setTrades(writeJson(savedTradesType.write([trade, ...others].slice(0, maxSavedTrades))));
 }
 
-const findSavedTrade = async (asked: SiteTrade) => (await loadTrades()).find(({ of }) => of === getTradeKey(asked));
+const findSavedTrade = async (siteTrade: SiteTrade) =>
+  (await loadTrades()).find(({ of }) => of === getTradeKey(siteTrade));
 
 /** Returns the saved prices of a trade, or null if its items have changed or the prices are too old. */
-export async function loadSavedPrices(asked: SiteTrade): Promise<Prices | null> {
-  const trade = await findSavedTrade(asked);
-  return trade?.lines === toItemLines(asked) && clock.since(trade.toldMs) < maxReceiptAgeMs ? trade.told : null;
+export async function loadSavedPrices(siteTrade: SiteTrade): Promise<Prices | null> {
+  const trade = await findSavedTrade(siteTrade);
+  return trade?.lines === toItemLines(siteTrade) && clock.since(trade.toldMs) < maxReceiptAgeMs ? trade.told : null;
 }
-export const loadUserPrices = async (asked: SiteTrade): Promise<ReadonlyMap<number, number>> =>
-  new Map((await findSavedTrade(asked))?.own);
+export const loadUserPrices = async (siteTrade: SiteTrade): Promise<ReadonlyMap<number, number>> =>
+  new Map((await findSavedTrade(siteTrade))?.own);

@@ -74,21 +74,21 @@ const findItemSet = (name: string) => itemSets.find((set) => set.name === name);
 
 /** Combines complete sets of items into one entry each, listed first. Items without a price aren't used for sets. */
 export function combineSets(items: readonly PricedItem[]): PricedItem[] {
-  let rest = items.map((item) => ({ ...item }));
+  let remainingItems = items.map((item) => ({ ...item }));
   const sets: PricedItem[] = [];
   for (const { id: itemId, name, members } of itemSets) {
-    const found = members.map((member) => rest.find((item) => item.name === member && item.price > 0));
-    const quantity = Math.min(...found.map((item) => item?.quantity ?? 0));
+    const setItems = members.map((member) => remainingItems.find((item) => item.name === member && item.price > 0));
+    const quantity = Math.min(...setItems.map((item) => item?.quantity ?? 0));
     if (quantity < 1) continue;
-    const price = sumOf(found.map((item) => item!.price));
+    const price = sumOf(setItems.map((item) => item!.price));
     sets.push({ itemId, name, quantity, price, total: requireExact(price * quantity), profit: null });
-    for (const item of found) {
+    for (const item of setItems) {
       item!.quantity -= quantity;
       item!.total = requireExact(item!.quantity * item!.price);
     }
-    rest = rest.filter((item) => item.quantity > 0);
+    remainingItems = remainingItems.filter((item) => item.quantity > 0);
   }
-  return [...sets, ...rest];
+  return [...sets, ...remainingItems];
 }
 
 const isSameItem = (priced: PricedItem, { id, name }: TradeItem) =>
@@ -105,13 +105,13 @@ export interface MatchedItem {
  * priced items that aren't in the trade.
  */
 export function matchPrices(lines: readonly TradeItem[], prices: Pick<SitePrices, "items" | "market">) {
-  const rest = lines.map((line) => ({ ...line }));
+  const remainingItems = lines.map((line) => ({ ...line }));
   /**
    * Removes a quantity of matching items from `rest` and returns their market value: null if unknown, undefined if the
    * trade has no such items.
    */
   const take = (isIt: (line: TradeItem) => boolean, quantity: number): number | null | undefined => {
-    const fitting = rest.filter((line) => line.quantity > 0 && isIt(line));
+    const fitting = remainingItems.filter((line) => line.quantity > 0 && isIt(line));
     if (fitting.length === 0) return undefined;
     let missing = quantity;
     const worths = fitting.map((line) => {
@@ -128,15 +128,18 @@ export function matchPrices(lines: readonly TradeItem[], prices: Pick<SitePrices
     .filter(({ price }) => price > 0)
     .map((priced) => {
       const set = findItemSet(priced.name);
-      const worth = set
+      const marketValue = set
         ? sumUnlessMissing(set.members.map((member) => take(({ name }) => name === member, priced.quantity)))
         : take((line) => isSameItem(priced, line), priced.quantity);
       const ofSet = set && prices.market.get(set.id);
-      return { priced, worth: ofSet && worth !== undefined ? requireExact(ofSet * priced.quantity) : worth };
+      return {
+        priced,
+        worth: ofSet && marketValue !== undefined ? requireExact(ofSet * priced.quantity) : marketValue,
+      };
     });
-  const left = rest.filter(({ quantity }) => quantity > 0);
+  const unpricedItems = remainingItems.filter(({ quantity }) => quantity > 0);
   // The site may know sets that the app doesn't know. Such sets consist of the remaining items.
-  if (left.length === 0 && rows.some(({ worth }) => worth === undefined)) {
+  if (unpricedItems.length === 0 && rows.some(({ worth }) => worth === undefined)) {
     throw new Error("It has priced what isn't in the trade");
   }
   const matched = rows.map(
@@ -145,7 +148,7 @@ export function matchPrices(lines: readonly TradeItem[], prices: Pick<SitePrices
       marketProfit: worth == null ? null : requireExact(worth - priced.total),
     }),
   );
-  return { matched, left };
+  return { matched, left: unpricedItems };
 }
 
 /** Returns the sum of the amounts, or the first missing amount (null or undefined). */
@@ -162,9 +165,9 @@ export const applyMarketPrices = (lines: readonly TradeItem[], market: ReadonlyM
   });
 
 /** Returns whether the other side gives something that isn't part of the site's total. */
-export const isIncomplete = (side: TradeSide, left: readonly TradeItem[], prices: SitePrices): boolean =>
+export const isIncomplete = (side: TradeSide, unpricedItems: readonly TradeItem[], prices: SitePrices): boolean =>
   prices.missing.length > 0 ||
-  left.length > 0 ||
+  unpricedItems.length > 0 ||
   side.money > 0 ||
   side.properties.length > 0 ||
   side.shares.length > 0;

@@ -92,20 +92,21 @@ async function fetchAndParse<T>(
   { service, path, body, totalMs = 15_000 }: SiteRequest,
   read: (json: JsonObject) => T,
 ): Promise<T> {
-  const asked = { headers: jsonHeaders, body: body && writeJson(body), totalMs };
-  const reply = await requestService(service, path, asked).catch((error) => {
+  const options = { headers: jsonHeaders, body: body && writeJson(body), totalMs };
+  const reply = await requestService(service, path, options).catch((error) => {
     const reason = isFailure(error, "timeout") ? "It doesn't answer in time" : "It can't be reached";
     throw new SiteUnavailableError(reason, { cause: error });
   });
-  const told = reply.text.trim();
+  const responseText = reply.text.trim();
   if (reply.status !== 200) {
     // Omits HTML pages and long texts from the error message.
-    const more = told !== "" && told.length < 200 && !told.startsWith("<") ? `: ${told}` : "";
+    const details =
+      responseText !== "" && responseText.length < 200 && !responseText.startsWith("<") ? `: ${responseText}` : "";
     const Failure = reply.status >= 500 ? SiteUnavailableError : Error;
-    throw new Failure(`${reply.status} ${reply.reason}${more}`);
+    throw new Failure(`${reply.status} ${reply.reason}${details}`);
   }
   try {
-    return read(readJsonObject(told));
+    return read(readJsonObject(responseText));
   } catch (error) {
     throw error instanceof AmountTooLargeError ? error : new Error(`Its answer can't be read (${errorText(error)})`);
   }
@@ -150,14 +151,14 @@ const exchange: TradeSite = {
     };
     const path = "/new_extension_get_prices";
     const request = { report: "ZendraExchange comm", service: "zendraexchange", path, body } satisfies SiteRequest;
-    const answer = await sendRequest(request, ExchangePrices.fromJson);
-    const { quantities, prices, profitPerItem } = answer;
-    if ([quantities, prices, profitPerItem].some(({ length }) => length !== answer.items.length)) {
+    const response = await sendRequest(request, ExchangePrices.fromJson);
+    const { quantities, prices, profitPerItem } = response;
+    if ([quantities, prices, profitPerItem].some(({ length }) => length !== response.items.length)) {
       throw new Error("Its lists don't fit together");
     }
-    const priced = answer.items.map((name, place): PricedItem => {
-      const [quantity, price] = [quantities[place]!, prices[place]!];
-      return { itemId: 0, name, quantity, price, total: requireExact(price * quantity), profit: profitPerItem[place]! };
+    const priced = response.items.map((name, index): PricedItem => {
+      const [quantity, price] = [quantities[index]!, prices[index]!];
+      return { itemId: 0, name, quantity, price, total: requireExact(price * quantity), profit: profitPerItem[index]! };
     });
     return {
       total: sumOf(priced.map(({ total }) => total)),
@@ -182,11 +183,14 @@ const exchange: TradeSite = {
       body,
       totalMs: 7_000,
     } satisfies SiteRequest;
-    const answer = await sendRequest(request, ExchangeReceipt.fromJson);
+    const response = await sendRequest(request, ExchangeReceipt.fromJson);
     const { zendraexchange_web: web, zendraexchange: base } = platform().config.services;
-    const url = `${web ?? base}/receipt/${encodeURIComponent(answer.receiptId)}`;
-    const message = htmlEscapes.reduce((told, [escaped, sign]) => told.replaceAll(escaped, sign), answer.tradeMessage);
-    return { id: answer.receiptId, message: message || createReceiptMessage(exchange.name, url), url };
+    const url = `${web ?? base}/receipt/${encodeURIComponent(response.receiptId)}`;
+    const message = htmlEscapes.reduce(
+      (unescaped, [escaped, sign]) => unescaped.replaceAll(escaped, sign),
+      response.tradeMessage,
+    );
+    return { id: response.receiptId, message: message || createReceiptMessage(exchange.name, url), url };
   },
 };
 
@@ -197,8 +201,9 @@ const looseNumber: ValueType<number> = {
   typeName: "a number",
   read(value) {
     if (value instanceof Real) return Math.round(value.value);
-    const told = asText(value);
-    const number = told === undefined ? (asInt(value) ?? 0) : Math.round(Number(told.replace(/[^\d.-]/g, "")));
+    const valueText = asText(value);
+    const number =
+      valueText === undefined ? (asInt(value) ?? 0) : Math.round(Number(valueText.replace(/[^\d.-]/g, "")));
     return Number.isFinite(number) ? number : 0;
   },
   write: (value) => value,
@@ -228,9 +233,9 @@ const marketPriceType: ValueType<[id: number, price: number]> = {
   typeName: "an item with its price",
   read(value) {
     if (!(value instanceof JsonObject)) return undefined;
-    const first = (...keys: string[]) =>
+    const readFirst = (...keys: string[]) =>
       looseNumber.read(keys.map((key) => value.get(key)).find((one) => one != null) ?? 0)!;
-    return [first("item_id", "itemId", "itemID"), first("market_price", "marketPrice")];
+    return [readFirst("item_id", "itemId", "itemID"), readFirst("market_price", "marketPrice")];
   },
   write: () => undefined as never,
 };
@@ -239,14 +244,14 @@ const Marketplace = record({ items: withDefault(listOf(marketPriceType), () => [
 /** Converts a line of a receipt. `known` supplies values that the line lacks. */
 function toPricedItem(
   line: RecordOf<typeof ReceiptLine>,
-  known?: { id: number; name: string; quantity: number },
+  knownItem?: { id: number; name: string; quantity: number },
 ): PricedItem {
-  const quantity = line.quantity >= 1 ? line.quantity : (known?.quantity ?? 0);
+  const quantity = line.quantity >= 1 ? line.quantity : (knownItem?.quantity ?? 0);
   const share = quantity >= 1 && line.totalValue >= 1 ? Math.round(line.totalValue / quantity) : 0;
   const price = line.priceUsed >= 1 ? line.priceUsed : share;
   return {
-    itemId: line.itemId >= 1 ? line.itemId : (known?.id ?? 0),
-    name: line.name || (known?.name ?? ""),
+    itemId: line.itemId >= 1 ? line.itemId : (knownItem?.id ?? 0),
+    name: line.name || (knownItem?.name ?? ""),
     quantity,
     price,
     total: line.totalValue >= 1 ? requireExact(line.totalValue) : requireExact(quantity * price),
@@ -288,11 +293,11 @@ const w3b: TradeSite = {
     } satisfies SiteRequest;
     const { receipt, receiptURL, warnings } = await sendRequest(request, PriceList.fromJson);
     if (!receipt) throw new Error("Its answer has no prices");
-    const asked = (line: RecordOf<typeof ReceiptLine>, place: number) =>
+    const findRequestedItem = (line: RecordOf<typeof ReceiptLine>, index: number) =>
       items.find(({ id, name }) => (line.itemId >= 1 ? id === line.itemId : name === line.name)) ??
       // Falls back to the position in the list, unless lines are missing for items that the site doesn't buy.
-      (receipt.items.length === items.length ? items[place] : undefined);
-    const priced = receipt.items.map((line, place) => toPricedItem(line, asked(line, place)));
+      (receipt.items.length === items.length ? items[index] : undefined);
+    const priced = receipt.items.map((line, index) => toPricedItem(line, findRequestedItem(line, index)));
     return {
       total: checkTotal(receipt.totalValue, priced),
       profit: null,
@@ -324,8 +329,8 @@ const w3b: TradeSite = {
     if (!data?.receipt) throw new Error("Its answer has no prices");
     const lines = [...data.receipt.items];
     const changed = prices.items.map((item) => {
-      const place = lines.findIndex(({ itemId }) => itemId >= 1 && itemId === item.itemId);
-      return place < 0 ? item : toPricedItem(lines.splice(place, 1)[0]!, { ...item, id: item.itemId });
+      const index = lines.findIndex(({ itemId }) => itemId >= 1 && itemId === item.itemId);
+      return index < 0 ? item : toPricedItem(lines.splice(index, 1)[0]!, { ...item, id: item.itemId });
     });
     return {
       ...prices,

@@ -47,8 +47,8 @@ export class DepartureReminders {
    * this.
    */
   followSettings(): () => void {
-    const apply = () => unawaited(this.reminders.rescheduleAll, "departures");
-    return reaction(getReminderSettings, apply, { equals: compareStructural });
+    const reschedule = () => unawaited(this.reminders.rescheduleAll, "departures");
+    return reaction(getReminderSettings, reschedule, { equals: compareStructural });
   }
 
   private async _look(subject: number): Promise<ReminderContent> {

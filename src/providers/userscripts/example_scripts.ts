@@ -4,7 +4,7 @@ import { platform } from "../../platform/platform.ts";
  * File names of the example scripts. Old stored lists refer to the examples by their position here (from 1), so removed
  * ones leave a gap.
  */
-const files = [
+const exampleFileNames = [
   "bazaar_auto_pricing",
   null,
   "custom_race_presets",
@@ -20,5 +20,5 @@ const files = [
  */
 export function exampleScriptURLs(): (string | null)[] {
   const base = platform().config.services.userscripts;
-  return files.map((file) => (base && file ? `${base}/${file}.user.js` : null));
+  return exampleFileNames.map((file) => (base && file ? `${base}/${file}.user.js` : null));
 }

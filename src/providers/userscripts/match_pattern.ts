@@ -1,69 +1,69 @@
 import type { PageScript } from "../../platform/web_views.ts";
 
-const fullForm = /^(https?|http\*|file|\*):\/\/([^/]*)\/(.*)$/;
-const hostOnly = /^(https?|http\*|file|\*):\/\/([^/]*)$/;
+const patternWithPath = /^(https?|http\*|file|\*):\/\/([^/]*)\/(.*)$/;
+const patternWithoutPath = /^(https?|http\*|file|\*):\/\/([^/]*)$/;
 
-const escaped = (text: string) => text.replace(/[.*+?^${}()|[\]\\/-]/g, "\\$&");
-const withStars = (text: string, star: string) => text.split("*").map(escaped).join(star);
+const escapeRegex = (text: string) => text.replace(/[.*+?^${}()|[\]\\/-]/g, "\\$&");
+const replaceStars = (text: string, star: string) => text.split("*").map(escapeRegex).join(star);
 
 /** Converts an "@match" pattern of a script header to a regular expression. Scheme and path may be missing. */
 function patternToRegex(given: string): RegExp {
-  let pattern = hostOnly.test(given) ? `${given}/*` : given;
-  let parts = fullForm.exec(pattern);
+  let pattern = patternWithoutPath.test(given) ? `${given}/*` : given;
+  let parts = patternWithPath.exec(pattern);
   if (!parts) {
     pattern = `*://${pattern}`;
-    parts = fullForm.exec(pattern);
+    parts = patternWithPath.exec(pattern);
   }
   if (!parts) {
     pattern += "/*";
-    parts = fullForm.exec(pattern);
+    parts = patternWithPath.exec(pattern);
   }
   if (!parts) throw new Error(`Invalid @match pattern: ${pattern}`);
   const [, scheme, host, path] = parts as unknown as [string, string, string, string];
-  const schemeText = scheme.endsWith("*") ? "https?" : escaped(scheme);
+  const schemeText = scheme.endsWith("*") ? "https?" : escapeRegex(scheme);
   // "*.zendra.com" also matches "zendra.com".
-  const hostText = host.startsWith("*.") ? `(?:[^/]+\\.)?${escaped(host.slice(2))}` : withStars(host, "[^/]*");
+  const hostText = host.startsWith("*.") ? `(?:[^/]+\\.)?${escapeRegex(host.slice(2))}` : replaceStars(host, "[^/]*");
   // Ignores the part after "#", which belongs to the same web page.
-  return new RegExp(`^${schemeText}:\\/\\/${hostText}\\/${withStars(path, ".*")}(?:#.*)?$`);
+  return new RegExp(`^${schemeText}:\\/\\/${hostText}\\/${replaceStars(path, ".*")}(?:#.*)?$`);
 }
 
 /**
  * Regular expressions by pattern, cached because every loaded web page is checked against all patterns. Null if the
  * pattern is invalid.
  */
-const built = new Map<string, RegExp | null>();
+const regexCache = new Map<string, RegExp | null>();
 
-function expressionOf(pattern: string): RegExp | null {
-  let expression = built.get(pattern);
+function getMatchRegex(pattern: string): RegExp | null {
+  let expression = regexCache.get(pattern);
   if (expression === undefined) {
     try {
       expression = patternToRegex(pattern);
     } catch {
       expression = null;
     }
-    built.set(pattern, expression);
+    regexCache.set(pattern, expression);
   }
   return expression;
 }
 
-const withoutStars = (pattern: string) => pattern.replaceAll("*", "");
+const removeStars = (pattern: string) => pattern.replaceAll("*", "");
 
 /** Adds "/" to a URL that has only a host, because the patterns expect a path. */
-function withPath(url: string): string {
+function addPath(url: string): string {
   return /^[a-z][a-z0-9+.-]*:\/\/[^/?#]+$/i.test(url) ? `${url}/` : url;
 }
 
 export function matchPattern(pattern: string, url: string): boolean {
   if (pattern === "*") return true;
-  const expression = expressionOf(pattern);
-  return expression ? expression.test(withPath(url)) : withPath(url).includes(withoutStars(pattern));
+  const expression = getMatchRegex(pattern);
+  return expression ? expression.test(addPath(url)) : addPath(url).includes(removeStars(pattern));
 }
 
 /**
  * Converts a pattern of "@include" or "@exclude": a regular expression between slashes, or a URL in which "*" matches
  * any text.
  */
-function addressOf(pattern: string): RegExp {
+function getUrlRegex(pattern: string): RegExp {
   const written = /^\/(.+)\/$/.exec(pattern)?.[1];
   if (written !== undefined) {
     try {
@@ -72,15 +72,15 @@ function addressOf(pattern: string): RegExp {
       // An invalid regular expression is treated as a URL.
     }
   }
-  return new RegExp(`^${withStars(pattern, ".*")}(?:#.*)?$`, "i");
+  return new RegExp(`^${replaceStars(pattern, ".*")}(?:#.*)?$`, "i");
 }
 
 /**
  * Returns the expressions for "@exclude" patterns. Each pattern is also tried in the syntax of "@match", because script
  * authors mix the two.
  */
-const exclusionsOf = (patterns: readonly string[]): RegExp[] =>
-  patterns.flatMap((pattern) => [addressOf(pattern), expressionOf(pattern) ?? []].flat());
+const getExcludeRegexes = (patterns: readonly string[]): RegExp[] =>
+  patterns.flatMap((pattern) => [getUrlRegex(pattern), getMatchRegex(pattern) ?? []].flat());
 
 /** Matches patterns that contain a host and a path. */
 const hostAndPath = /^(?:[^/]*:\/\/)?[^/]+\/(?!\/)/;
@@ -89,40 +89,40 @@ const hostAndPath = /^(?:[^/]*:\/\/)?[^/]+\/(?!\/)/;
  * Returns the expressions for "@include" patterns. A pattern with a host matches only that host, because a foreign URL
  * could contain the host's name elsewhere.
  */
-const inclusionsOf = (patterns: readonly string[]): RegExp[] =>
+const getIncludeRegexes = (patterns: readonly string[]): RegExp[] =>
   patterns.flatMap((pattern) => {
-    const expression = hostAndPath.test(pattern) ? expressionOf(pattern) : null;
+    const expression = hostAndPath.test(pattern) ? getMatchRegex(pattern) : null;
     // Ignores case, because URLs have their host in lower case.
-    return expression ? [new RegExp(expression, "i")] : exclusionsOf([pattern]);
+    return expression ? [new RegExp(expression, "i")] : getExcludeRegexes([pattern]);
   });
 
-const isAmong = (expressions: readonly RegExp[], url: string): boolean =>
-  expressions.some((expression) => expression.test(withPath(url)));
+const matchesAny = (expressions: readonly RegExp[], url: string): boolean =>
+  expressions.some((expression) => expression.test(addPath(url)));
 
 /** The URL patterns that decide on which web pages a script runs. */
-type Reach = Pick<PageScript, "matches" | "includes" | "excludes">;
+type UrlPatterns = Pick<PageScript, "matches" | "includes" | "excludes">;
 
-export function runsAt({ matches = ["*"], includes = [], excludes = [] }: Reach, url: string): boolean {
-  const belongs = matches.some((pattern) => matchPattern(pattern, url)) || isAmong(inclusionsOf(includes), url);
-  return belongs && !isAmong(exclusionsOf(excludes), url);
+export function shouldRunAt({ matches = ["*"], includes = [], excludes = [] }: UrlPatterns, url: string): boolean {
+  const belongs = matches.some((pattern) => matchPattern(pattern, url)) || matchesAny(getIncludeRegexes(includes), url);
+  return belongs && !matchesAny(getExcludeRegexes(excludes), url);
 }
 
-const asSource = (expressions: readonly RegExp[]): string =>
+const toRegexTests = (expressions: readonly RegExp[]): string =>
   expressions.map((expression) => `${expression}.test(location.href)`).join(" || ") || "false";
 
-function matchesAsSource(patterns: readonly string[]): string {
+function toMatchTests(patterns: readonly string[]): string {
   if (patterns.includes("*")) return "true";
   const tests = patterns.map((pattern) => {
-    const expression = expressionOf(pattern);
+    const expression = getMatchRegex(pattern);
     return expression
       ? `${expression}.test(location.href)`
-      : `location.href.includes(${JSON.stringify(withoutStars(pattern))})`;
+      : `location.href.includes(${JSON.stringify(removeStars(pattern))})`;
   });
   return tests.join(" || ") || "false";
 }
 
 /** Returns a JavaScript condition that is true on web pages where the script should run. */
-export function runsHere({ matches = ["*"], includes = [], excludes = [] }: Reach): string {
-  const belongs = `${matchesAsSource(matches)} || ${asSource(inclusionsOf(includes))}`;
-  return `(${belongs}) && !(${asSource(exclusionsOf(excludes))})`;
+export function createUrlCondition({ matches = ["*"], includes = [], excludes = [] }: UrlPatterns): string {
+  const belongs = `${toMatchTests(matches)} || ${toRegexTests(getIncludeRegexes(includes))}`;
+  return `(${belongs}) && !(${toRegexTests(getExcludeRegexes(excludes))})`;
 }

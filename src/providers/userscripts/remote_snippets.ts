@@ -7,7 +7,7 @@ export interface RemoteSnippet {
   source(): string;
 }
 
-const registry = new Map<string, RemoteSnippet>();
+const snippets = new Map<string, RemoteSnippet>();
 const overrides = observable.map<string, { version: string; js: string }>();
 
 /**
@@ -16,7 +16,7 @@ const overrides = observable.map<string, { version: string; js: string }>();
  */
 export const RemoteSnippets = {
   register(id: string, snippet: RemoteSnippet) {
-    registry.set(id, snippet);
+    snippets.set(id, snippet);
   },
 
   /** Stores the scripts in the remote configuration, including those for page scripts that aren't registered yet. */
@@ -34,12 +34,12 @@ export const RemoteSnippets = {
   },
 
   usingOverride(id: string): boolean {
-    const [snippet, override] = [registry.get(id), overrides.get(id)];
+    const [snippet, override] = [snippets.get(id), overrides.get(id)];
     return snippet !== undefined && override !== undefined && isNewerVersion(override.version, snippet.version);
   },
 
   /** Returns the source code to run, or an empty text for an unknown id. */
   resolve(id: string): string {
-    return RemoteSnippets.usingOverride(id) ? overrides.get(id)!.js : (registry.get(id)?.source() ?? "");
+    return RemoteSnippets.usingOverride(id) ? overrides.get(id)!.js : (snippets.get(id)?.source() ?? "");
   },
 };

@@ -6,18 +6,18 @@ import type { UserScriptModel } from "./user_script_model.ts";
 const exportName = "userscripts_export.json";
 
 /** Returns the scripts as JSON text for a file. The user's API keys are removed. */
-export const exportText = (scripts: readonly UserScriptModel[]) =>
+export const toExportText = (scripts: readonly UserScriptModel[]) =>
   writeJson(scripts.map((script) => ({ ...script.toJson(), customApiKey: "" })));
 
 /** Shares the scripts as a file, or saves the file if the browser can't share it. */
 export async function shareScripts(scripts: readonly UserScriptModel[]) {
   const { hand } = platform();
-  const text = exportText(scripts);
+  const text = toExportText(scripts);
   const type = "application/json";
   if ((await hand.shareFile(exportName, text, type)) === "unavailable") await hand.saveFile(exportName, text, type);
 }
 
-/** Lets the user pick a file and returns its text, which `readScripts` parses. Null if the user picked none. */
+/** Lets the user pick a file and returns its text, which `parseScripts` parses. Null if the user picked none. */
 export async function pickScriptFile(): Promise<string | null> {
   const [file] = await platform().hand.pickFiles(".json");
   return file ? decodeUtf8(file.bytes) : null;

@@ -16,16 +16,16 @@ export interface ScriptHeader {
   source: string;
 }
 
-const block = /((?:^|\n)\s*\/\/\x20==UserScript==)([\s\S]*?\n)\s*\/\/\x20==\/UserScript==|$/;
-const row = /^(?:^|\n)\s*\/\/\x20(@\S+)(.*)$/gm;
+const headerRegex = /((?:^|\n)\s*\/\/\x20==UserScript==)([\s\S]*?\n)\s*\/\/\x20==\/UserScript==|$/;
+const headerRowRegex = /^(?:^|\n)\s*\/\/\x20(@\S+)(.*)$/gm;
 
 export function parseHeader(source: string): ScriptHeader {
-  const header = block.exec(source)?.[0];
+  const header = headerRegex.exec(source)?.[0];
   if (!header) throw new Error("No header found in userscript.");
   const keys = ["@match", "@include", "@exclude", "@grant", "@require"];
   const lists: Record<string, string[]> = Object.fromEntries(keys.map((key) => [key, []]));
   const values = new Map<string, string>();
-  for (const [, name, text] of header.matchAll(row)) {
+  for (const [, name, text] of header.matchAll(headerRowRegex)) {
     const key = name!.toLowerCase();
     const value = text!.trim();
     if (Object.hasOwn(lists, key)) lists[key]!.push(value);

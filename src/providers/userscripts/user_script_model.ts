@@ -5,7 +5,7 @@ import { secureAddress } from "../../services/secure_address.ts";
 import { asBool, asInt, asList, asText, type JsonObject, type JsonWritable } from "../../utils/exact_json.ts";
 import { errorText } from "../../utils/log.ts";
 import { exampleScriptURLs } from "./example_scripts.ts";
-import { runsAt } from "./match_pattern.ts";
+import { shouldRunAt } from "./match_pattern.ts";
 import { parseHeader, type ScriptHeader, tryParseHeader } from "./script_header.ts";
 import { isNewerVersion } from "./version_model.ts";
 
@@ -18,7 +18,7 @@ export type UserScriptUpdateStatus = (typeof statuses)[number];
 /** Placeholder in a script's source code for a game API key. */
 export const apiKeyPlaceholder = "###KUVO-APIKEY###";
 
-interface Fields {
+interface UserScriptFields {
   enabled: boolean;
   matches: string[];
   name: string;
@@ -48,7 +48,7 @@ export interface ScriptOptions {
 }
 
 export type ScriptUpdate = Pick<
-  Fields,
+  UserScriptFields,
   "source" | "name" | "time" | "matches" | "edited" | "customApiKey" | "customApiKeyCandidate" | "updateStatus"
 > & { url?: string };
 
@@ -58,29 +58,29 @@ export interface FetchedScript {
   success: boolean;
 }
 
-const fetchLimitMs = 15_000;
+const fetchTimeoutMs = 15_000;
 
-const timeOf = (header?: Partial<ScriptHeader>): UserScriptTime =>
+const getRunTime = (header?: Partial<ScriptHeader>): UserScriptTime =>
   header?.injectionTime === "document-start" ? "start" : "end";
 
 /**
  * Returns whether scripts may be loaded from a URL. Only https is safe, because scripts run with the user's login. The
  * one exception is http for addresses in the app's own configuration.
  */
-export function isScriptAddress(url: string): boolean {
+export function isSafeScriptUrl(url: string): boolean {
   if (!URL.canParse(url)) return false;
   const { protocol } = new URL(url);
   return protocol === "https:" || (protocol === "http:" && secureAddress(url) === url);
 }
 
 async function fetchText(url: string) {
-  if (!isScriptAddress(url)) throw new Error("Scripts are loaded from https addresses only");
-  const reply = await platform().http.request({ url, totalMs: fetchLimitMs, untrusted: true, staysSecure: true });
+  if (!isSafeScriptUrl(url)) throw new Error("Scripts are loaded from https addresses only");
+  const reply = await platform().http.request({ url, totalMs: fetchTimeoutMs, untrusted: true, staysSecure: true });
   return { status: reply.status, text: replyText(reply) };
 }
 
 /** A userscript of the user. */
-export class UserScriptModel implements Fields {
+export class UserScriptModel implements UserScriptFields {
   enabled: boolean;
   matches: string[];
   /** Unique among the user's scripts, ignoring case. */
@@ -100,7 +100,7 @@ export class UserScriptModel implements Fields {
   grants: string[];
   requires: string[];
 
-  constructor(fields: Fields) {
+  constructor(fields: UserScriptFields) {
     this.enabled = fields.enabled;
     this.matches = fields.matches;
     this.name = fields.name;
@@ -123,7 +123,7 @@ export class UserScriptModel implements Fields {
   static tryGetMatches = (source: string) => tryParseHeader(source)?.matches ?? ["*"];
   static tryGetUrl = (source: string) => tryParseHeader(source)?.downloadURL ?? null;
   static tryGetVersion = (source: string) => tryParseHeader(source)?.version ?? null;
-  static tryGetTime = (source: string) => timeOf(tryParseHeader(source));
+  static tryGetTime = (source: string) => getRunTime(tryParseHeader(source));
 
   static fromMetaMap(header: Partial<ScriptHeader>, options: ScriptOptions = {}): UserScriptModel {
     if (header.name == null) throw new Error("No script name found in userscript");
@@ -138,7 +138,7 @@ export class UserScriptModel implements Fields {
       url: options.url ?? header.downloadURL ?? null,
       updateStatus: options.updateStatus ?? "noRemote",
       isExample: options.isExample ?? false,
-      time: options.time ?? timeOf(header),
+      time: options.time ?? getRunTime(header),
       customApiKey: options.customApiKey ?? "",
       customApiKeyCandidate: options.customApiKeyCandidate ?? false,
       grants: header.grants ?? [],
@@ -180,7 +180,7 @@ export class UserScriptModel implements Fields {
         edited: json.bool("edited"),
         source: json.text("source"),
         url: json.text("url", null),
-        updateStatus: statusIn(json) ?? "noRemote",
+        updateStatus: parseUpdateStatus(json) ?? "noRemote",
         customApiKey: json.text("customApiKey", ""),
         customApiKeyCandidate: json.bool("customApiKeyCandidate", false),
       });
@@ -198,13 +198,13 @@ export class UserScriptModel implements Fields {
       edited: asBool(json.get("edited")) ?? false,
       source,
       url,
-      updateStatus: statusIn(json) ?? (url === null ? "noRemote" : "upToDate"),
+      updateStatus: parseUpdateStatus(json) ?? (url === null ? "noRemote" : "upToDate"),
       customApiKey: "",
       customApiKeyCandidate: false,
     });
   }
 
-  toJson(): { readonly [key in keyof Fields]: JsonWritable } {
+  toJson(): { readonly [key in keyof UserScriptFields]: JsonWritable } {
     const { enabled, matches, name, version, edited, source, url, updateStatus, isExample, time } = this;
     const { customApiKey, customApiKeyCandidate, grants, requires } = this;
     return {
@@ -231,7 +231,7 @@ export class UserScriptModel implements Fields {
     const header = tryParseHeader(fields.source);
     if (header?.version != null) this.version = header.version;
     // Ignores invalid update addresses such as "none", so that the script still receives updates.
-    if (header?.downloadURL != null && isScriptAddress(header.downloadURL)) this.url = header.downloadURL;
+    if (header?.downloadURL != null && isSafeScriptUrl(header.downloadURL)) this.url = header.downloadURL;
     this.grants = header?.grants ?? [];
     this.requires = header?.requires ?? [];
   }
@@ -252,7 +252,7 @@ export class UserScriptModel implements Fields {
   /**
    * URL patterns for pages on which the script runs. The default "*" is dropped if the script has "@include" patterns.
    */
-  get addresses() {
+  get urlPatterns() {
     const header = tryParseHeader(this.source);
     const includes = header?.includes ?? [];
     const matches = this.matches.filter((pattern) => pattern !== "*" || includes.length === 0);
@@ -262,11 +262,11 @@ export class UserScriptModel implements Fields {
   /** Returns whether the script runs on a web page, at the given time or at any time. */
   shouldInject(url: string, time?: UserScriptTime): boolean {
     if (!this.enabled || (time !== undefined && time !== this.time)) return false;
-    return runsAt(this.addresses, url);
+    return shouldRunAt(this.urlPatterns, url);
   }
 }
 
-function statusIn(json: JsonObject): UserScriptUpdateStatus | undefined {
+function parseUpdateStatus(json: JsonObject): UserScriptUpdateStatus | undefined {
   const name = json.text("updateStatus", undefined);
   const status = statuses.find((one) => one === name);
   if (name !== undefined && !status) throw new Error(`${json.path("updateStatus")}: there is no such status`);

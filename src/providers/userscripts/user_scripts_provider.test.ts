@@ -14,11 +14,11 @@ import { onLog } from "../../utils/log.ts";
 import { runFlags } from "../../utils/run_flags.ts";
 import { recordToasts } from "../../utils/testing.ts";
 import type { UserController } from "../user_controller.ts";
-import { exportText } from "./script_files.ts";
-import { ScriptUpdateNotice } from "./script_update_notice.ts";
-import { keepScriptsInPages } from "./scripts_in_pages.ts";
+import { toExportText } from "./script_files.ts";
+import { ScriptUpdateNotifier } from "./script_update_notifier.ts";
+import { syncScriptsWithHost } from "./sync_scripts_with_host.ts";
 import { UserScriptModel } from "./user_script_model.ts";
-import { readScripts, UserScriptsProvider } from "./user_scripts_provider.ts";
+import { parseScripts, UserScriptsProvider } from "./user_scripts_provider.ts";
 
 const backupName = "backup/userscripts_backup.json";
 const pace = { retryMs: 1, settleMs: 0 };
@@ -263,21 +263,21 @@ test("exports scripts without API keys, and imports them beside or instead of th
   const keyed = script("Foo", "", 'use("###KUVO-APIKEY###");');
   keyed.customApiKey = "SecretKey1234567";
   scripts.addUserScriptByModel(keyed);
-  const file = exportText(scripts.userScriptList);
+  const file = toExportText(scripts.userScriptList);
   expect(file).not.toContain("SecretKey");
-  await scripts.importScriptsFromList(false, [...readScripts(file), ...readScripts(file)]);
+  await scripts.importScriptsFromList(false, [...parseScripts(file), ...parseScripts(file)]);
   expect(names(scripts)).toEqual(["Foo", "Foo (1)", "Foo (2)"]);
   expect(scripts.userScriptList[1]).toMatchObject({ customApiKey: "", customApiKeyCandidate: true });
-  await scripts.importScriptsFromList(true, [...readScripts(file), ...readScripts(file)]);
+  await scripts.importScriptsFromList(true, [...parseScripts(file), ...parseScripts(file)]);
   expect(names(scripts)).toEqual(["Foo"]);
-  expect(() => readScripts(`[${file.slice(1, -1)},{"name":"bad"}]`)).toThrow("enabled");
-  expect(() => readScripts("{}")).toThrow("JSON is not a list");
+  expect(() => parseScripts(`[${file.slice(1, -1)},{"name":"bad"}]`)).toThrow("enabled");
+  expect(() => parseScripts("{}")).toThrow("JSON is not a list");
 });
 
 test("merges a backup without changing existing scripts", async () => {
   const scripts = await loaded();
   scripts.addUserScriptByModel(script("A"));
-  const text = exportText([script("a"), script("B", "// @grant x")]);
+  const text = toExportText([script("a"), script("B", "// @grant x")]);
   await scripts.restoreScriptsFromServerSave(false, `[{"broken":1},${text.slice(1)}`, true);
   expect(scripts.userScriptList.map(({ name, enabled }) => [name, enabled])).toEqual([
     ["A", true],
@@ -296,7 +296,7 @@ test("gives web pages the enabled scripts, each in its own function, with the cu
   const code = 'key = "###KUVO-APIKEY###" + ‘###KUVO-APIKEY###’; // end';
   scripts.addUserScriptByModel(script("Own", "// @match *.zendra.com/*", code));
   scripts.addUserScriptByModel(script("Start", "// @match *\n// @run-at document-start"));
-  keepScriptsInPages();
+  syncScriptsWithHost();
   const now = () => setScripts.mock.lastCall![0];
   const key = (): unknown => new Function(`let key; ${now()[1]!.source}\n return key;`)();
   expect(now()).toMatchObject([
@@ -327,7 +327,7 @@ test.each([
 ])("runs a script with typographic quotes: %s", async (code, said) => {
   const scripts = await loaded();
   scripts.addUserScriptByModel(script("Says", "", `said = ${code};`));
-  const [, says] = scripts.scriptsForPages("AppKey");
+  const [, says] = scripts.getPageScripts("AppKey");
   expect(new Function(`let said; ${runnableText(says!)}\n return said;`)()).toBe(said);
   await stored(scripts);
 });
@@ -369,7 +369,7 @@ test("notifies once about a new version, also after a restart, and shares a runn
     const body = new TextEncoder().encode(header("A", "// @version 2"));
     vi.spyOn(platform.http, "request").mockResolvedValue({ status, reason: "", headers: {}, cookies: [], body });
     provide("UserScriptsProvider", () => scripts);
-    const [found] = await Promise.all([scripts.checkForUpdates(), new ScriptUpdateNotice().check()]);
+    const [found] = await Promise.all([scripts.checkForUpdates(), new ScriptUpdateNotifier().check()]);
     const shown = await platform.notifications.shown();
     await platform.notifications.cancelShown();
     return [found, shown.map(({ body }) => body)];
@@ -396,7 +396,7 @@ test("notifies about a new version right after the user has updated another scri
     const options = { url: `https://a.test/${name}`, updateStatus: "upToDate" } as const;
     scripts.addUserScriptByModel(UserScriptModel.fromMetaMap(old, options));
   }
-  const notice = new ScriptUpdateNotice();
+  const notice = new ScriptUpdateNotifier();
   const told = async () => {
     await notice.check();
     const shown = await platform.notifications.shown();

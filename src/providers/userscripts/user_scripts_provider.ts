@@ -13,11 +13,11 @@ import { runFlags } from "../../utils/run_flags.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { exampleScriptURLs } from "./example_scripts.ts";
-import { installedScripts } from "./installed_scripts.ts";
-import { note, reportError, scriptStorage } from "./script_storage.ts";
+import { createInstalledScriptsPageScript } from "./installed_scripts.ts";
+import { logScripts, reportError, scriptStorage } from "./script_storage.ts";
 import { apiKeyPlaceholder, UserScriptModel, type UserScriptTime } from "./user_script_model.ts";
 
-const mostReads = 5;
+const maxLoadAttempts = 5;
 
 export interface ScriptChange {
   name: string;
@@ -33,14 +33,15 @@ export interface ScriptChange {
   url?: string;
 }
 
-type Adapted = Pick<PageScript, "source" | "asWritten">;
+type AdaptedSource = Pick<PageScript, "source" | "asWritten">;
 
-type Private = "_lastSave" | "_nextSave" | "_checking" | "_warning" | "_adapted" | "_pageScripts" | "_pace";
+type PrivateFields =
+  "_lastSave" | "_nextSave" | "_runningCheck" | "_openWarning" | "_adaptedSources" | "_getPageScripts" | "_delays";
 
 const isSameName = (one: string, other: string) => one.toLowerCase() === other.toLowerCase();
 
 /** Parses a JSON list of objects. Throws for any other text. */
-function readElements(text: string): JsonObject[] {
+function parseObjects(text: string): JsonObject[] {
   const list = readJson(text);
   if (!Array.isArray(list)) throw new JsonError("JSON is not a list");
   return list.map((element) => {
@@ -50,7 +51,7 @@ function readElements(text: string): JsonObject[] {
 }
 
 /** Parses a list of scripts. Throws if any of them is damaged. */
-export const readScripts = (text: string) => readElements(text).map((element) => UserScriptModel.fromJson(element));
+export const parseScripts = (text: string) => parseObjects(text).map((element) => UserScriptModel.fromJson(element));
 
 /** The user's userscripts: loads and saves them, checks for updates, and prepares them for web pages. */
 export class UserScriptsProvider {
@@ -69,30 +70,33 @@ export class UserScriptsProvider {
   /** Resolves shortly after loading. Changes are saved only from then on. */
   readonly loadCompleter = Promise.withResolvers<void>();
 
-  private readonly _pageScripts: () => PageScript[];
-  private readonly _pace: { retryMs: number; settleMs: number };
+  private readonly _getPageScripts: () => PageScript[];
+  private readonly _delays: { retryMs: number; settleMs: number };
   private _lastSave: Promise<boolean> = Promise.resolve(true);
   private _nextSave: Promise<boolean> | undefined;
-  private _checking: Promise<number> | undefined;
-  private _warning: Promise<unknown> | undefined;
-  private readonly _adapted = new WeakMap<UserScriptModel, { source: string; key: string; text: Adapted }>();
+  private _runningCheck: Promise<number> | undefined;
+  private _openWarning: Promise<unknown> | undefined;
+  private readonly _adaptedSources = new WeakMap<
+    UserScriptModel,
+    { source: string; key: string; text: AdaptedSource }
+  >();
 
   /** `pageScripts` returns the app's own page scripts, which provide functions for userscripts. */
   constructor(pageScripts: () => PageScript[], pace = { retryMs: 500, settleMs: 2000 }) {
-    this._pageScripts = pageScripts;
-    this._pace = pace;
-    makeAutoObservable<UserScriptsProvider, Private>(
+    this._getPageScripts = pageScripts;
+    this._delays = pace;
+    makeAutoObservable<UserScriptsProvider, PrivateFields>(
       this,
       {
         globalDisableState: observableRef,
         loadCompleter: false,
-        _pageScripts: false,
-        _pace: false,
+        _getPageScripts: false,
+        _delays: false,
         _lastSave: false,
         _nextSave: false,
-        _checking: false,
-        _warning: false,
-        _adapted: false,
+        _runningCheck: false,
+        _openWarning: false,
+        _adaptedSources: false,
       },
       { autoBind: true },
     );
@@ -106,16 +110,16 @@ export class UserScriptsProvider {
 
   async loadPreferencesAndScripts() {
     try {
-      await this._loadSwitches();
+      await this._loadSettings();
       await this._loadScripts();
     } catch (error) {
-      this._tellFailedLoad(error);
+      this._showLoadError(error);
     } finally {
-      setTimeout(() => this.loadCompleter.resolve(), this._pace.settleMs);
+      setTimeout(() => this.loadCompleter.resolve(), this._delays.settleMs);
     }
   }
 
-  private async _loadSwitches() {
+  private async _loadSettings() {
     this.scriptsLoadedCorrectly = false;
     const firstTime = await prefs.getUserScriptsSectionNeverVisited();
     const enabled = await prefs.getUserScriptsEnabled();
@@ -126,50 +130,50 @@ export class UserScriptsProvider {
       this.userScriptsEnabled = enabled;
       this.userScriptsNotifyUpdates = notify;
       try {
-        this.globalDisableState = stored === null ? null : readStates(stored);
+        this.globalDisableState = stored === null ? null : parseEnabledStates(stored);
       } catch (error) {
-        note(`Error loading global disable state: ${errorText(error)}`);
+        logScripts(`Error loading global disable state: ${errorText(error)}`);
       }
     });
   }
 
   private async _loadScripts() {
-    const text = await this._readPatiently();
-    let fault: unknown;
+    const text = await this._loadTextWithRetries();
+    let loadError: unknown;
     if (text !== null) {
       try {
-        this._take(readScripts(text), "loadPreferencesAndScripts-existing");
-        unawaited(scriptStorage.writeBackup(this._asJson()), "scripts backup");
-        note(`📜 Successfully loaded ${this.userScriptList.length} existing scripts`);
+        this._setLoadedScripts(parseScripts(text), "loadPreferencesAndScripts-existing");
+        unawaited(scriptStorage.writeBackup(this._toJsonText()), "scripts backup");
+        logScripts(`📜 Successfully loaded ${this.userScriptList.length} existing scripts`);
         return;
       } catch (error) {
-        fault = error;
+        loadError = error;
       }
     }
 
-    note("📜 SharedPreferences empty. Attempting Shadow Backup recovery...");
+    logScripts("📜 SharedPreferences empty. Attempting Shadow Backup recovery...");
     const unreadable = await prefs.getUserScriptsList();
     if (unreadable !== null) await saveUnreadable("userscripts_unreadable_list", unreadable);
     const backup = await scriptStorage.readBackup();
     if (backup !== null) {
       try {
-        this._take(readScripts(backup), "loadPreferencesAndScripts-backup");
+        this._setLoadedScripts(parseScripts(backup), "loadPreferencesAndScripts-backup");
       } catch (error) {
         await saveUnreadable("userscripts_unreadable_backup", backup);
         throw error;
       }
-      await scriptStorage.write(this._asJson());
-      note(`📜 RECOVERED from Shadow Backup! (${this.userScriptList.length} scripts)`);
+      await scriptStorage.write(this._toJsonText());
+      logScripts(`📜 RECOVERED from Shadow Backup! (${this.userScriptList.length} scripts)`);
       showToast({ text: "Scripts were recovered from backup after unsuccessful DB load!" });
       return;
     }
 
-    if (fault) throw fault;
+    if (loadError) throw loadError;
     if (unreadable !== null) throw new Error("The stored scripts can't be read");
     // The app may have been closed during its first start, before the examples were loaded.
     if (runFlags.firstRunThisInstall || this.scriptsFirstTime) {
-      note("📜 No scripts were ever stored, loading default scripts");
-      this._take([], "");
+      logScripts("📜 No scripts were ever stored, loading default scripts");
+      this._setLoadedScripts([], "");
       // Doesn't wait for the downloads, so that the app starts quickly.
       unawaited(this.addDefaultScripts(), "example scripts");
     } else {
@@ -181,21 +185,21 @@ export class UserScriptsProvider {
    * Loads the stored text, with retries because the settings may be unavailable for a moment. A new installation needs
    * no retries.
    */
-  private async _readPatiently(): Promise<string | null> {
-    const most = runFlags.firstRunThisInstall ? 1 : mostReads;
+  private async _loadTextWithRetries(): Promise<string | null> {
+    const maxAttempts = runFlags.firstRunThisInstall ? 1 : maxLoadAttempts;
     for (let attempt = 1; ; attempt++) {
       const text = await scriptStorage.read();
-      if (text !== null && attempt > 1) note(`📜 Load succeeded on attempt ${attempt}`);
+      if (text !== null && attempt > 1) logScripts(`📜 Load succeeded on attempt ${attempt}`);
       if (text !== null) return text;
-      if (attempt === most) {
-        note(`📜 Load failed after ${most} attempts`);
+      if (attempt === maxAttempts) {
+        logScripts(`📜 Load failed after ${maxAttempts} attempts`);
         return null;
       }
-      await new Promise((done) => setTimeout(done, this._pace.retryMs));
+      await new Promise((done) => setTimeout(done, this._delays.retryMs));
     }
   }
 
-  private _take(scripts: UserScriptModel[], context: string) {
+  private _setLoadedScripts(scripts: UserScriptModel[], context: string) {
     const list: UserScriptModel[] = [];
     for (const script of scripts) this._addScript(list, script, context);
     this.userScriptList = list;
@@ -204,9 +208,9 @@ export class UserScriptsProvider {
     this.scriptsLoadedCorrectly = true;
   }
 
-  private _tellFailedLoad(error: unknown) {
+  private _showLoadError(error: unknown) {
     const problem = `error in loadPreferencesAndScripts. Error: ${errorText(error)}`;
-    note(problem);
+    logScripts(problem);
     logErrorToCrashlytics(`UserScriptsProvider: ${problem}`, error);
     if (hasPage("UserScriptsWarningDialog")) {
       unawaited(the("Navigation").openDialog("UserScriptsWarningDialog", { problem: "load" }), "scripts warning");
@@ -218,7 +222,7 @@ export class UserScriptsProvider {
 
   // Storing
 
-  private _asJson() {
+  private _toJsonText() {
     return writeJson(this.userScriptList);
   }
 
@@ -239,24 +243,24 @@ export class UserScriptsProvider {
 
   private async _saveUserScriptsToStorage(): Promise<boolean> {
     if (!this.scriptsLoadedCorrectly) {
-      note("🛑 SAFE LOCK: app was not initialized correctly.");
+      logScripts("🛑 SAFE LOCK: app was not initialized correctly.");
       unawaited(this.showSafeModeWarning(), "scripts warning");
       return false;
     }
     try {
       this._checkForCustomApiKeyCandidates();
-      const text = this._asJson();
+      const text = this._toJsonText();
       unawaited(scriptStorage.writeBackup(text), "scripts backup");
       await scriptStorage.write(text);
       return true;
     } catch (error) {
       reportError(`Kuvo error saving userscripts. Error: ${errorText(error)}`, error);
-      this._tellFailedSave(error);
+      this._showSaveError(error);
       return false;
     }
   }
 
-  private _tellFailedSave(error: unknown) {
+  private _showSaveError(error: unknown) {
     // This error occurs only if the text is too large for one message to the host.
     const text = isFailure(error, "refused")
       ? "Together they are larger than 48 MB. Remove some, or your latest changes are lost when the app closes."
@@ -281,12 +285,12 @@ export class UserScriptsProvider {
       showToast({ title: "⚠️ Error restoring scripts\n", text, color: toastColors.orange, seconds: 8 });
       return;
     }
-    this._warning ??= the("Navigation").openDialog("UserScriptsWarningDialog", { problem: "locked" });
-    const answer = await this._warning;
+    this._openWarning ??= the("Navigation").openDialog("UserScriptsWarningDialog", { problem: "locked" });
+    const choice = await this._openWarning;
     // Several calls may wait for the same dialog. Only the first one handles the response.
-    if (!this._warning) return;
-    this._warning = undefined;
-    if (answer === "reset") await this.forceResetScripts();
+    if (!this._openWarning) return;
+    this._openWarning = undefined;
+    if (choice === "reset") await this.forceResetScripts();
   }
 
   /** Deletes all scripts and adds the examples. */
@@ -303,7 +307,7 @@ export class UserScriptsProvider {
   setUserScriptsEnabled(value: boolean) {
     this.userScriptsEnabled = value;
     unawaited(prefs.setUserScriptsEnabled(value), "userscripts switch");
-    this._saveLater();
+    this._saveInBackground();
   }
   setUserScriptsNotifyUpdates(value: boolean) {
     this.userScriptsNotifyUpdates = value;
@@ -313,24 +317,24 @@ export class UserScriptsProvider {
     this.scriptsFirstTime = value;
     if (value) return;
     // Saves the list now, because from the next start on, a missing list counts as lost.
-    this._saveLater();
+    this._saveInBackground();
     unawaited(prefs.setUserScriptsSectionNeverVisited(), "userscripts switch");
   }
 
-  private _saveLater() {
+  private _saveInBackground() {
     unawaited(this._save(), "scripts");
   }
 
   // Changes by the player
 
   /** Returns whether another script has this name, ignoring case. */
-  isNameTaken(name: string, by?: UserScriptModel): boolean {
-    return this.userScriptList.some((script) => script !== by && isSameName(script.name, name));
+  isNameTaken(name: string, owner?: UserScriptModel): boolean {
+    return this.userScriptList.some((script) => script !== owner && isSameName(script.name, name));
   }
 
   private _addScript(list: UserScriptModel[], script: UserScriptModel, context: string): boolean {
     if (list.some(({ name }) => isSameName(name, script.name))) {
-      note(`📜 Script '${script.name}' already exists in list, skipping (context: ${context})`);
+      logScripts(`📜 Script '${script.name}' already exists in list, skipping (context: ${context})`);
       return false;
     }
     list.push(script);
@@ -358,7 +362,7 @@ export class UserScriptsProvider {
     if (!this._addScript(this.userScriptList, script, "addUserScriptByModel")) return false;
     this._invalidateGlobalDisable();
     this._sort();
-    this._saveLater();
+    this._saveInBackground();
     return true;
   }
 
@@ -367,45 +371,45 @@ export class UserScriptsProvider {
    * user chose another script's name. An update with a taken name gets a number added.
    */
   updateUserScript(edited: UserScriptModel, change: ScriptChange): boolean {
-    const script = this.userScriptList.find((one) => one.name === edited.name);
+    const script = this.userScriptList.find((candidate) => candidate.name === edited.name);
     if (!script || (!change.fromRemote && this.isNameTaken(change.name, script))) return false;
     this._invalidateGlobalDisable();
     const { fromRemote, ...fields } = change;
-    const before = edited.updateStatus;
+    const oldStatus = edited.updateStatus;
     script.update({
       ...fields,
       name: this._getUniqueScriptName(change.name, script),
       matches: UserScriptModel.tryGetMatches(change.source),
-      updateStatus: fromRemote ? "upToDate" : before === "noRemote" || !change.edited ? before : "localModified",
+      updateStatus: fromRemote ? "upToDate" : oldStatus === "noRemote" || !change.edited ? oldStatus : "localModified",
     });
     this._sort();
-    this._saveLater();
+    this._saveInBackground();
     return true;
   }
 
   removeUserScript(script: UserScriptModel) {
     this._invalidateGlobalDisable();
-    this.userScriptList = this.userScriptList.filter((one) => one !== script);
-    this._saveLater();
+    this.userScriptList = this.userScriptList.filter((other) => other !== script);
+    this._saveInBackground();
   }
 
   wipe() {
     this._invalidateGlobalDisable();
     this.userScriptList = [];
-    this._saveLater();
+    this._saveInBackground();
   }
 
   changeUserScriptEnabled(script: UserScriptModel, enabled: boolean) {
     this._invalidateGlobalDisable();
     if (this.userScriptList.includes(script)) script.enabled = enabled;
-    this._saveLater();
+    this._saveInBackground();
   }
 
   /** Removes the API keys of individual scripts, because they belong to the former user. */
-  forgetApiKeys() {
+  clearApiKeys() {
     const keyed = this.userScriptList.filter(({ customApiKey }) => customApiKey !== "");
     for (const script of keyed) script.customApiKey = "";
-    if (keyed.length > 0) this._saveLater();
+    if (keyed.length > 0) this._saveInBackground();
   }
 
   /** Disables all scripts, or restores the state that they had before. */
@@ -418,7 +422,7 @@ export class UserScriptsProvider {
       this._setGlobalDisable(new Map(this.userScriptList.map(({ name, enabled }) => [name, enabled])));
       for (const script of this.userScriptList) script.enabled = false;
     }
-    this._saveLater();
+    this._saveInBackground();
   }
 
   private _setGlobalDisable(states: ReadonlyMap<string, boolean> | null) {
@@ -443,20 +447,20 @@ export class UserScriptsProvider {
     // Keeps examples that couldn't be downloaded again.
     const failed = urls.filter((_, n) => !fetched[n]!.script);
     const removed = overwriteExisting ? this._removeExamples(failed) : 0;
-    const added = this._addAll(scripts, "addDefaultScripts");
+    const added = this._addScripts(scripts, "addDefaultScripts");
     // Without examples, saves the empty list, so that the next start doesn't search for a missing list.
     if (added + removed > 0 || urls.length === 0) await this._save();
     return { added, failed: failed.length, removed };
   }
 
   private _removeExamples(except: readonly string[]): number {
-    const before = this.userScriptList.length;
-    const stays = ({ isExample, url }: UserScriptModel) => !isExample || (url !== null && except.includes(url));
-    this.userScriptList = this.userScriptList.filter(stays);
-    return before - this.userScriptList.length;
+    const countBefore = this.userScriptList.length;
+    const shouldKeep = ({ isExample, url }: UserScriptModel) => !isExample || (url !== null && except.includes(url));
+    this.userScriptList = this.userScriptList.filter(shouldKeep);
+    return countBefore - this.userScriptList.length;
   }
 
-  private _addAll(scripts: UserScriptModel[], context: string): number {
+  private _addScripts(scripts: UserScriptModel[], context: string): number {
     const added = scripts.filter((script) => this._addScript(this.userScriptList, script, context)).length;
     this._sort();
     this._checkForCustomApiKeyCandidates();
@@ -481,7 +485,7 @@ export class UserScriptsProvider {
    * (`defaultToDisabled`) get none.
    */
   async restoreScriptsFromServerSave(overwrite: boolean, text: string, defaultToDisabled = false) {
-    const elements = readElements(text);
+    const elements = parseObjects(text);
     const scripts = elements.flatMap((element) => {
       try {
         return [UserScriptModel.fromJson(element)];
@@ -499,7 +503,7 @@ export class UserScriptsProvider {
     }
     this._invalidateGlobalDisable();
     if (overwrite) this.userScriptList = [];
-    this._addAll(scripts, `restoreScriptsFromServerSave-${overwrite ? "overwrite" : "merge"}`);
+    this._addScripts(scripts, `restoreScriptsFromServerSave-${overwrite ? "overwrite" : "merge"}`);
     this.scriptsLoadedCorrectly = true;
     await this._saveOrFail();
   }
@@ -511,10 +515,10 @@ export class UserScriptsProvider {
    * version.
    */
   checkForUpdates(): Promise<number> {
-    this._checking ??= this._checkAll().finally(() => {
-      this._checking = undefined;
+    this._runningCheck ??= this._checkAll().finally(() => {
+      this._runningCheck = undefined;
     });
-    return this._checking;
+    return this._runningCheck;
   }
 
   private async _checkAll(): Promise<number> {
@@ -523,27 +527,27 @@ export class UserScriptsProvider {
       url !== null && updateStatus !== "localModified" && updateStatus !== "noRemote";
     const scripts = this.userScriptList.filter(isChecked);
     if (scripts.length === 0) return 0;
-    let found = 0;
+    let newVersionCount = 0;
     let changed = false;
     const check = async (script: UserScriptModel) => {
-      const before = script.updateStatus;
+      const oldStatus = script.updateStatus;
       runInAction(() => {
         script.updateStatus = "updating";
       });
-      const answer = await script.checkUpdateStatus();
+      const newStatus = await script.checkUpdateStatus();
       // Keeps the status of an update that was found before if its URL is unavailable now.
-      const status = answer === "error" && before === "updateAvailable" ? before : answer;
+      const status = newStatus === "error" && oldStatus === "updateAvailable" ? oldStatus : newStatus;
       // The user has edited the script during the check.
       if (script.updateStatus !== "updating") return;
-      if (status === "updateAvailable") found++;
-      if (status !== before) changed = true;
+      if (status === "updateAvailable") newVersionCount++;
+      if (status !== oldStatus) changed = true;
       runInAction(() => {
         script.updateStatus = status;
       });
     };
     await Promise.all(scripts.map(check));
     if (changed) await this._save();
-    return found;
+    return newVersionCount;
   }
 
   // What pages get
@@ -552,27 +556,27 @@ export class UserScriptsProvider {
    * Returns the page scripts for all web pages: the app's own, and the enabled userscripts with the API key filled in.
    * Empty while userscripts are disabled.
    */
-  scriptsForPages(apiKey: string): PageScript[] {
+  getPageScripts(apiKey: string): PageScript[] {
     if (!this.userScriptsEnabled) return [];
     const active = this.userScriptList.filter(({ enabled }) => enabled);
     const scripts = active.map((script) => {
-      const { name, time, addresses } = script;
-      return { name, ...this._adaptedOnce(script, apiKey), at: time, ...addresses };
+      const { name, time, urlPatterns: addresses } = script;
+      return { name, ...this._getAdaptedSource(script, apiKey), at: time, ...addresses };
     });
-    return [...this._pageScripts(), ...scripts, installedScripts(this.userScriptList)];
+    return [...this._getPageScripts(), ...scripts, createInstalledScriptsPageScript(this.userScriptList)];
   }
 
-  private _adaptedOnce(script: UserScriptModel, apiKey: string): Adapted {
+  private _getAdaptedSource(script: UserScriptModel, apiKey: string): AdaptedSource {
     const { source, customApiKey } = script;
     const key = customApiKey || apiKey;
-    const known = this._adapted.get(script);
-    if (known?.source === source && known.key === key) return known.text;
+    const cached = this._adaptedSources.get(script);
+    if (cached?.source === source && cached.key === key) return cached.text;
     keepOutOfLogs(key);
-    const text: Adapted = { source: this.adaptSource(key, source) };
+    const text: AdaptedSource = { source: this.adaptSource(key, source) };
     // Also passes the script with its typographic quotes. Replacing such a quote inside a text could end that text and
     // break the script.
-    if (/[“”‘’]/.test(source)) text.asWritten = enclosed(key, source);
-    this._adapted.set(script, { source, key, text });
+    if (/[“”‘’]/.test(source)) text.asWritten = encloseScript(key, source);
+    this._adaptedSources.set(script, { source, key, text });
     return text;
   }
 
@@ -581,7 +585,7 @@ export class UserScriptsProvider {
    * quotes that phones type.
    */
   adaptSource(apiKey: string, source: string): string {
-    return enclosed(apiKey, source).replace(/[“”]/g, '"').replace(/[‘’]/g, "'");
+    return encloseScript(apiKey, source).replace(/[“”]/g, '"').replace(/[‘’]/g, "'");
   }
 
   getActiveScriptsForUrl(url: string): UserScriptModel[] {
@@ -590,10 +594,10 @@ export class UserScriptsProvider {
 }
 
 /** Encloses a script in a function. The line break ends a comment in the script's last line. */
-const enclosed = (apiKey: string, source: string) =>
+const encloseScript = (apiKey: string, source: string) =>
   `(function() {${source.replaceAll(apiKeyPlaceholder, () => apiKey)}\n}());`;
 
-function readStates(text: string): ReadonlyMap<string, boolean> {
+function parseEnabledStates(text: string): ReadonlyMap<string, boolean> {
   const states = new Map<string, boolean>();
   for (const [name, value] of readJsonObject(text)) {
     const enabled = asBool(value);

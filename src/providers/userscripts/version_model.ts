@@ -47,7 +47,7 @@ function comparePreReleases(one: string[], other: string[]): number {
 
 const isNumber = (text: string) => /^\d+$/.test(text);
 
-const parsed = (text: string) => {
+const tryParseVersion = (text: string) => {
   try {
     return VersionModel.parse(text);
   } catch {
@@ -60,14 +60,14 @@ const parsed = (text: string) => {
  * difference counts as newer.
  */
 export function isNewerVersion(remote: string, local: string): boolean {
-  const [newer, older] = [parsed(remote), parsed(local)];
+  const [newer, older] = [tryParseVersion(remote), tryParseVersion(local)];
   if (newer && older) return newer.compareTo(older) > 0;
   const dotted = /^(?:\d+\.)+\d+$/;
   if (!dotted.test(remote) || !dotted.test(local)) return remote !== local;
-  const [ours, theirs] = [local.split(".").map(Number), remote.split(".").map(Number)];
-  for (const [n, part] of theirs.entries()) {
-    if (n >= ours.length) return true;
-    if (part !== ours[n]) return part > ours[n]!;
+  const [localParts, remoteParts] = [local.split(".").map(Number), remote.split(".").map(Number)];
+  for (const [n, part] of remoteParts.entries()) {
+    if (n >= localParts.length) return true;
+    if (part !== localParts[n]) return part > localParts[n]!;
   }
   return false;
 }

@@ -79,10 +79,10 @@ export function calculateShares(
     // The web page was loaded before the last visit to this vault, or shows another vault.
     return seen.some(({ date, balance }) => date === newest.date && balance === newest.balance) ? saved : null;
   }
-  const known = transactions.findIndex(({ date, balance }) => date === saved.timestamp && balance === saved.total);
-  if (known < 0) return null;
+  const savedIndex = transactions.findIndex(({ date, balance }) => date === saved.timestamp && balance === saved.total);
+  if (savedIndex < 0) return null;
   let { player, spouse } = saved;
-  for (const { isPlayers, change } of transactions.slice(0, known)) {
+  for (const { isPlayers, change } of transactions.slice(0, savedIndex)) {
     if (change === null) return null;
     if (isPlayers) player += change;
     else spouse += change;

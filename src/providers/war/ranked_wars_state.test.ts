@@ -5,7 +5,7 @@ import { prefs } from "../../services/prefs.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
-import { RankedWarsState, readSorts, type WarStatus } from "./ranked_wars_state.ts";
+import { parseSorts, RankedWarsState, type WarStatus } from "./ranked_wars_state.ts";
 
 let platform: TestPlatform;
 beforeEach(async () => {
@@ -22,7 +22,7 @@ test.each([
   ["finished#timeAsc-finished#timeDes", "progressDes timeDes timeDes"],
   ["active-upcoming#timeAsc#x--soon#timeAsc", "progressDes timeDes timeDes"],
 ])("parses the stored orders %s as %s", (text, expected) => {
-  expect(Object.values(readSorts(text)).join(" ")).toBe(expected);
+  expect(Object.values(parseSorts(text)).join(" ")).toBe(expected);
 });
 
 const now = 1000;
@@ -42,19 +42,19 @@ test("lists wars by status, the user's own war separately, and finds factions by
   const state = new RankedWarsState();
   await state.load();
   const list = (status: WarStatus) => {
-    state.show(status);
-    const { own, others } = state.listOf(31, now);
+    state.selectStatus(status);
+    const { own, others } = state.getWarList(31, now);
     return `${own?.[0] ?? ""}|${others.map(([id]) => id).join(" ")}`;
   };
   expect([list("active"), list("upcoming"), list("finished")]).toEqual(["3|4 5", "|2", "|1"]);
-  state.show("active");
+  state.selectStatus("active");
   state.sortBy("timeDes");
   expect(list("active")).toBe("3|5 4");
   await vi.waitFor(async () =>
     expect(await prefs.getRankerWarSortPerTab()).toBe("active#timeDes-upcoming#timeAsc-finished#timeAsc"),
   );
-  expect([31, 21, 11].map((faction) => state.enemyOf(faction, now)?.name)).toEqual(["E", "G", undefined]);
-  state.searchFor("fox & THIS ");
+  expect([31, 21, 11].map((faction) => state.findEnemyFaction(faction, now)?.name)).toEqual(["E", "G", undefined]);
+  state.setSearch("fox & THIS ");
   expect(list("active")).toBe("|5");
 });
 

@@ -19,27 +19,27 @@ export const rankedWarSorts = {
 export type RankedWarSort = keyof typeof rankedWarSorts;
 const allSorts = Object.keys(rankedWarSorts) as RankedWarSort[];
 /** Returns the orders for a tab. Sorting by progress is possible only for active wars. */
-export const sortsOf = (status: WarStatus) => (status === "active" ? allSorts : allSorts.slice(0, 2));
+export const getSortsFor = (status: WarStatus) => (status === "active" ? allSorts : allSorts.slice(0, 2));
 
-type Sorts = Readonly<Record<WarStatus, RankedWarSort>>;
-const standard: Sorts = { active: "progressDes", upcoming: "timeDes", finished: "timeDes" };
+type SortsByStatus = Readonly<Record<WarStatus, RankedWarSort>>;
+const defaultSorts: SortsByStatus = { active: "progressDes", upcoming: "timeDes", finished: "timeDes" };
 
 /**
  * Parses the stored orders, e.g. "active#progressDes-upcoming#timeAsc". Invalid entries are replaced by the defaults.
  */
-export function readSorts(text: string): Sorts {
-  const sorts = { ...standard };
+export function parseSorts(text: string): SortsByStatus {
+  const sorts = { ...defaultSorts };
   for (const entry of text.split("-")) {
-    const [name, sort, ...more] = entry.split("#");
+    const [name, sort, ...extraParts] = entry.split("#");
     const status = warStatuses.find((one) => one === name);
-    if (!status || sort === undefined || more.length > 0) continue;
-    sorts[status] = sortsOf(status).find((one) => one === sort) ?? standard[status];
+    if (!status || sort === undefined || extraParts.length > 0) continue;
+    sorts[status] = getSortsFor(status).find((one) => one === sort) ?? defaultSorts[status];
   }
   return sorts;
 }
-const writeSorts = (sorts: Sorts) => warStatuses.map((status) => `${status}#${sorts[status]}`).join("-");
+const serializeSorts = (sorts: SortsByStatus) => warStatuses.map((status) => `${status}#${sorts[status]}`).join("-");
 
-export function statusOf({ war }: RankedWar, now: number): WarStatus | null {
+export function getWarStatus({ war }: RankedWar, now: number): WarStatus | null {
   if (!war) return null;
   const { start, end } = war;
   if (start !== null && start > now) return "upcoming";
@@ -48,19 +48,19 @@ export function statusOf({ war }: RankedWar, now: number): WarStatus | null {
 }
 
 /** Returns the lead divided by the target score: from 0 to 1, or more once the war is won. */
-export function progressOf({ factions, war }: RankedWar): number {
-  const [one = 0, other = 0] = [...(factions?.values() ?? [])].map(({ score }) => score ?? 0);
-  return war?.target ? Math.abs(one - other) / war.target : 0;
+export function getWarProgress({ factions, war }: RankedWar): number {
+  const [firstScore = 0, secondScore = 0] = [...(factions?.values() ?? [])].map(({ score }) => score ?? 0);
+  return war?.target ? Math.abs(firstScore - secondScore) / war.target : 0;
 }
 
 export type ListedWar = readonly [id: string, war: RankedWar];
 
 function sortValue(war: RankedWar, status: WarStatus, sort: RankedWarSort): number {
-  if (status === "active" && sort.startsWith("progress")) return progressOf(war);
+  if (status === "active" && sort.startsWith("progress")) return getWarProgress(war);
   return (status === "finished" ? war.war?.end : war.war?.start) ?? 0;
 }
 
-const bears = ({ factions }: RankedWar, text: string) =>
+const hasFactionNamed = ({ factions }: RankedWar, text: string) =>
   [...(factions?.values() ?? [])].some(({ name }) =>
     HtmlParser.fix(name ?? "")
       .toLowerCase()
@@ -74,7 +74,7 @@ export class RankedWarsState {
   /** The error of the last fetch, or null if that succeeded. */
   error: ApiError | null = null;
   status: WarStatus = "active";
-  sorts: Sorts = standard;
+  sorts: SortsByStatus = defaultSorts;
   /** The text of the search field, or null if that is closed. */
   search: string | null = null;
   /** When `wars` was last fetched, in epoch milliseconds. */
@@ -96,54 +96,54 @@ export class RankedWarsState {
     return this._loading;
   }
 
-  show(status: WarStatus) {
+  selectStatus(status: WarStatus) {
     this.status = status;
   }
   sortBy(sort: RankedWarSort) {
     this.sorts = { ...this.sorts, [this.status]: sort };
-    unawaited(prefs.setRankerWarSortPerTab(writeSorts(this.sorts)), "order of the ranked wars");
+    unawaited(prefs.setRankerWarSortPerTab(serializeSorts(this.sorts)), "order of the ranked wars");
   }
-  searchFor(text: string | null) {
+  setSearch(text: string | null) {
     this.search = text;
   }
 
   /** Returns the number of wars that have started. */
-  begunBy(now: number): number {
+  countStartedWars(now: number): number {
     return [...(this.wars ?? [])].filter(([, { war }]) => (war?.start ?? 0) <= now).length;
   }
 
   /** Returns the faction against which the user's faction has an active or upcoming war. */
-  enemyOf(ownFaction: number, now: number): { id: string; name: string } | undefined {
-    const isOn = (war: RankedWar) => ["active", "upcoming"].includes(statusOf(war, now) ?? "");
-    const own = [...(this.wars?.values() ?? [])].find((war) => war.factions?.has(String(ownFaction)) && isOn(war));
-    const [id, faction] = [...(own?.factions ?? [])].find(([one]) => one !== String(ownFaction)) ?? [];
+  findEnemyFaction(ownFaction: number, now: number): { id: string; name: string } | undefined {
+    const isOn = (war: RankedWar) => ["active", "upcoming"].includes(getWarStatus(war, now) ?? "");
+    const ownWar = [...(this.wars?.values() ?? [])].find((war) => war.factions?.has(String(ownFaction)) && isOn(war));
+    const [id, faction] = [...(ownWar?.factions ?? [])].find(([factionId]) => factionId !== String(ownFaction)) ?? [];
     return id && faction ? { id, name: HtmlParser.fix(faction.name ?? "") } : undefined;
   }
 
   /** Returns the wars in the current tab that match the search: the user's own war, and the others in order. */
-  listOf(ownFaction: number, now: number): { own: ListedWar | undefined; others: ListedWar[] } {
+  getWarList(ownFaction: number, now: number): { own: ListedWar | undefined; others: ListedWar[] } {
     const { status, search } = this;
     const sort = this.sorts[status];
-    const fitting = [...(this.wars ?? [])].filter(([, war]) => statusOf(war, now) === status);
-    const own = fitting.find(([, { factions }]) => factions?.has(String(ownFaction)));
-    const found = fitting.filter(([, war]) => !search || bears(war, search));
+    const fitting = [...(this.wars ?? [])].filter(([, war]) => getWarStatus(war, now) === status);
+    const ownWar = fitting.find(([, { factions }]) => factions?.has(String(ownFaction)));
+    const foundWars = fitting.filter(([, war]) => !search || hasFactionNamed(war, search));
     const direction = sort.endsWith("Asc") ? 1 : -1;
     return {
-      own: found.find((one) => one === own),
-      others: found
-        .filter((one) => one !== own)
+      own: foundWars.find((one) => one === ownWar),
+      others: foundWars
+        .filter((one) => one !== ownWar)
         .sort(([, one], [, other]) => direction * (sortValue(one, status, sort) - sortValue(other, status, sort))),
     };
   }
 
   private async _load() {
     const isFirst = this.wars === null;
-    const [stored, answer] = await Promise.all([prefs.getRankerWarSortPerTab(), ApiCallsV1.getRankedWars()]);
+    const [stored, response] = await Promise.all([prefs.getRankerWarSortPerTab(), ApiCallsV1.getRankedWars()]);
     runInAction(() => {
-      if (isFirst) this.sorts = readSorts(stored);
-      this.error = answer instanceof ApiError ? answer : null;
-      if (answer instanceof ApiError) return;
-      this.wars = answer.rankedwars ?? new Map();
+      if (isFirst) this.sorts = parseSorts(stored);
+      this.error = response instanceof ApiError ? response : null;
+      if (response instanceof ApiError) return;
+      this.wars = response.rankedwars ?? new Map();
       this.loadedAt = clock.now();
     });
   }

@@ -7,8 +7,8 @@ import { clock } from "../../utils/clock.ts";
 import { writeCsv } from "../../utils/csv.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import { FFScouterCacheEntry } from "../ffscouter/ffscouter_cache_controller.ts";
-import { scout } from "./scouted.ts";
-import { statsTable, statsText, toTell } from "./share_stats.ts";
+import { collectMemberData } from "./member_data.ts";
+import { createStatsTable, createStatsText, getSharedMembers } from "./share_stats.ts";
 
 const day = 86_400;
 let platform: TestPlatform;
@@ -39,7 +39,7 @@ afterEach(async () => {
 const blank = FactionModel.fromJson(readJsonObject('{"members":{"1":{"last_action":{},"status":{}}}}')).members.get(
   "1",
 )!;
-const members = (choices: Parameters<typeof toTell>[1]) => {
+const members = (choices: Parameters<typeof getSharedMembers>[1]) => {
   const all = [
     { name: "Spied", factionName: 'Fox &amp; Thistle, "F&T"' },
     {
@@ -53,12 +53,12 @@ const members = (choices: Parameters<typeof toTell>[1]) => {
     { name: "Scored" },
     { name: "Nobody" },
   ].map((told: Partial<Member>, place) =>
-    scout(
+    collectMemberData(
       { ...blank, ...told, memberId: place + 1 },
       { ownTotalStats: 1, prefersBattleScores: false, maxSpyMonths: 0, now: 0 },
     ),
   );
-  return toTell(all, choices);
+  return getSharedMembers(all, choices);
 };
 const choices = {
   statsShareShowOnlyTotals: false,
@@ -68,7 +68,7 @@ const choices = {
 };
 
 test("lists the known stats of each member and their age as text", () => {
-  expect(statsText(members(choices), choices)).toBe(`Spied [1] - Fox & Thistle, "F&T"
+  expect(createStatsText(members(choices), choices)).toBe(`Spied [1] - Fox & Thistle, "F&T"
 * Spied stats *
 Strength: 1.5K (1 month old)
 Speed: 900 (1 month old)
@@ -93,14 +93,14 @@ FFScouter fair fight: 1.50
 
 test("writes names to a spreadsheet unchanged, except those that would run as a formula", () => {
   const only = { ...choices, statsShareShowOnlyTotals: true, statsShareIncludeTargetsWithNoStatsAvailable: true };
-  expect(writeCsv(statsTable(members(only), only)).split("\r\n")).toEqual([
+  expect(writeCsv(createStatsTable(members(only), only)).split("\r\n")).toEqual([
     "Name,ID,Faction Name,Type of Stats,Total,Total Updated,FFScouter Battle Score,FFScouter Updated,FFScouter Fair Fight",
     'Spied,1,"Fox & Thistle, ""F&T""",Spied,?,1 month old,,,',
     "Judged,2,'=1+1,Estimated,2M - 25M,,,,",
     "Scored,3,,FFScouter,,,~12.5M,Updated today,1.50",
     "Nobody,4,,Unknown,?,,,,",
   ]);
-  const [titles, spied, judged] = statsTable(members(choices), choices);
+  const [titles, spied, judged] = createStatsTable(members(choices), choices);
   expect(titles).toHaveLength(22);
   expect(spied!.slice(4, 9)).toEqual(["1.5K", "1 month old", "900", "1 month old", ""]);
   expect(judged!.slice(14, 19)).toEqual(["100", "0", "0", "0", "medium"]);

@@ -6,9 +6,9 @@ import type { FFScouterCacheEntry } from "../ffscouter/ffscouter_cache_controlle
 import type { SettingsProvider } from "../settings_provider.ts";
 import { statsOld } from "../spies/spies_controller.ts";
 import type { SpiedValue, Spy } from "../spies/spy.ts";
-import type { Scouted } from "./scouted.ts";
+import type { MemberData } from "./member_data.ts";
 
-type Choices = Pick<
+type ShareSettings = Pick<
   SettingsProvider,
   | "statsShareShowOnlyTotals"
   | "statsShareShowEstimatesIfNoSpyAvailable"
@@ -16,7 +16,7 @@ type Choices = Pick<
   | "statsShareIncludeFFScouterFairFight"
 >;
 
-const stats = [
+const battleStatTitles = [
   ["Strength", "strength"],
   ["Speed", "speed"],
   ["Defense", "defense"],
@@ -24,7 +24,7 @@ const stats = [
 ] as const;
 
 /** The data about a member that the user shares. */
-export interface Told {
+export interface SharedMember {
   member: Member;
   name: string;
   factionName: string;
@@ -34,8 +34,8 @@ export interface Told {
   score: FFScouterCacheEntry | undefined;
 }
 
-function tell({ member, spy }: Scouted, choices: Choices): Told {
-  const isSeen = spy && (spy.total.value !== -1 || stats.some(([, stat]) => spy[stat].value !== -1));
+function toSharedMember({ member, spy }: MemberData, choices: ShareSettings): SharedMember {
+  const isSeen = spy && (spy.total.value !== -1 || battleStatTitles.some(([, stat]) => spy[stat].value !== -1));
   return {
     member,
     name: member.name ?? "",
@@ -45,13 +45,14 @@ function tell({ member, spy }: Scouted, choices: Choices): Told {
     score: find("FFScouterCacheController")?.get(member.memberId),
   };
 }
-const isKnown = ({ spy, estimate, score }: Told) => spy !== undefined || estimate !== "" || score !== undefined;
+const hasStats = ({ spy, estimate, score }: SharedMember) =>
+  spy !== undefined || estimate !== "" || score !== undefined;
 
-const figure = (value: number) => (value === -1 ? "?" : formatBigNumbers(value));
-const aged = (at: number | null) => (at === null ? "" : ` (${statsOld(at)})`);
+const formatStat = (value: number) => (value === -1 ? "?" : formatBigNumbers(value));
+const formatAgeSuffix = (seconds: number | null) => (seconds === null ? "" : ` (${statsOld(seconds)})`);
 /** Returns when a value was seen. Returns null for unknown values, which one of the sites also gives a time. */
-const seenAt = ({ value, seenAt: at }: SpiedValue) => (value === -1 ? null : at);
-const fairFight = ({ score }: Told) => score?.fairFight?.toFixed(2) ?? "";
+const getSeenAt = ({ value, seenAt: at }: SpiedValue) => (value === -1 ? null : at);
+const formatFairFight = ({ score }: SharedMember) => score?.fairFight?.toFixed(2) ?? "";
 
 /** Returns how likely the member trains in the gym that is closed to players who take many drugs. */
 function gymProbability({ memberXanax, memberEcstasy, memberLsd }: Member): string {
@@ -59,17 +60,18 @@ function gymProbability({ memberXanax, memberEcstasy, memberLsd }: Member): stri
   return memberLsd < 50 ? "low" : memberLsd < 100 ? "medium" : "high";
 }
 
-function linesOf(told: Told, choices: Choices): string[] {
+function toLines(told: SharedMember, choices: ShareSettings): string[] {
   const { member, name, factionName, spy, estimate, score } = told;
   const onlyTotals = choices.statsShareShowOnlyTotals;
   const lines = [`${name} [${member.memberId}] - ${factionName}`];
-  if (!isKnown(told)) return [...lines, "Unknown stats!"];
+  if (!hasStats(told)) return [...lines, "Unknown stats!"];
   if (spy) {
     if (!onlyTotals) {
       lines.push("* Spied stats *");
-      for (const [title, stat] of stats) lines.push(`${title}: ${figure(spy[stat].value)}${aged(seenAt(spy[stat]))}`);
+      for (const [title, stat] of battleStatTitles)
+        lines.push(`${title}: ${formatStat(spy[stat].value)}${formatAgeSuffix(getSeenAt(spy[stat]))}`);
     }
-    lines.push(`Total: ${figure(spy.total.value)}${aged(spy.updatedAt)}`);
+    lines.push(`Total: ${formatStat(spy.total.value)}${formatAgeSuffix(spy.updatedAt)}`);
   } else if (estimate && onlyTotals) {
     lines.push(`Estimated stats: ${estimate}`);
   } else if (estimate) {
@@ -83,37 +85,39 @@ function linesOf(told: Told, choices: Choices): string[] {
     );
   }
   if (score) {
-    lines.push(`FFScouter battle score: ~${score.displayText}${aged(score.stored.lastUpdatedByFfscouter || null)}`);
-    if (choices.statsShareIncludeFFScouterFairFight && fairFight(told))
-      lines.push(`FFScouter fair fight: ${fairFight(told)}`);
+    lines.push(
+      `FFScouter battle score: ~${score.displayText}${formatAgeSuffix(score.stored.lastUpdatedByFfscouter || null)}`,
+    );
+    if (choices.statsShareIncludeFFScouterFairFight && formatFairFight(told))
+      lines.push(`FFScouter fair fight: ${formatFairFight(told)}`);
   }
   return lines;
 }
 
 /** Returns the members to share. Members without any stats are included only if the user has chosen that. */
-export const toTell = (members: readonly Scouted[], choices: Choices): Told[] =>
+export const getSharedMembers = (members: readonly MemberData[], choices: ShareSettings): SharedMember[] =>
   members
-    .map((one) => tell(one, choices))
-    .filter((told) => choices.statsShareIncludeTargetsWithNoStatsAvailable || isKnown(told));
+    .map((member) => toSharedMember(member, choices))
+    .filter((member) => choices.statsShareIncludeTargetsWithNoStatsAvailable || hasStats(member));
 
 /** Returns the shared text, with one paragraph for each member. */
-export const statsText = (members: readonly Told[], choices: Choices): string =>
-  members.map((told) => `${linesOf(told, choices).join("\n")}\n\n`).join("");
+export const createStatsText = (members: readonly SharedMember[], choices: ShareSettings): string =>
+  members.map((member) => `${toLines(member, choices).join("\n")}\n\n`).join("");
 
-type Column = readonly [title: string, value: (told: Told) => string];
+type Column = readonly [title: string, value: (member: SharedMember) => string];
 
-const age = (at: number | null | undefined) => (at ? statsOld(at) : "");
-const single = stats.flatMap(([title, stat]): Column[] => [
+const formatAge = (seconds: number | null | undefined) => (seconds ? statsOld(seconds) : "");
+const singleStatColumns = battleStatTitles.flatMap(([title, stat]): Column[] => [
   [title, ({ spy }) => (spy && spy[stat].value !== -1 ? formatBigNumbers(spy[stat].value) : "")],
-  [`${title} Updated`, ({ spy }) => (spy ? age(seenAt(spy[stat])) : "")],
+  [`${title} Updated`, ({ spy }) => (spy ? formatAge(getSeenAt(spy[stat])) : "")],
 ]);
 /** Creates a column that is filled only for members with an estimate. */
-const counted = (title: string, value: (member: Member) => string | number): Column => [
+const createUsageColumn = (title: string, value: (member: Member) => string | number): Column => [
   title,
   ({ member, estimate }) => (estimate ? String(value(member)) : ""),
 ];
 
-const who: Column[] = [
+const memberColumns: Column[] = [
   ["Name", ({ name }) => name],
   ["ID", ({ member }) => String(member.memberId)],
   ["Faction Name", ({ factionName }) => factionName],
@@ -122,29 +126,29 @@ const who: Column[] = [
     ({ spy, estimate, score }) => (spy ? "Spied" : estimate ? "Estimated" : score ? "FFScouter" : "Unknown"),
   ],
 ];
-const totals: Column[] = [
-  ["Total", ({ spy, estimate, score }) => (spy ? figure(spy.total.value) : estimate || (score ? "" : "?"))],
-  ["Total Updated", ({ spy }) => age(spy?.updatedAt)],
+const totalColumns: Column[] = [
+  ["Total", ({ spy, estimate, score }) => (spy ? formatStat(spy.total.value) : estimate || (score ? "" : "?"))],
+  ["Total Updated", ({ spy }) => formatAge(spy?.updatedAt)],
 ];
-const uses: Column[] = [
-  counted("Xanax", ({ memberXanax }) => memberXanax),
-  counted("Refills", ({ memberRefill }) => memberRefill),
-  counted("Enhancers", ({ memberEnhancement }) => memberEnhancement),
-  counted("Energy Drinks", ({ memberCans }) => memberCans),
-  counted("SSL Probability", gymProbability),
+const usageColumns: Column[] = [
+  createUsageColumn("Xanax", ({ memberXanax }) => memberXanax),
+  createUsageColumn("Refills", ({ memberRefill }) => memberRefill),
+  createUsageColumn("Enhancers", ({ memberEnhancement }) => memberEnhancement),
+  createUsageColumn("Energy Drinks", ({ memberCans }) => memberCans),
+  createUsageColumn("SSL Probability", gymProbability),
 ];
-const scores: Column[] = [
+const scoreColumns: Column[] = [
   ["FFScouter Battle Score", ({ score }) => (score ? `~${score.displayText}` : "")],
-  ["FFScouter Updated", ({ score }) => age(score?.stored.lastUpdatedByFfscouter)],
+  ["FFScouter Updated", ({ score }) => formatAge(score?.stored.lastUpdatedByFfscouter)],
 ];
 
 /** Returns the shared table: a row of titles, then one row for each member. */
-export function statsTable(members: readonly Told[], choices: Choices): string[][] {
+export function createStatsTable(members: readonly SharedMember[], choices: ShareSettings): string[][] {
   const columns = [
-    ...who,
-    ...(choices.statsShareShowOnlyTotals ? totals : [...single, ...totals, ...uses]),
-    ...scores,
-    ...(choices.statsShareIncludeFFScouterFairFight ? [["FFScouter Fair Fight", fairFight] as Column] : []),
+    ...memberColumns,
+    ...(choices.statsShareShowOnlyTotals ? totalColumns : [...singleStatColumns, ...totalColumns, ...usageColumns]),
+    ...scoreColumns,
+    ...(choices.statsShareIncludeFFScouterFairFight ? [["FFScouter Fair Fight", formatFairFight] as Column] : []),
   ];
-  return [columns.map(([title]) => title), ...members.map((told) => columns.map(([, value]) => value(told)))];
+  return [columns.map(([title]) => title), ...members.map((member) => columns.map(([, value]) => value(member)))];
 }

@@ -1,6 +1,6 @@
 import type { WarSettings, WarWeight } from "../../models/chaining/war_settings.ts";
 import { type BattleStat, battleStats } from "../spies/spy.ts";
-import { hospitalSeconds, type Scouted } from "./scouted.ts";
+import { getHospitalSecondsLeft, type MemberData } from "./member_data.ts";
 
 /** Values that differ between members by orders of magnitude. The score compares them on a logarithmic scale. */
 export type RangedAttribute = "Stats" | "Estimated" | "Str" | "Def" | "Spd" | "Dex" | "Hospital";
@@ -16,59 +16,68 @@ export interface AttributeRange {
 }
 export type AttributeRanges = Readonly<Record<RangedAttribute, AttributeRange>>;
 
-const power = (value: number) => Math.log10(value + 1);
-const longestStay = 360_000;
+const toLogScale = (value: number) => Math.log10(value + 1);
+const maxHospitalSeconds = 360_000;
 /** Minimum width of a range, in powers of ten. Without that, small differences would count as much as large ones. */
-const leastSpread = 2;
+const minRangeWidth = 2;
 
-function rangeOf(values: readonly number[]): AttributeRange {
-  const known = values.filter((value) => value > 0);
-  if (known.length === 0) return { min: 0, max: 10, lowest: 0, highest: 0, count: 0 };
-  const [lowest, highest] = [Math.min(...known), Math.max(...known)];
-  const min = power(lowest);
-  return { min, max: Math.max(min + leastSpread, power(highest)), lowest, highest, count: known.length };
+function calculateRange(values: readonly number[]): AttributeRange {
+  const knownValues = values.filter((value) => value > 0);
+  if (knownValues.length === 0) return { min: 0, max: 10, lowest: 0, highest: 0, count: 0 };
+  const [lowest, highest] = [Math.min(...knownValues), Math.max(...knownValues)];
+  const min = toLogScale(lowest);
+  return { min, max: Math.max(min + minRangeWidth, toLogScale(highest)), lowest, highest, count: knownValues.length };
 }
 
-const short: Record<BattleStat, "Str" | "Spd" | "Def" | "Dex"> = {
+const shortStatNames: Record<BattleStat, "Str" | "Spd" | "Def" | "Dex"> = {
   strength: "Str",
   speed: "Spd",
   defense: "Def",
   dexterity: "Dex",
 };
-const seen = ({ spy }: Scouted, stat: BattleStat) => spy?.[stat].value ?? -1;
+const getSpiedValue = ({ spy }: MemberData, stat: BattleStat) => spy?.[stat].value ?? -1;
 
-export function attributeRanges(members: readonly Scouted[]): AttributeRanges {
+export function calculateAttributeRanges(members: readonly MemberData[]): AttributeRanges {
   const single = Object.fromEntries(
-    battleStats.map((stat) => [short[stat], rangeOf(members.map((one) => seen(one, stat)))]),
+    battleStats.map((stat) => [
+      shortStatNames[stat],
+      calculateRange(members.map((member) => getSpiedValue(member, stat))),
+    ]),
   ) as Record<"Str" | "Spd" | "Def" | "Dex", AttributeRange>;
   return {
-    Stats: rangeOf(members.map(({ total }) => total)),
-    Estimated: rangeOf(members.map(({ estimated }) => estimated)),
+    Stats: calculateRange(members.map(({ totalStats }) => totalStats)),
+    Estimated: calculateRange(members.map(({ estimatedStats }) => estimatedStats)),
     ...single,
-    Hospital: { min: 0, max: power(longestStay), lowest: 0, highest: longestStay, count: members.length },
+    Hospital: {
+      min: 0,
+      max: toLogScale(maxHospitalSeconds),
+      lowest: 0,
+      highest: maxHospitalSeconds,
+      count: members.length,
+    },
   };
 }
 
 export type ScorePart =
   "Level" | "Life" | "Fair Fight" | "Hospital" | "Stats" | "Estimated Stats" | "Str" | "Def" | "Spd" | "Dex";
 
-interface Beside {
+interface ScoreContext {
   ranges: AttributeRanges;
   now: number;
 }
 
 /** Returns a value from 0 to 1, or null if it is unknown. */
-type Part = (one: Scouted, beside: Beside) => number | null;
+type ScoreFunction = (member: MemberData, context: ScoreContext) => number | null;
 
-const among =
-  (attribute: RangedAttribute, value: (one: Scouted, now: number) => number): Part =>
-  (one, { ranges, now }) => {
-    const worth = value(one, now);
+const createRangeScore =
+  (attribute: RangedAttribute, value: (member: MemberData, now: number) => number): ScoreFunction =>
+  (member, { ranges, now }) => {
+    const memberValue = value(member, now);
     const { min, max } = ranges[attribute];
-    return worth > 0 ? (Math.min(max, Math.max(min, power(worth))) - min) / (max - min) : null;
+    return memberValue > 0 ? (Math.min(max, Math.max(min, toLogScale(memberValue))) - min) / (max - min) : null;
   };
 
-const parts: Record<ScorePart, [WarWeight, Part]> = {
+const scoreFunctions: Record<ScorePart, [WarWeight, ScoreFunction]> = {
   Level: ["weightLevel", ({ member: { level } }) => (level === null ? null : Math.min(level, 100) / 100)],
   Life: [
     "weightLife",
@@ -78,29 +87,30 @@ const parts: Record<ScorePart, [WarWeight, Part]> = {
   Hospital: [
     "weightHospitalTime",
     // A member who is about to leave hospital has the lowest value. Members who aren't in hospital have none.
-    (one, beside) => (one.member.status.state === "Hospital" ? (stay(one, beside) ?? 0) : null),
+    (member, context) =>
+      member.member.status.state === "Hospital" ? (calculateHospitalScore(member, context) ?? 0) : null,
   ],
-  Stats: ["weightStats", among("Stats", ({ total }) => total)],
-  "Estimated Stats": ["weightEstimatedStats", among("Estimated", ({ estimated }) => estimated)],
-  Str: ["weightStrength", among("Str", (one) => seen(one, "strength"))],
-  Def: ["weightDefense", among("Def", (one) => seen(one, "defense"))],
-  Spd: ["weightSpeed", among("Spd", (one) => seen(one, "speed"))],
-  Dex: ["weightDexterity", among("Dex", (one) => seen(one, "dexterity"))],
+  Stats: ["weightStats", createRangeScore("Stats", ({ totalStats }) => totalStats)],
+  "Estimated Stats": ["weightEstimatedStats", createRangeScore("Estimated", ({ estimatedStats }) => estimatedStats)],
+  Str: ["weightStrength", createRangeScore("Str", (member) => getSpiedValue(member, "strength"))],
+  Def: ["weightDefense", createRangeScore("Def", (member) => getSpiedValue(member, "defense"))],
+  Spd: ["weightSpeed", createRangeScore("Spd", (member) => getSpiedValue(member, "speed"))],
+  Dex: ["weightDexterity", createRangeScore("Dex", (member) => getSpiedValue(member, "dexterity"))],
 };
-const stay = among("Hospital", ({ member }, now) => hospitalSeconds(member, now));
+const calculateHospitalScore = createRangeScore("Hospital", ({ member }, now) => getHospitalSecondsLeft(member, now));
 
-export const scoreParts = Object.keys(parts) as ScorePart[];
-export const weightOf = (part: ScorePart): WarWeight => parts[part][0];
+export const scoreParts = Object.keys(scoreFunctions) as ScorePart[];
+export const getWeightName = (part: ScorePart): WarWeight => scoreFunctions[part][0];
 
 /** The number of points that each part adds to a member's score, and their total. */
 export type SmartScore = Readonly<Record<ScorePart, number>> & { readonly total: number };
 
-export function smartScore(one: Scouted, settings: WarSettings, beside: Beside): SmartScore {
+export function calculateSmartScore(member: MemberData, settings: WarSettings, context: ScoreContext): SmartScore {
   const score = { total: 0 } as Record<ScorePart | "total", number>;
   for (const part of scoreParts) {
-    const [name, worth] = parts[part];
+    const [name, calculateScore] = scoreFunctions[part];
     const weight = settings[name];
-    const value = weight === 0 ? null : worth(one, beside);
+    const value = weight === 0 ? null : calculateScore(member, context);
     // A negative weight gives more points to lower values.
     score[part] = value === null ? 0 : weight < 0 ? (1 - value) * -weight : value * weight;
     score.total += score[part];

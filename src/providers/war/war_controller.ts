@@ -16,11 +16,11 @@ import { ApiError } from "../api/api_error.ts";
 import { onceLoaded } from "../once_loaded.ts";
 import { PacedRefresh } from "../refresh/paced_refresh.ts";
 import { getStrengthContext } from "../strength/strength.ts";
-import { isOut, releaseReminders } from "./releases.ts";
-import { type Scouted, scout } from "./scouted.ts";
-import { type AttributeRanges, attributeRanges, type SmartScore, smartScore } from "./smart_score.ts";
-import { type Half, passes, usable } from "./war_filters.ts";
-import { known, membersOf, readFaction, withMembers } from "./war_members.ts";
+import { collectMemberData, type MemberData } from "./member_data.ts";
+import { createReleaseReminders, isReleased } from "./release_reminders.ts";
+import { type AttributeRanges, calculateAttributeRanges, calculateSmartScore, type SmartScore } from "./smart_score.ts";
+import { type FilterChoice, passesAllFilters, removeUselessFilters } from "./war_filters.ts";
+import { addFightResults, getMembers, parseFaction, withMembers } from "./war_members.ts";
 import { sortMembers } from "./war_order.ts";
 import { WarUpdates } from "./war_updates.ts";
 
@@ -29,17 +29,17 @@ export type AddFactionResult =
   /** The game's error. Missing if the faction is already in the list. */
   | { success: false; error?: ApiError };
 
-const storedSorts: Partial<Record<WarSortType, string>> = { travelDistanceDesc: "travelDistanceDes" };
-const storedSort = (sort: WarSortType) => storedSorts[sort] ?? sort;
+const storedSortNames: Partial<Record<WarSortType, string>> = { travelDistanceDesc: "travelDistanceDes" };
+const toStoredSort = (sort: WarSortType) => storedSortNames[sort] ?? sort;
 
-const textOf = createCachedWriter(FactionModel);
+const serializeFaction = createCachedWriter(FactionModel);
 
-type Unseen = "_writer" | "_onceLoaded";
+type PrivateFields = "_writer" | "_onceLoaded";
 
 /**
  * The enemy factions in a war, with the user's order, filters and settings. All records are immutable: a change creates
  * a new record, so that only the cards of changed members are rendered again. All parts of the app use the same
- * filtered and sorted list, `shown`.
+ * filtered and sorted list, `visibleMembers`.
  */
 export class WarController {
   /**
@@ -50,10 +50,10 @@ export class WarController {
   initialised = false;
   currentSort: WarSortType = "levelDes";
   warSettings: WarSettings = WarSettings.empty();
-  onlineFilterStatus: Half = 0;
-  okayRedFilterStatus: Half = 0;
+  onlineFilterStatus: FilterChoice = 0;
+  okayRedFilterStatus: FilterChoice = 0;
   countryFilterActive = false;
-  travelingFilterStatus: Half = 0;
+  travelingFilterStatus: FilterChoice = 0;
   /** Texts of the active filters, in the order in which they were switched on. */
   activeFilters: readonly string[] = [];
   showChainWidget = true;
@@ -64,7 +64,7 @@ export class WarController {
   /**
    * Reminders for members who leave hospital or jail: `<ReminderButton reminders={war.releases} subject={playerId} />`.
    */
-  readonly releases = releaseReminders(this);
+  readonly releases = createReleaseReminders(this);
   /** Resolves when the stored values are loaded. Changes wait for that. */
   readonly loaded: Promise<void>;
   /**
@@ -74,12 +74,12 @@ export class WarController {
   private _now = clock.seconds();
   private readonly _writer = new ListSaver("war roster", async () => {
     await this.loaded;
-    await prefs.setWarFactions(this.factions.map(textOf));
+    await prefs.setWarFactions(this.factions.map(serializeFaction));
   });
   private readonly _onceLoaded: (change: () => void) => void;
 
   constructor() {
-    makeAutoObservable<WarController, Unseen>(
+    makeAutoObservable<WarController, PrivateFields>(
       this,
       {
         factions: observableRef,
@@ -92,22 +92,22 @@ export class WarController {
         _writer: false,
         _onceLoaded: false,
         // Returns the same array if nothing in it has changed, so that views don't render again.
-        shown: computed({ equals: compareShallow }),
+        visibleMembers: computed({ equals: compareShallow }),
       },
       { autoBind: true },
     );
     this.loaded = this._load();
     this._onceLoaded = onceLoaded(this.loaded, "war settings");
-    ticker.every(1, this._lookAtClock);
+    ticker.every(1, this._updateTime);
   }
 
   // Who is there
 
   get members(): readonly Member[] {
-    return [...this._byId.values()];
+    return [...this._membersById.values()];
   }
-  memberOf(playerId: number): Member | undefined {
-    return this._byId.get(playerId);
+  getMember(playerId: number): Member | undefined {
+    return this._membersById.get(playerId);
   }
   get hiddenMembers(): readonly Member[] {
     return this.members.filter(({ hidden }) => hidden);
@@ -117,38 +117,44 @@ export class WarController {
   }
 
   /** All members with their known data, including the hidden ones. */
-  get scouted(): readonly Scouted[] {
-    const by = getStrengthContext();
-    return this.members.map((member) => scout(member, by));
+  get allMemberData(): readonly MemberData[] {
+    const context = getStrengthContext();
+    return this.members.map((member) => collectMemberData(member, context));
   }
   get attributeRanges(): AttributeRanges {
-    return attributeRanges(this.scouted);
+    return calculateAttributeRanges(this.allMemberData);
   }
-  scoreOf(one: Scouted): SmartScore {
-    return smartScore(one, this.warSettings, { ranges: this.attributeRanges, now: this._now });
+  getSmartScore(member: MemberData): SmartScore {
+    return calculateSmartScore(member, this.warSettings, { ranges: this.attributeRanges, now: this._now });
   }
 
   /** The settings without filters for values that are unknown for all members. */
-  get settingsInForce(): WarSettings {
-    return usable(this.warSettings, this.scouted);
+  get effectiveSettings(): WarSettings {
+    return removeUselessFilters(this.warSettings, this.allMemberData);
   }
 
   /** The visible members in the user's order, pinned ones first. Used for cards, attack series, updates and sharing. */
-  get shown(): readonly Scouted[] {
-    const beside = { playerLocation: this.playerLocation, now: this._now };
-    return this.ordered(this._ofFactionsShown.filter((one) => passes(one, this, this.settingsInForce, beside)));
+  get visibleMembers(): readonly MemberData[] {
+    const context = { playerLocation: this.playerLocation, now: this._now };
+    return this.sortMembers(
+      this._membersOfVisibleFactions.filter((member) =>
+        passesAllFilters(member, this, this.effectiveSettings, context),
+      ),
+    );
   }
 
   /** Returns the members to share with others, in the same order. The user's filters don't apply. */
-  toShare(includesHidden: boolean): readonly Scouted[] {
-    return this.ordered(includesHidden ? this.scouted : this._ofFactionsShown.filter(({ member }) => !member.hidden));
+  getMembersToShare(includesHidden: boolean): readonly MemberData[] {
+    return this.sortMembers(
+      includesHidden ? this.allMemberData : this._membersOfVisibleFactions.filter(({ member }) => !member.hidden),
+    );
   }
 
   /** Sorts members by the chosen order, pinned ones first. */
-  ordered(members: readonly Scouted[]): Scouted[] {
-    const sort = (some: readonly Scouted[]) =>
-      sortMembers(some, this.currentSort, this.warSettings, {
-        score: (one) => this.scoreOf(one).total,
+  sortMembers(members: readonly MemberData[]): MemberData[] {
+    const sort = (group: readonly MemberData[]) =>
+      sortMembers(group, this.currentSort, this.warSettings, {
+        score: (member) => this.getSmartScore(member).total,
         now: this._now,
       });
     return [
@@ -160,33 +166,33 @@ export class WarController {
   // What the player changes
 
   sortTargets(currentSort: WarSortType) {
-    this._set({ currentSort }, () => prefs.setWarMembersSort(storedSort(currentSort)));
+    this._setAndSave({ currentSort }, () => prefs.setWarMembersSort(toStoredSort(currentSort)));
   }
   changeSettings(change: Partial<WarSettings>) {
     this._onceLoaded(() => {
       const warSettings = { ...this.warSettings, ...change };
-      this._set({ warSettings }, () => prefs.setWarSettings(warSettings));
+      this._setAndSave({ warSettings }, () => prefs.setWarSettings(warSettings));
     });
   }
-  setOnlineFilter(status: Half) {
-    this._set({ onlineFilterStatus: status }, () => prefs.setOnlineFilterInWars(status));
-    this._say(["online/idle", "offline"], status);
+  setOnlineFilter(status: FilterChoice) {
+    this._setAndSave({ onlineFilterStatus: status }, () => prefs.setOnlineFilterInWars(status));
+    this._updateActiveFilters(["online/idle", "offline"], status);
   }
-  setOkayRedFilter(status: Half) {
-    this._set({ okayRedFilterStatus: status }, () => prefs.setOkayRedFilterInWars(status));
-    this._say(["okay", "red"], status);
+  setOkayRedFilter(status: FilterChoice) {
+    this._setAndSave({ okayRedFilterStatus: status }, () => prefs.setOkayRedFilterInWars(status));
+    this._updateActiveFilters(["okay", "red"], status);
   }
-  setTravelingFilterStatus(status: Half) {
-    this._set({ travelingFilterStatus: status }, () => prefs.setTravelingFilterInWars(status));
-    this._say(["abroad", "not abroad"], status);
+  setTravelingFilterStatus(status: FilterChoice) {
+    this._setAndSave({ travelingFilterStatus: status }, () => prefs.setTravelingFilterInWars(status));
+    this._updateActiveFilters(["abroad", "not abroad"], status);
   }
   setCountryFilterActive(isActive: boolean) {
-    this._set({ countryFilterActive: isActive }, () => prefs.setCountryFilterInWars(isActive));
-    this._say(["same country"], isActive ? 1 : 0);
+    this._setAndSave({ countryFilterActive: isActive }, () => prefs.setCountryFilterInWars(isActive));
+    this._updateActiveFilters(["same country"], isActive ? 1 : 0);
   }
   toggleChainWidget() {
     const showChainWidget = !this.showChainWidget;
-    this._set({ showChainWidget }, () => prefs.setShowChainWidgetInWars(showChainWidget));
+    this._setAndSave({ showChainWidget }, () => prefs.setShowChainWidgetInWars(showChainWidget));
   }
 
   pinMember(playerId: number, isPinned: boolean) {
@@ -224,9 +230,9 @@ export class WarController {
     if (faction.ID !== Number(factionId)) return { success: false, error: new ApiError({ errorId: 6 }) };
     // The faction may have been added in another way during the requests.
     if (isThere()) return { success: false };
-    this._setFactions([...this.factions, withMembers(faction, membersOf(faction).map(known(attacks)))]);
+    this._setFactions([...this.factions, withMembers(faction, getMembers(faction).map(addFightResults(attacks)))]);
     await this._writer.saveNow();
-    this.updates.askForScores();
+    this.updates.fetchScores();
     return { success: true, name: faction.name ?? factionId };
   }
 
@@ -235,17 +241,17 @@ export class WarController {
     await this.loaded;
     this.updates.stop();
     const removed = this.factions.filter(({ ID }) => ID === factionId);
-    const awaited = this.releases.plannedReminders.filter(({ subject }) =>
+    const removedReminders = this.releases.plannedReminders.filter(({ subject }) =>
       removed.some(({ members }) => members.has(String(subject))),
     );
     this._setFactions(this.factions.filter(({ ID }) => ID !== factionId));
     // Doesn't wait for the save, so that the user can undo the change at once.
     unawaited(this._writer.saveNow(), "war roster");
-    unawaited(this.updates.check(true), "war roster");
+    unawaited(this.updates.checkMembership(true), "war roster");
     return async () => {
       if (this.isInRoster(factionId)) return;
       this._setFactions([...this.factions, ...removed]);
-      await Promise.all([this._writer.saveNow(), this.releases.restore(awaited)]);
+      await Promise.all([this._writer.saveNow(), this.releases.restore(removedReminders)]);
     };
   }
 
@@ -265,10 +271,10 @@ export class WarController {
   }
 
   /** Clears fight results and comparisons, because they belong to the former user. The factions stay. */
-  async forgetFights() {
+  async clearFights() {
     await this.loaded;
-    const forget = (member: Member) => ({ ...member, ...unknownFightResults, statsComparisonSuccess: false });
-    this.changeMembers(new Map(this.members.map(({ memberId }) => [String(memberId), forget])));
+    const clearResults = (member: Member) => ({ ...member, ...unknownFightResults, statsComparisonSuccess: false });
+    this.changeMembers(new Map(this.members.map(({ memberId }) => [String(memberId), clearResults])));
     await this._writer.saveNow();
   }
 
@@ -279,30 +285,30 @@ export class WarController {
     this.changeMembers(new Map([[String(playerId), change]]));
   }
   changeMembers(changes: ReadonlyMap<string, (member: Member) => Member>) {
-    const left = new Map(changes);
+    const pendingChanges = new Map(changes);
     this.factions = this.factions.map((faction) => {
-      const changed = [...left].filter(([id]) => faction.members.has(id));
+      const changed = [...pendingChanges].filter(([id]) => faction.members.has(id));
       if (changed.length === 0) return faction;
       const members = new Map(faction.members);
       for (const [id, change] of changed) {
         members.set(id, change(members.get(id)!));
-        left.delete(id);
+        pendingChanges.delete(id);
       }
       return { ...faction, members };
     });
     this._writer.saveLater();
   }
   /** Replaces a faction and its members with new data from the game. */
-  setFaction(fresh: FactionModel, members: readonly Member[]) {
+  setFaction(newFaction: FactionModel, members: readonly Member[]) {
     this.factions = this.factions.map((faction) =>
-      faction.ID === fresh.ID
-        ? withMembers({ ...fresh, hidden: faction.hidden, name: fresh.name ?? faction.name }, members)
+      faction.ID === newFaction.ID
+        ? withMembers({ ...newFaction, hidden: faction.hidden, name: newFaction.name ?? faction.name }, members)
         : faction,
     );
     this._writer.saveLater();
   }
-  setPlayerLocation(place: string) {
-    this.playerLocation = place;
+  setPlayerLocation(location: string) {
+    this.playerLocation = location;
   }
 
   /**
@@ -310,33 +316,39 @@ export class WarController {
    * after the call.
    */
   updateSomeMembersAfterAttack(playerIds: readonly string[]) {
-    return this.updates.afterAttacks(playerIds);
+    return this.updates.updateAfterAttacks(playerIds);
   }
 
-  private get _ofFactionsShown(): readonly Scouted[] {
-    const away = this.factions.filter(({ hidden }) => hidden);
-    return this.scouted.filter(({ member }) => !away.some(({ members }) => members.has(String(member.memberId))));
+  private get _membersOfVisibleFactions(): readonly MemberData[] {
+    const hiddenFactions = this.factions.filter(({ hidden }) => hidden);
+    return this.allMemberData.filter(
+      ({ member }) => !hiddenFactions.some(({ members }) => members.has(String(member.memberId))),
+    );
   }
 
-  private get _byId(): ReadonlyMap<number, Member> {
-    const all = new Map<number, Member>();
+  private get _membersById(): ReadonlyMap<number, Member> {
+    const membersById = new Map<number, Member>();
     for (const { members } of this.factions) {
-      for (const member of members.values()) if (!all.has(member.memberId)) all.set(member.memberId, member);
+      for (const member of members.values())
+        if (!membersById.has(member.memberId)) membersById.set(member.memberId, member);
     }
-    return all;
+    return membersById;
   }
 
-  private _say(words: readonly string[], status: Half) {
+  private _updateActiveFilters(choiceTexts: readonly string[], status: FilterChoice) {
     this._onceLoaded(() => {
-      const word = words[status - 1];
-      const activeFilters = [...this.activeFilters.filter((one) => !words.includes(one)), ...(word ? [word] : [])];
-      this._set({ activeFilters }, () => prefs.setFilterListInWars(activeFilters));
+      const word = choiceTexts[status - 1];
+      const activeFilters = [
+        ...this.activeFilters.filter((text) => !choiceTexts.includes(text)),
+        ...(word ? [word] : []),
+      ];
+      this._setAndSave({ activeFilters }, () => prefs.setFilterListInWars(activeFilters));
     });
   }
 
-  private _lookAtClock() {
+  private _updateTime() {
     const now = clock.seconds();
-    const isFree = (member: Member) => isOut(member, now) && !isOut(member, this._now);
+    const isFree = (member: Member) => isReleased(member, now) && !isReleased(member, this._now);
     // The clock can be set back when the app learns the game's time after its start.
     if (now < this._now || now - this._now >= 60 || this.members.some(isFree)) this._now = now;
   }
@@ -345,26 +357,26 @@ export class WarController {
     this.factions = factions;
   }
 
-  private _set(values: Partial<WarController>, write: () => Promise<void>) {
+  private _setAndSave(values: Partial<WarController>, save: () => Promise<void>) {
     this._onceLoaded(() => {
       Object.assign(this, values);
-      unawaited(write, "war settings");
+      unawaited(save, "war settings");
     });
   }
 
   private async _load() {
-    const factions = await readEntries("war_factions_unreadable", await prefs.getWarFactions(), readFaction);
+    const factions = await readEntries("war_factions_unreadable", await prefs.getWarFactions(), parseFaction);
     const sort = await prefs.getWarMembersSort();
     const values = {
       factions,
       activeFilters: await prefs.getFilterListInWars(),
-      onlineFilterStatus: half(await prefs.getOnlineFilterInWars()),
-      okayRedFilterStatus: half(await prefs.getOkayRedFilterInWars()),
+      onlineFilterStatus: toFilterChoice(await prefs.getOnlineFilterInWars()),
+      okayRedFilterStatus: toFilterChoice(await prefs.getOkayRedFilterInWars()),
       countryFilterActive: await prefs.getCountryFilterInWars(),
-      travelingFilterStatus: half(await prefs.getTravelingFilterInWars()),
+      travelingFilterStatus: toFilterChoice(await prefs.getTravelingFilterInWars()),
       showChainWidget: await prefs.getShowChainWidgetInWars(),
       warSettings: await prefs.getWarSettings(),
-      currentSort: warSortTypes.find((one) => storedSort(one) === sort) ?? "levelDes",
+      currentSort: warSortTypes.find((one) => toStoredSort(one) === sort) ?? "levelDes",
       initialised: true,
     };
     runInAction(() => Object.assign(this, values));
@@ -372,4 +384,4 @@ export class WarController {
   }
 }
 
-const half = (stored: number): Half => (stored === 1 || stored === 2 ? stored : 0);
+const toFilterChoice = (stored: number): FilterChoice => (stored === 1 || stored === 2 ? stored : 0);

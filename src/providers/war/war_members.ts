@@ -16,32 +16,35 @@ import { parseBounty, summarizeFights } from "../targets/fights.ts";
  * can appear without the faction.
  */
 export function withMembers(faction: FactionModel, members: readonly Member[]): FactionModel {
-  const own = {
+  const factionDetails = {
     factionName: faction.name ?? "",
     factionLeader: faction.leader ?? 0,
     factionColeader: faction.coLeader ?? 0,
   };
-  return { ...faction, members: new Map(members.map((member) => [String(member.memberId), { ...member, ...own }])) };
+  return {
+    ...faction,
+    members: new Map(members.map((member) => [String(member.memberId), { ...member, ...factionDetails }])),
+  };
 }
 
 /** Parses a stored faction. Returns undefined if the record has no faction id. */
-export function readFaction(text: string): FactionModel | undefined {
+export function parseFaction(text: string): FactionModel | undefined {
   const faction = FactionModel.fromJson(readJsonObject(text));
-  return faction.ID ? withMembers(faction, membersOf(faction)) : undefined;
+  return faction.ID ? withMembers(faction, getMembers(faction)) : undefined;
 }
 
 /** Returns the members with their ids, which the game's response contains only as keys. */
-export const membersOf = ({ members }: FactionModel): Member[] =>
+export const getMembers = ({ members }: FactionModel): Member[] =>
   [...members].filter(([id]) => isPlayerId(id)).map(([id, member]) => ({ ...member, memberId: Number(id) }));
 
 /** Returns a function that adds the user's own fight results to a new member, from the attacks and the target list. */
-export const known =
+export const addFightResults =
   (attacks: AttackModel | ApiError) =>
   (member: Member): Member => {
     const { memberId: playerId, level, status } = member;
-    const before = find("TargetsProvider")?.targetOf(playerId) ?? member;
-    const fights = attacks instanceof ApiError ? {} : summarizeFights(attacks, { playerId, level }, before);
-    const { respectGain, fairFight, userWonOrDefended } = before;
+    const knownTarget = find("TargetsProvider")?.targetOf(playerId) ?? member;
+    const fights = attacks instanceof ApiError ? {} : summarizeFights(attacks, { playerId, level }, knownTarget);
+    const { respectGain, fairFight, userWonOrDefended } = knownTarget;
     return {
       ...member,
       respectGain,
@@ -53,18 +56,23 @@ export const known =
     };
   };
 
-const fightsOf = (member: Member, attacks: AttackModel | ApiError) =>
+const getFightResults = (member: Member, attacks: AttackModel | ApiError) =>
   attacks instanceof ApiError
     ? {}
     : summarizeFights(attacks, { playerId: member.memberId, level: member.level }, member);
 
 /** Updates a member from a response about the whole faction. Fields that this response lacks keep their values. */
-export function quickly(before: Member, fresh: Member, attacks: AttackModel | ApiError, keepsDetails = false): Member {
-  const { name, level, position, status, lastAction } = fresh;
+export function updateFromFaction(
+  oldMember: Member,
+  newMember: Member,
+  attacks: AttackModel | ApiError,
+  keepsDetails = false,
+): Member {
+  const { name, level, position, status, lastAction } = newMember;
   // A change of state, e.g. a stay in hospital, makes the known life and bounty invalid.
-  const isAsBefore = keepsDetails && status.state === before.status.state;
+  const isAsBefore = keepsDetails && status.state === oldMember.status.state;
   return {
-    ...before,
+    ...oldMember,
     name,
     level,
     position,
@@ -73,20 +81,20 @@ export function quickly(before: Member, fresh: Member, attacks: AttackModel | Ap
     ...(isAsBefore ? {} : { overrideEasyLife: false, bounty: "", bountyAmount: null }),
     hospitalSort: getHospitalEndSeconds(status),
     lastUpdated: clock.date(),
-    ...fightsOf(before, attacks),
+    ...getFightResults(oldMember, attacks),
   };
 }
 
 /** Updates a member from the response about their own profile, which contains all details. */
-export function fully(
+export function updateFromProfile(
   member: Member,
   profile: OtherProfileKuvo,
   attacks: AttackModel | ApiError,
-  counts: OwnPersonalStatsModel | ApiError,
+  ownStats: OwnPersonalStatsModel | ApiError,
 ): Member {
   const status = { ...OtherProfileKuvo.statusOf(profile), details: member.status.details };
-  const theirs = getItemUses(profile);
-  const own = counts instanceof ApiError ? null : getOwnItemUses(counts);
+  const memberUses = getItemUses(profile);
+  const ownUses = ownStats instanceof ApiError ? null : getOwnItemUses(ownStats);
   return {
     ...member,
     name: profile.name,
@@ -102,16 +110,21 @@ export function fully(
     hospitalSort: getHospitalEndSeconds(status),
     lastUpdated: clock.date(),
     statsEstimated: estimateStats(profile),
-    statsComparisonSuccess: theirs !== null && own !== null,
-    ...(theirs && {
-      memberXanax: theirs.xanax,
-      memberRefill: theirs.refills,
-      memberEnhancement: theirs.enhancers,
-      memberCans: theirs.cans,
-      memberEcstasy: theirs.ecstasy,
-      memberLsd: theirs.lsd,
+    statsComparisonSuccess: memberUses !== null && ownUses !== null,
+    ...(memberUses && {
+      memberXanax: memberUses.xanax,
+      memberRefill: memberUses.refills,
+      memberEnhancement: memberUses.enhancers,
+      memberCans: memberUses.cans,
+      memberEcstasy: memberUses.ecstasy,
+      memberLsd: memberUses.lsd,
     }),
-    ...(own && { myXanax: own.xanax, myRefill: own.refills, myEnhancement: own.enhancers, myCans: own.cans }),
-    ...fightsOf(member, attacks),
+    ...(ownUses && {
+      myXanax: ownUses.xanax,
+      myRefill: ownUses.refills,
+      myEnhancement: ownUses.enhancers,
+      myCans: ownUses.cans,
+    }),
+    ...getFightResults(member, attacks),
   };
 }

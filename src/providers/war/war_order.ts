@@ -1,8 +1,8 @@
 import type { WarSettings, WarSortType } from "../../models/chaining/war_settings.ts";
 import { sortPlayers } from "../sort_players.ts";
 import { getStrengthTier } from "../strength/strength.ts";
-import { isOut } from "./releases.ts";
-import { type Scouted, tripMinutes } from "./scouted.ts";
+import { getTripMinutes, type MemberData } from "./member_data.ts";
+import { isReleased } from "./release_reminders.ts";
 
 /** The orders for members with their titles, in the same sequence as `warSortTypes`. */
 export const warSorts: readonly (readonly [WarSortType, string])[] = [
@@ -30,20 +30,20 @@ export const warSorts: readonly (readonly [WarSortType, string])[] = [
   ["smartScore", "Sort by Smart Score"],
 ];
 
-const noteText = ({ note }: Scouted) => note?.note.toLowerCase() ?? "";
+const noteText = ({ note }: MemberData) => note?.note.toLowerCase() ?? "";
 
 /** `score` is called only if the members are sorted by smart score. */
 export function sortMembers(
-  members: readonly Scouted[],
+  members: readonly MemberData[],
   sort: WarSortType,
   { okayTargetsAtTop: okayAtTop, secondarySortForOkay: okayOrder }: WarSettings,
-  { score, now }: { score(one: Scouted): number; now: number },
-): Scouted[] {
+  { score, now }: { score(member: MemberData): number; now: number },
+): MemberData[] {
   return sortPlayers(members, sort, {
     okayAtTop,
     okayOrder,
     name: ({ member }) => member.name,
-    isOkay: ({ member }) => (member.status.state ?? "Okay") === "Okay" || isOut(member, now),
+    isOkay: ({ member }) => (member.status.state ?? "Okay") === "Okay" || isReleased(member, now),
     criterionBySort: {
       level: { value: ({ member }) => member.level ?? 0 },
       respect: { value: ({ member }) => member.respectGain },
@@ -57,9 +57,9 @@ export function sortMembers(
         value: ({ member }) => member.hospitalSort,
         group: ({ member }) => (member.hospitalSort > 0 ? 0 : 1),
       },
-      notes: { value: noteText, group: (one) => (noteText(one) === "" ? 1 : 0) },
+      notes: { value: noteText, group: (member) => (noteText(member) === "" ? 1 : 0) },
       bounty: { value: ({ member }) => member.bountyAmount ?? 0 },
-      travelDistance: { value: tripMinutes },
+      travelDistance: { value: getTripMinutes },
       smartScore: { value: score },
     },
   });

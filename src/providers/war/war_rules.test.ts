@@ -5,9 +5,9 @@ import { WarSettings, type WarSortType } from "../../models/chaining/war_setting
 import { FactionModel, type Member } from "../../models/faction/faction_model.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import type { StrengthContext } from "../strength/strength.ts";
-import { type Scouted, scout } from "./scouted.ts";
-import { attributeRanges, smartScore } from "./smart_score.ts";
-import { passes, type QuickFilters } from "./war_filters.ts";
+import { collectMemberData, type MemberData } from "./member_data.ts";
+import { calculateAttributeRanges, calculateSmartScore } from "./smart_score.ts";
+import { passesAllFilters, type QuickFilters } from "./war_filters.ts";
 import { sortMembers } from "./war_order.ts";
 
 let platform: TestPlatform;
@@ -27,7 +27,7 @@ interface Told extends Partial<Omit<Member, "status">> {
   /** "Okay", "Hospital 90" (with the seconds left), "Traveling to Japan" or "In Mexico". */
   is?: string;
 }
-function one({ is = "Okay", ...more }: Told, place = 0): Scouted {
+function one({ is = "Okay", ...more }: Told, place = 0): MemberData {
   const seconds = Number(/^Hospital (\d+)/.exec(is)?.[1] ?? Number.NaN);
   const isIn = Number.isFinite(seconds);
   const state = isIn ? "Hospital" : is.startsWith("Trav") ? "Traveling" : is.startsWith("In ") ? "Abroad" : is;
@@ -35,9 +35,9 @@ function one({ is = "Okay", ...more }: Told, place = 0): Scouted {
   const color = isIn || is === "Jail" ? "red" : is === "Okay" ? "green" : "blue";
   const description = isIn ? is.replace(/^\w+ \d+ ?/, "") : is;
   const status = { state, until, color, description, details: null };
-  return scout({ ...blank, memberId: place + 1, hospitalSort: until, ...more, status }, by);
+  return collectMemberData({ ...blank, memberId: place + 1, hospitalSort: until, ...more, status }, by);
 }
-const names = (members: readonly Scouted[]) => members.map(({ member }) => member.name).join(" ");
+const names = (members: readonly MemberData[]) => members.map(({ member }) => member.name).join(" ");
 
 const roster = () =>
   [
@@ -81,8 +81,8 @@ test.each<[Partial<WarSettings>, Told, number]>([
   [{ weightEstimatedStats: -1 }, { name: "", statsEstimated: "< 2k" }, 1],
 ])("with the weights %j, the member %j scores %d", (weights, told, total) => {
   const member = one(told);
-  const beside = { ranges: attributeRanges([member]), now };
-  expect(smartScore(member, { ...WarSettings.empty(), ...weights }, beside).total).toBeCloseTo(total, 5);
+  const beside = { ranges: calculateAttributeRanges([member]), now };
+  expect(calculateSmartScore(member, { ...WarSettings.empty(), ...weights }, beside).total).toBeCloseTo(total, 5);
 });
 
 test("doesn't count a member with one spied battle stat as weak", () => {
@@ -90,9 +90,9 @@ test("doesn't count a member with one spied battle stat as weak", () => {
   const spy = { strength: { value: 900 }, speed: unseen, defense: unseen, dexterity: unseen, total: unseen };
   register("SpiesController", { find: () => spy } as never);
   const member = one({ name: "ann" });
-  const beside = { ranges: attributeRanges([member]), now };
+  const beside = { ranges: calculateAttributeRanges([member]), now };
   const scoreOf = (weights: Partial<WarSettings>) =>
-    smartScore(member, { ...WarSettings.empty(), ...weights }, beside).total;
+    calculateSmartScore(member, { ...WarSettings.empty(), ...weights }, beside).total;
   expect([scoreOf({ weightStats: -1 }), scoreOf({ weightStrength: -1 })]).toEqual([0, 1]);
 });
 
@@ -125,7 +125,7 @@ test.each<[string, Partial<QuickFilters>, Partial<WarSettings>, string]>([
   ].map(one);
   const settings = { ...WarSettings.empty(), filtersEnabled: true, ...ranges };
   const passing = members.filter((member) =>
-    passes(member, { ...off, ...filters }, settings, { playerLocation: "Switzerland", now }),
+    passesAllFilters(member, { ...off, ...filters }, settings, { playerLocation: "Switzerland", now }),
   );
   expect(names(passing)).toBe(expected);
 });

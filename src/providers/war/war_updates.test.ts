@@ -67,7 +67,7 @@ test("moves, cancels and restores a release reminder together with the member's 
       text: `${title}: ${body}`,
     }));
   await hit(name!, 60);
-  await war.updates.quick();
+  await war.updates.updateQuickly();
   await war.releases.toggle(memberId);
   expect(await planned()).toEqual([
     { id: memberId, ms: 45_000, text: `War target: ${name} is about to be released from hospital!` },
@@ -79,10 +79,10 @@ test("moves, cancels and restores a release reminder together with the member's 
 
   clock.step(44_000);
   await hit(name!, 20);
-  await war.updates.quick();
+  await war.updates.updateQuickly();
   await vi.waitFor(async () => expect(await planned()).toMatchObject([{ id: memberId, ms: 5_000 }]));
   await steer("player", { player: name, hospital: 0 });
-  await war.updates.quick();
+  await war.updates.updateQuickly();
   await vi.waitFor(async () => expect(await planned()).toEqual([]));
   expect(war.releases.getEventTime(memberId)).toBeNull();
 });
@@ -97,25 +97,25 @@ test("restores a removed faction at once, even during a slow save", async () => 
 
 test("shows a new hospital time, and adds and removes members who joined or left", async () => {
   const [first, second] = war.members.filter(({ status }) => status.state === "Okay");
-  const release = () => war.memberOf(first!.memberId)!.hospitalSort - clock.seconds();
+  const release = () => war.getMember(first!.memberId)!.hospitalSort - clock.seconds();
   await hit(first!.name!, 3);
-  await war.updates.quick();
+  await war.updates.updateQuickly();
   expect(release()).toBe(3);
   clock.step(4_000);
   await hit(first!.name!, 600);
-  await war.updates.quick();
+  await war.updates.updateQuickly();
   expect(release()).toBe(600);
 
   const others = war.members.filter(({ memberId }) => memberId !== second!.memberId);
   war.setFaction(war.factions[0]!, [{ ...first!, memberId: 9 }, ...others]);
-  const { updated } = await war.updates.quick();
-  expect([updated, war.members.length, war.memberOf(9)]).toEqual([99, 100, undefined]);
-  await vi.waitFor(() => expect(war.memberOf(second!.memberId)!.lifeMaximum).toBeGreaterThan(0));
+  const { updatedCount: updated } = await war.updates.updateQuickly();
+  expect([updated, war.members.length, war.getMember(9)]).toEqual([99, 100, undefined]);
+  await vi.waitFor(() => expect(war.getMember(second!.memberId)!.lifeMaximum).toBeGreaterThan(0));
 });
 
 test("sends no request about members of a faction that is removed during an update", async () => {
   const { members } = war;
-  const reading = war.updates.follow();
+  const reading = war.updates.updateInBackground();
   await war.removeFaction(Number(enemies));
   await reading;
   expect(members.filter(({ memberId }) => war.refresh.statusOf(memberId))).toEqual([]);
@@ -127,7 +127,7 @@ test("keeps a pinned member pinned after a move to another enemy faction", async
   const [gone, ...others] = second!;
   war.setFaction(war.factions[1]!, others);
   war.setFaction(war.factions[0]!, [...first!, { ...gone!, pinned: true }]);
-  await war.updates.follow();
+  await war.updates.updateInBackground();
   expect(war.factions[1]!.members.get(String(gone!.memberId))).toMatchObject({ pinned: true });
 });
 
@@ -137,7 +137,7 @@ test("adds fight results from the target list to new members, even if that list 
   await prefs.setTargetsList([`{"player_id":${playerId},"respectGain":2.5,"fairFight":1.5}`]);
   provide("TargetsProvider", () => new TargetsProvider());
   await war.addFaction(otherEnemies);
-  expect(war.memberOf(Number(playerId))).toMatchObject({ respectGain: 2.5, fairFight: 1.5 });
+  expect(war.getMember(Number(playerId))).toMatchObject({ respectGain: 2.5, fairFight: 1.5 });
 });
 
 test("updates a faction's name and leader, and keeps the faction hidden", async () => {
@@ -149,7 +149,7 @@ test("updates a faction's name and leader, and keeps the faction hidden", async 
     name: "Fox & Thorn",
     leader: leader!.memberId,
   }));
-  await war.updates.quick();
+  await war.updates.updateQuickly();
   expect(war.factions).toMatchObject([{ name: "Fox & Thorn", hidden: true }]);
   expect(war.members[5]).toMatchObject({ factionName: "Fox & Thorn", factionLeader: leader!.memberId });
 });
@@ -160,21 +160,21 @@ test("names a faction that no longer exists, and keeps its members until the use
   const { getFaction } = ApiCallsV1;
   const nobody = { ...war.factions[0]!, ID: 0, members: new Map() };
   vi.spyOn(ApiCallsV1, "getFaction").mockImplementation(async (id) => (id === enemies ? nobody : getFaction(id)));
-  await war.updates.quick();
-  expect(war.updates.problem?.zendraErrorDetails).toBe("the game doesn't know the faction Fox & Thistle any more");
+  await war.updates.updateQuickly();
+  expect(war.updates.lastError?.zendraErrorDetails).toBe("the game doesn't know the faction Fox & Thistle any more");
   expect(war.members).toHaveLength(104);
   await war.removeFaction(Number(enemies));
-  await vi.waitFor(() => expect(war.updates.problem).toBeNull());
+  await vi.waitFor(() => expect(war.updates.lastError).toBeNull());
 });
 
 test("keeps details from a full update in background updates, until the member's state changes", async () => {
   const [first, second] = war.members.filter(({ status }) => status.state === "Okay");
-  for (const { memberId } of [first!, second!]) await war.updates.one(memberId);
+  for (const { memberId } of [first!, second!]) await war.updates.updateMember(memberId);
   await hit(second!.name!, 600);
-  await war.updates.follow();
-  const knows = (member: typeof first) => war.memberOf(member!.memberId)!.overrideEasyLife;
+  await war.updates.updateInBackground();
+  const knows = (member: typeof first) => war.getMember(member!.memberId)!.overrideEasyLife;
   expect([knows(first), knows(second)]).toEqual([true, false]);
-  await war.updates.quick();
+  await war.updates.updateQuickly();
   expect(knows(first)).toBe(false);
 });
 
@@ -182,7 +182,7 @@ test("checks for joined and left members every ten minutes, but only with a vali
   const read = vi.spyOn(ApiCallsV1, "getFaction");
   const checked = async () => {
     read.mockClear();
-    await war.updates.check();
+    await war.updates.checkMembership();
     return read.mock.calls.length;
   };
   expect(await checked()).toBe(0);
@@ -201,14 +201,14 @@ test("ignores a response that is older than the known data", async () => {
     await late.promise;
     return answer;
   });
-  const quick = war.updates.quick();
-  expect(war.updates.quick()).toBe(quick);
+  const quick = war.updates.updateQuickly();
+  expect(war.updates.updateQuickly()).toBe(quick);
   await vi.waitFor(async () => expect((await visits()).some((path) => path.startsWith("/faction/9533"))).toBe(true));
   await hit(name!, 600);
-  expect(await war.updates.one(memberId)).toBe(true);
+  expect(await war.updates.updateMember(memberId)).toBe(true);
   late.resolve();
   await quick;
-  expect(war.memberOf(memberId)).toMatchObject({ overrideEasyLife: true, status: { state: "Hospital" } });
+  expect(war.getMember(memberId)).toMatchObject({ overrideEasyLife: true, status: { state: "Hospital" } });
 });
 
 test("takes only additional details from a profile that arrives after newer data", async () => {
@@ -220,10 +220,10 @@ test("takes only additional details from a profile that arrives after newer data
   const asked = vi
     .spyOn(ApiCallsV2, "getOtherUserProfile_v2")
     .mockImplementation(async ({ id }) => late.promise.then(() => answers.get(id!) as never));
-  const updates = ids.map(war.updates.one);
+  const updates = ids.map(war.updates.updateMember);
   await vi.waitFor(() => expect(asked).toHaveBeenCalledTimes(2));
   await hit(hurt!.name!, 600);
-  await war.updates.follow();
+  await war.updates.updateInBackground();
   late.resolve();
   expect(await Promise.all(updates)).toEqual([true, true]);
   const knows = (state: string, overrideEasyLife: boolean) => ({
@@ -231,7 +231,7 @@ test("takes only additional details from a profile that arrives after newer data
     overrideEasyLife,
     statsEstimated: expect.stringMatching(/\d/),
   });
-  expect(ids.map(war.memberOf)).toMatchObject([knows("Okay", true), knows("Hospital", false)]);
+  expect(ids.map(war.getMember)).toMatchObject([knows("Okay", true), knows("Hospital", false)]);
 });
 
 test("refreshes attacked members after a reload, but only once", async () => {
@@ -246,10 +246,10 @@ test("refreshes attacked members after a reload, but only once", async () => {
     ticker.tick();
   };
   await loadAnew();
-  await vi.waitFor(() => expect(war.memberOf(memberId)!.overrideEasyLife).toBe(true));
+  await vi.waitFor(() => expect(war.getMember(memberId)!.overrideEasyLife).toBe(true));
   const read = vi.spyOn(ApiCallsV2, "getOtherUserProfile_v2");
   await loadAnew();
-  await war.updates.quick();
+  await war.updates.updateQuickly();
   expect(read).not.toHaveBeenCalled();
 });
 
@@ -270,7 +270,7 @@ test(`continues a full update slowly after a "too many requests" error, and says
   vi.useFakeTimers();
   clock.reset();
   const beat = setInterval(() => ticker.tick(), 1000);
-  const full = war.updates.full();
+  const full = war.updates.updateFully();
   let isOver = false;
   void full.finally(() => {
     isOver = true;
@@ -287,9 +287,9 @@ test(`continues a full update slowly after a "too many requests" error, and says
 
 test("stops a full update at once, even while requests are blocked", async () => {
   vi.spyOn(ApiCallsV2, "getOtherUserProfile_v2").mockResolvedValue(new ApiError({ errorId: 5 }));
-  const full = war.updates.full();
-  await vi.waitFor(() => expect(war.updates.running?.isPaused).toBe(true));
+  const full = war.updates.updateFully();
+  await vi.waitFor(() => expect(war.updates.currentRun?.isPaused).toBe(true));
   war.updates.stop();
   expect(await full).toMatchObject({ isStopped: true, doneCount: 0 });
-  expect(war.updates.running).toBeNull();
+  expect(war.updates.currentRun).toBeNull();
 });

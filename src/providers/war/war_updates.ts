@@ -22,34 +22,34 @@ import {
   slowIntervalMs,
   tooManyRequestsErrorId,
 } from "../refresh/paced_refresh.ts";
-import type { Scouted } from "./scouted.ts";
-import { fully, known, membersOf, quickly } from "./war_members.ts";
+import type { MemberData } from "./member_data.ts";
+import { addFightResults, getMembers, updateFromFaction, updateFromProfile } from "./war_members.ts";
 
 /** Wait before refreshing attacked members, because the game lists an attack only after a while. */
-const afterAttacksSeconds = 15;
+const refreshDelaySeconds = 15;
 /** Ids of attacked members who are still to be refreshed. They survive a reload of the app. */
-export const attackedMembers = createPendingIds("kuvo_attackedMembers");
+export const pendingAttackedMembers = createPendingIds("kuvo_attackedMembers");
 /** Maximum time without a check for members who have joined or left. */
-const longestUncheckedMs = 10 * 60_000;
-const pace: RefreshOptions = { maxParallel: 6, intervalMs: 400, shouldRetryFailed: true };
+const maxUncheckedMs = 10 * 60_000;
+const refreshOptions: RefreshOptions = { maxParallel: 6, intervalMs: 400, shouldRetryFailed: true };
 
 /** The parts of `WarController` that updates need. */
-interface Roster {
+interface WarRoster {
   readonly factions: readonly FactionModel[];
   readonly members: readonly Member[];
-  readonly shown: readonly Scouted[];
+  readonly visibleMembers: readonly MemberData[];
   readonly refresh: PacedRefresh;
   readonly loaded: Promise<void>;
-  memberOf(playerId: number): Member | undefined;
+  getMember(playerId: number): Member | undefined;
   isInRoster(factionId: number): boolean;
   changeMember(playerId: number, change: (member: Member) => Member): void;
-  setFaction(fresh: FactionModel, members: readonly Member[]): void;
-  setPlayerLocation(place: string): void;
+  setFaction(newFaction: FactionModel, members: readonly Member[]): void;
+  setPlayerLocation(location: string): void;
 }
 
 /** Result of a quick update. With an error, some factions keep their old data. */
-interface QuickUpdate {
-  updated: number;
+interface QuickUpdateResult {
+  updatedCount: number;
   error: ApiError | null;
 }
 
@@ -59,53 +59,63 @@ interface QuickUpdate {
  */
 export class WarUpdates {
   /** Why some factions are out of date, from the last update; null if none is. */
-  problem: ApiError | null = null;
+  lastError: ApiError | null = null;
   /** The running updates that the user can see and stop, for all members or for attacked ones. */
   private _runs: readonly RefreshRun[] = [];
-  private _quick: Promise<QuickUpdate> | null = null;
-  private _full: Promise<RefreshRun> | null = null;
+  private _quickUpdate: Promise<QuickUpdateResult> | null = null;
+  private _fullUpdate: Promise<RefreshRun> | null = null;
   /** The update of members who have just joined. Runs in the background. */
-  private _newcomers: RefreshRun | null = null;
-  private _own: Promise<[AttackModel | ApiError, OwnPersonalStatsModel | ApiError]> | null = null;
+  private _newMembersRun: RefreshRun | null = null;
+  private _ownData: Promise<[AttackModel | ApiError, OwnPersonalStatsModel | ApiError]> | null = null;
   /** Requests are numbered, so that a late response can't replace newer data. */
-  private _questions = 0;
-  private _firstValid = 0;
+  private _requestCount = 0;
+  private _lastInvalidRequest = 0;
   /** Number of calls of `stop`. A full update notices by it that it was stopped during its preparation. */
-  private _stops = 0;
-  private readonly _lastTold = new Map<number, number>();
-  private readonly _war: Roster;
+  private _stopCount = 0;
+  private readonly _lastAppliedRequests = new Map<number, number>();
+  private readonly _war: WarRoster;
 
-  constructor(war: Roster) {
+  constructor(war: WarRoster) {
     this._war = war;
-    type Unseen = "_newcomers" | "_own" | "_questions" | "_firstValid" | "_stops" | "_lastTold" | "_war";
-    makeAutoObservable<WarUpdates, Unseen | "_runs" | "_quick" | "_full">(
+    type PrivateFields =
+      | "_runs"
+      | "_quickUpdate"
+      | "_fullUpdate"
+      | "_newMembersRun"
+      | "_ownData"
+      | "_requestCount"
+      | "_lastInvalidRequest"
+      | "_stopCount"
+      | "_lastAppliedRequests"
+      | "_war";
+    makeAutoObservable<WarUpdates, PrivateFields>(
       this,
       {
-        problem: observableRef,
+        lastError: observableRef,
         _runs: observableRef,
-        _quick: observableRef,
-        _full: observableRef,
-        _newcomers: false,
-        _own: false,
-        _questions: false,
-        _firstValid: false,
-        _stops: false,
-        _lastTold: false,
+        _quickUpdate: observableRef,
+        _fullUpdate: observableRef,
+        _newMembersRun: false,
+        _ownData: false,
+        _requestCount: false,
+        _lastInvalidRequest: false,
+        _stopCount: false,
+        _lastAppliedRequests: false,
         _war: false,
       },
       { autoBind: true },
     );
   }
 
-  get running(): RefreshRun | null {
+  get currentRun(): RefreshRun | null {
     return this._runs[0] ?? null;
   }
   get isQuickRunning() {
-    return this._quick !== null;
+    return this._quickUpdate !== null;
   }
 
   stop() {
-    this._stops++;
+    this._stopCount++;
     for (const run of this._runs) run.stop();
   }
 
@@ -113,138 +123,144 @@ export class WarUpdates {
    * Updates the state of all members with one request for each faction. Adds new members and removes those who left.
    * Simultaneous calls share the same requests.
    */
-  quick(): Promise<QuickUpdate> {
-    if (!this._quick) this.stop();
-    return this._read();
+  updateQuickly(): Promise<QuickUpdateResult> {
+    if (!this._quickUpdate) this.stop();
+    return this._startQuickUpdate();
   }
 
   /** Does a quick update in the background: cards show no status, and details from full updates are kept. */
-  follow(): Promise<QuickUpdate> {
-    return this._read(true);
+  updateInBackground(): Promise<QuickUpdateResult> {
+    return this._startQuickUpdate(true);
   }
 
   /**
    * Updates the visible members one by one with all their details, in the list's order. Simultaneous calls share one
    * run.
    */
-  full(): Promise<RefreshRun> {
-    this._full ??= this._updateFully().finally(() =>
+  updateFully(): Promise<RefreshRun> {
+    this._fullUpdate ??= this._updateFully().finally(() =>
       runInAction(() => {
-        this._full = null;
+        this._fullUpdate = null;
       }),
     );
-    return this._full;
+    return this._fullUpdate;
   }
 
-  one(playerId: number): Promise<boolean> {
-    this.askForScores([playerId]);
-    return this._war.refresh.refreshOne(playerId, this._refresh());
+  updateMember(playerId: number): Promise<boolean> {
+    this.fetchScores([playerId]);
+    return this._war.refresh.refreshOne(playerId, this._createMemberRefresh());
   }
 
-  afterAttacks(playerIds: readonly string[]): Promise<void> {
+  updateAfterAttacks(playerIds: readonly string[]): Promise<void> {
     const ids = [...playerIds];
-    return attackedMembers.until(ids, async () => {
-      await pause(afterAttacksSeconds);
+    return pendingAttackedMembers.until(ids, async () => {
+      await pause(refreshDelaySeconds);
       await this._war.loaded;
-      const members = ids.map(Number).filter((id) => this._war.memberOf(id));
-      this.askForScores(members);
-      await this._end(this._war.refresh.refreshAll(members, this._refresh(), pace));
+      const members = ids.map(Number).filter((id) => this._war.getMember(id));
+      this.fetchScores(members);
+      await this._showUntilFinished(this._war.refresh.refreshAll(members, this._createMemberRefresh(), refreshOptions));
     });
   }
 
   /** Finds members who have joined or left, at most every ten minutes unless `isForced`. */
-  async check(isForced = false) {
+  async checkMembership(isForced = false) {
     await this._war.loaded;
     if (this._war.factions.length === 0) {
-      this._forgetProblem();
+      this._clearLastError();
       return;
     }
-    const isDue = isForced || clock.since(await prefs.getWarIntegrityCheckTime()) >= longestUncheckedMs;
-    if (isDue && find("UserController")?.isApiKeyValid) await this._read(true);
+    const isDue = isForced || clock.since(await prefs.getWarIntegrityCheckTime()) >= maxUncheckedMs;
+    if (isDue && find("UserController")?.isApiKeyValid) await this._startQuickUpdate(true);
   }
 
-  askForScores(playerIds = this._war.members.map(({ memberId }) => memberId)) {
+  fetchScores(playerIds = this._war.members.map(({ memberId }) => memberId)) {
     if (playerIds.length > 0 && find("SettingsProvider")?.preferFFScouterOverEstimated)
       unawaited(async () => find("FFScouterCacheController")?.ensureFresh(playerIds), "battle scores at war");
   }
 
-  private _read(isQuiet = false): Promise<QuickUpdate> {
-    if (this._quick) return this._quick;
-    const quick = this._readFactions(isQuiet).finally(() =>
+  private _startQuickUpdate(isQuiet = false): Promise<QuickUpdateResult> {
+    if (this._quickUpdate) return this._quickUpdate;
+    const quick = this._fetchFactions(isQuiet).finally(() =>
       runInAction(() => {
-        if (this._quick === quick) this._quick = null;
+        if (this._quickUpdate === quick) this._quickUpdate = null;
       }),
     );
-    this._quick = quick;
+    this._quickUpdate = quick;
     return quick;
   }
 
-  private async _readFactions(isQuiet: boolean): Promise<QuickUpdate> {
+  private async _fetchFactions(isQuiet: boolean): Promise<QuickUpdateResult> {
     await this._war.loaded;
     const { factions } = this._war;
-    const question = ++this._questions;
-    const [attacks, own, ...answers] = await Promise.all([
+    const requestNumber = ++this._requestCount;
+    const [attacks, ownProfile, ...factionResponses] = await Promise.all([
       ApiCallsV1.getAttacks(),
       ApiCallsV1.getOwnProfileBasic(),
       ...factions.map(({ ID }) => ApiCallsV1.getFaction(String(ID))),
     ]);
     const updated: number[] = [];
     const newcomers: number[] = [];
-    let error = own instanceof ApiError ? own : null;
+    let error = ownProfile instanceof ApiError ? ownProfile : null;
     runInAction(() => {
-      if (question <= this._firstValid) return;
+      if (requestNumber <= this._lastInvalidRequest) return;
       // Includes all factions, because a member may have moved from one enemy faction to another.
-      const former = new Map(this._war.members.map((member) => [member.memberId, member]));
-      if (!(own instanceof ApiError))
-        this._war.setPlayerLocation(countryCheck(own.status?.description ?? null, own.status?.state ?? null));
-      factions.forEach(({ ID, name }, place) => {
+      const oldMembers = new Map(this._war.members.map((member) => [member.memberId, member]));
+      if (!(ownProfile instanceof ApiError))
+        this._war.setPlayerLocation(
+          countryCheck(ownProfile.status?.description ?? null, ownProfile.status?.state ?? null),
+        );
+      factions.forEach(({ ID, name }, index) => {
         // Skips a faction that the user has removed meanwhile, whose members would all count as new.
         if (!this._war.isInRoster(ID!)) return;
-        const answer = answers[place]!;
-        if (answer instanceof ApiError || answer.ID !== ID || answer.members.size === 0) {
-          error ??= answer instanceof ApiError ? answer : unknownFaction(HtmlParser.fix(name ?? String(ID)));
+        const response = factionResponses[index]!;
+        if (response instanceof ApiError || response.ID !== ID || response.members.size === 0) {
+          error ??=
+            response instanceof ApiError ? response : createUnknownFactionError(HtmlParser.fix(name ?? String(ID)));
           return;
         }
-        const members = membersOf(answer).map((fresh) => {
-          const { memberId } = fresh;
-          const before = former.get(memberId);
-          (before ? updated : newcomers).push(memberId);
-          if (!before) return known(attacks)(fresh);
-          return this._isNews(memberId, question) ? quickly(before, fresh, attacks, isQuiet) : before;
+        const members = getMembers(response).map((newMember) => {
+          const { memberId } = newMember;
+          const oldMember = oldMembers.get(memberId);
+          (oldMember ? updated : newcomers).push(memberId);
+          if (!oldMember) return addFightResults(attacks)(newMember);
+          return this._isNewer(memberId, requestNumber)
+            ? updateFromFaction(oldMember, newMember, attacks, isQuiet)
+            : oldMember;
         });
-        this._war.setFaction(answer, members);
+        this._war.setFaction(response, members);
       });
-      this.problem = error;
+      this.lastError = error;
       if (!isQuiet) this._war.refresh.markUpdated(updated);
     });
     if (!error) await prefs.setWarIntegrityCheckTime(clock.now());
-    this.askForScores();
-    if (newcomers.length > 0) this._newcomers = this._war.refresh.refreshAll(newcomers, this._refresh(), pace);
-    return { updated: updated.length, error };
+    this.fetchScores();
+    if (newcomers.length > 0)
+      this._newMembersRun = this._war.refresh.refreshAll(newcomers, this._createMemberRefresh(), refreshOptions);
+    return { updatedCount: updated.length, error };
   }
 
   private async _updateFully(): Promise<RefreshRun> {
     this.stop();
-    const stops = this._stops;
-    const { updated, error } = await this._read();
-    const ids = this._war.shown.map(({ member }) => member.memberId);
+    const stops = this._stopCount;
+    const { updatedCount: updated, error } = await this._startQuickUpdate();
+    const ids = this._war.visibleMembers.map(({ member }) => member.memberId);
     const isInVain = error !== null && updated === 0 && error.errorId !== tooManyRequestsErrorId;
     const run = isInVain
       ? this._war.refresh.refreshAll(ids, async () => error)
-      : this._war.refresh.refreshAll(ids, this._refresh(), pace);
-    if (stops !== this._stops) run.stop();
+      : this._war.refresh.refreshAll(ids, this._createMemberRefresh(), refreshOptions);
+    if (stops !== this._stopCount) run.stop();
     const stopLooking = when(
       () => run.isSlow || run.isPaused,
-      () => tellOfSlowness(run),
+      () => showThrottlingToast(run),
     );
-    await this._end(run);
+    await this._showUntilFinished(run);
     stopLooking();
-    if (run.updatedCount > 0) this._forgetProblem();
+    if (run.updatedCount > 0) this._clearLastError();
     return run;
   }
 
   /** Shows a run to the user until it has finished. */
-  private async _end(run: RefreshRun) {
+  private async _showUntilFinished(run: RefreshRun) {
     this._setRuns([...this._runs, run]);
     await run.finished;
     this._setRuns(this._runs.filter((one) => one !== run));
@@ -254,52 +270,52 @@ export class WarUpdates {
     this._runs = runs;
   }
 
-  private _forgetProblem() {
-    this.problem = null;
+  private _clearLastError() {
+    this.lastError = null;
   }
 
-  private _isNews(playerId: number, question: number): boolean {
-    if (question <= Math.max(this._firstValid, this._lastTold.get(playerId) ?? 0)) return false;
-    this._lastTold.set(playerId, question);
+  private _isNewer(playerId: number, requestNumber: number): boolean {
+    if (requestNumber <= Math.max(this._lastInvalidRequest, this._lastAppliedRequests.get(playerId) ?? 0)) return false;
+    this._lastAppliedRequests.set(playerId, requestNumber);
     return true;
   }
 
   /** Resets everything after the user has signed in or out, because fight results belong to each user. */
-  begin() {
+  reset() {
     this.stop();
-    this._newcomers?.stop();
-    this._quick = null;
-    this._own = null;
-    this._firstValid = this._questions;
-    this.problem = null;
+    this._newMembersRun?.stop();
+    this._quickUpdate = null;
+    this._ownData = null;
+    this._lastInvalidRequest = this._requestCount;
+    this.lastError = null;
     this._war.setPlayerLocation("");
-    unawaited(this.check, "war roster");
+    unawaited(this.checkMembership, "war roster");
   }
 
   /**
    * Returns a function that refreshes one member. The user's own attacks and statistics are fetched once for all
    * members.
    */
-  private _refresh(): RefreshPlayer {
-    this._own ??= Promise.all([ApiCallsV1.getAttacks(), ApiCallsV1.getOwnPersonalStats()]).finally(() => {
-      this._own = null;
+  private _createMemberRefresh(): RefreshPlayer {
+    this._ownData ??= Promise.all([ApiCallsV1.getAttacks(), ApiCallsV1.getOwnPersonalStats()]).finally(() => {
+      this._ownData = null;
     });
-    const own = this._own;
-    const asker = find("UserController")?.playerId;
+    const ownData = this._ownData;
+    const userId = find("UserController")?.playerId;
     return async (playerId) => {
-      const [attacks, counts] = await own;
-      const question = ++this._questions;
+      const [attacks, ownStats] = await ownData;
+      const requestNumber = ++this._requestCount;
       const profile = await ApiCallsV2.getOtherUserProfile_v2({ id: String(playerId) });
       if (profile instanceof ApiError) return profile;
       if (profile.playerId !== playerId) return new ApiError({ errorId: 101 });
       // The comparison belongs to the user who started the request.
-      if (asker !== find("UserController")?.playerId) return null;
-      const isNews = this._isNews(playerId, question);
+      if (userId !== find("UserController")?.playerId) return null;
+      const isNews = this._isNewer(playerId, requestNumber);
       this._war.changeMember(playerId, (member) => {
-        const told = fully(member, profile, attacks, counts);
+        const updatedMember = updateFromProfile(member, profile, attacks, ownStats);
         // If a newer response about the faction has arrived, keeps the member's newer state and takes only the other
         // details.
-        return isNews ? told : quickly(told, member, attacks, true);
+        return isNews ? updatedMember : updateFromFaction(updatedMember, member, attacks, true);
       });
       return null;
     };
@@ -307,15 +323,15 @@ export class WarUpdates {
 }
 
 /** Error for a faction that no longer exists. The user has to remove it from the list. */
-const unknownFaction = (name: string) =>
+const createUnknownFactionError = (name: string) =>
   new ApiError({ zendraErrorDetails: `the game doesn't know the faction ${name} any more` });
 
-function tellOfSlowness({ totalCount, doneCount, isSlow, isBlocked: isRefused }: RefreshRun) {
-  const left = totalCount - doneCount;
-  const inTurn = isSlow || isRefused ? Math.ceil((left * slowIntervalMs) / 1000) : 0;
-  const seconds = Math.max(inTurn, the("ApiCallerController").getMinSecondsForBulkCalls(left));
+function showThrottlingToast({ totalCount, doneCount, isSlow, isBlocked: isRefused }: RefreshRun) {
+  const remainingCount = totalCount - doneCount;
+  const inTurn = isSlow || isRefused ? Math.ceil((remainingCount * slowIntervalMs) / 1000) : 0;
+  const seconds = Math.max(inTurn, the("ApiCallerController").getMinSecondsForBulkCalls(remainingCount));
   showToast({
-    text: `Many targets to update. Throttling to avoid API limits. Remaining: ${left} targets (~${seconds}s).\n\nFailed updates will be retried automatically.`,
+    text: `Many targets to update. Throttling to avoid API limits. Remaining: ${remainingCount} targets (~${seconds}s).\n\nFailed updates will be retried automatically.`,
     color: toastColors.orange,
     seconds: 5,
   });

@@ -7,11 +7,11 @@ import { type BooleanFieldOf, choiceField, createHolderClass, customField, store
 /** Side of the app on which the browser appears when the window is wide enough for both. */
 export type WebViewSplitPosition = "right" | "left" | "off";
 
-const mostFabButtons = 6;
-const clampCount = (count: number) => Math.min(mostFabButtons, Math.max(2, count));
-const ranges = Object.keys(tabsWipeDays) as TabsWipeTimeRange[];
+const maxFabButtons = 6;
+const clampCount = (count: number) => Math.min(maxFabButtons, Math.max(2, count));
+const wipeRanges = Object.keys(tabsWipeDays) as TabsWipeTimeRange[];
 
-const rows = {
+const settingFields = {
   /** Whether tabs that haven't been used for some time are removed, checked daily. */
   removeUnusedTabs: storedField("kuvo_removeUnusedTabs"),
   removeUnusedTabsIncludesLocked: storedField("kuvo_removeUnusedTabsIncludesLocked"),
@@ -19,7 +19,7 @@ const rows = {
     "sevenDays",
     async () => {
       const days = await prefs.getRemoveUnusedTabsRangeDays();
-      return ranges.find((range) => range !== "any" && tabsWipeDays[range] === days) ?? "sevenDays";
+      return wipeRanges.find((range) => range !== "any" && tabsWipeDays[range] === days) ?? "sevenDays";
     },
     // "Any age" would remove all tabs every day.
     (range) => prefs.setRemoveUnusedTabsRangeDays(tabsWipeDays[range] || 7),
@@ -40,11 +40,11 @@ const rows = {
   /** Number of actions of the floating button, from 2 to 6. Other numbers are ignored. */
   fabButtonCount: customField(4, async () => clampCount(await prefs.getFabButtonCount()), prefs.setFabButtonCount),
   fabButtonActions: customField<readonly WebviewFabAction[]>(
-    webviewFabActions.slice(0, mostFabButtons),
+    webviewFabActions.slice(0, maxFabButtons),
     async () => {
       const actions = await prefs.getFabButtonActions();
       // Fills a shorter list with the default actions.
-      return [...actions, ...webviewFabActions.slice(actions.length, mostFabButtons)];
+      return [...actions, ...webviewFabActions.slice(actions.length, maxFabButtons)];
     },
     prefs.setFabButtonActions,
   ),
@@ -89,10 +89,10 @@ const rows = {
   hideTabs: storedField("kuvo_hideTabs"),
 };
 
-export type BrowserSwitchField = BooleanFieldOf<typeof rows>;
+export type BrowserSwitchField = BooleanFieldOf<typeof settingFields>;
 
 /** The settings of the in-app browser. Each one is saved when it is set. */
-export class BrowserSettings extends createHolderClass(rows) {
+export class BrowserSettings extends createHolderClass(settingFields) {
   restorePreferences() {
     return this._load();
   }
@@ -118,7 +118,7 @@ export class BrowserSettings extends createHolderClass(rows) {
     this.hideTabs = !this.hideTabs;
   }
   /** Shows the tab strip without changing the saved setting. */
-  showTabsForNow() {
+  showTabsTemporarily() {
     this._setInMemory("hideTabs", false);
   }
 }

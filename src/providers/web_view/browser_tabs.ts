@@ -14,8 +14,8 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { assessNativeAuth } from "../native_login/native_login_check.ts";
 import type { BrowserSettings } from "./browser_settings.ts";
 import { areUrlsEquivalent, isOnGameSite } from "./game_address.ts";
-import { newTabOf, savedForm, tabSaveModelFromJson } from "./saved_tabs.ts";
-import { forgetSession, restoreSession } from "./session_cookie.ts";
+import { deleteSavedSession, restoreSession } from "./login_session.ts";
+import { tabSaveModelFromJson, toNewTabOptions, toSavedTab } from "./saved_tabs.ts";
 import { TabDetails } from "./tab_details.ts";
 import { addToHistoryBack, addToHistoryForward } from "./tab_history.ts";
 import { clearTemporaryDownloadedFiles } from "./temporary_downloads.ts";
@@ -43,10 +43,10 @@ export interface NewTab extends Partial<Omit<WebViewFull, "key" | "tabUid" | "ch
 
 const dayMs = 86_400_000;
 const hourMs = 3_600_000;
-const removalTask = "removeUnusedTabs";
+const removalTaskName = "removeUnusedTabs";
 
 /** Returns a random UUID. `crypto.randomUUID` isn't available on pages that were loaded over plain HTTP. */
-function newUid(): string {
+function createUuid(): string {
   const bytes = crypto.getRandomValues(new Uint8Array(16));
   bytes[6] = (bytes[6]! & 0x0f) | 0x40;
   bytes[8] = (bytes[8]! & 0x3f) | 0x80;
@@ -68,7 +68,7 @@ type TabSettings = Readonly<
 >;
 
 /** The part of `WebViewProvider` that tabs need. */
-interface AroundTabs {
+interface BrowserVisibility {
   /** Whether the browser covers the app. */
   readonly browserShowInForeground: boolean;
 }
@@ -79,43 +79,52 @@ interface AroundTabs {
  */
 export class BrowserTabs {
   tabList: TabDetails[] = [];
-  private _current: TabDetails | null = null;
+  private _visibleTab: TabDetails | null = null;
   /**
    * Whether all saved tabs are restored. Until then nothing is saved, so that an incomplete list can't overwrite them.
    */
   tabsRestored = false;
   /** Incremented when the browser is removed, which ends a restore that is still running. */
-  private _session = 0;
+  private _disposeCount = 0;
   /** Whether the user opened a link in the main tab before the other tabs were restored. */
-  private _mainIsWanted = false;
+  private _isMainTabRequested = false;
   /** The previous state of tabs that are still going back or forward in their history. */
-  private readonly _beforeStep = new WeakMap<TabDetails, Partial<TabDetails>>();
+  private readonly _statesBeforeHistoryStep = new WeakMap<TabDetails, Partial<TabDetails>>();
 
   verticalMenuIsOpen = false;
   private _menuTab: TabDetails | null = null;
   private readonly _settings: TabSettings;
-  private readonly _browser: AroundTabs;
+  private readonly _browser: BrowserVisibility;
 
-  constructor(settings: TabSettings, browser: AroundTabs) {
+  constructor(settings: TabSettings, browser: BrowserVisibility) {
     this._settings = settings;
     this._browser = browser;
-    makeAutoObservable<BrowserTabs, "_session" | "_mainIsWanted" | "_settings" | "_browser" | "_beforeStep">(
+    makeAutoObservable<
+      BrowserTabs,
+      "_disposeCount" | "_isMainTabRequested" | "_settings" | "_browser" | "_statesBeforeHistoryStep"
+    >(
       this,
-      { _session: false, _mainIsWanted: false, _settings: false, _browser: false, _beforeStep: false },
+      {
+        _disposeCount: false,
+        _isMainTabRequested: false,
+        _settings: false,
+        _browser: false,
+        _statesBeforeHistoryStep: false,
+      },
       { autoBind: true },
     );
   }
 
   /** Index of the visible tab. */
   get currentTab(): number {
-    return Math.max(0, this._current ? this.tabList.indexOf(this._current) : 0);
+    return Math.max(0, this._visibleTab ? this.tabList.indexOf(this._visibleTab) : 0);
   }
   /** The web page of the visible tab. */
   get currentPage(): WebViewPage | null {
-    return this._current?.webView ?? null;
+    return this._visibleTab?.webView ?? null;
   }
   isTabUidActive(uid: string): boolean {
-    return this._current?.tabUid === uid;
+    return this._visibleTab?.tabUid === uid;
   }
   getTabByUid(uid: string): TabDetails | undefined {
     return this.tabList.find((tab) => tab.tabUid === uid);
@@ -123,7 +132,7 @@ export class BrowserTabs {
   getTabFromKey(key: string): TabDetails | undefined {
     return this.tabList.find((tab) => tab.webViewKey === key);
   }
-  get livePages(): WebViewPage[] {
+  get loadedPages(): WebViewPage[] {
     return this.tabList.flatMap(({ webView }) => webView ?? []);
   }
 
@@ -137,17 +146,17 @@ export class BrowserTabs {
     return tab;
   }
 
-  private _insertTab(place: number, options: NewTab): TabDetails {
+  private _insertTab(index: number, options: NewTab): TabDetails {
     const { sleepTab = false, pageTitle = "", historyBack = [], historyForward = [], lastUsedTime } = options;
     const { tabUid, isLocked = false, isLockFull = false, customName = "" } = options;
     const { customNameInTitle = false, customNameInTab = true } = options;
     const tab = new TabDetails({
-      tabUid: tabUid && !this.getTabByUid(tabUid) ? tabUid : newUid(),
+      tabUid: tabUid && !this.getTabByUid(tabUid) ? tabUid : createUuid(),
       windowId: sleepTab ? null : (options.windowId ?? null),
       url: options.url ?? gameUrl(""),
       chatRemovalActive: options.chatRemovalActive ?? this._settings.chatRemovalActiveGlobal,
       allowDownloads: options.allowDownloads ?? true,
-      key: newUid(),
+      key: createUuid(),
       isChainingBrowser: options.isChainingBrowser ?? false,
       chainingPayload: options.chainingPayload ?? null,
     });
@@ -155,13 +164,13 @@ export class BrowserTabs {
     Object.assign(tab, { historyBack: [...historyBack], historyForward: [...historyForward] });
     // A new tab counts as used now. Otherwise the next removal of unused tabs would close it.
     tab.lastUsedTime = lastUsedTime || clock.now();
-    this.tabList.splice(place, 0, tab);
-    this._current ??= tab;
-    if (!sleepTab) this._makePage(tab, tab.widget);
+    this.tabList.splice(index, 0, tab);
+    this._visibleTab ??= tab;
+    if (!sleepTab) this._createPage(tab, tab.widget);
     return tab;
   }
 
-  private _makePage(tab: TabDetails, widget: WebViewFull) {
+  private _createPage(tab: TabDetails, widget: WebViewFull) {
     tab.webView?.dispose();
     tab.widget = widget;
     tab.initialLoadDone = false;
@@ -172,49 +181,49 @@ export class BrowserTabs {
 
   /** Closes a tab. With `calledFromTab`, that is the visible tab, closed by its own page. */
   removeTab({ position, calledFromTab = false }: { position?: number; calledFromTab?: boolean }) {
-    const place = calledFromTab ? this.currentTab : (position ?? 0);
-    const tab = this.tabList[place];
-    if (!tab || place <= 0) return;
-    if (tab === this._current) this.activateTab(place - 1);
-    this._drop((other) => other === tab);
+    const index = calledFromTab ? this.currentTab : (position ?? 0);
+    const tab = this.tabList[index];
+    if (!tab || index <= 0) return;
+    if (tab === this._visibleTab) this.activateTab(index - 1);
+    this._closeTabs((other) => other === tab);
     this.saveTabs();
   }
 
-  private _drop(isGone: (tab: TabDetails) => boolean) {
-    const gone = this.tabList.filter(isGone);
-    this.tabList = this.tabList.filter((tab) => !gone.includes(tab));
-    if (this._menuTab && gone.includes(this._menuTab)) this.verticalMenuClose();
-    for (const tab of gone) tab.webView?.dispose();
+  private _closeTabs(isGone: (tab: TabDetails) => boolean) {
+    const closedTabs = this.tabList.filter(isGone);
+    this.tabList = this.tabList.filter((tab) => !closedTabs.includes(tab));
+    if (this._menuTab && closedTabs.includes(this._menuTab)) this.verticalMenuClose();
+    for (const tab of closedTabs) tab.webView?.dispose();
   }
 
   activateTab(index: number) {
     const tab = this.tabList[index];
-    if (!tab || tab === this._current) return;
-    this._putOnScreen(tab);
+    if (!tab || tab === this._visibleTab) return;
+    this._showTab(tab);
     tab.lastUsedTime = clock.now();
     this.saveTabs();
   }
 
-  private _putOnScreen(tab: TabDetails) {
+  private _showTab(tab: TabDetails) {
     const isWebViewVisible = this._browser.browserShowInForeground;
-    const before = this._current;
-    if (before) {
-      this._pause(before);
-      unawaited(() => before.webView?.publishTabState({ isActiveTab: false, isWebViewVisible }), "tab state");
+    const previousTab = this._visibleTab;
+    if (previousTab) {
+      this._pausePage(previousTab);
+      unawaited(() => previousTab.webView?.publishTabState({ isActiveTab: false, isWebViewVisible }), "tab state");
     }
-    this._current = tab;
-    if (!tab.webView) this._makePage(tab, { ...tab.widget, chatRemovalActive: tab.chatRemovalActive });
-    else if (tab.webViewUnresponsive) this._renewPage(tab, tab.isChainingBrowser, tab.webView.chainingPayload);
+    this._visibleTab = tab;
+    if (!tab.webView) this._createPage(tab, { ...tab.widget, chatRemovalActive: tab.chatRemovalActive });
+    else if (tab.webViewUnresponsive) this._recreatePage(tab, tab.isChainingBrowser, tab.webView.chainingPayload);
     unawaited(async () => {
       await tab.webView?.resumeThisWebview({ publish: false });
       await tab.webView?.publishTabState({
-        isActiveTab: tab === this._current,
+        isActiveTab: tab === this._visibleTab,
         isWebViewVisible: this._browser.browserShowInForeground,
       });
     }, "tab state");
   }
 
-  private _pause(tab: TabDetails) {
+  private _pausePage(tab: TabDetails) {
     if (!this._settings.browserDoNotPauseWebview) unawaited(() => tab.webView?.pauseThisWebview(), "pause");
   }
 
@@ -237,14 +246,14 @@ export class BrowserTabs {
     isChainingBrowser: boolean,
     { tabUid }: { tabUid?: string } = {},
   ) {
-    const tab = tabUid === undefined ? this._current : this.getTabByUid(tabUid);
+    const tab = tabUid === undefined ? this._visibleTab : this.getTabByUid(tabUid);
     if (!tab) return;
-    this._renewPage(tab, isChainingBrowser, chainingPayload);
+    this._recreatePage(tab, isChainingBrowser, chainingPayload);
   }
-  private _renewPage(tab: TabDetails, isChainingBrowser: boolean, chainingPayload: ChainingPayload | null) {
+  private _recreatePage(tab: TabDetails, isChainingBrowser: boolean, chainingPayload: ChainingPayload | null) {
     const { url, chatRemovalActive } = tab;
-    const page = { url, chatRemovalActive, isChainingBrowser, chainingPayload, key: newUid() };
-    this._makePage(tab, { ...tab.widget, ...page, allowDownloads: true, windowId: null });
+    const page = { url, chatRemovalActive, isChainingBrowser, chainingPayload, key: createUuid() };
+    this._createPage(tab, { ...tab.widget, ...page, allowDownloads: true, windowId: null });
   }
 
   /** Unloads tabs that haven't been used for a day. Stops at the first tab that has. */
@@ -253,32 +262,32 @@ export class BrowserTabs {
     for (const tab of this.tabList.slice(1)) {
       const hours = Math.floor((clock.now() - tab.lastUsedTime) / hourMs);
       if (hours < 24) return;
-      if (!tab.webView || tab.isChainingBrowser || tab === this._current) continue;
-      this._sleep(tab);
+      if (!tab.webView || tab.isChainingBrowser || tab === this._visibleTab) continue;
+      this._unloadPage(tab);
       log(`Slept tab with ${hours} hours!`);
     }
   }
-  private _sleep(tab: TabDetails) {
+  private _unloadPage(tab: TabDetails) {
     const { url, chatRemovalActive } = tab;
     tab.webView?.dispose();
     tab.webView = null;
     // Chaining tabs are never unloaded, so any attack series in the page's options has ended.
-    const series = { isChainingBrowser: false, chainingPayload: null };
-    tab.widget = { ...tab.widget, ...series, url, chatRemovalActive, allowDownloads: true, windowId: null };
+    const noAttackSeries = { isChainingBrowser: false, chainingPayload: null };
+    tab.widget = { ...tab.widget, ...noAttackSeries, url, chatRemovalActive, allowDownloads: true, windowId: null };
   }
 
   /** Reloads the game's pages in all tabs: the visible one at once, others when the user opens them. */
-  forgetGamePages() {
+  resetGamePages() {
     for (const tab of this.tabList) {
       if (!tab.webView || !isOnGameSite(tab.url)) continue;
-      if (tab === this._current || tab.isChainingBrowser) {
-        this._renewPage(tab, tab.isChainingBrowser, tab.webView.chainingPayload);
-      } else this._sleep(tab);
+      if (tab === this._visibleTab || tab.isChainingBrowser) {
+        this._recreatePage(tab, tab.isChainingBrowser, tab.webView.chainingPayload);
+      } else this._unloadPage(tab);
     }
   }
 
   updateLastTabUse() {
-    if (this._current) this._current.lastUsedTime = clock.now();
+    if (this._visibleTab) this._visibleTab.lastUsedTime = clock.now();
     this.saveTabs();
   }
 
@@ -287,41 +296,41 @@ export class BrowserTabs {
   /** Closes tabs that haven't been used for some time, and switches to the main tab. */
   wipeTabs(includeLockedTabs: boolean, timeRange: TabsWipeTimeRange) {
     this.activateTab(0);
-    this._removeUnused(includeLockedTabs, timeRange);
+    this._removeUnusedTabs(includeLockedTabs, timeRange);
   }
 
-  private _removeUnused(includeLockedTabs: boolean, timeRange: TabsWipeTimeRange) {
-    const before = clock.now() - tabsWipeDays[timeRange] * dayMs;
+  private _removeUnusedTabs(includeLockedTabs: boolean, timeRange: TabsWipeTimeRange) {
+    const unusedSince = clock.now() - tabsWipeDays[timeRange] * dayMs;
     const [main] = this.tabList;
     const isUnused = (tab: TabDetails) =>
-      tab !== main && (includeLockedTabs || !tab.isLocked) && (timeRange === "any" || tab.lastUsedTime < before);
-    if (this._current && isUnused(this._current)) this.activateTab(0);
-    this._drop(isUnused);
+      tab !== main && (includeLockedTabs || !tab.isLocked) && (timeRange === "any" || tab.lastUsedTime < unusedSince);
+    if (this._visibleTab && isUnused(this._visibleTab)) this.activateTab(0);
+    this._closeTabs(isUnused);
     this.saveTabs();
   }
 
   /** Starts the daily removal of unused tabs. Called once after the tabs have been restored. */
   assessPeriodidTabRemovalOnLaunch() {
-    if (this._settings.removeUnusedTabs) this._registerRemoval(false);
+    if (this._settings.removeUnusedTabs) this._registerRemovalTask(false);
   }
   /** Applies a change of the settings for the removal of unused tabs. It runs at once, or is cancelled. */
   togglePeriodicUnusedTabsRemovalRequest(enable: boolean) {
     // Unrestored tabs are checked after their restore.
     if (enable && !this.tabsRestored) return;
-    if (enable) this._registerRemoval(true);
-    else unawaited(the("PeriodicExecutionController").cancelTask(removalTask), removalTask);
+    if (enable) this._registerRemovalTask(true);
+    else unawaited(the("PeriodicExecutionController").cancelTask(removalTaskName), removalTaskName);
   }
-  private _registerRemoval(overwrite: boolean) {
+  private _registerRemovalTask(overwrite: boolean) {
     const remove = async () => {
       if (the("SettingsProvider").useTabsFullBrowser) {
-        this._removeUnused(this._settings.removeUnusedTabsIncludesLocked, this._settings.removeUnusedTabsRangeDays);
+        this._removeUnusedTabs(this._settings.removeUnusedTabsIncludesLocked, this._settings.removeUnusedTabsRangeDays);
         return;
       }
       // While the user has tabs disabled, they don't count as unused.
       for (const tab of this.tabList) tab.lastUsedTime = clock.now();
       this.saveTabs();
     };
-    unawaited(the("PeriodicExecutionController").registerTask(removalTask, remove, overwrite), removalTask);
+    unawaited(the("PeriodicExecutionController").registerTask(removalTaskName, remove, overwrite), removalTaskName);
   }
 
   /**
@@ -331,11 +340,11 @@ export class BrowserTabs {
   async clearCacheAndTabs() {
     const [main] = this.tabList;
     this.activateTab(0);
-    this._drop((tab) => tab !== main);
+    this._closeTabs((tab) => tab !== main);
     this.cancelChainingBrowser();
     if (!main) await prefs.setWebViewMainTab(tabSaveModelToJson([]));
     await prefs.setWebViewSecondaryTabs(tabSaveModelToJson([]));
-    await forgetSession();
+    await deleteSavedSession();
     const { webViews } = platform();
     await webViews.clearCache();
     await webViews.deleteAllCookies();
@@ -366,9 +375,9 @@ export class BrowserTabs {
     if (this.tabList.indexOf(tab) <= 0) return;
     const isLocked = forceLock || !tab.isLocked;
     if (isLocked !== tab.isLocked) {
-      const others = this.tabList.filter((other) => other !== tab);
-      const lastLocked = others.findLastIndex((other, place) => place > 0 && other.isLocked);
-      this.tabList = others.toSpliced(Math.max(0, lastLocked) + 1, 0, tab);
+      const otherTabs = this.tabList.filter((other) => other !== tab);
+      const lastLocked = otherTabs.findLastIndex((other, index) => index > 0 && other.isLocked);
+      this.tabList = otherTabs.toSpliced(Math.max(0, lastLocked) + 1, 0, tab);
     }
     tab.isLocked = isLocked;
     tab.isLockFull = isLockFull;
@@ -376,16 +385,16 @@ export class BrowserTabs {
   }
 
   /** Moves a tab after the user has dragged it. */
-  reorderTabs(from: number, to: number) {
-    const [tab, there] = [this.tabList[from], this.tabList[to]];
-    if (from <= 0 || to <= 0 || !tab || !there) return;
-    if (tab.isLocked !== there.isLocked) {
+  reorderTabs(fromIndex: number, toIndex: number) {
+    const [tab, targetTab] = [this.tabList[fromIndex], this.tabList[toIndex]];
+    if (fromIndex <= 0 || toIndex <= 0 || !tab || !targetTab) return;
+    if (tab.isLocked !== targetTab.isLocked) {
       if (!the("SettingsProvider").showTabLockWarnings) return;
-      const borderColor = tab.isLockFull || there.isLockFull ? toastColors.red : toastColors.orange;
+      const borderColor = tab.isLockFull || targetTab.isLockFull ? toastColors.red : toastColors.orange;
       showBrowserToast({ text: "A locked tab cannot be exchanged with an unlocked one!", borderColor });
       return;
     }
-    this.tabList = this.tabList.toSpliced(from, 1).toSpliced(to, 0, tab);
+    this.tabList = this.tabList.toSpliced(fromIndex, 1).toSpliced(toIndex, 0, tab);
     this.saveTabs();
   }
 
@@ -410,14 +419,14 @@ export class BrowserTabs {
 
   // URLs and titles. The tab keeps its history when its page is unloaded.
 
-  areUrlsEquivalent(one: string, other: string): boolean {
-    return areUrlsEquivalent(one, other);
+  areUrlsEquivalent(firstUrl: string, secondUrl: string): boolean {
+    return areUrlsEquivalent(firstUrl, secondUrl);
   }
 
   reportTabLoadUrl(key: string, url: string) {
     const tab = this.getTabFromKey(key);
     if (!tab) return;
-    this._beforeStep.delete(tab);
+    this._statesBeforeHistoryStep.delete(tab);
     if (tab.initialLoadDone) {
       tab.historyForward = [];
       if (tab.url !== url) addToHistoryBack(tab, tab.url, url);
@@ -428,21 +437,21 @@ export class BrowserTabs {
   }
 
   /** Saves the URL that was loaded after going back or forward. A redirect may have changed it. */
-  reportTabStep(key: string, url: string) {
+  reportTabHistoryStep(key: string, url: string) {
     const tab = this.getTabFromKey(key);
     if (!tab) return;
-    this._beforeStep.delete(tab);
+    this._statesBeforeHistoryStep.delete(tab);
     tab.initialLoadDone = true;
     tab.url = url;
     this.saveTabs();
   }
 
   /** Restores the tab after the user chose to stay on a page that asked before leaving. */
-  reportTabStay(key: string) {
+  reportTabNavigationCanceled(key: string) {
     const tab = this.getTabFromKey(key);
     if (!tab) return;
-    Object.assign(tab, this._beforeStep.get(tab));
-    this._beforeStep.delete(tab);
+    Object.assign(tab, this._statesBeforeHistoryStep.get(tab));
+    this._statesBeforeHistoryStep.delete(tab);
     this.saveTabs();
   }
 
@@ -451,26 +460,30 @@ export class BrowserTabs {
     if (!tab) return;
     const isNew = tab.pageTitle !== title;
     tab.pageTitle = title;
-    if (tab !== this._current) this._pause(tab);
+    if (tab !== this._visibleTab) this._pausePage(tab);
     // Saves only changed titles, because every save writes all tabs, and some pages update their title every second.
     if (isNew) this.saveTabs();
   }
 
   returnBackPagesNumber(): number {
-    return this._current?.historyBack.length ?? 0;
+    return this._visibleTab?.historyBack.length ?? 0;
   }
   returnForwardPagesNumber(): number {
-    return this._current?.historyForward.length ?? 0;
+    return this._visibleTab?.historyForward.length ?? 0;
   }
   tryGoBack(): boolean {
-    return this._move("historyBack", "Back", (tab) => addToHistoryForward(tab, tab.url));
+    return this._navigateHistory("historyBack", "Back", (tab) => addToHistoryForward(tab, tab.url));
   }
   tryGoForward(): boolean {
-    return this._move("historyForward", "Forward", (tab) => addToHistoryBack(tab, tab.url));
+    return this._navigateHistory("historyForward", "Forward", (tab) => addToHistoryBack(tab, tab.url));
   }
 
-  private _move(list: "historyBack" | "historyForward", word: string, remember: (tab: TabDetails) => void): boolean {
-    const tab = this._current;
+  private _navigateHistory(
+    list: "historyBack" | "historyForward",
+    word: string,
+    remember: (tab: TabDetails) => void,
+  ): boolean {
+    const tab = this._visibleTab;
     tab?.webView?.reportVisits?.();
     const url = tab?.[list].at(-1);
     if (!tab || url === undefined) {
@@ -480,8 +493,8 @@ export class BrowserTabs {
     if (tab.webView?.lockedTabShouldCancelsNavigation(url)) return false;
     const { historyBack, historyForward } = tab;
     // After two quick steps, the web page asks only about the first one, so the state before both is kept.
-    if (!this._beforeStep.has(tab)) {
-      this._beforeStep.set(tab, {
+    if (!this._statesBeforeHistoryStep.has(tab)) {
+      this._statesBeforeHistoryStep.set(tab, {
         url: tab.url,
         historyBack: [...historyBack],
         historyForward: [...historyForward],
@@ -507,36 +520,36 @@ export class BrowserTabs {
     this.currentPage?.loadFromExterior(false, url);
   }
   loadMainTabUrl(url: string) {
-    this._mainIsWanted = true;
+    this._isMainTabRequested = true;
     // Shows the tab first, because that replaces a page that has crashed in the background.
     this.activateTab(0);
     this.tabList[0]?.webView?.loadFromExterior(false, url);
   }
   /** Loads the visible tab's URL again after its page has crashed. */
   reviveUrl(): boolean {
-    if (!this._current?.url) return false;
-    this.currentPage?.loadFromExterior(true, this._current.url);
+    if (!this._visibleTab?.url) return false;
+    this.currentPage?.loadFromExterior(true, this._visibleTab.url);
     return true;
   }
 
   // Saved tabs.
 
   saveTabs() {
-    const [main, ...others] = this.tabList;
+    const [main, ...otherTabs] = this.tabList;
     if (!this.tabsRestored || !main) return;
     const { tabUid, url, pageTitle, chatRemovalActive, historyBack, historyForward } = main;
     const mainOnly = { tabUid, url, pageTitle, chatRemovalActive, historyBack, historyForward };
     // Saves all values together, because the index of the visible tab is only valid with this list.
-    const write = platform().settings.putAll([
-      ["kuvo_webViewMainTab", tabSaveModelToJson([savedForm(mainOnly)])],
-      ["kuvo_webViewTabs", tabSaveModelToJson(others.map(savedForm))],
+    const save = platform().settings.putAll([
+      ["kuvo_webViewMainTab", tabSaveModelToJson([toSavedTab(mainOnly)])],
+      ["kuvo_webViewTabs", tabSaveModelToJson(otherTabs.map(toSavedTab))],
       ["kuvo_webViewLastActiveTab", this.currentTab],
     ]);
-    unawaited(write, "saved tabs");
+    unawaited(save, "saved tabs");
   }
 
   /** Resolves when the main tab exists. The browser's view creates it. */
-  async mainTab(): Promise<TabDetails> {
+  async waitForMainTab(): Promise<TabDetails> {
     await when(() => this.tabList.length > 0);
     return this.tabList[0]!;
   }
@@ -548,35 +561,36 @@ export class BrowserTabs {
     chainingPayload?: ChainingPayload | null;
     restoreSessionCookie: boolean;
   }) {
-    const session = this._session;
+    const session = this._disposeCount;
     if (screen.restoreSessionCookie) await restoreSession();
     await clearTemporaryDownloadedFiles();
     const { initUrl, chainingPayload = null } = screen;
-    const series = { chainingPayload, isChainingBrowser: chainingPayload !== null };
-    let tab: NewTab = { url: initUrl, ...series };
+    const attackSeries = { chainingPayload, isChainingBrowser: chainingPayload !== null };
+    let tab: NewTab = { url: initUrl, ...attackSeries };
     if (screen.recallLastSession) {
       const [saved] = await tabSaveModelFromJson(await prefs.getWebViewMainTab());
-      tab = { ...(saved && newTabOf(saved)), ...series };
+      tab = { ...(saved && toNewTabOptions(saved)), ...attackSeries };
     }
     unawaited(assessNativeAuth(tab.url ?? gameUrl("")), "native login");
-    if (session === this._session && this.tabList.length === 0) this.addTab(tab);
+    if (session === this._disposeCount && this.tabList.length === 0) this.addTab(tab);
   }
 
   /** Restores the other tabs, and shows the tab that was visible last unless the user has opened another page. */
   async initialiseSecondary(options: { recallLastSession: boolean; useTabsFullBrowser: boolean }) {
-    const session = this._session;
+    const session = this._disposeCount;
     const saved = await tabSaveModelFromJson(await prefs.getWebViewSecondaryTabs());
     const lastActive = await prefs.getWebViewLastActiveTab();
-    await this.mainTab();
-    if (session !== this._session || this.tabsRestored) return;
+    await this.waitForMainTab();
+    if (session !== this._disposeCount || this.tabsRestored) return;
     runInAction(() => {
       // Tabs stay unloaded if the user has disabled tabs or wants them to load only when used.
       const sleepTab = !options.useTabsFullBrowser || this._settings.onlyLoadTabsWhenUsed;
       // Inserts the restored tabs after the main tab, before tabs that were opened meanwhile.
-      const restored = saved.map((entry, place) => this._insertTab(place + 1, { ...newTabOf(entry), sleepTab }));
-      const last = restored[lastActive - 1];
-      const isBackThere = this.currentTab === 0 && !this._mainIsWanted;
-      if (last && options.recallLastSession && options.useTabsFullBrowser && isBackThere) this._putOnScreen(last);
+      const restored = saved.map((entry, index) => this._insertTab(index + 1, { ...toNewTabOptions(entry), sleepTab }));
+      const lastVisibleTab = restored[lastActive - 1];
+      const isBackThere = this.currentTab === 0 && !this._isMainTabRequested;
+      if (lastVisibleTab && options.recallLastSession && options.useTabsFullBrowser && isBackThere)
+        this._showTab(lastVisibleTab);
       this.tabsRestored = true;
       this.saveTabs();
     });
@@ -584,10 +598,10 @@ export class BrowserTabs {
 
   /** Closes all pages when the browser's view is removed. The saved tabs stay for the next one. */
   clearOnDispose() {
-    this._session++;
+    this._disposeCount++;
     this.tabsRestored = false;
-    this._mainIsWanted = false;
-    this._drop(() => true);
-    this._current = null;
+    this._isMainTabRequested = false;
+    this._closeTabs(() => true);
+    this._visibleTab = null;
   }
 }

@@ -1,7 +1,7 @@
 /**
  * Page scripts that hide or show the game's chat. They return a value, so that the caller can tell that they have run.
  */
-const onChats = (change: string) =>
+const createChatScript = (change: string) =>
   `(() => {
   try {
     for (const chat of document.querySelectorAll("[class*='chat-app-container_'], #chatRoot")) chat.style.${change};
@@ -9,5 +9,5 @@ const onChats = (change: string) =>
   return 123;
 })()`;
 
-export const hideChats = onChats('setProperty("display", "none", "important")');
-export const showChats = onChats('removeProperty("display")');
+export const hideChatsScript = createChatScript('setProperty("display", "none", "important")');
+export const showChatsScript = createChatScript('removeProperty("display")');

@@ -11,22 +11,22 @@ export function isOnGameSite(url: string): boolean {
 export const isLoginAddress = (url: string) => url.includes("/citywatch-auth.php?");
 
 /** Returns the id of the player whose attack page a URL shows. */
-function attackedPlayer({ pathname, searchParams }: URL): number | undefined {
+function getAttackedPlayerId({ pathname, searchParams }: URL): number | undefined {
   if (!/loader2?\.php|page\.php/.test(pathname)) return undefined;
   if (!["attack", "getInAttack"].includes(searchParams.get("sid") ?? "")) return undefined;
   const id = searchParams.get("user2ID") ?? "";
   return /^\s*[+-]?\d+\s*$/.test(id) ? Number(id) : undefined;
 }
 
-const isHome = ({ pathname }: URL) => pathname === "/" || pathname === "/index.php";
+const isHomePage = ({ pathname }: URL) => pathname === "/" || pathname === "/index.php";
 
 /** Returns whether two URLs show the same page of the game: the home page, or the attack page of one player. */
-export function areUrlsEquivalent(first: string, second: string): boolean {
-  if (first === second) return true;
-  if (!URL.canParse(first) || !URL.canParse(second)) return false;
-  const [a, b] = [new URL(first), new URL(second)];
+export function areUrlsEquivalent(firstUrl: string, secondUrl: string): boolean {
+  if (firstUrl === secondUrl) return true;
+  if (!URL.canParse(firstUrl) || !URL.canParse(secondUrl)) return false;
+  const [a, b] = [new URL(firstUrl), new URL(secondUrl)];
   if (a.origin !== b.origin) return false;
-  if (isHome(a) && isHome(b) && a.search === b.search) return true;
-  const player = attackedPlayer(a);
-  return player !== undefined && player === attackedPlayer(b);
+  if (isHomePage(a) && isHomePage(b) && a.search === b.search) return true;
+  const player = getAttackedPlayerId(a);
+  return player !== undefined && player === getAttackedPlayerId(b);
 }

@@ -3,13 +3,16 @@ import { readEntries, saveUnreadable } from "../../services/stored_list.ts";
 import { type JsonValue, readJsonObject } from "../../utils/exact_json.ts";
 import type { TabDetails } from "./tab_details.ts";
 
-const unreadable = "tabs_unreadable";
+const unreadableFileName = "tabs_unreadable";
 
 /** The fields of a saved tab. The main tab is saved without its lock, name and time of last use. */
-type Saved = Pick<TabDetails, "tabUid" | "url" | "pageTitle" | "chatRemovalActive" | "historyBack" | "historyForward"> &
+type TabToSave = Pick<
+  TabDetails,
+  "tabUid" | "url" | "pageTitle" | "chatRemovalActive" | "historyBack" | "historyForward"
+> &
   Partial<TabDetails>;
 
-export const savedForm = (tab: Saved): TabsSave => ({
+export const toSavedTab = (tab: TabToSave): TabsSave => ({
   tabUid: tab.tabUid,
   tabKey: null,
   url: tab.url,
@@ -25,7 +28,7 @@ export const savedForm = (tab: Saved): TabsSave => ({
   lastUsedTime: tab.lastUsedTime ?? 0,
 });
 
-export const newTabOf = ({ tabKey, chat, url, pageTitle, ...saved }: TabsSave) => ({
+export const toNewTabOptions = ({ tabKey, chat, url, pageTitle, ...saved }: TabsSave) => ({
   ...saved,
   url: url ?? undefined,
   pageTitle: pageTitle ?? undefined,
@@ -38,8 +41,8 @@ export async function tabSaveModelFromJson(saved: string): Promise<TabsSave[]> {
   try {
     entries = readJsonObject(saved).list("tabsSave", []);
   } catch {
-    await saveUnreadable(unreadable, saved);
+    await saveUnreadable(unreadableFileName, saved);
     return [];
   }
-  return readEntries(unreadable, entries, TabsSave.read);
+  return readEntries(unreadableFileName, entries, TabsSave.read);
 }

@@ -34,7 +34,7 @@ export class TabDetails {
   /** How often the page was created again because it didn't start. Updated by the page. */
   recoveryRebuilds = 0;
   /** Limits how often a crashed page is created again automatically. */
-  readonly rebuilds = new RateLimiter(2, 150_000);
+  readonly rebuildLimiter = new RateLimiter(2, 150_000);
   /** Whether the page lost its renderer while it was in the background. */
   webViewUnresponsive = false;
 
@@ -43,7 +43,7 @@ export class TabDetails {
     this.url = widget.url;
     this.chatRemovalActive = widget.chatRemovalActive;
     this.isChainingBrowser = widget.isChainingBrowser;
-    makeAutoObservable(this, { widget: observableRef, webView: observableRef, rebuilds: false });
+    makeAutoObservable(this, { widget: observableRef, webView: observableRef, rebuildLimiter: false });
   }
 
   get tabUid() {

@@ -2,7 +2,7 @@ import { gameUrl } from "../../services/open_link.ts";
 import { areUrlsEquivalent } from "./game_address.ts";
 import type { TabDetails } from "./tab_details.ts";
 
-const longest = 25;
+const maxHistoryLength = 25;
 
 /** Removes URLs that show the same page as the one before. */
 function removeConsecutiveDuplicates(list: string[]) {
@@ -11,10 +11,10 @@ function removeConsecutiveDuplicates(list: string[]) {
   }
 }
 
-function add(list: string[], address: string) {
+function addUrl(list: string[], address: string) {
   list.push(address);
-  if (list.length > longest) removeConsecutiveDuplicates(list);
-  if (list.length > longest) list.shift();
+  if (list.length > maxHistoryLength) removeConsecutiveDuplicates(list);
+  if (list.length > maxHistoryLength) list.shift();
 }
 
 /**
@@ -24,9 +24,9 @@ function add(list: string[], address: string) {
 export function addToHistoryBack(tab: TabDetails, address: string, newUrl?: string) {
   const skipped = gameUrl("personalstats.php?");
   if (newUrl?.startsWith(skipped) && address.startsWith(skipped)) return;
-  add(tab.historyBack, address);
+  addUrl(tab.historyBack, address);
 }
 
 export function addToHistoryForward(tab: TabDetails, address: string) {
-  add(tab.historyForward, address);
+  addUrl(tab.historyForward, address);
 }

@@ -17,7 +17,7 @@ export interface TabIcon {
 const specialColor = "var(--pink)";
 
 /** Icons for pages whose URL contains one of the texts. The first match is used. */
-const pages: [icon: string, ...parts: string[]][] = [
+const pageIcons: [icon: string, ...parts: string[]][] = [
   [mdi.mdiPistol, "sid=attack&user2ID=", "sid=getInAttack&user2ID="],
   [mdi.mdiNotebookOutline, "sid=attackLog&ID="],
   [mdi.mdiTarget, "index.php?page=hunting"],
@@ -69,7 +69,7 @@ const communitySites: [service: ServiceName, icon: string, color: string][] = [
 ];
 
 /** Matches the id of the player whom a URL attacks or whose profile the URL shows. */
-const player = /(?:sid=(?:attack|getInAttack)&user2ID=|profiles\.php\?XID=)(\d+)/;
+const playerIdRegex = /(?:sid=(?:attack|getInAttack)&user2ID=|profiles\.php\?XID=)(\d+)/;
 
 /** Returns a highlight colour for profiles of the app's developers, attacks on them, and the app's forum thread. */
 export function getSpecialColor(url: string): string | undefined {
@@ -77,7 +77,7 @@ export function getSpecialColor(url: string): string | undefined {
   const thread = services.support_thread;
   // The thread's URL may be followed by parameters, but a further digit would belong to another thread.
   const isThread = thread !== undefined && url.startsWith(thread) && !/^\d/.test(url.slice(thread.length));
-  return isThread || makers.includes(Number(player.exec(url)?.[1])) ? specialColor : undefined;
+  return isThread || makers.includes(Number(playerIdRegex.exec(url)?.[1])) ? specialColor : undefined;
 }
 
 const isGameHome = (url: string) => [gameUrl("").slice(0, -1), gameUrl(""), gameUrl("index.php")].includes(url);
@@ -87,7 +87,7 @@ export function getTabIcon(tab: TabDetails | undefined): TabIcon {
   if (!tab) return { path: mdi.mdiAlertCircle };
   const { url } = tab;
   if (tab.isChainingBrowser) return { path: mdi.mdiLinkVariant, color: "var(--red)" };
-  const page = pages.find(([, ...parts]) => parts.some((part) => url.includes(part)));
+  const page = pageIcons.find(([, ...parts]) => parts.some((part) => url.includes(part)));
   if (page) return { path: page[0], color: getSpecialColor(url) };
   if (isGameHome(url)) return { path: mdi.mdiHome };
   for (const [service, path, color] of communitySites) {

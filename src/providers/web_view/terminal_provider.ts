@@ -6,44 +6,44 @@ export interface TerminalLine {
   text: string;
 }
 
-const mostLines = 5000;
+const maxLines = 5000;
 /** Wait before new lines are shown, because web pages often write many at once. */
-const gatherMs = 50;
-const isMarked = /^\[(IN|OUT|ERR)\]/;
+const showDelayMs = 50;
+const lineMarkRegex = /^\[(IN|OUT|ERR)\]/;
 
 /** Console output of one tab's web pages, and the code that the user ran there. */
 class Terminal {
   /** Lines to show, newest first. */
   lines: readonly TerminalLine[] = [];
   /** All lines, oldest first, so that adding a line is fast. */
-  private _all: TerminalLine[] = [];
-  private _count = 0;
+  private _allLines: TerminalLine[] = [];
+  private _nextLineId = 0;
   private _timer: ReturnType<typeof setTimeout> | undefined;
 
   constructor() {
-    makeAutoObservable<Terminal, "_all" | "_count" | "_timer">(
+    makeAutoObservable<Terminal, "_allLines" | "_nextLineId" | "_timer">(
       this,
-      { lines: observableRef, _all: false, _count: false, _timer: false },
+      { lines: observableRef, _allLines: false, _nextLineId: false, _timer: false },
       { autoBind: true },
     );
   }
 
   add(entry: string) {
     const texts = entry.split("\n\n").filter((text) => text !== "");
-    for (const text of texts.reverse()) this._all.push({ id: this._count++, text });
-    if (this._all.length > 2 * mostLines) this._all = this._all.slice(-mostLines);
-    this._timer ??= setTimeout(this._show, gatherMs);
+    for (const text of texts.reverse()) this._allLines.push({ id: this._nextLineId++, text });
+    if (this._allLines.length > 2 * maxLines) this._allLines = this._allLines.slice(-maxLines);
+    this._timer ??= setTimeout(this._showLines, showDelayMs);
   }
-  private _show() {
+  private _showLines() {
     this._timer = undefined;
-    this._all = this._all.slice(-mostLines);
-    this.lines = this._all.toReversed();
+    this._allLines = this._allLines.slice(-maxLines);
+    this.lines = this._allLines.toReversed();
   }
 
   clear() {
     clearTimeout(this._timer);
-    this._all = [];
-    this._show();
+    this._allLines = [];
+    this._showLines();
   }
 }
 
@@ -56,18 +56,18 @@ export class TerminalProvider {
   }
 
   addInstruction(tabUid: string, text: string, { isError = false } = {}) {
-    const mark = isError ? "[ERR] ! " : isMarked.test(text) ? "" : "[OUT] < ";
+    const mark = isError ? "[ERR] ! " : lineMarkRegex.test(text) ? "" : "[OUT] < ";
     const terminal = this._terminals.get(tabUid) ?? new Terminal();
     this._terminals.set(tabUid, terminal);
     terminal.add(mark + text);
   }
 
-  linesOf(tabUid: string): readonly TerminalLine[] {
+  getLines(tabUid: string): readonly TerminalLine[] {
     return this._terminals.get(tabUid)?.lines ?? [];
   }
   /** Returns the whole output as text, newest line first. */
   getTerminal(tabUid: string): string {
-    return this.linesOf(tabUid)
+    return this.getLines(tabUid)
       .map(({ text }) => text)
       .join("\n\n");
   }
@@ -75,10 +75,10 @@ export class TerminalProvider {
     this._terminals.get(tabUid)?.clear();
   }
   /** Deletes the output of a closed tab. */
-  forget(tabUid: string) {
+  removeTerminal(tabUid: string) {
     this._terminals.delete(tabUid);
   }
-  forgetAll() {
+  removeAllTerminals() {
     this._terminals.clear();
   }
 }

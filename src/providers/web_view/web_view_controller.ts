@@ -3,7 +3,7 @@ import { platform } from "../../platform/platform.ts";
 import type { NewView, WebViewEvent, WebViewQuestions, WebViews } from "../../platform/web_views.ts";
 import { log } from "../../utils/log.ts";
 
-type Answers = {
+type RequestHandlers = {
   [Q in keyof WebViewQuestions]?: (...args: Tail<Parameters<WebViewQuestions[Q]>>) => ReturnType<WebViewQuestions[Q]>;
 };
 type Tail<T extends unknown[]> = T extends [unknown, ...infer R] ? R : never;
@@ -23,20 +23,22 @@ export interface HandlerCall {
 export type WebViewHandler = (args: unknown[], call: HandlerCall) => unknown;
 
 const controllers = new Map<string, WebViewController>();
-let listening: (() => void)[] = [];
+let stopListeners: (() => void)[] = [];
 
 /** Connects to the platform interface once, and passes on events and requests to the controller of their view. */
-function listenOnce() {
-  if (listening.length > 0) return;
+function connectToPlatform() {
+  if (stopListeners.length > 0) return;
   const ask =
-    <Q extends keyof WebViewQuestions>(question: Q, none: unknown) =>
+    <Q extends keyof WebViewQuestions>(requestName: Q, defaultResponse: unknown) =>
     (view: string, ...rest: unknown[]) => {
-      const answer = controllers.get(view)?.answers[question] as ((...args: unknown[]) => unknown) | undefined;
-      return answer ? answer(...rest) : none;
+      const requestHandler = controllers.get(view)?.requestHandlers[requestName] as
+        | ((...args: unknown[]) => unknown)
+        | undefined;
+      return requestHandler ? requestHandler(...rest) : defaultResponse;
     };
   const port = platform();
   const answer = port.answer.bind(port) as typeof port.answer;
-  listening = [
+  stopListeners = [
     port.on("webView", (event) => controllers.get(event.view)?.onEvent(event)),
     answer("webView.navigate", ask("webView.navigate", true) as WebViewQuestions["webView.navigate"]),
     answer("webView.createWindow", ask("webView.createWindow", false) as WebViewQuestions["webView.createWindow"]),
@@ -51,46 +53,46 @@ function listenOnce() {
 }
 
 /** Calls that load another page in a view. */
-const moves: readonly (keyof WebViews)[] = ["load", "loadHtml", "goBack", "goForward"];
+const navigationCalls: readonly (keyof WebViews)[] = ["load", "loadHtml", "goBack", "goForward"];
 /** Calls that the engine hasn't confirmed yet, by view id: their number, and the URL of the last one. */
-const sent = observable.map<string, { underWay: number; to: string | null }>();
+const pendingNavigations = observable.map<string, { underWay: number; to: string | null }>();
 /** Returns whether a view is about to load another page. User input could still reach the old one. */
-export const isSentElsewhere = (view: string): boolean => (sent.get(view)?.underWay ?? 0) > 0;
-export const sentTo = (view: string): string | null => sent.get(view)?.to ?? null;
+export const isNavigationPending = (view: string): boolean => (pendingNavigations.get(view)?.underWay ?? 0) > 0;
+export const getPendingUrl = (view: string): string | null => pendingNavigations.get(view)?.to ?? null;
 
-function sends(view: string, move: Promise<unknown>, to: unknown) {
-  const count = (by: 1 | -1, last?: string | null) =>
+function trackNavigation(view: string, move: Promise<unknown>, target: unknown) {
+  const updateCount = (difference: 1 | -1, lastUrl?: string | null) =>
     runInAction(() => {
-      const { underWay = 0, to = null } = sent.get(view) ?? {};
-      sent.set(view, { underWay: underWay + by, to: last === undefined ? to : last });
+      const { underWay = 0, to = null } = pendingNavigations.get(view) ?? {};
+      pendingNavigations.set(view, { underWay: underWay + difference, to: lastUrl === undefined ? to : lastUrl });
     });
-  count(1, typeof to === "string" ? to : null);
-  const heard = () => count(-1);
-  move.then(heard, heard);
+  updateCount(1, typeof target === "string" ? target : null);
+  const onConfirmed = () => updateCount(-1);
+  move.then(onConfirmed, onConfirmed);
 }
 
 /** Returns whether this run of the client uses the view. Views from an earlier run may still be open in the host. */
-export const isInUse = (view: string): boolean => controllers.has(view);
+export const hasController = (view: string): boolean => controllers.has(view);
 
 /** Resets everything for tests, in which each platform interface needs new listeners. */
-export function forgetControllers() {
-  for (const stop of listening) stop();
-  listening = [];
+export function resetControllers() {
+  for (const stop of stopListeners) stop();
+  stopListeners = [];
   controllers.clear();
 }
 
 /** Controls one view of the engine. Panels, scripts and handlers use it to reach their web page. */
 export class WebViewController {
   readonly handlers = new Map<string, WebViewHandler>();
-  answers: Answers = {};
+  requestHandlers: RequestHandlers = {};
   onEvent: (event: WebViewEvent) => void = () => undefined;
-  private _gone = false;
+  private _isDisposed = false;
 
   readonly id: string;
 
   constructor(id: string) {
     this.id = id;
-    listenOnce();
+    connectToPlatform();
     controllers.set(id, this);
   }
 
@@ -99,9 +101,9 @@ export class WebViewController {
     get:
       (_, name: keyof WebViews) =>
       (...rest: unknown[]) => {
-        const answer = (platform().webViews[name] as (...args: unknown[]) => Promise<unknown>)(this.id, ...rest);
-        if (moves.includes(name)) sends(this.id, answer, name === "load" ? rest[0] : null);
-        return answer;
+        const response = (platform().webViews[name] as (...args: unknown[]) => Promise<unknown>)(this.id, ...rest);
+        if (navigationCalls.includes(name)) trackNavigation(this.id, response, name === "load" ? rest[0] : null);
+        return response;
       },
   });
 
@@ -114,15 +116,15 @@ export class WebViewController {
     return platform().webViews.create(this.id, options);
   }
 
-  get isGone() {
-    return this._gone;
+  get isDisposed() {
+    return this._isDisposed;
   }
 
   dispose() {
-    if (this._gone) return;
-    this._gone = true;
+    if (this._isDisposed) return;
+    this._isDisposed = true;
     controllers.delete(this.id);
-    runInAction(() => sent.delete(this.id));
+    runInAction(() => pendingNavigations.delete(this.id));
     platform()
       .webViews.dispose(this.id)
       .catch((error) => log(`View ${this.id} was not closed: ${error}`));

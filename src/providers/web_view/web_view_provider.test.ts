@@ -47,7 +47,7 @@ function fakePage(widget: WebViewFull) {
     convertToChainingBrowser: vi.fn(),
     nextChainAttack: vi.fn(),
     cancelChainingBrowser: vi.fn(async () => undefined),
-    startOver: vi.fn(async () => undefined),
+    resetPage: vi.fn(async () => undefined),
     dispose: () => become("gone"),
   };
   function become(state: typeof page.state) {
@@ -261,8 +261,8 @@ test("removes the game's pages from all tabs after a logout, but keeps other web
   await openTabs("a", "b");
   browser.addTab({ url: "https://wiki.example/" });
   browser.activateTab(2);
-  const [main, , shown, wiki] = browser.livePages;
-  browser.forgetGamePages();
+  const [main, , shown, wiki] = browser.loadedPages;
+  browser.resetGamePages();
   const states = [main, shown, wiki].map((page) => (page as unknown as FakePage).state);
   expect(states).toEqual(["gone", "gone", "running"]);
   expect(browser.tabList.map(({ sleepTab }) => sleepTab)).toEqual([true, true, false, false]);
@@ -273,7 +273,7 @@ test("ends the former user's series of attacks in the main tab", async () => {
   await browser.initialiseMain({ ...screen, chainingPayload: chain });
   browser.addTab({ inFront: true });
   browser.cancelChainingBrowser();
-  browser.forgetGamePages();
+  browser.resetGamePages();
   browser.activateTab(0);
   expect(pageOf(0).widget).toMatchObject({ isChainingBrowser: false, chainingPayload: null });
 });
@@ -300,17 +300,20 @@ test.each([
   { range: "any", locked: true, left: [""] },
   { range: "oneDay", locked: false, left: ["", "locked", "23 h", "never shown"] },
   { range: "oneDay", locked: true, left: ["", "23 h", "never shown"] },
-] as const)("removes unused tabs: time range $range, including locked tabs: $locked", async ({ range, locked, left }) => {
-  await buildScreen();
-  browser.addTab({ pageTitle: "locked", isLocked: true, lastUsedTime: start - 99 * hour });
-  browser.addTab({ pageTitle: "25 h", lastUsedTime: start - 25 * hour });
-  browser.addTab({ pageTitle: "23 h", lastUsedTime: start - 23 * hour });
-  browser.addTab({ pageTitle: "never shown" });
-  browser.activateTab(1);
-  browser.tabList[1]!.lastUsedTime = start - 99 * hour;
-  browser.wipeTabs(locked, range);
-  expect([titles(), browser.currentTab]).toEqual([left, 0]);
-});
+] as const)(
+  "removes unused tabs: time range $range, including locked tabs: $locked",
+  async ({ range, locked, left }) => {
+    await buildScreen();
+    browser.addTab({ pageTitle: "locked", isLocked: true, lastUsedTime: start - 99 * hour });
+    browser.addTab({ pageTitle: "25 h", lastUsedTime: start - 25 * hour });
+    browser.addTab({ pageTitle: "23 h", lastUsedTime: start - 23 * hour });
+    browser.addTab({ pageTitle: "never shown" });
+    browser.activateTab(1);
+    browser.tabList[1]!.lastUsedTime = start - 99 * hour;
+    browser.wipeTabs(locked, range);
+    expect([titles(), browser.currentTab]).toEqual([left, 0]);
+  },
+);
 
 test.each([
   { days: 1, shown: "b" },
@@ -327,23 +330,26 @@ test.each([
   expect([titles(), current().pageTitle]).toEqual([shown ? ["", "b"] : [""], shown]);
 });
 
-test.each(["open", "not open yet"])("clears all tabs and data, and leaves the main tab on the home page: browser %s", async (state) => {
-  await openTabs("a");
-  browser.activateTab(1);
-  visit(gameUrl("gym.php"), browser.tabList[0]);
-  await prefs.setWebViewSessionCookie("secret");
-  if (state !== "open") await relaunch();
-  await browser.clearCacheAndTabs();
-  expect(engine.deleteAllCookies).toHaveBeenCalled();
-  expect(engine.forgetSession).toHaveBeenCalled();
-  if (state === "open") {
-    expect(pageOf(0).startOver).toHaveBeenCalled();
-    visit(gameUrl(""));
-  }
-  await relaunch();
-  await buildScreen();
-  expect([titles(), current().url, await prefs.getWebViewSessionCookie()]).toEqual([[""], gameUrl(""), ""]);
-});
+test.each(["open", "not open yet"])(
+  "clears all tabs and data, and leaves the main tab on the home page: browser %s",
+  async (state) => {
+    await openTabs("a");
+    browser.activateTab(1);
+    visit(gameUrl("gym.php"), browser.tabList[0]);
+    await prefs.setWebViewSessionCookie("secret");
+    if (state !== "open") await relaunch();
+    await browser.clearCacheAndTabs();
+    expect(engine.deleteAllCookies).toHaveBeenCalled();
+    expect(engine.forgetSession).toHaveBeenCalled();
+    if (state === "open") {
+      expect(pageOf(0).resetPage).toHaveBeenCalled();
+      visit(gameUrl(""));
+    }
+    await relaunch();
+    await buildScreen();
+    expect([titles(), current().url, await prefs.getWebViewSessionCookie()]).toEqual([[""], gameUrl(""), ""]);
+  },
+);
 
 test("groups locked tabs after the main tab", async () => {
   await openTabs("a", "b", "c");
@@ -395,7 +401,7 @@ test("keeps a separate history for each tab", async () => {
   browser.tryGoBack();
   browser.tryGoBack();
   // The page asked before it was left.
-  browser.reportTabStay(current().webViewKey);
+  browser.reportTabNavigationCanceled(current().webViewKey);
   expect(paths()).toEqual([[a, b], c, []]);
 
   for (const page of [stats(1), stats(2), stats(3), a]) visit(page);
@@ -561,11 +567,11 @@ test("pauses pages while the browser is hidden, and resumes them when it is show
 
 test("shows only the app when split screen ends, and remembers its side after a restart", async () => {
   await openTabs("a");
-  browser.chooseSplitScreen("right");
+  browser.setSplitScreenPosition("right");
   browser.webViewSplitActive = true;
   browser.browserForegroundWithSplitTransition();
   browser.setCurrentUiMode("fullScreen");
-  browser.chooseSplitScreen("off");
+  browser.setSplitScreenPosition("off");
   expect(browser).toMatchObject({ isOnScreen: false, currentUiMode: "window", splitScreenPosition: "off" });
   await later();
   const next = new WebViewProvider();

@@ -18,12 +18,12 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { assessNativeAuth, hasNativeLogin } from "../native_login/native_login_check.ts";
 import { BrowserSettings, type WebViewSplitPosition } from "./browser_settings.ts";
 import { BrowserTabs } from "./browser_tabs.ts";
-import { hideChats, showChats } from "./chat_scripts.ts";
+import { hideChatsScript, showChatsScript } from "./chat_scripts.ts";
 
 export type UiMode = "window" | "fullScreen";
 
 /** Options with which the browser's view is created. Later changes have no effect. */
-export interface BrowserScreen {
+export interface BrowserViewOptions {
   /** URL for the main tab, unless the last session is restored. */
   initUrl: string;
   recallLastSession: boolean;
@@ -38,10 +38,10 @@ interface OpenOptions {
 }
 
 /** A repeated request for the same URL within this time is ignored as an accidental double tap. */
-const debounceMs = 1500;
-const energyWarningMs = 3000;
+const repeatedTapMs = 1500;
+const energyWarningIntervalMs = 3000;
 
-const lastSession = (): BrowserScreen => ({
+const createLastSessionOptions = (): BrowserViewOptions => ({
   initUrl: gameUrl(""),
   recallLastSession: true,
   isChainingBrowser: false,
@@ -68,10 +68,10 @@ export interface WebViewProvider extends PublicMembers<BrowserTabs>, PublicMembe
 // biome-ignore lint/suspicious/noUnsafeDeclarationMerging: the constructor adds them.
 export class WebViewProvider {
   /** Null until the browser is shown for the first time. */
-  stackView: BrowserScreen | null = null;
+  stackView: BrowserViewOptions | null = null;
   currentUiMode: UiMode = "window";
-  private _inFront = false;
-  private _split = false;
+  private _isInFront = false;
+  private _isSplitActive = false;
   /** Emits when the user returns to the app, because the app's data may be outdated after their actions in the game. */
   readonly browserHasClosedStream = new Broadcast<true>();
   /** Whether full screen hides the chat on all web pages. Each page applies that when it loads. */
@@ -105,13 +105,13 @@ export class WebViewProvider {
    * Takes the app's theme at the start and after each change. A change is passed on to the game's website if the user
    * wants that.
    */
-  followAppTheme(theme: "light" | "dark") {
+  setAppTheme(theme: "light" | "dark") {
     const isChange = this._appTheme !== null && this._appTheme !== theme;
     this._appTheme = theme;
     if (isChange && the("SettingsProvider").syncZendraWebTheme) this.pendingWebThemeChange = theme;
   }
   /** Returns the theme to apply to the game's website, and clears it. */
-  takeWebTheme() {
+  takePendingWebTheme() {
     const theme = this.pendingWebThemeChange;
     this.pendingWebThemeChange = "";
     return theme;
@@ -121,8 +121,8 @@ export class WebViewProvider {
 
   /** Opens a URL in the browser that the user prefers. */
   async openBrowserPreference(tap: BrowserTapType, url: string, options: OpenOptions = {}) {
-    const last = this._lastBrowserOpenRequest;
-    if (last?.url === url && isWithin(debounceMs, last.at)) return;
+    const lastRequest = this._lastBrowserOpenRequest;
+    if (lastRequest?.url === url && isWithin(repeatedTapMs, lastRequest.at)) return;
     this._lastBrowserOpenRequest = { url, at: clock.now() };
     if ((await prefs.getDefaultBrowser()) !== "app") {
       if (platform().hand.canOpen(url)) platform().hand.openOutside(url);
@@ -142,16 +142,16 @@ export class WebViewProvider {
     const isEmpty = this._tabs.tabList.length === 0;
     const isFirst = isEmpty && this.stackView === null;
     if (isFirst) {
-      const asked = { initUrl: url, recallLastSession, isChainingBrowser, chainingPayload };
+      const requestedOptions = { initUrl: url, recallLastSession, isChainingBrowser, chainingPayload };
       runInAction(() => {
         // If the URL opens in a new tab, the main tab restores its last page.
-        this.stackView = inNewTab ? lastSession() : asked;
+        this.stackView = inNewTab ? createLastSessionOptions() : requestedOptions;
       });
     }
     if (isEmpty) {
       // The browser's view creates the main tab. The browser is shown already, so that the user sees it loading.
       this.browserShowInForeground = true;
-      await this._tabs.mainTab();
+      await this._tabs.waitForMainTab();
     }
     if (inNewTab) {
       this._tabs.addTab({ url, inFront: true });
@@ -184,35 +184,35 @@ export class WebViewProvider {
 
   /** Whether app and browser are shown side by side. */
   get webViewSplitActive(): boolean {
-    return this._split;
+    return this._isSplitActive;
   }
   set webViewSplitActive(active: boolean) {
-    this._split = active;
+    this._isSplitActive = active;
   }
 
   get browserShowInForeground(): boolean {
-    return this._inFront;
+    return this._isInFront;
   }
   set browserShowInForeground(show: boolean) {
     if (this.webViewSplitActive) return;
     if (show) this.browserForegroundWithSplitTransition();
-    else this._hide();
+    else this._hideBrowser();
   }
 
   get isOnScreen(): boolean {
-    return this._inFront || this._split;
+    return this._isInFront || this._isSplitActive;
   }
 
   browserForegroundWithSplitTransition() {
-    this.stackView ??= lastSession();
-    this._inFront = true;
+    this.stackView ??= createLastSessionOptions();
+    this._isInFront = true;
     this.resumeAllWebviews();
     unawaited(this.broadcastTabState(), "tab state");
   }
 
-  private _hide() {
+  private _hideBrowser() {
     if (this._settings.dismissKeyboardOnBrowserClose) platform().hand.closeKeyboard();
-    this._inFront = false;
+    this._isInFront = false;
     unawaited(this.broadcastTabState(), "tab state");
     this.browserHasClosedStream.emit(true);
     this.pauseAllWebviews();
@@ -223,7 +223,7 @@ export class WebViewProvider {
     this.currentUiMode = mode;
     const { fullScreenOverNotch, fullScreenOverBottom } = the("SettingsProvider");
     platform().hand.fillScreen(mode === "fullScreen" && fullScreenOverNotch, !fullScreenOverBottom);
-    if (mode === "fullScreen") this._settings.showTabsForNow();
+    if (mode === "fullScreen") this._settings.showTabsTemporarily();
     else if (this.fullScreenChatsRemoved) this.showAllChatsFullScreen();
   }
 
@@ -234,7 +234,7 @@ export class WebViewProvider {
   }
 
   /** Sets the split screen position. "off" shows only the app. */
-  chooseSplitScreen(position: WebViewSplitPosition) {
+  setSplitScreenPosition(position: WebViewSplitPosition) {
     const side = position === "off" ? this._settings.splitScreenPosition : position;
     if (side !== "off") this._settings.splitScreenSide = side;
     this._settings.splitScreenPosition = position;
@@ -265,11 +265,11 @@ export class WebViewProvider {
     if (this._tabs.tabList.length === 0) return;
     // Marks the tab as used, because some pages of the game stay open for days without a reload.
     this._tabs.updateLastTabUse();
-    const others = this._tabs.tabList.filter((_, place) => place !== this._tabs.currentTab);
+    const otherTabs = this._tabs.tabList.filter((_, index) => index !== this._tabs.currentTab);
     const done = [platform().webViews.resumeAll()];
     if (!this._settings.browserDoNotPauseWebview) {
-      done.push(...others.map(async ({ webView }) => webView?.pauseThisWebview()));
-      log(`Resuming webviews (re-paused ${others.length})!`);
+      done.push(...otherTabs.map(async ({ webView }) => webView?.pauseThisWebview()));
+      log(`Resuming webviews (re-paused ${otherTabs.length})!`);
     }
     Promise.all(done).catch((error) => reportCrash("Resuming", error));
   }
@@ -284,7 +284,7 @@ export class WebViewProvider {
   /** Tells the visible web page whether the user can see it. */
   async broadcastTabState() {
     try {
-      await this._tabs.currentPage?.publishTabState({ isActiveTab: true, isWebViewVisible: this._inFront });
+      await this._tabs.currentPage?.publishTabState({ isActiveTab: true, isWebViewVisible: this._isInFront });
     } catch (error) {
       log(`WebView provider: broadcast tab state error: ${errorText(error)}`);
     }
@@ -307,17 +307,17 @@ export class WebViewProvider {
 
   removeAllChatsFullScreen() {
     this.fullScreenChatsRemoved = true;
-    for (const page of this._tabs.livePages) {
+    for (const page of this._tabs.loadedPages) {
       page.chatRemovalWhileFullScreen = page.chatRemovalActive;
-      unawaited(page.runScript(hideChats), "chats");
+      unawaited(page.runScript(hideChatsScript), "chats");
     }
   }
   showAllChatsFullScreen() {
     this.fullScreenChatsRemoved = false;
-    for (const page of this._tabs.livePages) {
+    for (const page of this._tabs.loadedPages) {
       page.chatRemovalActive = page.chatRemovalWhileFullScreen;
       const staysHidden = this._settings.chatRemovalEnabledGlobal && page.chatRemovalActive;
-      if (!staysHidden) unawaited(page.runScript(showChats), "chats");
+      if (!staysHidden) unawaited(page.runScript(showChatsScript), "chats");
     }
   }
 
@@ -330,19 +330,19 @@ export class WebViewProvider {
     unawaited(() => this._tabs.currentPage?.reloadFromOutside(), "reload");
   }
   passHealingChoiceFromOutside(page: HealingPages) {
-    this._toSeries()?.openHealingPage(page);
+    this._showMainTab()?.openHealingPage(page);
   }
   passOpenCloseChainWidgetFromOutside() {
-    this._toSeries()?.openCloseChainWidgetFromOutside();
+    this._showMainTab()?.openCloseChainWidgetFromOutside();
   }
   passNextChainAttackFromOutside() {
-    this._toSeries()?.nextChainAttack();
+    this._showMainTab()?.nextChainAttack();
   }
   /**
    * Returns the page of the main tab, which is the only one that can run a series of attacks. The menu may have been
    * opened from another tab.
    */
-  private _toSeries() {
+  private _showMainTab() {
     this._tabs.activateTab(0);
     return this._tabs.currentPage;
   }
@@ -350,12 +350,12 @@ export class WebViewProvider {
     this._tabs.currentPage?.openUrlDialog();
   }
   updatePullToRefresh(method: BrowserRefreshSetting) {
-    for (const page of this._tabs.livePages) page.updatePullToRefresh(method);
+    for (const page of this._tabs.loadedPages) page.updatePullToRefresh(method);
   }
 
   /** Shows a warning for a page that is still open. At most one warning every three seconds. */
   showEnergyWarningMessage(text: string, key: string) {
-    if (!this._tabs.getTabFromKey(key)?.webView || isWithin(energyWarningMs, this._lastEnergyWarning)) return;
+    if (!this._tabs.getTabFromKey(key)?.webView || isWithin(energyWarningIntervalMs, this._lastEnergyWarning)) return;
     this._lastEnergyWarning = clock.now();
     showBrowserToast({ text, color: toastColors.blue });
   }

@@ -13,7 +13,7 @@ test.each([
   [7, true, "Creating new session"],
   [1, true, "Creating new session"],
 ])("shows the current step with %i seconds left (creating a user: %s): %s", (remaining, isCreating, phase) => {
-  render(<AuthenticationLoadingWidget remaining={remaining} isCreating={isCreating} />);
+  render(<AuthenticationLoadingWidget secondsLeft={remaining} isCreatingUser={isCreating} />);
   const active = screen.getAllByRole("listitem").filter(({ className }) => className === "active");
   expect(active.map(({ textContent }) => textContent)).toEqual([phase]);
   expect(screen.getByRole("status").textContent).toBe(phase);

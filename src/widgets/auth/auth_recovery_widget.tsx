@@ -12,7 +12,7 @@ export const AuthRecoveryWidget = observer(() => {
   return (
     <div style={{ position: "absolute", inset: 0, zIndex: 1, overflow: "auto", background: "var(--canvas)" }}>
       {view === "waiting" ? (
-        <AuthenticationLoadingWidget remaining={remaining} isCreating={isCreating} />
+        <AuthenticationLoadingWidget secondsLeft={remaining} isCreatingUser={isCreating} />
       ) : (
         <AuthenticationTimeoutWidget acknowledge={acknowledge} />
       )}

@@ -3,7 +3,7 @@ import CircularProgress from "@mui/material/CircularProgress";
 import { Icon } from "../common/icon.tsx";
 import "./auth.css";
 
-const phases = [
+const steps = [
   "Checking existing session",
   "Reconnecting...",
   "Still trying...",
@@ -12,20 +12,20 @@ const phases = [
   "Creating new session",
 ];
 
-const markers = {
+const stepIcons = {
   pending: <Icon path={mdiRadioboxBlank} />,
   active: <CircularProgress size={18} thickness={5} color="inherit" />,
   completed: <Icon path={mdiCheckCircle} />,
 };
 
 interface LoadingProps {
-  remaining: number;
-  isCreating: boolean;
+  secondsLeft: number;
+  isCreatingUser: boolean;
 }
 
 /** Shows the steps in which the user's cloud account is restored, and the seconds left. */
-export default function AuthenticationLoadingWidget({ remaining, isCreating }: LoadingProps) {
-  const active = isCreating ? phases.length - 1 : Math.min(4, Math.floor((15 - remaining) / 3));
+export default function AuthenticationLoadingWidget({ secondsLeft, isCreatingUser }: LoadingProps) {
+  const active = isCreatingUser ? steps.length - 1 : Math.min(4, Math.floor((15 - secondsLeft) / 3));
   return (
     <section className="k-auth">
       <h1>Syncing your session...</h1>
@@ -42,21 +42,21 @@ export default function AuthenticationLoadingWidget({ remaining, isCreating }: L
       <p>
         We're reloading your preferences from the server
         {/*
-          * Only the current step is announced. Screen readers would otherwise read the whole view again every second.
-          */}
+         * Only the current step is announced. Screen readers would otherwise read the whole view again every second.
+         */}
         <span className="k-heard" role="status">
-          {phases[active]}
+          {steps[active]}
         </span>
       </p>
       <p className="k-quiet">
-        <i>Please keep the app open ({remaining}s)</i>
+        <i>Please keep the app open ({secondsLeft}s)</i>
       </p>
       <ol>
-        {phases.map((phase, place) => {
+        {steps.map((phase, place) => {
           const status = place === active ? "active" : place < active ? "completed" : "pending";
           return (
             <li key={phase} className={status} aria-current={status === "active" ? "step" : undefined}>
-              {markers[status]}
+              {stepIcons[status]}
               {phase}
             </li>
           );

@@ -31,13 +31,13 @@ const steps = [
 ] as const;
 
 /** Focuses the message, because it appears without an action of the user and screen readers would not read it. */
-const takeFocus = (section: HTMLElement | null) => section?.focus();
+const focusOnMount = (section: HTMLElement | null) => section?.focus();
 
 /** Tells the user that their cloud account couldn't be restored, and what may help. */
 export default function AuthenticationTimeoutWidget({ acknowledge }: { acknowledge(): void }) {
   return (
     <section
-      ref={takeFocus}
+      ref={focusOnMount}
       className="k-auth"
       role="alertdialog"
       aria-label="We can't sync your settings"

@@ -19,7 +19,7 @@ export const SplitScreenButton = observer(() => {
       label="Split screen"
       caption
       pressed={active}
-      onTap={() => browser.chooseSplitScreen(active ? "off" : splitScreenSide)}
+      onTap={() => browser.setSplitScreenPosition(active ? "off" : splitScreenSide)}
     />
   );
 });

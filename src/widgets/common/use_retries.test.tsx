@@ -17,7 +17,7 @@ import { clock, ticker } from "../../utils/clock.ts";
 
 let app: TestApp;
 beforeEach(async () => {
-  app = await testApp({ plays: true });
+  app = await testApp({ withLocalGame: true });
   await prefs.setAwardsAllowed(true);
   const profile = await ApiCallsV1.getOwnProfileBasic({ forcedApiKey: app.game.key });
   if (profile instanceof ApiError) throw new Error(profile.zendraErrorDetails);

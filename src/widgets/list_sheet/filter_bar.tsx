@@ -6,11 +6,11 @@ import { Sheet } from "../common/sheet.tsx";
 
 interface Props {
   /** Name of the sheet, for screen readers. */
-  label: string;
+  sheetLabel: string;
   /** Whether a filter hides part of the list. */
   isFiltering: boolean;
   /** Describes which part of the list is shown. */
-  shown?: ReactNode;
+  summary?: ReactNode;
   /** Content of the sheet. */
   children: ReactNode;
 }
@@ -19,19 +19,19 @@ interface Props {
  * Bar below a long list. It describes what the list shows, and has the button that opens the sheet with the filters.
  * Use it as the `footer` of a `PageFrame`.
  */
-export function FilterBar({ label, isFiltering, shown, children }: Props) {
+export function FilterBar({ sheetLabel, isFiltering, summary, children }: Props) {
   const [isOpen, setIsOpen] = useState(false);
   // Delays the sheet's first rendering until the list is visible.
   const hasSheet = useDeferredValue(true, false);
   return (
     <>
       {hasSheet && (
-        <Sheet isAboveBar open={isOpen} onClose={() => setIsOpen(false)} label={label}>
+        <Sheet isAboveBar open={isOpen} onClose={() => setIsOpen(false)} label={sheetLabel}>
           <div className="ls-pane">{children}</div>
         </Sheet>
       )}
       <div className="ls-bar">
-        {shown && <div className="k-grow">{shown}</div>}
+        {summary && <div className="k-grow">{summary}</div>}
         <button type="button" className="k-tap ls-key" aria-expanded={isOpen} onClick={() => setIsOpen(!isOpen)}>
           <Icon path={isOpen ? mdiClose : mdiFilterVariant} className={isFiltering && !isOpen ? "k-orange" : ""} />
           {isOpen ? "Close" : "Filter"}

@@ -21,7 +21,7 @@ beforeEach(async () => {
 });
 afterEach(() => platform.end());
 
-const ids = (state: NotesListState) => state.shown.map(({ playerId }) => playerId);
+const ids = (state: NotesListState) => state.visibleNotes.map(({ playerId }) => playerId);
 
 test("sorts notes in the stored order, reverses it on a second tap, and finds notes by name or id", async () => {
   const state = new NotesListState();
@@ -32,9 +32,9 @@ test("sorts notes in the stored order, reverses it on a second tap, and finds no
   state.sortBy("date");
   expect(ids(state)).toEqual(["12", "124", "3"]);
   const next = new NotesListState();
-  await expect.poll(() => [next.sort, next.ascending]).toEqual(["date", false]);
-  next.search("12");
+  await expect.poll(() => [next.sort, next.isAscending]).toEqual(["date", false]);
+  next.setQuery("12");
   expect(ids(next)).toEqual(["12", "124"]);
-  next.search("BE");
+  next.setQuery("BE");
   expect(ids(next)).toEqual(["12"]);
 });

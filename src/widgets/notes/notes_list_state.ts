@@ -9,30 +9,30 @@ const noteSorts = ["name", "date", "color"] as const;
 export type NoteSort = (typeof noteSorts)[number];
 
 const colorRanks = ["red", "orange", "green", "z"];
-const rankOf = (color: string) => colorRanks.indexOf(color) + 1 || colorRanks.length + 1;
+const getColorRank = (color: string) => colorRanks.indexOf(color) + 1 || colorRanks.length + 1;
 
-const keyOf: Record<NoteSort, (note: PlayerNote) => string | number> = {
+const getSortKey: Record<NoteSort, (note: PlayerNote) => string | number> = {
   name: ({ playerName, playerId }) => playerName?.toLowerCase() ?? playerId,
   date: ({ updatedAt }) => updatedAt.getTime(),
-  color: ({ color }) => rankOf(color),
+  color: ({ color }) => getColorRank(color),
 };
 
 /** State of the notes list: the search text, the sort order and the notes to show. */
 export class NotesListState {
   query = "";
   sort: NoteSort = "name";
-  ascending = true;
-  private _isChosen = false;
+  isAscending = true;
+  private _hasUserSorted = false;
 
   constructor() {
     makeAutoObservable(this, {}, { autoBind: true });
     unawaited(this._restore(), "notes list");
   }
 
-  get shown(): PlayerNote[] {
+  get visibleNotes(): PlayerNote[] {
     const wanted = this.query.toLowerCase();
-    const key = keyOf[this.sort];
-    const direction = this.ascending ? 1 : -1;
+    const key = getSortKey[this.sort];
+    const direction = this.isAscending ? 1 : -1;
     return [...the("PlayerNotesController").notes.values()]
       .filter((note) => displayNameOf(note).toLowerCase().includes(wanted) || note.playerId.includes(wanted))
       .map((note) => ({ note, key: key(note) }))
@@ -40,24 +40,24 @@ export class NotesListState {
       .map(({ note }) => note);
   }
 
-  search(query: string) {
+  setQuery(query: string) {
     this.query = query;
   }
 
   /** Sorts the notes by this field, or reverses the order if they are already sorted by it. */
   sortBy(sort: NoteSort) {
-    this._isChosen = true;
-    this.ascending = sort !== this.sort || !this.ascending;
+    this._hasUserSorted = true;
+    this.isAscending = sort !== this.sort || !this.isAscending;
     this.sort = sort;
     unawaited(prefs.setPlayerNotesSort(noteSorts.indexOf(sort)), "notes sort");
-    unawaited(prefs.setPlayerNotesSortAscending(this.ascending), "notes sort");
+    unawaited(prefs.setPlayerNotesSortAscending(this.isAscending), "notes sort");
   }
 
   private async _restore() {
     const sort = noteSorts[await prefs.getPlayerNotesSort()] ?? "name";
     const ascending = await prefs.getPlayerNotesSortAscending();
     runInAction(() => {
-      if (!this._isChosen) Object.assign(this, { sort, ascending });
+      if (!this._hasUserSorted) Object.assign(this, { sort, isAscending: ascending });
     });
   }
 }

@@ -17,29 +17,30 @@ import { useOpenPage } from "../common/open_page.ts";
 type NoteDraft = NonNullable<Pages["PlayerNotesDialog"]["draft"]>;
 
 /** The unsaved note, stored in the browser tab: phones may unload the app while the user looks something up. */
-const unsaved = createTabValue<NoteDraft & { playerId: string }>("kuvo_noteDraft");
-const unsavedAbout = (playerId: string) => {
-  const left = unsaved.get();
+const storedDraft = createTabValue<NoteDraft & { playerId: string }>("kuvo_noteDraft");
+const getStoredDraft = (playerId: string) => {
+  const left = storedDraft.get();
   return left?.playerId === playerId ? left : undefined;
 };
 
 /** Places the cursor behind the existing text. */
-const writeOn = (field: HTMLTextAreaElement | null) => field?.setSelectionRange(field.value.length, field.value.length);
+const moveCursorToEnd = (field: HTMLTextAreaElement | null) =>
+  field?.setSelectionRange(field.value.length, field.value.length);
 
 /** Edits the user's note about a player, and the note's colour. Saving an empty text deletes the note. */
 export default function PlayerNotesDialog({ playerId, playerName, draft }: Pages["PlayerNotesDialog"]) {
   const page = useOpenPage();
   const notes = the("PlayerNotesController");
-  const [before] = useState(() => notes.getNoteForPlayer(playerId));
+  const [savedNote] = useState(() => notes.getNoteForPlayer(playerId));
   const [{ text, color }, setTyped] = useState<NoteDraft>(
-    () => draft ?? unsavedAbout(playerId) ?? { text: before?.note ?? "", color: before?.color ?? noColorCode },
+    () => draft ?? getStoredDraft(playerId) ?? { text: savedNote?.note ?? "", color: savedNote?.color ?? noColorCode },
   );
-  const type = (typed: NoteDraft) => {
+  const updateDraft = (typed: NoteDraft) => {
     setTyped(typed);
-    unsaved.set({ ...typed, playerId });
+    storedDraft.set({ ...typed, playerId });
   };
   const close = () => {
-    if (unsavedAbout(playerId)) unsaved.set(null);
+    if (getStoredDraft(playerId)) storedDraft.set(null);
     page.close();
   };
 
@@ -47,9 +48,9 @@ export default function PlayerNotesDialog({ playerId, playerName, draft }: Pages
     unawaited(notes.setPlayerNote(playerId, text.trim(), color, { playerName: playerName ?? "" }), "player note");
     close();
   };
-  const leave = () => {
+  const closeUnsaved = () => {
     close();
-    if (text === (before?.note ?? "") && color === (before?.color ?? noColorCode)) return;
+    if (text === (savedNote?.note ?? "") && color === (savedNote?.color ?? noColorCode)) return;
     const reopen = () =>
       unawaited(
         the("Navigation").openDialog("PlayerNotesDialog", { playerId, playerName, draft: { text, color } }),
@@ -59,7 +60,12 @@ export default function PlayerNotesDialog({ playerId, playerName, draft }: Pages
   };
 
   return (
-    <KuvoDialog title={`${playerName || "Player"} [${playerId}]`} dismissible={false} maxWidth={600} onClose={leave}>
+    <KuvoDialog
+      title={`${playerName || "Player"} [${playerId}]`}
+      dismissible={false}
+      maxWidth={600}
+      onClose={closeUnsaved}
+    >
       <div className="n-chips">
         {Object.entries(noteColors).map(([name, { fill }]) => (
           <button
@@ -69,7 +75,7 @@ export default function PlayerNotesDialog({ playerId, playerName, draft }: Pages
             style={{ "--c": fill } as CSSProperties}
             aria-label={name as NoteColor}
             aria-pressed={color === name}
-            onClick={() => type({ text, color: color === name ? noColorCode : name })}
+            onClick={() => updateDraft({ text, color: color === name ? noColorCode : name })}
           >
             {color === name && <Icon path={mdiCheckBold} size="l" />}
           </button>
@@ -78,7 +84,7 @@ export default function PlayerNotesDialog({ playerId, playerName, draft }: Pages
       <TextField
         // The user has opened the dialog to write.
         autoFocus
-        inputRef={writeOn}
+        inputRef={moveCursorToEnd}
         label="Insert note"
         fullWidth
         multiline
@@ -86,7 +92,7 @@ export default function PlayerNotesDialog({ playerId, playerName, draft }: Pages
         maxRows={8}
         value={text}
         slotProps={{ htmlInput: { maxLength: 500, autoCapitalize: "sentences", enterKeyHint: "send" } }}
-        onChange={(event) => type({ text: event.target.value, color })}
+        onChange={(event) => updateDraft({ text: event.target.value, color })}
         onKeyDown={(event) => event.shiftKey || onEnter(save)(event)}
       />
       <div className="n-buttons">

@@ -30,7 +30,7 @@ import { CardMenu, SwipeCard } from "../common/swipe_card.tsx";
 import { StatsLine } from "../stats/stats_line.tsx";
 import { type NoteSort, NotesListState } from "./notes_list_state.ts";
 
-const sortLooks: Record<NoteSort, [text: string, icon: string]> = {
+const sortButtons: Record<NoteSort, [text: string, icon: string]> = {
   name: ["Name", mdiAccount],
   date: ["Date", mdiClockOutline],
   color: ["Color", mdiPalette],
@@ -40,12 +40,12 @@ const sortLooks: Record<NoteSort, [text: string, icon: string]> = {
 const PlayerNotesListDialog = observer(() => {
   const { close } = useOpenPage();
   const [state] = useState(() => new NotesListState());
-  const { shown, query, sort, ascending } = state;
+  const { visibleNotes, query, sort, isAscending } = state;
   return (
     <ListDialog title="Player Notes" onClose={() => close()} actions={<Button onClick={() => close()}>Close</Button>}>
-      <SearchField placeholder="Search by name or ID..." value={query} onChange={state.search} />
+      <SearchField placeholder="Search by name or ID..." value={query} onChange={state.setQuery} />
       <div className="n-sorts">
-        {Object.entries(sortLooks).map(([name, [text, icon]]) => (
+        {Object.entries(sortButtons).map(([name, [text, icon]]) => (
           <button
             key={name}
             type="button"
@@ -57,23 +57,23 @@ const PlayerNotesListDialog = observer(() => {
             {text}
             {sort === name && (
               <Icon
-                path={ascending ? mdiArrowUp : mdiArrowDown}
+                path={isAscending ? mdiArrowUp : mdiArrowDown}
                 size="s"
-                label={ascending ? "ascending" : "descending"}
+                label={isAscending ? "ascending" : "descending"}
               />
             )}
           </button>
         ))}
       </div>
       <div className="k-grow">
-        {shown.length === 0 ? (
+        {visibleNotes.length === 0 ? (
           <EmptyMessage
             icon={query === "" ? mdiNoteTextOutline : mdiMagnify}
             text={query === "" ? "No notes available" : "No notes found"}
           />
         ) : (
           <Virtuoso
-            data={shown}
+            data={visibleNotes}
             computeItemKey={(_, note) => note.playerId}
             itemContent={(_, note) => <NoteCard note={note} close={close} />}
           />
@@ -84,12 +84,12 @@ const PlayerNotesListDialog = observer(() => {
 });
 export default PlayerNotesListDialog;
 
-function dateOf(date: Date): string {
+function formatDate(date: Date): string {
   const { day, month } = getTimeParts(date, "localTime");
   return `${day} ${month} ${String(date.getFullYear()).slice(2)}`;
 }
 
-function remove(note: PlayerNote) {
+function removeNote(note: PlayerNote) {
   const notes = the("PlayerNotesController");
   unawaited(notes.removePlayerNote(note.playerId), "remove note");
   const undo = () => unawaited(notes.restoreNote(note), "bring note back");
@@ -104,7 +104,7 @@ function NoteCard({ note, close }: { note: PlayerNote; close(): void }) {
     openLink(gameUrl(`profiles.php?XID=${playerId}`));
     close();
   };
-  const actions = [{ path: mdiDelete, label: "Delete", color: "#C62828", run: () => remove(note) }];
+  const actions = [{ path: mdiDelete, label: "Delete", color: "#C62828", run: () => removeNote(note) }];
   return (
     <div className="n-slot">
       <SwipeCard name={displayNameOf(note)} endActions={actions}>
@@ -114,7 +114,7 @@ function NoteCard({ note, close }: { note: PlayerNote; close(): void }) {
               <i className="k-dot" style={{ background: noteColorOf(color)?.fill ?? "#9E9E9E" }} />
               <b className="k-cut">{displayNameOf(note)}</b>
               <span className="k-t12 k-quiet">[{playerId}]</span>
-              <span className="k-t12 k-quiet k-end">{dateOf(updatedAt)}</span>
+              <span className="k-t12 k-quiet k-end">{formatDate(updatedAt)}</span>
             </span>
             <span className="k-clamp n-text">{text || <i className="k-quiet">blank</i>}</span>
           </button>

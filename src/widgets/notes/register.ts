@@ -16,16 +16,16 @@ declare module "../../config/pages.ts" {
 }
 
 /** Both dialogs read the notes when they open. */
-const notesLoaded = () => the("PlayerNotesController").loaded;
+const waitForNotes = () => the("PlayerNotesController").loaded;
 
 export const noteDialogs: Feature = {
   pages: {
     PlayerNotesDialog: async () => {
-      await notesLoaded();
+      await waitForNotes();
       return import("./player_notes_dialog.tsx");
     },
     PlayerNotesListDialog: async () => {
-      await notesLoaded();
+      await waitForNotes();
       return import("./player_notes_list_dialog.tsx");
     },
   },

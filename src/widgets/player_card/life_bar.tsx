@@ -1,6 +1,6 @@
 import { mdiExitRun, mdiExitToApp, mdiHandcuffs, mdiHospital } from "@mdi/js";
 import type { ReactNode } from "react";
-import { graceSeconds } from "../../providers/war/releases.ts";
+import { releaseDelaySeconds } from "../../providers/war/release_reminders.ts";
 import { twoDigits } from "../../utils/numbers.ts";
 import { FillBar } from "../common/fill_bar.tsx";
 import { Icon } from "../common/icon.tsx";
@@ -21,7 +21,7 @@ interface Props {
 
 /** Returns the time until the release as "2h 05m", "01m 01s" or "59 sec", or an empty string after it. */
 function formatReleaseTime(seconds: number): string {
-  if (seconds <= -graceSeconds) return "";
+  if (seconds <= -releaseDelaySeconds) return "";
   const left = Math.max(1, seconds);
   if (left < 60) return `${twoDigits(left)} sec`;
   const minutes = twoDigits((left / 60) % 60);

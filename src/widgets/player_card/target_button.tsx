@@ -6,7 +6,7 @@ import { pauseUntilNoticed } from "../../utils/pause.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../common/icon_button.tsx";
-import { asked } from "../player_lists/add_by_id.ts";
+import { getPendingIds } from "../player_lists/add_by_id.ts";
 
 /** Button that adds a player to the user's targets or removes them. */
 export const TargetButton = observer(({ name, id }: { name: string; id: string }) => {
@@ -29,7 +29,9 @@ export const TargetButton = observer(({ name, id }: { name: string; id: string }
   }
   const add = async () => {
     setIsAdding(true);
-    const added = await asked("targets").until([id], async () => targets.addTarget(await targets.getAttacks(), id));
+    const added = await getPendingIds("targets").until([id], async () =>
+      targets.addTarget(await targets.getAttacks(), id),
+    );
     if (added.success) showToast({ ...toast, text: `Added ${added.name} [${id}]`, color: toastColors.green });
     else showToast({ ...toast, text: `Error adding ${id}. ${added.errorReason}`, color: toastColors.red });
     await pauseUntilNoticed();

@@ -3,26 +3,26 @@ import { the } from "../../config/registry.ts";
 import { type TestApp, testApp } from "../../testing.ts";
 import { recordToasts, stubSessionStorage } from "../../utils/testing.ts";
 import { isReplacedBy } from "../../utils/toasts.ts";
-import { addById, addLeft, cancelFriendsImport, forgetLeft } from "./add_by_id.ts";
-import { listsFor } from "./player_lists.ts";
+import { addById, addPendingIds, cancelFriendsImport, discardPendingIds } from "./add_by_id.ts";
+import { getListsFor } from "./player_lists.ts";
 
 let app: TestApp;
 let toasts: string[];
 beforeEach(async () => {
   stubSessionStorage();
-  app = await testApp({ plays: true });
+  app = await testApp({ withLocalGame: true });
   the("UserController").apiKey = app.game.key;
   toasts = recordToasts(({ text }) => text);
 });
 afterEach(() => app.end());
 
 /** Calls `ask` while the game never responds, as if the app was reloaded before the response. */
-function inVain(ask: () => Promise<unknown>) {
+function callWithoutResponse(ask: () => Promise<unknown>) {
   const request = vi.spyOn(app.http, "request").mockReturnValue(new Promise(() => undefined));
   void ask();
   return vi.waitFor(() => expect(request).toHaveBeenCalled()).finally(() => request.mockRestore());
 }
-const askInVain = (...question: Parameters<typeof addById>) => inVain(() => addById(...question));
+const addWithoutResponse = (...question: Parameters<typeof addById>) => callWithoutResponse(() => addById(...question));
 
 test.each([
   ["targets", "2431676", () => the("TargetsProvider").list.players],
@@ -33,12 +33,12 @@ test.each([
   ["warByPlayer", "2423757", () => the("WarController").factions],
   ["allies", "9533", () => the("SettingsProvider").friendlyFactions],
 ] as const)("adds an id to %s once after a reload, if it was still pending", async (list, id, all) => {
-  await askInVain(list, id);
+  await addWithoutResponse(list, id);
   expect(all()).toEqual([]);
-  await addLeft();
+  await addPendingIds();
   await vi.waitFor(() => expect(all()).toHaveLength(1));
   expect(toasts).toEqual([expect.stringMatching(/^Added /)]);
-  await addLeft();
+  await addPendingIds();
   expect(toasts).toHaveLength(1);
 });
 
@@ -59,29 +59,29 @@ test.each(["targets", "friends", "stakeouts", "panic"] as const)(
 
 test("doesn't add ids after a reload if they were cancelled or the user has signed out", async () => {
   const cancelling = new AbortController();
-  await askInVain("targets", "2431676", cancelling.signal);
+  await addWithoutResponse("targets", "2431676", cancelling.signal);
   cancelling.abort();
-  await askInVain("targets", "2431676");
-  forgetLeft();
-  await addLeft();
+  await addWithoutResponse("targets", "2431676");
+  discardPendingIds();
+  await addPendingIds();
   expect([the("TargetsProvider").targets, toasts]).toEqual([[], []]);
 });
 
 test("adds a player to all lists after a reload, if the ids were still pending", async () => {
-  const places = () => listsFor({ playerId: 2431676, playerName: "Otter", factionId: 9533 });
-  for (const list of places()) await inVain(list.add);
-  expect(places().map(({ has }) => has)).toEqual([false, false, false, false]);
-  await addLeft();
-  await vi.waitFor(() => expect(places().map(({ has }) => has)).toEqual([true, true, true, true]));
+  const places = () => getListsFor({ playerId: 2431676, playerName: "Otter", factionId: 9533 });
+  for (const list of places()) await callWithoutResponse(list.add);
+  expect(places().map(({ isListed }) => isListed)).toEqual([false, false, false, false]);
+  await addPendingIds();
+  await vi.waitFor(() => expect(places().map(({ isListed }) => isListed)).toEqual([true, true, true, true]));
 });
 
 test("imports a faction into the friends after a reload, unless the import was cancelled", async () => {
   const friends = the("FriendsProvider");
-  await askInVain("friendsByFaction", "9533");
+  await addWithoutResponse("friendsByFaction", "9533");
   cancelFriendsImport();
-  await addLeft();
+  await addPendingIds();
   expect([friends.list.players, toasts]).toEqual([[], []]);
-  await askInVain("friendsByFaction", "27010");
-  await addLeft();
+  await addWithoutResponse("friendsByFaction", "27010");
+  await addPendingIds();
   expect([friends.list.players.length, toasts]).toEqual([4, [expect.stringMatching(/^Imported 4 members/)]]);
 });

@@ -3,11 +3,11 @@ import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { createPendingIds } from "../../utils/tab_value.ts";
 import { showToast, type ToastRequest, toastColors } from "../../utils/toasts.ts";
-import { addFaction, addFactionOf } from "../war/add_faction.ts";
+import { addFactionOfPlayerToWar, addFactionToWar } from "../war/add_faction.ts";
 import { addFriendlyFaction } from "./add_friendly_faction.ts";
 import { befriendFaction } from "./befriend_faction.ts";
 
-const added = (name: string | null, id: string): ToastRequest => ({
+const createAddedToast = (name: string | null, id: string): ToastRequest => ({
   text: `Added ${name} [${id}]`,
   color: toastColors.green,
 });
@@ -16,21 +16,21 @@ const added = (name: string | null, id: string): ToastRequest => ({
  * Functions that add an id to one of the user's lists, after loading the data from the game. They return a toast with
  * the result.
  */
-const lists = {
+const addFunctions = {
   async targets(id: string, cancelled?: AbortSignal): Promise<ToastRequest> {
     const targets = the("TargetsProvider");
     const answer = await targets.addTarget(await targets.getAttacks(), id, { cancelled });
-    if (answer.success) return added(answer.name, id);
+    if (answer.success) return createAddedToast(answer.name, id);
     return { text: `Error adding ${id}. ${answer.errorReason}`, color: toastColors.orange };
   },
   async friends(id: string): Promise<ToastRequest> {
     const answer = await the("FriendsProvider").addFriend(id);
-    if (answer.success) return added(answer.name, id);
+    if (answer.success) return createAddedToast(answer.name, id);
     return { text: `Error adding ${id}. ${answer.errorReason}`, color: toastColors.red };
   },
   async stakeouts(id: string, cancelled?: AbortSignal): Promise<ToastRequest> {
     const answer = await the("StakeoutsController").addStakeout(id, { cancelled });
-    if (answer.success) return added(answer.name, id);
+    if (answer.success) return createAddedToast(answer.name, id);
     return { text: `Error adding ${id}: ${answer.errorReason}`, color: toastColors.orange };
   },
   async panic(playerId: string): Promise<ToastRequest> {
@@ -41,45 +41,45 @@ const lists = {
     the("ChainStatusController").addPanicTarget({ id, name, level, factionName: faction?.factionName ?? null });
     return { text: `Added ${name}!`, color: toastColors.green };
   },
-  war: addFaction,
-  warByPlayer: addFactionOf,
+  war: addFactionToWar,
+  warByPlayer: addFactionOfPlayerToWar,
   allies: (id: string, cancelled?: AbortSignal) => addFriendlyFaction(Number(id), false, cancelled),
   alliesByPlayer: (id: string, cancelled?: AbortSignal) => addFriendlyFaction(Number(id), true, cancelled),
   // Importing a faction may take minutes. These two come last, so that `addPendingIds` adds everything else first.
   friendsByFaction: (id: string) => befriendFaction(false, id),
   friendsByMember: (id: string) => befriendFaction(true, id),
 };
-type List = keyof typeof lists;
+type ListKey = keyof typeof addFunctions;
 
 /**
  * Returns the ids that are still being added to a list. They are stored in the browser tab, so that the app can add
  * them after a reload.
  */
-export const asked = (list: List) => createPendingIds(`kuvo_asked_${list}`);
+export const getPendingIds = (list: ListKey) => createPendingIds(`kuvo_asked_${list}`);
 
 /**
  * Adds an id to one of the user's lists. If the app reloads before the game has responded, it adds the id afterwards.
  * The toast's `subject` lets a success replace the message about an earlier failure.
  */
-export const addById = async (list: List, id: string, cancelled?: AbortSignal): Promise<ToastRequest> => ({
+export const addById = async (list: ListKey, id: string, cancelled?: AbortSignal): Promise<ToastRequest> => ({
   subject: `${list} ${id}`,
-  ...(await asked(list).until([id], () => lists[list](id, cancelled), cancelled)),
+  ...(await getPendingIds(list).until([id], () => addFunctions[list](id, cancelled), cancelled)),
 });
 
 /** Cancels a running import of a faction into the friends. The import doesn't continue after a reload either. */
 export function cancelFriendsImport() {
   the("FriendsProvider").factionImport?.cancel();
-  asked("friendsByFaction").forget();
-  asked("friendsByMember").forget();
+  getPendingIds("friendsByFaction").forget();
+  getPendingIds("friendsByMember").forget();
 }
 
 /** Discards all pending ids, because another player has signed in. */
-export function forgetLeft() {
-  for (const list of Object.keys(lists) as List[]) asked(list).forget();
+export function discardPendingIds() {
+  for (const list of Object.keys(addFunctions) as ListKey[]) getPendingIds(list).forget();
 }
 
 /** Adds the ids that were still pending when the app reloaded. */
-export async function addLeft() {
-  for (const list of Object.keys(lists) as List[])
-    for (const id of asked(list).left()) showToast(await addById(list, id));
+export async function addPendingIds() {
+  for (const list of Object.keys(addFunctions) as ListKey[])
+    for (const id of getPendingIds(list).left()) showToast(await addById(list, id));
 }

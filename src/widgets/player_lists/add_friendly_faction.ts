@@ -4,13 +4,14 @@ import { ApiError } from "../../providers/api/api_error.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
 import { type ToastRequest, toastColors } from "../../utils/toasts.ts";
 
-const warning = (text: string, seconds = 4): ToastRequest => ({ text, color: toastColors.orange, seconds });
+const createWarningToast = (text: string, seconds = 4): ToastRequest => ({ text, color: toastColors.orange, seconds });
 
 /** Returns the id of a player's faction, or a toast that says why there is none. */
-async function factionOf(playerId: number): Promise<number | ToastRequest> {
+async function findFactionId(playerId: number): Promise<number | ToastRequest> {
   const player = await ApiCallsV1.getTarget(String(playerId));
-  if (player instanceof ApiError) return warning(`Can't locate the given target: ${player.zendraErrorDetails}`);
-  return player.faction?.factionId || warning(`${player.name} does not belong to a faction!`, 3);
+  if (player instanceof ApiError)
+    return createWarningToast(`Can't locate the given target: ${player.zendraErrorDetails}`);
+  return player.faction?.factionId || createWarningToast(`${player.name} does not belong to a faction!`, 3);
 }
 
 const isListed = (id: number) => the("SettingsProvider").friendlyFactions.some((faction) => faction.id === id);
@@ -20,17 +21,17 @@ const isListed = (id: number) => the("SettingsProvider").friendlyFactions.some((
  * the result.
  */
 export async function addFriendlyFaction(
-  typed: number,
-  isPlayer: boolean,
+  typedId: number,
+  isPlayerId: boolean,
   cancelled?: AbortSignal,
 ): Promise<ToastRequest> {
-  const id = isPlayer ? await factionOf(typed) : typed;
+  const id = isPlayerId ? await findFactionId(typedId) : typedId;
   cancelled?.throwIfAborted();
   if (typeof id !== "number") return id;
   if (id === the("UserController").factionId)
-    return warning("There is no need to add your own faction, you will be alerted about it by default!");
-  const twice = warning("This faction is already in the list!");
-  if (isListed(id)) return twice;
+    return createWarningToast("There is no need to add your own faction, you will be alerted about it by default!");
+  const alreadyListedToast = createWarningToast("This faction is already in the list!");
+  if (isListed(id)) return alreadyListedToast;
   const faction = await ApiCallsV1.getFaction(String(id));
   cancelled?.throwIfAborted();
   if (faction instanceof ApiError) {
@@ -38,9 +39,9 @@ export async function addFriendlyFaction(
     return { text, color: toastColors.red };
   }
   const { name } = faction;
-  if (!name) return warning(`Could not retrieve any faction matching id ${id}!`, 3);
+  if (!name) return createWarningToast(`Could not retrieve any faction matching id ${id}!`, 3);
   // The faction may have been added while the request was running.
-  if (isListed(id)) return twice;
+  if (isListed(id)) return alreadyListedToast;
   const settings = the("SettingsProvider");
   const all = [...settings.friendlyFactions, { name, id }];
   settings.setFriendlyFactions(all.sort((one, other) => ((one.name ?? "") < (other.name ?? "") ? -1 : 1)));

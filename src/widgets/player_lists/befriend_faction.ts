@@ -6,8 +6,8 @@ import { type ToastRequest, toastColors } from "../../utils/toasts.ts";
  * Adds all members of a faction to the user's friends. Returns a toast with the result, which is red if nobody was
  * added.
  */
-export async function befriendFaction(byPlayer: boolean, id: string): Promise<ToastRequest> {
-  const outcome = await the("FriendsProvider").addFriendsFromFaction(byPlayer, id);
+export async function befriendFaction(isPlayerId: boolean, id: string): Promise<ToastRequest> {
+  const outcome = await the("FriendsProvider").addFriendsFromFaction(isPlayerId, id);
   const { success, message, factionId, factionName, addedCount, existingCount, errorCount } = outcome;
   if (!success) return { text: `Error importing members. ${message}`, color: toastColors.red, seconds: 5 };
   const counts = `Imported ${addedCount} members into Friends\nAlready existed: ${existingCount}\nErrors: ${errorCount}`;

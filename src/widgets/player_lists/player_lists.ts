@@ -6,7 +6,7 @@ import { HtmlParser } from "../../utils/html_parser.ts";
 import { type ToastRequest, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { isPanicTarget } from "../player_card/panic_target_actions.ts";
-import { asked } from "./add_by_id.ts";
+import { getPendingIds } from "./add_by_id.ts";
 
 /** A player who can be in the user's lists. */
 export interface ListedPlayer {
@@ -21,115 +21,120 @@ export interface ListedPlayer {
  */
 export interface PlayerList {
   /** Name of an entry in the list, such as "target". */
-  place: string;
-  has: boolean;
+  entryName: string;
+  isListed: boolean;
   add(): Promise<ToastRequest>;
   remove(): Promise<ToastRequest>;
 }
 
-const added = (text: string): ToastRequest => ({ text, color: toastColors.green });
-const removed = (text: string): ToastRequest => ({ text, color: toastColors.orange });
+const createAddedToast = (text: string): ToastRequest => ({ text, color: toastColors.green });
+const createRemovedToast = (text: string): ToastRequest => ({ text, color: toastColors.orange });
 /** The "Undo" button restores a player who was removed by mistake. */
-const removedWithUndo = (text: string, putBack: () => Promise<void>): ToastRequest => ({
-  ...removed(text),
+const createUndoToast = (text: string, undo: () => Promise<void>): ToastRequest => ({
+  ...createRemovedToast(text),
   seconds: 5,
-  action: { text: "Undo", run: () => unawaited(putBack, "undo") },
+  action: { text: "Undo", run: () => unawaited(undo, "undo") },
 });
-const failed = (text: string): ToastRequest => ({ text, color: toastColors.red, seconds: 4 });
+const createErrorToast = (text: string): ToastRequest => ({ text, color: toastColors.red, seconds: 4 });
 
-function targets({ playerId }: ListedPlayer): PlayerList | undefined {
+function createTargetList({ playerId }: ListedPlayer): PlayerList | undefined {
   const list = find("TargetsProvider");
   if (!list) return undefined;
   const target = list.targetOf(playerId);
   return {
-    place: "target",
-    has: target !== undefined,
+    entryName: "target",
+    isListed: target !== undefined,
     async add() {
       const id = String(playerId);
-      const answer = await asked("targets").until([id], async () => list.addTarget(await list.getAttacks(), id));
+      const answer = await getPendingIds("targets").until([id], async () =>
+        list.addTarget(await list.getAttacks(), id),
+      );
       return answer.success
-        ? added(`Added ${answer.name} [${playerId}] to your main targets list in Zendra Kuvo!`)
-        : failed(`Error adding ${playerId}. ${answer.errorReason}`);
+        ? createAddedToast(`Added ${answer.name} [${playerId}] to your main targets list in Zendra Kuvo!`)
+        : createErrorToast(`Error adding ${playerId}. ${answer.errorReason}`);
     },
     async remove() {
       await list.deleteTargetById(String(playerId));
-      return removedWithUndo("Removed from Zendra Kuvo targets!", async () => target && list.restoreTarget(target));
+      return createUndoToast("Removed from Zendra Kuvo targets!", async () => target && list.restoreTarget(target));
     },
   };
 }
 
-function stakeouts({ playerId, playerName }: ListedPlayer): PlayerList | undefined {
+function createStakeoutList({ playerId, playerName }: ListedPlayer): PlayerList | undefined {
   const stakeouts = find("StakeoutsController");
   if (!stakeouts) return undefined;
   const { list } = stakeouts;
   const stakeout = list.get(playerId);
   return {
-    place: "stakeout",
-    has: stakeout !== undefined,
+    entryName: "stakeout",
+    isListed: stakeout !== undefined,
     async add() {
       const id = String(playerId);
-      const answer = await asked("stakeouts").until([id], () => stakeouts.addStakeout(id));
+      const answer = await getPendingIds("stakeouts").until([id], () => stakeouts.addStakeout(id));
       return answer.success
         ? {
-            ...added(`Added ${playerName}, remember to activate the desired options in the Stakeouts section!`),
+            ...createAddedToast(
+              `Added ${playerName}, remember to activate the desired options in the Stakeouts section!`,
+            ),
             seconds: 4,
           }
-        : failed(`Error adding ${playerName}: ${answer.errorReason}`);
+        : createErrorToast(`Error adding ${playerName}: ${answer.errorReason}`);
     },
     async remove() {
       const place = list.players.findIndex((one) => list.idOf(one) === playerId);
       await list.remove(playerId);
-      return removedWithUndo("Removed from stakeouts!", async () => stakeout && list.putBack(stakeout, place));
+      return createUndoToast("Removed from stakeouts!", async () => stakeout && list.putBack(stakeout, place));
     },
   };
 }
 
-function panicTargets({ playerId }: ListedPlayer): PlayerList | undefined {
+function createPanicTargetList({ playerId }: ListedPlayer): PlayerList | undefined {
   const chain = find("ChainStatusController");
   if (!chain) return undefined;
   return {
-    place: "panic target",
-    has: isPanicTarget(playerId),
+    entryName: "panic target",
+    isListed: isPanicTarget(playerId),
     async add() {
       if (chain.panicTargets.length >= maxPanicTargets)
-        return failed(`There are already ${maxPanicTargets} targets in the Panic Mode list, remove some!`);
+        return createErrorToast(`There are already ${maxPanicTargets} targets in the Panic Mode list, remove some!`);
       const id = String(playerId);
-      const target = await asked("panic").until([id], () => ApiCallsV1.getTarget(id));
-      if (target instanceof ApiError) return failed(`Can't locate the given target: ${target.zendraErrorDetails}`);
+      const target = await getPendingIds("panic").until([id], () => ApiCallsV1.getTarget(id));
+      if (target instanceof ApiError)
+        return createErrorToast(`Can't locate the given target: ${target.zendraErrorDetails}`);
       const { name, level, faction } = target;
       chain.addPanicTarget({ id: playerId, name, level, factionName: faction?.factionName ?? null });
-      return added(`Added ${name} to panic!`);
+      return createAddedToast(`Added ${name} to panic!`);
     },
     async remove() {
       chain.removePanicTargetById(playerId);
-      return removed("Removed panic target!");
+      return createRemovedToast("Removed panic target!");
     },
   };
 }
 
-function warFactions({ playerName, factionId }: ListedPlayer): PlayerList | undefined {
+function createWarFactionList({ playerName, factionId }: ListedPlayer): PlayerList | undefined {
   const war = find("WarController");
   if (!war || !factionId) return undefined;
   return {
-    place: "war faction",
-    has: war.isInRoster(factionId),
+    entryName: "war faction",
+    isListed: war.isInRoster(factionId),
     async add() {
       const id = String(factionId);
-      const answer = await asked("war").until([id], () => war.addFaction(id));
-      if (answer.success) return added(`Added ${HtmlParser.fix(answer.name)} to war factions!`);
+      const answer = await getPendingIds("war").until([id], () => war.addFaction(id));
+      if (answer.success) return createAddedToast(`Added ${HtmlParser.fix(answer.name)} to war factions!`);
       return answer.error
-        ? failed(`There was an error adding ${playerName}'s faction to War!`)
-        : removed(`${playerName}'s faction is in War already!`);
+        ? createErrorToast(`There was an error adding ${playerName}'s faction to War!`)
+        : createRemovedToast(`${playerName}'s faction is in War already!`);
     },
     async remove() {
       const putBack = await war.removeFaction(factionId);
-      return removedWithUndo(`Removed ${playerName}'s faction from War!`, putBack);
+      return createUndoToast(`Removed ${playerName}'s faction from War!`, putBack);
     },
   };
 }
 
 /** Functions that create the lists for a player, in the order of the dialog's buttons. */
-const lists = [targets, stakeouts, panicTargets, warFactions];
+const listFactories = [createTargetList, createStakeoutList, createPanicTargetList, createWarFactionList];
 
 /** Returns all lists that this player can be in. */
-export const listsFor = (player: ListedPlayer): PlayerList[] => lists.flatMap((list) => list(player) ?? []);
+export const getListsFor = (player: ListedPlayer): PlayerList[] => listFactories.flatMap((list) => list(player) ?? []);

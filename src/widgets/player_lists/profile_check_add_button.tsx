@@ -3,7 +3,7 @@ import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../common/icon_button.tsx";
-import { type ListedPlayer, listsFor } from "./player_lists.ts";
+import { getListsFor, type ListedPlayer } from "./player_lists.ts";
 
 interface Props extends ListedPlayer {
   /** Whether the button stands among the small icons of a player card. */
@@ -12,7 +12,7 @@ interface Props extends ListedPlayer {
 
 /** Button that shows whether a player is in any of the user's lists. A tap opens a dialog to change that. */
 export const ProfileCheckAddButton = observer(({ isOnCard = false, ...player }: Props) => {
-  const isListed = listsFor(player).some(({ has }) => has);
+  const isListed = getListsFor(player).some(({ isListed: has }) => has);
   const [plus, check] = isOnCard ? [mdiPlusCircleOutline, mdiCheckCircleOutline] : [mdiAccountPlus, mdiAccountCheck];
   return (
     <IconButton

@@ -10,7 +10,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../common/icon.tsx";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { useOpenPage } from "../common/open_page.ts";
-import { type ListedPlayer, listsFor, type PlayerList } from "./player_lists.ts";
+import { getListsFor, type ListedPlayer, type PlayerList } from "./player_lists.ts";
 
 /** Shows in which of the user's lists a player is, with buttons to add or remove them. */
 const ProfileCheckAddDialog = observer((player: ListedPlayer) => {
@@ -25,8 +25,8 @@ const ProfileCheckAddDialog = observer((player: ListedPlayer) => {
       <div style={{ display: "grid", gridTemplateColumns: "1fr 1fr", gap: 8 }}>
         <CopyButton word="ID" text={String(playerId)} />
         <CopyButton word="Link" text={gameUrl(`profiles.php?XID=${playerId}`)} />
-        {listsFor(player).map((list) => (
-          <ListButton key={list.place} list={list} about={`${list.place} ${playerId}`} />
+        {getListsFor(player).map((list) => (
+          <ListButton key={list.entryName} list={list} toastSubject={`${list.entryName} ${playerId}`} />
         ))}
       </div>
     </KuvoDialog>
@@ -34,31 +34,31 @@ const ProfileCheckAddDialog = observer((player: ListedPlayer) => {
 });
 export default ProfileCheckAddDialog;
 
-function CopyButton({ word, text }: { word: string; text: string }) {
-  const copy = () => copyText(text, { text: `${word} copied!`, color: toastColors.blue, seconds: 1 });
+function CopyButton({ word: copiedName, text }: { word: string; text: string }) {
+  const copy = () => copyText(text, { text: `${copiedName} copied!`, color: toastColors.blue, seconds: 1 });
   return (
     <Button
       variant="outlined"
-      aria-label={`Copy ${word}`}
+      aria-label={`Copy ${copiedName}`}
       startIcon={<Icon path={mdiContentCopy} />}
       onClick={() => unawaited(copy(), "copy")}
     >
-      {word}
+      {copiedName}
     </Button>
   );
 }
 
 interface ListButtonProps {
   list: PlayerList;
-  about: string;
+  toastSubject: string;
 }
 
-function ListButton({ list: { place, has, add, remove }, about }: ListButtonProps) {
+function ListButton({ list: { entryName, isListed, add, remove }, toastSubject }: ListButtonProps) {
   const [isBusy, setIsBusy] = useState(false);
   const change = async () => {
     setIsBusy(true);
     try {
-      showToast({ ...(await (has ? remove() : add())), subject: about });
+      showToast({ ...(await (isListed ? remove() : add())), subject: toastSubject });
       await pauseUntilNoticed();
     } finally {
       setIsBusy(false);
@@ -70,12 +70,15 @@ function ListButton({ list: { place, has, add, remove }, about }: ListButtonProp
       loading={isBusy}
       loadingPosition="start"
       startIcon={
-        <Icon path={has ? mdiMinusCircleOutline : mdiPlusCircleOutline} className={has ? "k-red" : "k-green"} />
+        <Icon
+          path={isListed ? mdiMinusCircleOutline : mdiPlusCircleOutline}
+          className={isListed ? "k-red" : "k-green"}
+        />
       }
       sx={{ gridColumn: "1 / -1", minHeight: 44 }}
-      onClick={() => unawaited(change(), `change ${place}`)}
+      onClick={() => unawaited(change(), `change ${entryName}`)}
     >
-      {has ? "Remove" : "Add"} {place}
+      {isListed ? "Remove" : "Add"} {entryName}
     </Button>
   );
 }

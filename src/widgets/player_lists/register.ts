@@ -1,6 +1,6 @@
 import type { Feature } from "../../config/features.ts";
 import { find } from "../../config/registry.ts";
-import { addLeft, forgetLeft } from "./add_by_id.ts";
+import { addPendingIds, discardPendingIds } from "./add_by_id.ts";
 import type { ListedPlayer } from "./player_lists.ts";
 
 declare module "../../config/pages.ts" {
@@ -22,6 +22,6 @@ export const playerLists: Feature = {
       return import("./profile_check_add_dialog.tsx");
     },
   },
-  onStarted: addLeft,
-  onPlayerChanged: forgetLeft,
+  onStarted: addPendingIds,
+  onPlayerChanged: discardPendingIds,
 };

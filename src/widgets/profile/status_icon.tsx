@@ -37,7 +37,7 @@ import { SteppedIcon } from "./stepped_icon.tsx";
 /**
  * Status icons that don't belong to a series. They are coloured only if something waits for the user or has gone wrong.
  */
-const single: Partial<Record<IconKey, [path: string, tone?: Tone]>> = {
+const singleIcons: Partial<Record<IconKey, [path: string, tone?: Tone]>> = {
   icon3: [mdiStarCircleOutline],
   icon4: [mdiStarCircle],
   icon12: [mdiHeartBroken, "red"],
@@ -67,7 +67,7 @@ const single: Partial<Record<IconKey, [path: string, tone?: Tone]>> = {
 };
 
 /** Series of five icons for growing amounts of the same thing. `first` is the number of the series' first icon. */
-const stepped: [first: number, path: string][] = [
+const steppedIcons: [first: number, path: string][] = [
   [39, mdiFlash],
   [44, mdiMedicalBag],
   [49, mdiPill],
@@ -77,9 +77,9 @@ const stepped: [first: number, path: string][] = [
 
 /** Draws one of the game's status icons. */
 export function StatusIcon({ id }: { id: IconKey }) {
-  const own = single[id];
-  if (own) return <Icon path={own[0]} className={own[1] && `k-${own[1]}`} />;
+  const singleIcon = singleIcons[id];
+  if (singleIcon) return <Icon path={singleIcon[0]} className={singleIcon[1] && `k-${singleIcon[1]}`} />;
   const number = Number(id.slice(4));
-  const series = stepped.find(([first]) => number >= first && number < first + 5);
+  const series = steppedIcons.find(([first]) => number >= first && number < first + 5);
   return series ? <SteppedIcon path={series[1]} step={number - series[0] + 1} /> : <Icon path={mdiBiohazard} />;
 }

@@ -14,13 +14,13 @@ import { ShortcutIconPicker } from "./shortcut_icon_picker.tsx";
 
 const isBlank = (text: string) => text.replaceAll(" ", "") === "";
 
-const nameFault = (name: string): string => (isBlank(name) ? "Cannot be empty!" : "");
+const getNameError = (name: string): string => (isBlank(name) ? "Cannot be empty!" : "");
 
 /**
  * Returns an error message if the URL is invalid or doesn't use HTTPS. Only a game server on this computer may use
  * HTTP.
  */
-function urlFault(url: string): string {
+function getUrlError(url: string): string {
   const text = url.trim().toLowerCase();
   const isPlain = text.includes("http://") && !text.includes("https://");
   return isPlain && secureAddress(text) !== text ? "Invalid, HTTPS needed!" : getAddressError(url);
@@ -28,31 +28,31 @@ function urlFault(url: string): string {
 
 interface Props {
   /** Initial values of the fields. */
-  start: ShortcutLook;
+  initialLook: ShortcutLook;
   /** Label of the submit button. */
-  action: "Add" | "Save";
-  longestName: number;
+  submitLabel: "Add" | "Save";
+  maxNameLength: number;
   /** Help text below the URL field. */
-  tip?: string;
+  urlHelp?: string;
   onDone(look: ShortcutLook): void;
   onClose(): void;
 }
 
 /** Dialog for a shortcut's name, URL, icon and colours. */
-export function ShortcutDialog({ start, action, longestName, tip, onDone, onClose }: Props) {
-  const [look, setLook] = useState(start);
-  const [faults, setFaults] = useState({ name: "", url: "" });
+export function ShortcutDialog({ initialLook, submitLabel, maxNameLength, urlHelp, onDone, onClose }: Props) {
+  const [look, setLook] = useState(initialLook);
+  const [errors, setErrors] = useState({ name: "", url: "" });
   const form = useId();
   const change = (part: Partial<ShortcutLook>) => {
     setLook((now) => ({ ...now, ...part }));
-    setFaults({ name: "", url: "" });
+    setErrors({ name: "", url: "" });
   };
 
   const submit = (event: FormEvent) => {
     event.preventDefault();
-    const name = nameFault(look.name);
-    const url = name ? "" : urlFault(look.url);
-    setFaults({ name, url });
+    const name = getNameError(look.name);
+    const url = name ? "" : getUrlError(look.url);
+    setErrors({ name, url });
     if (name || url) return;
     onDone({ ...look, url: completeTypedAddress(look.url) ?? "" });
     onClose();
@@ -71,7 +71,7 @@ export function ShortcutDialog({ start, action, longestName, tip, onDone, onClos
       actions={
         <>
           <Button type="submit" form={form}>
-            {action}
+            {submitLabel}
           </Button>
           <Button onClick={onClose}>Close</Button>
         </>
@@ -84,10 +84,10 @@ export function ShortcutDialog({ start, action, longestName, tip, onDone, onClos
           fullWidth
           margin="dense"
           value={look.name}
-          error={faults.name !== ""}
-          helperText={faults.name}
+          error={errors.name !== ""}
+          helperText={errors.name}
           autoComplete="off"
-          slotProps={{ htmlInput: { maxLength: longestName, autoCapitalize: "sentences" } }}
+          slotProps={{ htmlInput: { maxLength: maxNameLength, autoCapitalize: "sentences" } }}
           onChange={(event) => change({ name: event.target.value })}
         />
         <div className="k-line" style={{ gap: 0, marginRight: -12 }}>
@@ -96,8 +96,8 @@ export function ShortcutDialog({ start, action, longestName, tip, onDone, onClos
             fullWidth
             margin="dense"
             value={look.url}
-            error={faults.url !== ""}
-            helperText={faults.url}
+            error={errors.url !== ""}
+            helperText={errors.url}
             autoComplete="off"
             slotProps={{
               htmlInput: { maxLength: 300, inputMode: "url", ...noAutoCorrect },
@@ -106,13 +106,13 @@ export function ShortcutDialog({ start, action, longestName, tip, onDone, onClos
           />
           <IconButton path={mdiContentPaste} label="Paste" onTap={() => unawaited(paste, "paste")} />
         </div>
-        {tip && (
+        {urlHelp && (
           <p className="k-help" style={{ margin: "4px 0 12px" }}>
-            {tip}
+            {urlHelp}
           </p>
         )}
         <ShortcutIconPicker
-          icon={look.iconUrl}
+          selectedIcon={look.iconUrl}
           iconColor={look.iconColor}
           color={look.color}
           onIcon={({ path }) => change({ iconUrl: path })}

@@ -2,7 +2,7 @@ import { mdiEarth } from "@mdi/js";
 import { isFullColorShortcutIcon } from "../../models/shortcuts/shortcut_icon_option.ts";
 import { toCssColor } from "../../utils/stored_color.ts";
 import { Icon } from "../common/icon.tsx";
-import { shortcutDrawing } from "./shortcut_drawings.ts";
+import { getShortcutIconPath } from "./shortcut_icon_paths.ts";
 
 interface Props {
   iconUrl: string;
@@ -14,7 +14,9 @@ interface Props {
 /** Icon of a shortcut. The globe is the only icon with colours of its own. */
 export function ShortcutIcon({ iconUrl, color = null, size }: Props) {
   if (!isFullColorShortcutIcon(iconUrl)) {
-    return <Icon path={shortcutDrawing(iconUrl)} size={size} color={color === null ? undefined : toCssColor(color)} />;
+    return (
+      <Icon path={getShortcutIconPath(iconUrl)} size={size} color={color === null ? undefined : toCssColor(color)} />
+    );
   }
   return (
     <svg viewBox="0 0 24 24" className={`k-icon ${size ?? ""}`} aria-hidden="true">

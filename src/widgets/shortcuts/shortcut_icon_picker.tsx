@@ -29,7 +29,7 @@ const colors: readonly (readonly [color: number, name: string])[] = [
 ];
 
 interface Props {
-  icon: string;
+  selectedIcon: string;
   /** Colour of the icon as 32-bit ARGB, or null for the default colour. */
   iconColor: number | null;
   /** Colour of the tile's border as 32-bit ARGB. */
@@ -40,8 +40,8 @@ interface Props {
 }
 
 /** Lets the user choose a shortcut's icon and colours. The parent component stores the choice. */
-export function ShortcutIconPicker({ icon, iconColor, color, onIcon, onIconColor, onColor }: Props) {
-  const choose = (option: ShortcutIconOption) => {
+export function ShortcutIconPicker({ selectedIcon, iconColor, color, onIcon, onIconColor, onColor }: Props) {
+  const selectIcon = (option: ShortcutIconOption) => {
     onIcon(option);
     if (option.isFullColor) onIconColor(null);
   };
@@ -54,10 +54,10 @@ export function ShortcutIconPicker({ icon, iconColor, color, onIcon, onIconColor
           type="button"
           role="radio"
           className="k-tap s-pick"
-          aria-checked={option.path === icon}
+          aria-checked={option.path === selectedIcon}
           aria-label={option.label}
           title={option.label}
-          onClick={() => choose(option)}
+          onClick={() => selectIcon(option)}
         >
           <span>
             <ShortcutIcon iconUrl={option.path} color={iconColor} size="l" />
@@ -72,34 +72,34 @@ export function ShortcutIconPicker({ icon, iconColor, color, onIcon, onIconColor
         <p className="k-t11 k-quiet">Full color:</p>
         <div className="s-grid">{tiles(true)}</div>
       </div>
-      {!isFullColorShortcutIcon(icon) && (
+      {!isFullColorShortcutIcon(selectedIcon) && (
         <>
           <SwitchRow
             label="Icon color overlay:"
             value={iconColor !== null}
             onChange={(on) => onIconColor(on ? darkest : null)}
           />
-          {iconColor !== null && <Colors label="Icon color" value={iconColor} onChange={onIconColor} />}
+          {iconColor !== null && <ColorChoice label="Icon color" value={iconColor} onChange={onIconColor} />}
         </>
       )}
-      <Colors label="Border color:" shown value={color} onChange={onColor} />
+      <ColorChoice label="Border color:" isLabelVisible value={color} onChange={onColor} />
     </>
   );
 }
 
-interface ColorsProps {
+interface ColorChoiceProps {
   label: string;
   /** Whether the label is visible above the colours. Otherwise only screen readers read it. */
-  shown?: boolean;
+  isLabelVisible?: boolean;
   value: number;
   onChange(color: number): void;
 }
 
-function Colors({ label, shown, value, onChange }: ColorsProps) {
+function ColorChoice({ label, isLabelVisible, value, onChange }: ColorChoiceProps) {
   const id = useId();
   return (
     <>
-      <p id={id} className="k-t12" hidden={!shown}>
+      <p id={id} className="k-t12" hidden={!isLabelVisible}>
         {label}
       </p>
       <div className="s-grid" role="radiogroup" aria-labelledby={id}>

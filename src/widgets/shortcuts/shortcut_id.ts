@@ -6,7 +6,7 @@ let lastId = 0;
 /**
  * Returns an id for use as a React key. Shortcuts have no id of their own, and two of them may be equal in all fields.
  */
-export function idOf(shortcut: Shortcut): string {
+export function getShortcutId(shortcut: Shortcut): string {
   const id = ids.get(shortcut) ?? `shortcut${++lastId}`;
   ids.set(shortcut, id);
   return id;

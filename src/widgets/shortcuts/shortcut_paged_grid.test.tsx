@@ -5,7 +5,7 @@ import { ShortcutPagedGrid } from "./shortcut_paged_grid.tsx";
 afterEach(cleanup);
 
 const tiles = (count: number) => Array.from({ length: count }, (_, n) => `tile${n}`).map((name) => <i key={name} />);
-const grid = (count: number) => <ShortcutPagedGrid tiles={tiles(count)} width={4} height={3} />;
+const grid = (count: number) => <ShortcutPagedGrid tiles={tiles(count)} tileWidth={4} tileHeight={3} />;
 
 test("shows ten tiles on a page, and is as high as the rows of the visible page", () => {
   const { container, rerender } = render(grid(12));

@@ -2,40 +2,41 @@ import "./shortcuts.css";
 import { type ReactNode, type UIEvent, useRef, useState } from "react";
 
 const columns = 5;
-const tilesOfPage = 2 * columns;
+const tilesPerPage = 2 * columns;
 
 interface Props {
   /** Elements with a React key each. */
   tiles: readonly ReactNode[];
   /** Width of a tile in rem. */
-  width: number;
-  height: number;
+  tileWidth: number;
+  tileHeight: number;
 }
 
 /** Shows tiles on pages of two rows with five tiles each. The user scrolls sideways from page to page. */
-export function ShortcutPagedGrid({ tiles, width, height }: Props) {
-  const [seen, setSeen] = useState(0);
+export function ShortcutPagedGrid({ tiles, tileWidth, tileHeight }: Props) {
+  const [visiblePage, setVisiblePage] = useState(0);
   const view = useRef<HTMLDivElement>(null);
-  const pages = Array.from({ length: Math.ceil(tiles.length / tilesOfPage) }, (_, page) =>
-    tiles.slice(page * tilesOfPage, (page + 1) * tilesOfPage),
+  const pages = Array.from({ length: Math.ceil(tiles.length / tilesPerPage) }, (_, page) =>
+    tiles.slice(page * tilesPerPage, (page + 1) * tilesPerPage),
   );
-  const current = Math.min(seen, pages.length - 1);
+  const current = Math.min(visiblePage, pages.length - 1);
   const rows = (pages[current]?.length ?? 0) > columns ? 2 : 1;
-  const follow = ({ currentTarget: { scrollLeft, clientWidth } }: UIEvent) => {
-    if (clientWidth > 0) setSeen(Math.round(scrollLeft / clientWidth));
+  const updateVisiblePage = ({ currentTarget: { scrollLeft, clientWidth } }: UIEvent) => {
+    if (clientWidth > 0) setVisiblePage(Math.round(scrollLeft / clientWidth));
   };
-  const show = (page: number) => view.current?.scrollTo({ left: page * view.current.clientWidth, behavior: "smooth" });
+  const scrollToPage = (page: number) =>
+    view.current?.scrollTo({ left: page * view.current.clientWidth, behavior: "smooth" });
   return (
     <div>
-      <div ref={view} className="s-pages" style={{ height: `${rows * height}rem` }} onScroll={follow}>
+      <div ref={view} className="s-pages" style={{ height: `${rows * tileHeight}rem` }} onScroll={updateVisiblePage}>
         {pages.map((page, place) => (
           <div
             // biome-ignore lint/suspicious/noArrayIndexKey: a page is identified only by its position
             key={place}
             className="s-leaf"
             style={{
-              gridTemplateColumns: `repeat(${Math.min(page.length, columns)}, minmax(0, ${width}rem))`,
-              gridAutoRows: `${height}rem`,
+              gridTemplateColumns: `repeat(${Math.min(page.length, columns)}, minmax(0, ${tileWidth}rem))`,
+              gridAutoRows: `${tileHeight}rem`,
             }}
           >
             {page}
@@ -52,7 +53,7 @@ export function ShortcutPagedGrid({ tiles, width, height }: Props) {
               className="k-tap"
               aria-label={`Page ${place + 1} of ${pages.length}`}
               aria-current={place === current}
-              onClick={() => show(place)}
+              onClick={() => scrollToPage(place)}
             >
               <i />
             </button>

@@ -11,7 +11,7 @@ import { Icon } from "../common/icon.tsx";
 import { useLongPress } from "../common/use_long_press.ts";
 import { ShortcutIcon } from "./shortcut_icon.tsx";
 
-const cannotOpen = "This shortcut can't be opened. Edit it so that its URL begins with 'https://'";
+const invalidUrlMessage = "This shortcut can't be opened. Edit it so that its URL begins with 'https://'";
 
 interface Props {
   shortcut: Shortcut;
@@ -27,7 +27,7 @@ export const ShortcutTile = observer(({ shortcut, tileType, onOpen }: Props) => 
     const url = the("ShortcutsProvider").addressOf(shortcut);
     // Shortcuts from backups or shared lists can contain any text as their URL.
     if (/^https?:\/\//i.test(url)) onOpen({ url, shortTap });
-    else showToast({ text: cannotOpen, color: toastColors.orange });
+    else showToast({ text: invalidUrlMessage, color: toastColors.orange });
   };
   const hold = useLongPress(() => open(false));
   return (

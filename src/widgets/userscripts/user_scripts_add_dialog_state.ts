@@ -3,7 +3,7 @@ import { the } from "../../config/registry.ts";
 import { tryParseHeader } from "../../providers/userscripts/script_header.ts";
 import {
   apiKeyPlaceholder,
-  isScriptAddress,
+  isSafeScriptUrl,
   UserScriptModel,
   type UserScriptTime,
 } from "../../providers/userscripts/user_script_model.ts";
@@ -282,7 +282,7 @@ export class UserScriptsAddDialogState {
 
   async fetch() {
     this.url = this.url.trim();
-    this.errors = isScriptAddress(this.url) ? {} : { url: "Enter a valid URL!" };
+    this.errors = isSafeScriptUrl(this.url) ? {} : { url: "Enter a valid URL!" };
     if (this.errors.url) return;
     this.isFetching = true;
     const attempt = ++this._fetchCount;

@@ -4,28 +4,29 @@ import { ApiError } from "../../providers/api/api_error.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
 import { type ToastRequest, toastColors } from "../../utils/toasts.ts";
 
-const failed = (text: string): ToastRequest => ({ text, color: toastColors.orange });
+const createErrorToast = (text: string): ToastRequest => ({ text, color: toastColors.orange });
 
 /** Adds a faction to the war page. Returns a toast with the result. */
-export async function addFaction(id: string): Promise<ToastRequest> {
+export async function addFactionToWar(id: string): Promise<ToastRequest> {
   const added = await the("WarController").addFaction(id);
-  const about = `war faction ${id}`;
+  const subject = `war faction ${id}`;
   if (added.success) {
     const more = "A long press on the War page's update button brings their life and stats, too.";
     const text = `Added ${HtmlParser.fix(added.name)} [${id}]!\n\n${more}`;
-    return { text, subject: about, color: toastColors.green, seconds: 5 };
+    return { text, subject, color: toastColors.green, seconds: 5 };
   }
   const reason = added.error
     ? `Error adding ${id}: ${added.error.zendraErrorDetails}`
     : `Faction ${id} is already in the list!`;
-  return { ...failed(reason), subject: about };
+  return { ...createErrorToast(reason), subject };
 }
 
 /** Adds the faction of this player to the war page. Returns a toast with the result. */
-export async function addFactionOf(playerId: string): Promise<ToastRequest> {
+export async function addFactionOfPlayerToWar(playerId: string): Promise<ToastRequest> {
   const player = await ApiCallsV1.getTarget(playerId);
-  if (player instanceof ApiError) return failed(`Can't locate the given target: ${player.zendraErrorDetails}`);
-  if (player.playerId === null) return failed("Can't locate the given target!");
-  if (!player.faction?.factionId) return failed(`${player.name} does not belong to a faction!`);
-  return addFaction(String(player.faction.factionId));
+  if (player instanceof ApiError)
+    return createErrorToast(`Can't locate the given target: ${player.zendraErrorDetails}`);
+  if (player.playerId === null) return createErrorToast("Can't locate the given target!");
+  if (!player.faction?.factionId) return createErrorToast(`${player.name} does not belong to a faction!`);
+  return addFactionToWar(String(player.faction.factionId));
 }

@@ -3,7 +3,7 @@ import { findCreated, provide, the } from "../../config/registry.ts";
 import type { BrowsedPage, WebViewPage, WebViewPages } from "../../models/browser/web_view_page.ts";
 import type { AttackAssist } from "../../providers/cloud/firebase_functions.ts";
 import type { TabDetails } from "../../providers/web_view/tab_details.ts";
-import { type BrowserScreen, WebViewProvider } from "../../providers/web_view/web_view_provider.ts";
+import { type BrowserViewOptions, WebViewProvider } from "../../providers/web_view/web_view_provider.ts";
 import { savedSeries } from "./chaining/saved_series.ts";
 
 declare module "../../config/registry.ts" {
@@ -47,7 +47,7 @@ declare module "../../config/pages.ts" {
      */
     WebPageDialog: { url: string; title?: string; untilSuccess?: boolean };
     /** The browser's whole screen. */
-    WebViewStackView: BrowserScreen;
+    WebViewStackView: BrowserViewOptions;
     /** The player's shortcuts, to open in the given page or else in the current tab. */
     WebviewShortcutsDialog: { page?: BrowsedPage };
     /** Address, search and more for a page. */

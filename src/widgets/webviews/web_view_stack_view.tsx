@@ -3,7 +3,7 @@ import { observer } from "mobx-react-lite";
 import { type ReactNode, useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
 import { logErrorToCrashlytics } from "../../platform/crash_reports.ts";
-import type { BrowserScreen } from "../../providers/web_view/web_view_provider.ts";
+import type { BrowserViewOptions } from "../../providers/web_view/web_view_provider.ts";
 import { prefs } from "../../services/prefs.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { toCssColor } from "../../utils/stored_color.ts";
@@ -24,7 +24,7 @@ import { useBrowserTours } from "./screen/tours.ts";
 const secondaryAfterMs = 1000;
 
 /** The browser's whole screen: its pages, one of them seen, and the tabs under them. */
-const WebViewStackView = observer((screen: BrowserScreen) => {
+const WebViewStackView = observer((screen: BrowserViewOptions) => {
   const browser = the("WebViewProvider");
   const [ready, setReady] = useState(false);
 

@@ -103,7 +103,7 @@ interface BarButtonProps {
 }
 
 function BarButton({ bar, value, fullTimeText, onOpen }: BarButtonProps) {
-  const hold = useLongPress(() => onOpen(bar, false));
+  const longPressHandlers = useLongPress(() => onOpen(bar, false));
   const { current, maximum } = value ?? {};
   return (
     <button
@@ -112,7 +112,7 @@ function BarButton({ bar, value, fullTimeText, onOpen }: BarButtonProps) {
       id={bar === "energy" ? "profile-bars" : undefined}
       aria-label={`${bar} ${current}/${maximum}${fullTimeText && `, ${fullTimeText}`}`}
       onClick={() => onOpen(bar, true)}
-      {...hold}
+      {...longPressHandlers}
     >
       <FillBar fraction={maximum ? (current ?? 0) / maximum : 0} color={`var(--mui-fill-${bar})`} size="l">
         {current}/{maximum}

@@ -13,8 +13,8 @@ import { MiscPlaceholder } from "./misc_states.tsx";
 
 /** Lists the known details in brackets. The game leaves some of them out. */
 const Details = ({ of }: { of: (string | null)[] }) => {
-  const known = of.filter(Boolean);
-  return known.length > 0 && <span className="k-quiet">({HtmlParser.fix(known.join(", "))})</span>;
+  const knownValues = of.filter(Boolean);
+  return knownValues.length > 0 && <span className="k-quiet">({HtmlParser.fix(knownValues.join(", "))})</span>;
 };
 
 const formatName = (name: string | null, id: number) => (name ? HtmlParser.fix(name) : `[${id}]`);
@@ -74,11 +74,11 @@ const JobFacts = observer(({ page }: { page: ProfilePageState }) => {
   const job = page.profile?.job;
   const jobpoints = page.misc?.jobpoints;
   if (!job) return null;
-  const unemployed = isUnemployed(job);
+  const isJobless = isUnemployed(job);
   return (
     <>
       <Fact label="Job:">
-        {unemployed ? (
+        {isJobless ? (
           "Unemployed"
         ) : (
           <>
@@ -89,7 +89,7 @@ const JobFacts = observer(({ page }: { page: ProfilePageState }) => {
       {jobpoints && (
         <Fact label="Job points:">
           <span className="k-line">
-            {unemployed ? "0" : formatInteger(getCurrentJobPoints(job, jobpoints))}
+            {isJobless ? "0" : formatInteger(getCurrentJobPoints(job, jobpoints))}
             <IconButton
               small
               size="s"

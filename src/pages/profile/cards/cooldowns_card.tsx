@@ -18,7 +18,7 @@ const minuteSeconds = 60;
 const hourSeconds = 3600;
 
 /** Name, event, icon, and the seconds from which the icon shows the next higher step. */
-const cooldowns = [
+const cooldownKinds = [
   ["drug", "drugs", mdiPill, [10 * minuteSeconds, hourSeconds, 2 * hourSeconds, 5 * hourSeconds]],
   ["medical", "medical", mdiMedicalBag, [90 * minuteSeconds, 3 * hourSeconds, 4.5 * hourSeconds, 6 * hourSeconds]],
   ["booster", "booster", mdiFlash, [6 * hourSeconds, 12 * hourSeconds, 18 * hourSeconds, 24 * hourSeconds]],
@@ -56,7 +56,7 @@ export const CooldownsCard = observer(({ page }: CardProps) => {
   const reservesVirus = useReservesLine(page, "virus") && virusBarEnabled;
 
   const lines: ReactNode[] = [];
-  for (const [name, event, icon, steps] of cooldowns) {
+  for (const [name, event, icon, steps] of cooldownKinds) {
     const seconds = profile?.cooldowns?.[name] ?? 0;
     if (seconds < 1) continue;
     const end = serverTime.getTime() + seconds * 1000;
@@ -95,8 +95,8 @@ export const CooldownsCard = observer(({ page }: CardProps) => {
       />,
     );
   } else if (reservesVirus) lines.push(<LinePlaceholder key="virus" className="p-wait" />);
-  const isAllKnown = (!educationBarEnabled || misc !== null) && (!virusBarEnabled || page.isVirusFetched);
-  const emptyText = isAllKnown ? "Nothing to report, well done!" : "Nothing to report so far";
+  const isEverythingLoaded = (!educationBarEnabled || misc !== null) && (!virusBarEnabled || page.isVirusFetched);
+  const emptyText = isEverythingLoaded ? "Nothing to report, well done!" : "Nothing to report so far";
   return (
     <Card title="Cooldowns" actions={<AlertColumnHeading />}>
       {lines.length > 0 ? lines : emptyText}

@@ -19,8 +19,8 @@ type LaunchBrowser = ProfilePageState["launchBrowser"];
 export const EventsCard = observer(({ page }: { page: ProfilePageState }) => {
   const { events, eventsOpen, eventsError, eventsFetchedAt, serverTime, launchBrowser } = page;
   const { eventsShowNumber } = the("SettingsProvider");
-  const asOf = eventsFetchedAt > 0 ? `As of ${page.formatTime(new Date(eventsFetchedAt))}. ` : "";
-  const problem = eventsError && <CardErrorMessage text={`${asOf}Error: ${eventsError.zendraErrorDetails}`} />;
+  const ageText = eventsFetchedAt > 0 ? `As of ${page.formatTime(new Date(eventsFetchedAt))}. ` : "";
+  const problem = eventsError && <CardErrorMessage text={`${ageText}Error: ${eventsError.zendraErrorDetails}`} />;
   if (events.length === 0) {
     return <Card title="Events">{problem ?? (page.areEventsFetched ? "Nothing has happened yet" : "Loading...")}</Card>;
   }
@@ -94,7 +94,7 @@ function buildEventMessageWidget(text: string, launch: LaunchBrowser) {
 }
 
 function EventLink({ url, text, launch }: { url: string; text: string; launch: LaunchBrowser }) {
-  const hold = useLongPress(() => launch({ url, shortTap: false }));
+  const longPressHandlers = useLongPress(() => launch({ url, shortTap: false }));
   return (
     <a
       href={url}
@@ -103,7 +103,7 @@ function EventLink({ url, text, launch }: { url: string; text: string; launch: L
         event.preventDefault();
         launch({ url, shortTap: true });
       }}
-      {...hold}
+      {...longPressHandlers}
     >
       {text}
     </a>

@@ -27,7 +27,7 @@ export function parseEventHtml(html: string): TextRun[] {
   const runs: TextRun[] = [];
   let bold = 0;
   let url: string | undefined;
-  const write = (text: string) => {
+  const addText = (text: string) => {
     const last = runs.at(-1);
     if (last && last.bold === bold > 0 && last.url === url) last.text += text;
     else runs.push({ text, bold: bold > 0, url });
@@ -36,13 +36,13 @@ export function parseEventHtml(html: string): TextRun[] {
     onopentag(name, { href }) {
       if (name === "b") bold++;
       if (name === "a") url = normalizeHref(href ?? "");
-      if (name === "br") write("\n");
+      if (name === "br") addText("\n");
     },
     onclosetag(name) {
       if (name === "b") bold--;
       if (name === "a") url = undefined;
     },
-    ontext: write,
+    ontext: addText,
   });
   parser.end(html);
   return runs.map((run) => ({ ...run, text: limitCombiningMarks(run.text).replace(/\s+([,.;:!?])/g, "$1") }));

@@ -78,8 +78,8 @@ const getTotals = (stacks: OfferedStack[]) => ({
 
 const OffersLine = observer(({ channel, stacks, page }: Props) => {
   const [open, setOpen] = useState(false);
-  const keepsPlace = useReservesLine(page, channel);
-  if (stacks.length === 0) return keepsPlace && <LinePlaceholder className="k-row" />;
+  const reservesLine = useReservesLine(page, channel);
+  if (stacks.length === 0) return reservesLine && <LinePlaceholder className="k-row" />;
   const { label, icon, open: openLabel } = salesChannels[channel];
   const { amount, value } = getTotals(stacks);
   return (
@@ -139,8 +139,8 @@ function OffersDialog({ channel, stacks, page, onClose }: Props & { onClose(): v
   );
 }
 
-function Offer({ name, amount, price, averagePrice: usual }: OfferedStack) {
-  const difference = price - (usual ?? price);
+function Offer({ name, amount, price, averagePrice }: OfferedStack) {
+  const difference = price - (averagePrice ?? price);
   return (
     <>
       <b>
@@ -148,7 +148,7 @@ function Offer({ name, amount, price, averagePrice: usual }: OfferedStack) {
       </b>
       <br />@ ${formatInteger(price)}
       {amount > 1 && ` ea. ($${formatInteger(amount * price)})`}
-      {usual !== null && (
+      {averagePrice !== null && (
         <>
           <br />
           <span className={difference > 0 ? "k-green" : "k-orange"}>

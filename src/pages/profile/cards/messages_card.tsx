@@ -76,15 +76,15 @@ interface MessageEntry {
 }
 
 function UnreadSummary({ messages, shown, serverTime }: { messages: MessageEntry[]; shown: number; serverTime: Date }) {
-  const unread = (list: MessageEntry[]) => list.filter(({ message }) => message.read === 0).length;
-  const recent = unread(messages.slice(0, shown));
-  const all = unread(messages);
-  const counted = (count: number) => `${count === 0 ? "No" : count} unread message${count === 1 ? "" : "s"}`;
+  const countUnread = (list: MessageEntry[]) => list.filter(({ message }) => message.read === 0).length;
+  const recent = countUnread(messages.slice(0, shown));
+  const all = countUnread(messages);
+  const formatUnreadCount = (count: number) => `${count === 0 ? "No" : count} unread message${count === 1 ? "" : "s"}`;
   const since = occurrenceTimeFormatted(messages.at(-1)!.message.timestamp, serverTime);
   return (
     <>
-      <CollapsedSummary count={recent} text={`${counted(recent)} (recent)`} />
-      {all > recent && <p className="k-t11 k-quiet">{`${counted(all)} (since ${since})`}</p>}
+      <CollapsedSummary count={recent} text={`${formatUnreadCount(recent)} (recent)`} />
+      {all > recent && <p className="k-t11 k-quiet">{`${formatUnreadCount(all)} (since ${since})`}</p>}
     </>
   );
 }

@@ -36,7 +36,7 @@ export const MiscCard = observer(({ page }: { page: ProfilePageState }) => {
   const { misc, profile } = page;
   const addiction = page.getResult(fetchCompanyAddiction);
   const history = page.getResult(fetchStatsHistory);
-  const showsChart = settings.zendraStatsChartEnabled && (open || settings.zendraStatsChartInCollapsedMiscCard);
+  const isChartShown = settings.zendraStatsChartEnabled && (open || settings.zendraStatsChartInCollapsedMiscCard);
   return (
     <Card title="Misc" open={open} onToggle={() => setOpen(!open)}>
       {settings.joblessWarningEnabled && profile?.job && isUnemployed(profile.job) && (
@@ -64,8 +64,8 @@ export const MiscCard = observer(({ page }: { page: ProfilePageState }) => {
       ) : (
         <MiscPlaceholder page={page} rows={2} />
       )}
-      {showsChart && history?.chart && <StatsChart page={page} />}
-      {showsChart && history?.error && <CardErrorMessage text={history.error} />}
+      {isChartShown && history?.chart && <StatsChart page={page} />}
+      {isChartShown && history?.error && <CardErrorMessage text={history.error} />}
     </Card>
   );
 });

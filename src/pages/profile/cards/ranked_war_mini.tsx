@@ -14,11 +14,11 @@ const dayMs = 86_400_000;
 
 type WarPhase = "upcoming" | "running" | "over";
 
-export function getWarPhase(ranked: RankedWar | null, now: number): WarPhase {
-  const start = (ranked?.war?.start ?? 0) * 1000;
-  if (!ranked?.war || now === start) return "over";
+export function getWarPhase(rankedWar: RankedWar | null, now: number): WarPhase {
+  const start = (rankedWar?.war?.start ?? 0) * 1000;
+  if (!rankedWar?.war || now === start) return "over";
   if (now < start) return "upcoming";
-  return ranked.war.end ? "over" : "running";
+  return rankedWar.war.end ? "over" : "running";
 }
 
 /** Formats a duration without leading zero units: "1d 03h 04m 05s". `totalHours`: without days, "27h 04m 05s". */
@@ -72,10 +72,10 @@ function WarScore({ war, factionName, factionTag }: Omit<Props, "phase">) {
   const playerFaction =
     factions.find((faction) => HtmlParser.fix(faction.name ?? "") === normalizedName) ?? factions[0];
   const enemy = factions.findLast((faction) => faction !== playerFaction) ?? WarFaction.empty();
-  const [ours, theirs] = [playerFaction?.score ?? 0, enemy.score ?? 0];
+  const [playerScore, enemyScore] = [playerFaction?.score ?? 0, enemy.score ?? 0];
   const target = war.war?.target ?? 0;
-  const lead = Math.abs(ours - theirs);
-  const getScoreColorClass = (mine: number, other: number) => (mine < other ? "k-red" : "k-green");
+  const lead = Math.abs(playerScore - enemyScore);
+  const getScoreColorClass = (score: number, otherScore: number) => (score < otherScore ? "k-red" : "k-green");
   return (
     <span className="p-mini">
       <Icon path={mdiSwordCross} color="#F57C00" label="Ranked war" />
@@ -83,10 +83,10 @@ function WarScore({ war, factionName, factionTag }: Omit<Props, "phase">) {
         <span className="p-score">
           <span>
             {factionTag && <small>{HtmlParser.fix(factionTag)}</small>}
-            <b className={getScoreColorClass(ours, theirs)}>{ours}</b>
+            <b className={getScoreColorClass(playerScore, enemyScore)}>{playerScore}</b>
           </span>
           vs
-          <b className={getScoreColorClass(theirs, ours)}>{theirs}</b>
+          <b className={getScoreColorClass(enemyScore, playerScore)}>{enemyScore}</b>
         </span>
         <FillBar className="p-lead" fraction={target > 0 ? lead / target : 0} color="#2E7D32" label="Lead">
           {lead}/{target}

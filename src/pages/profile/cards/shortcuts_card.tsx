@@ -1,6 +1,6 @@
 import { observer } from "mobx-react-lite";
 import { the } from "../../../config/registry.ts";
-import { idOf } from "../../../widgets/shortcuts/shortcut_id.ts";
+import { getShortcutId } from "../../../widgets/shortcuts/shortcut_id.ts";
 import { ShortcutPagedGrid } from "../../../widgets/shortcuts/shortcut_paged_grid.tsx";
 import { EditShortcutTile, ShortcutTile } from "../../../widgets/shortcuts/shortcut_tile.tsx";
 import type { CardProps } from "./card_props.ts";
@@ -14,7 +14,12 @@ export const ShortcutsCard = observer(({ page }: CardProps) => {
   if (activeShortcuts.length === 0) return <NoShortcuts canEdit={showShortcutEditIcon} />;
 
   const tiles = activeShortcuts.map((shortcut) => (
-    <ShortcutTile key={idOf(shortcut)} shortcut={shortcut} tileType={shortcutTile} onOpen={page.launchBrowser} />
+    <ShortcutTile
+      key={getShortcutId(shortcut)}
+      shortcut={shortcut}
+      tileType={shortcutTile}
+      onOpen={page.launchBrowser}
+    />
   ));
   if (showShortcutEditIcon) tiles.push(<EditShortcutTile key="edit" tileType={shortcutTile} />);
   return (
@@ -22,8 +27,8 @@ export const ShortcutsCard = observer(({ page }: CardProps) => {
       {shortcutMenu === "gridcarousel" ? (
         <ShortcutPagedGrid
           tiles={tiles}
-          width={shortcutTile === "icon" ? 3.125 : 4.75}
-          height={shortcutTile === "icon" || shortcutTile === "text" ? 3.125 : 4.125}
+          tileWidth={shortcutTile === "icon" ? 3.125 : 4.75}
+          tileHeight={shortcutTile === "icon" || shortcutTile === "text" ? 3.125 : 4.125}
         />
       ) : (
         <div className={`s-row-of ${shortcutMenu === "carousel" ? "" : "wrap"}`}>{tiles}</div>

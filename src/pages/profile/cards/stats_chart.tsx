@@ -51,8 +51,8 @@ export const StatsChart = observer(({ page }: { page: ProfilePageState }) => {
 });
 
 const Legend = observer(({ page }: { page: ProfilePageState }) => {
-  const recording = isRecording();
-  const record = async () => {
+  const isRequestRunning = isRecording();
+  const recordAndReport = async () => {
     const report = await recordStats();
     if (!report) return;
     showReport(report);
@@ -65,11 +65,11 @@ const Legend = observer(({ page }: { page: ProfilePageState }) => {
         className="k-tap k-line"
         style={{ minHeight: 44, gap: 4, marginRight: 8, fontWeight: 700 }}
         aria-label="Record my stats now"
-        disabled={recording}
-        onClick={() => unawaited(record(), "stats")}
+        disabled={isRequestRunning}
+        onClick={() => unawaited(recordAndReport(), "stats")}
       >
         STATS
-        {recording ? <CircularProgress size="1rem" color="inherit" /> : <Icon path={mdiRefresh} size="s" />}
+        {isRequestRunning ? <CircularProgress size="1rem" color="inherit" /> : <Icon path={mdiRefresh} size="s" />}
       </button>
       {statSeries.map(({ label, color }) => (
         <span key={label} className="k-line" style={{ gap: 4 }}>

@@ -25,8 +25,8 @@ function formatPointDate(point: Datum | undefined, withYear: boolean): string {
 
 export const StatsLineChart = memo(
   ({ data }: { data: readonly Datum[] }) => {
-    const top = Math.max(...data.flatMap((point) => statSeries.map(({ stat }) => point[stat] ?? 0)));
-    const total = (point: Datum | undefined) => statSeries.reduce((sum, { stat }) => sum + (point?.[stat] ?? 0), 0);
+    const maxValue = Math.max(...data.flatMap((point) => statSeries.map(({ stat }) => point[stat] ?? 0)));
+    const sumStats = (point: Datum | undefined) => statSeries.reduce((sum, { stat }) => sum + (point?.[stat] ?? 0), 0);
     return (
       <LineChart
         height={200}
@@ -51,13 +51,13 @@ export const StatsLineChart = memo(
             tickInterval: (_, place) => place > 0 && place % Math.ceil(data.length / 7) === 0,
             valueFormatter: (place: number, { location }) =>
               location === "tooltip"
-                ? `${formatPointDate(data[place], true)}, total ${formatInteger(total(data[place]))}`
+                ? `${formatPointDate(data[place], true)}, total ${formatInteger(sumStats(data[place]))}`
                 : formatPointDate(data[place], false),
           },
         ]}
         yAxis={[
           {
-            max: top * 1.1,
+            max: maxValue * 1.1,
             width: 50,
             tickNumber: 5,
             tickLabelStyle: { fontSize: 11 },
@@ -72,7 +72,7 @@ export const StatsLineChart = memo(
 
 export const StatsPieChart = memo(
   ({ point }: { point: Datum }) => {
-    const shares = getStatPercentages(point);
+    const percentages = getStatPercentages(point);
     return (
       <PieChart
         height={200}
@@ -85,7 +85,7 @@ export const StatsPieChart = memo(
               label,
               color,
             })),
-            arcLabel: ({ id }) => `${shares[Number(id)]}%`,
+            arcLabel: ({ id }) => `${percentages[Number(id)]}%`,
             arcLabelMinAngle: 15,
             valueFormatter: ({ value }) => formatInteger(value),
           },

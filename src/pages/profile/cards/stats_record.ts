@@ -24,10 +24,10 @@ export const isRecording = (): boolean => isRequestRunning.get();
 export async function recordStats(): Promise<RecordingResult | null> {
   if (isRequestRunning.get()) return null;
   runInAction(() => isRequestRunning.set(true));
-  const isSame = createSamePlayerCheck();
+  const isSamePlayer = createSamePlayerCheck();
   try {
     const report = await tryToRecord();
-    return isSame() ? report : null;
+    return isSamePlayer() ? report : null;
   } finally {
     runInAction(() => isRequestRunning.set(false));
   }
@@ -54,9 +54,9 @@ async function sendRecordRequest(): Promise<RecordingResult> {
   }
   if (status !== 200)
     return { isRecorded: false, message: formatZendraStatsHttpError(status, { prefix: errorPrefix }) };
-  const answer = readJsonObject(text);
-  const message = answer.text("message", null);
-  if (answer.bool("status") && message !== null) {
+  const response = readJsonObject(text);
+  const message = response.text("message", null);
+  if (response.bool("status") && message !== null) {
     // Expires the saved history, which lacks the stats recorded just now.
     the("SettingsProvider").setZendraStatsChartDateTime(0);
     return { isRecorded: true, message };

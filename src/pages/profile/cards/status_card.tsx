@@ -71,8 +71,8 @@ export const StatusCard = observer(({ page }: CardProps) => {
 });
 
 const StatusDot = observer(({ color }: { color: string | null }) => {
-  const plain = color === "red" && the("ThemeProvider").accesibilityNoTextColors;
-  const fill = plain ? "var(--text)" : (statusColors[color ?? ""] ?? "transparent");
+  const hasNeutralColor = color === "red" && the("ThemeProvider").accesibilityNoTextColors;
+  const fill = hasNeutralColor ? "var(--text)" : (statusColors[color ?? ""] ?? "transparent");
   return <i className="k-dot" style={{ "--state": fill } as CSSProperties} />;
 });
 

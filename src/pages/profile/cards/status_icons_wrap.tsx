@@ -24,9 +24,11 @@ export function getIconPageUrl(id: IconKey, playerId: number | null): string {
 }
 
 /** Returns the icons to show, in the order of `allowedIcons`. */
-function getShownIcons({ icons, life }: OwnProfileExtended, filtered: readonly string[]): IconKey[] {
+function getShownIcons({ icons, life }: OwnProfileExtended, hiddenIds: readonly string[]): IconKey[] {
   const isLifeLow = (life?.current ?? 0) <= (life?.maximum ?? 0) / 4;
-  return allowedIconIds.filter((id) => icons?.[id] != null && !filtered.includes(id) && (id !== "icon12" || isLifeLow));
+  return allowedIconIds.filter(
+    (id) => icons?.[id] != null && !hiddenIds.includes(id) && (id !== "icon12" || isLifeLow),
+  );
 }
 
 /** Shows the game's status icons. A tap shows an icon's caption; a double tap or a long press opens its page. */
@@ -56,8 +58,8 @@ interface IconProps {
 
 function StatusIconButton({ id, caption, onOpen }: IconProps) {
   const lastTap = useRef(0);
-  const hold = useLongPress(() => onOpen(false));
-  const tap = (at: number) => {
+  const longPressHandlers = useLongPress(() => onOpen(false));
+  const onTap = (at: number) => {
     const isSecond = at - lastTap.current < doubleTapMs;
     lastTap.current = isSecond ? 0 : at;
     if (isSecond) onOpen(true);
@@ -69,8 +71,8 @@ function StatusIconButton({ id, caption, onOpen }: IconProps) {
       className="k-tap"
       aria-label={caption}
       title={caption}
-      onClick={(event) => tap(event.timeStamp)}
-      {...hold}
+      onClick={(event) => onTap(event.timeStamp)}
+      {...longPressHandlers}
     >
       <StatusIcon id={id} />
     </button>

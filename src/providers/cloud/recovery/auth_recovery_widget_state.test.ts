@@ -266,7 +266,7 @@ test("neither makes a new player wait nor reports lost alerts if the app is relo
   await forgetAlerts();
   await the("UserController").removeKey();
   await app.end();
-  app = await testApp({ plays: true, folder: cloud.folder });
+  app = await testApp({ withLocalGame: true, folder: cloud.folder });
   // The previous player's sign-out is still running.
   the("UserController").previousPlayerSignedOut = new Promise(() => undefined);
   void new SettingsPageState().getApiDetails(app.game.key, true);

@@ -94,7 +94,7 @@ export class AuthRecoveryWidgetState {
    * after the API key was entered.
    */
   async userReady() {
-    // Until then the cloud user still belongs to the previous player.
+    // Until the previous player is signed out, the cloud user still belongs to them.
     await the("UserController").previousPlayerSignedOut;
     const [user, isRecovering] = await Promise.all([the("AuthService").getUID(), prefs.getAlertsToRecover()]);
     if (!user || isRecovering) await this.resumed();
@@ -105,7 +105,7 @@ export class AuthRecoveryWidgetState {
     return this._run(async (trace) => {
       const user = await this._getCurrentUser(trace);
       const isRecovering = await prefs.getAlertsToRecover();
-      // Stored, so that this is still known if the cloud can't be reached now or the page closes.
+      // Remembers that the player is new, in case the cloud can't be reached now or the page closes.
       await prefs.setNewToCloud(!user && !isRecovering);
       if (!user || isRecovering) await this._createAnonymousUserAndRecover(trace);
     });

@@ -197,7 +197,7 @@ test("opens and shows nothing after the browser was closed during the search, an
 
 test("doesn't refresh a target that isn't in the war's member list", async () => {
   standIn("WarController", {
-    memberOf: (memberId) => (memberId === 12 ? { memberId } : undefined),
+    getMember: (memberId) => (memberId === 12 ? { memberId } : undefined),
     updateSomeMembersAfterAttack: async (ids) => void updated.push([...ids]),
   });
   navigator.start(seriesOf(2, { warMembers: true }));

@@ -204,7 +204,7 @@ export class AttackNavigator {
     this._attackedIds = [];
     const targets = find("TargetsProvider");
     const war = find("WarController");
-    const isKept = (id: string) => (series.warMembers ? war?.memberOf(Number(id)) : targets?.targetOf(Number(id)));
+    const isKept = (id: string) => (series.warMembers ? war?.getMember(Number(id)) : targets?.targetOf(Number(id)));
     const ids = _attacked.filter(isKept);
     const update = series.warMembers ? war?.updateSomeMembersAfterAttack : targets?.updateTargetsAfterAttacks;
     if (!update || ids.length === 0) return;

@@ -13,9 +13,9 @@ export default function CustomShortcutDialog({ name, url }: Pages["CustomShortcu
   const { close } = useOpenPage();
   return (
     <ShortcutDialog
-      start={{ name: name.slice(0, longestName), url, iconUrl: kuvoIcon, color: orange, iconColor: null }}
-      action="Add"
-      longestName={longestName}
+      initialLook={{ name: name.slice(0, longestName), url, iconUrl: kuvoIcon, color: orange, iconColor: null }}
+      submitLabel="Add"
+      maxNameLength={longestName}
       onDone={(look) => the("ShortcutsProvider").activateShortcut(createCustomShortcut(look))}
       onClose={() => close()}
     />

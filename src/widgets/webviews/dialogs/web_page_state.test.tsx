@@ -4,7 +4,7 @@ import { register } from "../../../config/registry.ts";
 import type { WebViewEvent } from "../../../platform/web_views.ts";
 import { SettingsProvider } from "../../../providers/settings_provider.ts";
 import { ThemeProvider } from "../../../providers/theme_provider.ts";
-import { forgetControllers } from "../../../providers/web_view/web_view_controller.ts";
+import { resetControllers } from "../../../providers/web_view/web_view_controller.ts";
 import { WebPageState } from "./web_page_state.ts";
 
 let platform: TestPlatform;
@@ -26,7 +26,7 @@ beforeEach(async () => {
   register("ThemeProvider", new ThemeProvider());
 });
 afterEach(async () => {
-  forgetControllers();
+  resetControllers();
   await platform.end();
 });
 

@@ -40,7 +40,7 @@ export class WebPageState {
       { autoBind: true },
     );
     this.controller.onEvent = this._onEvent;
-    this.controller.answers = {
+    this.controller.requestHandlers = {
       ...userPromptHandlers,
       "webView.navigate": ({ url, isMainFrame }) => {
         const may = /^https?:/i.test(url);
@@ -84,7 +84,7 @@ export class WebPageState {
     unawaited(async () => {
       // While the view is being created with its first address, a new address would be lost.
       await this._created;
-      if (!this.controller.isGone) await this.controller.view.load(secureAddress(url));
+      if (!this.controller.isDisposed) await this.controller.view.load(secureAddress(url));
     }, "web page");
   }
 
@@ -92,7 +92,7 @@ export class WebPageState {
     try {
       const missing = await platform().webViews.missing();
       if (missing !== null) throw new Error(missing);
-      if (this.controller.isGone) return;
+      if (this.controller.isDisposed) return;
       await this.controller.create({
         url: secureAddress(url),
         isApart: true,
@@ -128,6 +128,6 @@ export class WebPageState {
 
   private async _lookForSuccess(onSuccess: () => void) {
     const html = await this.controller.view.html();
-    if (html?.includes('"success"') && !this.controller.isGone) onSuccess();
+    if (html?.includes('"success"') && !this.controller.isDisposed) onSuccess();
   }
 }

@@ -7,7 +7,7 @@ import { unawaited } from "../../../utils/unawaited.ts";
 import { Icon } from "../../common/icon.tsx";
 import { KuvoDialog } from "../../common/kuvo_dialog.tsx";
 import { useOpenPage } from "../../common/open_page.ts";
-import { idOf } from "../../shortcuts/shortcut_id.ts";
+import { getShortcutId } from "../../shortcuts/shortcut_id.ts";
 import { ShortcutTile } from "../../shortcuts/shortcut_tile.tsx";
 
 type Props = Pages["WebviewShortcutsDialog"];
@@ -55,7 +55,7 @@ const WebviewShortcutsDialog = observer(({ page }: Props) => {
           </p>
           <div className="s-row-of wrap">
             {activeShortcuts.map((shortcut) => (
-              <ShortcutTile key={idOf(shortcut)} shortcut={shortcut} tileType="both" onOpen={open} />
+              <ShortcutTile key={getShortcutId(shortcut)} shortcut={shortcut} tileType="both" onOpen={open} />
             ))}
           </div>
         </>

@@ -5,7 +5,7 @@ import { type TestPlatform, testPlatform } from "../../../../host/testing.ts";
 import { provide, the } from "../../../config/registry.ts";
 import { UserScriptModel } from "../../../providers/userscripts/user_script_model.ts";
 import { UserScriptsProvider } from "../../../providers/userscripts/user_scripts_provider.ts";
-import { forgetControllers, WebViewController } from "../../../providers/web_view/web_view_controller.ts";
+import { resetControllers, WebViewController } from "../../../providers/web_view/web_view_controller.ts";
 import { clock } from "../../../utils/clock.ts";
 import { onLog } from "../../../utils/log.ts";
 import { recordToasts } from "../../../utils/testing.ts";
@@ -60,7 +60,7 @@ beforeEach(async () => {
   WebviewHandlers.addShareFileHandler(controller);
 });
 afterEach(async () => {
-  forgetControllers();
+  resetControllers();
   stopLog();
   clock.reset();
   server?.closeAllConnections();
@@ -178,7 +178,7 @@ test("requests for scripts", async () => {
     folder,
     config: (config) => ({ ...config, page: { ...config.page, services: { ovik: `http://127.0.0.1:${port}` } } }),
   });
-  forgetControllers();
+  resetControllers();
   controller = new WebViewController("tab");
   WebviewHandlers.addScriptApiHandlers(controller);
 

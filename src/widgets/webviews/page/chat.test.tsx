@@ -2,7 +2,7 @@ import { act, fireEvent, render, screen } from "@testing-library/react";
 import { observable, runInAction } from "mobx";
 import { beforeEach, expect, test } from "vitest";
 import { clearRegistry, register } from "../../../config/registry.ts";
-import { hideChats, showChats } from "../../../providers/web_view/chat_scripts.ts";
+import { hideChatsScript, showChatsScript } from "../../../providers/web_view/chat_scripts.ts";
 import { chatModule } from "./chat.tsx";
 import { testPage } from "./testing.ts";
 
@@ -24,9 +24,9 @@ test("hides the chat after a tap on the icon and after each load, and shows it a
   expect(ran).toEqual([]);
   fireEvent.click(screen.getByRole("button", { name: "Hide the chat" }));
   await chat.onLoadStop?.("");
-  expect(ran).toEqual([hideChats, hideChats]);
+  expect(ran).toEqual([hideChatsScript, hideChatsScript]);
   fireEvent.click(screen.getByRole("button", { name: "Show the chat" }));
-  expect(ran.at(-1)).toBe(showChats);
+  expect(ran.at(-1)).toBe(showChatsScript);
   expect(browser.reports).toEqual([true, false]);
   act(() => {
     browser.chatRemovalEnabledGlobal = false;
@@ -38,5 +38,5 @@ test("shows a chat again that was hidden for full screen before the app was relo
   const { page, ran } = testPage();
   chatModule(page);
   runInAction(() => Object.assign(page, { controller: {} }));
-  expect(ran).toEqual([showChats]);
+  expect(ran).toEqual([showChatsScript]);
 });

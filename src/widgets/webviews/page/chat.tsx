@@ -2,7 +2,7 @@ import { mdiChat, mdiChatRemove } from "@mdi/js";
 import { reaction } from "mobx";
 import { observer } from "mobx-react-lite";
 import { the } from "../../../config/registry.ts";
-import { hideChats, showChats } from "../../../providers/web_view/chat_scripts.ts";
+import { hideChatsScript, showChatsScript } from "../../../providers/web_view/chat_scripts.ts";
 import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { IconButton } from "../../common/icon_button.tsx";
@@ -13,13 +13,13 @@ export function chatModule(page: ToolPage): PageModule {
   const browser = the("WebViewProvider");
   const isWanted = () => (browser.chatRemovalEnabledGlobal && page.chatRemovalActive) || browser.fullScreenChatsRemoved;
   const hide = async () => {
-    if (isWanted()) await page.runScript(hideChats);
+    if (isWanted()) await page.runScript(hideChatsScript);
   };
   const stop = reaction(
     // Shows the chat again if the icon is switched off, as nothing else could bring the chat back. Also runs when the
     // view has been created, for web pages from before a reload of the app.
     () => ({ canHide: browser.chatRemovalEnabledGlobal, view: page.controller }),
-    () => unawaited(page.runScript(isWanted() ? hideChats : showChats), "chat"),
+    () => unawaited(page.runScript(isWanted() ? hideChatsScript : showChatsScript), "chat"),
   );
   return {
     staysInSeries: true,
@@ -36,7 +36,7 @@ const ChatButton = observer(({ page }: { page: ToolPage }) => {
   const hidden = page.chatRemovalActive;
   const change = (asDefault: boolean) => {
     const browser = the("WebViewProvider");
-    unawaited(page.runScript(hidden ? showChats : hideChats), "chat");
+    unawaited(page.runScript(hidden ? showChatsScript : hideChatsScript), "chat");
     page.setChatRemoval(!hidden);
     browser.reportChatRemovalChange(!hidden, asDefault);
     browser.verticalMenuClose();

@@ -209,7 +209,7 @@ export class EngineView {
     const browser = the("WebViewProvider");
     const tab = this._tab;
     const isWanted = didCrash || browser.isTabUidActive(this._page.widget.tabUid);
-    const rebuild = isWanted && tab?.rebuilds.tryAcquire() === true;
+    const rebuild = isWanted && tab?.rebuildLimiter.tryAcquire() === true;
     logErrorToCrashlytics(
       "Web view renderer gone",
       `WebViewRenderProcessGone didCrash=${didCrash} tabs=${browser.tabList.length}`,

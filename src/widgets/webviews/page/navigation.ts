@@ -34,7 +34,7 @@ export class PageNavigation {
   }
 
   /** Handlers for the engine's requests about this view. */
-  readonly requestHandlers: WebViewController["answers"] = {
+  readonly requestHandlers: WebViewController["requestHandlers"] = {
     "webView.navigate": ({ url, isMainFrame, method, byTap }) => {
       if (!isMainFrame) return true;
       if (!/^(https?|zendrakuvo):/i.test(url)) {

@@ -24,7 +24,7 @@ export function themeModule(page: ToolPage): PageModule {
   const browser = the("WebViewProvider");
   const follow = async () => {
     if (!page.isOnGame || !the("SettingsProvider").syncZendraWebTheme) return;
-    const theme = browser.takeWebTheme();
+    const theme = browser.takePendingWebTheme();
     if (theme === "") return;
     const detail = JSON.stringify({ checked: theme !== "light" });
     await page.runScript(`window.dispatchEvent(new CustomEvent("onChangeZendraMode", { detail: ${detail} })); 123;`);

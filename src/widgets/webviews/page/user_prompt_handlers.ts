@@ -9,4 +9,4 @@ export const userPromptHandlers = {
   "webView.dialog": async (dialog) => {
     return (await the("Navigation").openDialog("PageDialog", dialog)) ?? { accept: false };
   },
-} satisfies WebViewController["answers"];
+} satisfies WebViewController["requestHandlers"];

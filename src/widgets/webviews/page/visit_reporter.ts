@@ -56,7 +56,7 @@ export class VisitReporter {
   onNavigationCancelled() {
     if (!this._historyStep || this._historyStep.hasArrived) return;
     this._historyStep = null;
-    the("WebViewProvider").reportTabStay(this._key);
+    the("WebViewProvider").reportTabNavigationCanceled(this._key);
   }
 
   /** Called when another document starts loading. */
@@ -112,7 +112,7 @@ export class VisitReporter {
     else if (step.passedUrls.includes(url)) return;
     step.hasArrived = true;
     this._rememberReported(url);
-    browser.reportTabStep(this._key, url);
+    browser.reportTabHistoryStep(this._key, url);
   }
 
   private _rememberReported(url: string) {

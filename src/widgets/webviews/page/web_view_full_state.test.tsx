@@ -8,7 +8,7 @@ import { ThemeProvider } from "../../../providers/theme_provider.ts";
 import { UserController } from "../../../providers/user_controller.ts";
 import { VaultProvider } from "../../../providers/vault/vault_provider.ts";
 import { TerminalProvider } from "../../../providers/web_view/terminal_provider.ts";
-import { forgetControllers } from "../../../providers/web_view/web_view_controller.ts";
+import { resetControllers } from "../../../providers/web_view/web_view_controller.ts";
 import { WebViewProvider } from "../../../providers/web_view/web_view_provider.ts";
 import { gameUrl } from "../../../services/open_link.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
@@ -68,7 +68,7 @@ beforeEach(async () => {
 });
 afterEach(async () => {
   page.dispose();
-  forgetControllers();
+  resetControllers();
   await platform.end();
 });
 

@@ -187,7 +187,7 @@ export class WebViewFullState implements ToolPage {
 
   listenTo(controller: WebViewController) {
     controller.onEvent = this._onEvent;
-    controller.answers = this.navigation.requestHandlers;
+    controller.requestHandlers = this.navigation.requestHandlers;
     addPageHandlers(this.widget.tabUid, controller);
     for (const { handlers = {} } of this._modules) registerGameHandlers(controller, handlers);
   }

@@ -1,7 +1,7 @@
 import { the } from "../../../config/registry.ts";
 import type { WebViewFull, WebViewPages } from "../../../models/browser/web_view_page.ts";
 import { platform } from "../../../platform/platform.ts";
-import { isInUse } from "../../../providers/web_view/web_view_controller.ts";
+import { hasController } from "../../../providers/web_view/web_view_controller.ts";
 import { clock } from "../../../utils/clock.ts";
 import { log } from "../../../utils/log.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
@@ -54,7 +54,7 @@ export class TabPages implements WebViewPages {
       }
       // A tab that is opened later creates a new view.
       left.delete(view);
-      if (!isInUse(view)) await webViews.dispose(view).catch((error) => log(`Old view ${view}: ${error}`));
+      if (!hasController(view)) await webViews.dispose(view).catch((error) => log(`Old view ${view}: ${error}`));
     }
     if (left.size > 0) setTimeout(() => void this._closeUnusedViews(), cleanupIntervalMs);
   }

@@ -9,7 +9,7 @@ import {
 } from "../../../platform/picture_wire.ts";
 import { platform } from "../../../platform/platform.ts";
 import type { HitResult } from "../../../platform/web_views.ts";
-import { isSentElsewhere, sentTo } from "../../../providers/web_view/web_view_controller.ts";
+import { getPendingUrl, isNavigationPending } from "../../../providers/web_view/web_view_controller.ts";
 import { readClipboard } from "../../../services/read_clipboard.ts";
 import { findTopLayer } from "../../../utils/back_gesture.ts";
 import { isResultOfUserAction } from "../../../utils/last_action.ts";
@@ -26,7 +26,7 @@ interface PictureOptions {
   pullToRefresh: boolean;
   /** Whether the web page gets keys that no element of the app has received. */
   takesKeys: boolean;
-  /** Returns the name of the player whose profile or attack page has this URL. Null for other pages. */
+  /** Returns the name of the attack target whose page has this URL. Null for other pages. */
   nameOf?(url: string): string | null;
   onRefresh(): void;
   /** Called after a long press on a link or an image. */
@@ -203,18 +203,18 @@ export class PictureState {
 
   /** Whether the web page is being replaced by another document. Until then, only scrolling has an effect. */
   get isLeft(): boolean {
-    return this._isLed || isSentElsewhere(this.options.id);
+    return this._isLed || isNavigationPending(this.options.id);
   }
   /** Name or address of the page that is loading. Null if the app isn't opening another page. */
   get comes(): string | null {
-    const url = sentTo(this.options.id);
+    const url = getPendingUrl(this.options.id);
     // Removes the query and fragment, which may log the player in.
     return url && (this.options.nameOf?.(url) ?? url.replace(/^https?:\/\/(www\.)?|[?#].*$/g, ""));
   }
 
   send(request: PlaceRequest) {
     const { picture, document } = this._seen;
-    const isOff = isSentElsewhere(this.options.id) || performance.now() - this._movedAt < aimMs;
+    const isOff = isNavigationPending(this.options.id) || performance.now() - this._movedAt < aimMs;
     const seen = { picture: isOff ? 0 : picture, document };
     this._place?.send(/^(show|hide)$/.test(request.is) ? request : { seen, ...request });
     if (request.is === "copy") unawaited(this._keep(this._selectedText()), "copy");

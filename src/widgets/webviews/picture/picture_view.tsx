@@ -15,7 +15,7 @@ interface Props {
   shown: boolean;
   pullToRefresh?: boolean;
   takesKeys?: boolean;
-  /** Returns the name of the player whose profile or attack page has this URL. Null for other pages. */
+  /** Returns the name of the attack target whose page has this URL. Null for other pages. */
   nameOf?(url: string): string | null;
   /** Called when the first picture of the web page is drawn. */
   onDrawn?(): void;

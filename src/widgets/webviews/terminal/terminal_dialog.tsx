@@ -24,7 +24,7 @@ const TerminalDialog = observer(({ page }: Pages["TerminalDialog"]) => {
   const [code, setCode] = useState("");
   const terminal = the("TerminalProvider");
   const { tabUid } = page.widget;
-  const isEmpty = terminal.linesOf(tabUid).length === 0;
+  const isEmpty = terminal.getLines(tabUid).length === 0;
   const send = () => {
     if (code.trim() !== "") runCode(page, withPlainQuotes(code));
     setCode("");

@@ -14,7 +14,7 @@ const kindOf = (text: string) => (text.startsWith("[IN]") ? "in" : text.startsWi
 
 /** What a tab's terminal holds, newest first. It stands still while the player reads further down. */
 export const TerminalLines = observer(({ tabUid, ref }: { tabUid: string; ref?: Ref<VirtuosoHandle> }) => {
-  const lines = the("TerminalProvider").linesOf(tabUid);
+  const lines = the("TerminalProvider").getLines(tabUid);
   const [held, setHeld] = useState<readonly TerminalLine[]>([]);
   const isThere = (held[0]?.id ?? -1) >= (lines.at(-1)?.id ?? Number.POSITIVE_INFINITY);
   return (

@@ -20,7 +20,7 @@ export function terminalModule(page: ToolPage): PageModule {
     onConsole: (text, isError) => the("TerminalProvider").addInstruction(tabUid, text, { isError }),
     dispose() {
       // Another page of the same tab goes on with it.
-      if (!the("WebViewProvider").getTabByUid(tabUid)) the("TerminalProvider").forget(tabUid);
+      if (!the("WebViewProvider").getTabByUid(tabUid)) the("TerminalProvider").removeTerminal(tabUid);
     },
   };
 }
@@ -32,7 +32,7 @@ const QuickTerminal = observer(({ page }: { page: ToolPage }) => {
   const [isLarge, setIsLarge] = useState(false);
   const terminal = the("TerminalProvider");
   const { tabUid } = page.widget;
-  const isEmpty = terminal.linesOf(tabUid).length === 0;
+  const isEmpty = terminal.getLines(tabUid).length === 0;
   return (
     <section className="k-quick-term" aria-label="Terminal" style={{ height: isLarge ? 280 : 140 }}>
       <header>

@@ -5,7 +5,7 @@ import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { prefs } from "../../services/prefs.ts";
 import { type TestApp, testApp } from "../../testing.ts";
 import { pauseUntilNoticed } from "../../utils/pause.ts";
-import { ListDeeds } from "./list_deeds.tsx";
+import { ListActions } from "./list_actions.tsx";
 
 let app: TestApp;
 afterEach(async () => {
@@ -20,7 +20,7 @@ test("doesn't stop the refresh of a list on a double tap, but on a later tap", a
   vi.spyOn(ApiCallsV1, "getFriends").mockReturnValue(new Promise(() => undefined));
   const { list } = the("FriendsProvider");
   await list.loaded;
-  render(<ListDeeds list={list} done="updated" onAdd={() => undefined} />);
+  render(<ListActions list={list} pastVerb="updated" onAdd={() => undefined} />);
   fireEvent.click(screen.getByRole("button", { name: "Refresh all" }));
   const stop = await screen.findByRole("button", { name: "Stop refreshing" });
   fireEvent.click(stop);

@@ -10,45 +10,45 @@ import { getReminderSettings, type ReminderContent, Reminders } from "../notific
 const secondsAhead = 15;
 const red = 0xfff44336;
 
-interface Roster {
+interface MemberSource {
   readonly initialised: boolean;
   readonly loaded: Promise<void>;
-  memberOf(playerId: number): Member | undefined;
+  getMember(playerId: number): Member | undefined;
 }
 
 /** Returns when a player leaves hospital or jail, in epoch seconds; 0 if they are in neither. */
-export const releaseOf = ({ status: { state, until } }: { status: Status }): number =>
+export const getReleaseTime = ({ status: { state, until } }: { status: Status }): number =>
   state === "Hospital" || state === "Jail" ? (until ?? 0) : 0;
 
 /** Time that the game needs to release a player after the stay has ended. */
-export const graceSeconds = 5;
+export const releaseDelaySeconds = 5;
 
 /** Returns whether a member's stay in hospital or jail is over, although no update has shown that yet. */
-export function isOut(member: Member, now: number): boolean {
-  const release = releaseOf(member);
-  return release > 0 && release + graceSeconds <= now;
+export function isReleased(member: Member, now: number): boolean {
+  const release = getReleaseTime(member);
+  return release > 0 && release + releaseDelaySeconds <= now;
 }
 
 /**
  * Creates reminders that come 15 seconds before a member leaves hospital or jail. They move when an update changes the
  * release time.
  */
-export function releaseReminders(war: Roster): Reminders {
+export function createReleaseReminders(war: MemberSource): Reminders {
   const release = (playerId: number) => {
-    const member = war.memberOf(playerId);
-    return member ? releaseOf(member) * 1000 : 0;
+    const member = war.getMember(playerId);
+    return member ? getReleaseTime(member) * 1000 : 0;
   };
 
   const look = (playerId: number): ReminderContent => {
-    const member = war.memberOf(playerId);
+    const member = war.getMember(playerId);
     const name = member?.name ?? String(playerId);
-    const place = member?.status.state === "Jail" ? "jail" : "hospital";
+    const location = member?.status.state === "Jail" ? "jail" : "hospital";
     return {
-      name: `${name}'s ${place} release`,
+      name: `${name}'s ${location} release`,
       shortName: "WT",
-      title: place === "jail" ? "" : "War target",
-      body: `${name} is about to be released from ${place}!`,
-      payload: `300-${playerId}-${release(playerId)}-#${place[0]}#`,
+      title: location === "jail" ? "" : "War target",
+      body: `${name} is about to be released from ${location}!`,
+      payload: `300-${playerId}-${release(playerId)}-#${location[0]}#`,
       channel: (vibration) => getRareChannel("war member", vibration),
       icon: "notification_assists",
       color: red,

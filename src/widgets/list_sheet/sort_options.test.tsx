@@ -1,6 +1,6 @@
 import { cleanup, render, screen } from "@testing-library/react";
 import { afterEach, expect, test } from "vitest";
-import { SortTiles } from "./sort_tiles.tsx";
+import { SortOptions } from "./sort_options.tsx";
 
 afterEach(cleanup);
 
@@ -18,10 +18,10 @@ const sorts = [
 
 test("shows both directions of a sort order side by side in wide windows, except for favourites and orders with a help text", () => {
   const { container } = render(
-    <SortTiles
+    <SortOptions
       sorts={sorts}
-      chosen="hospitalDes"
-      favorites={["nameAsc"]}
+      selectedSort="hospitalDes"
+      favoriteSorts={["nameAsc"]}
       help={{ statsDes: "Spied first", statsAsc: "Spied first" }}
       hospitalOptions={<p>Options</p>}
       onChoose={() => undefined}

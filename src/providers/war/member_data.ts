@@ -18,55 +18,57 @@ import { compareTraining, type PublicFigures } from "../strength/training.ts";
  * A faction member with all data for sorting, filters and the smart score. Calculated once per change, because sorting
  * reads it many times.
  */
-export interface Scouted {
+export interface MemberData {
   member: Member;
   strength: Strength;
   /**
    * Total of the battle stats from a spy, else the battle score; 0 if unknown. A spy that saw only some of the stats
    * doesn't count.
    */
-  total: number;
+  totalStats: number;
   /** The app's own estimate of the battle stats, else the battle score; 0 if unknown. */
-  estimated: number;
+  estimatedStats: number;
   spy: Spy | undefined;
   /** -1 if unknown. */
   fairFight: number;
   note: PlayerNote | undefined;
-  place: string;
+  location: string;
 }
 
-export function scout(member: Member, by: StrengthContext): Scouted {
+export function collectMemberData(member: Member, context: StrengthContext): MemberData {
   const { memberId: playerId, name: playerName, statsEstimated: estimate, status } = member;
-  const strength = strengthOf({ playerId, playerName, estimate }, by);
-  const score = (by.prefersBattleScores && find("FFScouterCacheController")?.get(playerId)?.estimate) || 0;
+  const strength = strengthOf({ playerId, playerName, estimate }, context);
+  const score = (context.prefersBattleScores && find("FFScouterCacheController")?.get(playerId)?.estimate) || 0;
   const spy = find("SpiesController")?.find(String(playerId), playerName ?? undefined);
   const isSeen = strength.source === "spy" && (!strength.isPartial || spy!.total.value > 0);
   return {
     member,
     strength,
-    total: isSeen ? strength.value : score,
-    estimated: getEstimateValue(estimate) || score,
+    totalStats: isSeen ? strength.value : score,
+    estimatedStats: getEstimateValue(estimate) || score,
     spy,
-    fairFight: fairFightOf(playerId, member.fairFight, by),
+    fairFight: fairFightOf(playerId, member.fairFight, context),
     note: find("PlayerNotesController")?.getNoteForPlayer(String(playerId)),
-    place: countryCheck(status.description, status.state),
+    location: countryCheck(status.description, status.state),
   };
 }
 
 /** Returns the seconds until a member leaves hospital, or 0 if they aren't in hospital. */
-export const hospitalSeconds = ({ status: { state, until } }: Member, now: number): number =>
+export const getHospitalSecondsLeft = ({ status: { state, until } }: Member, now: number): number =>
   state === "Hospital" ? Math.max(0, (until ?? 0) - now) : 0;
 
 /** Travel time for an unknown place. Longer than any flight, so that such members are sorted last. */
-const unknownMinutes = 9999;
+const unknownTripMinutes = 9999;
 
-export const tripMinutes = ({ place }: Scouted): number =>
-  place === homeCity ? 0 : TravelTimes.travelTimeMinutesOneWay("standard", { countryName: place }) || unknownMinutes;
+export const getTripMinutes = ({ location }: MemberData): number =>
+  location === homeCity
+    ? 0
+    : TravelTimes.travelTimeMinutesOneWay("standard", { countryName: location }) || unknownTripMinutes;
 
 /** Returns the figures for a member's card that are known without another request. */
-export function memberFigures(member: Member): PublicFigures {
+export function toPublicFigures(member: Member): PublicFigures {
   const { factionName, lastAction, statsEstimated: estimate, statsComparisonSuccess: hasCounts } = member;
-  const theirs = {
+  const memberUses = {
     xanax: member.memberXanax,
     refills: member.memberRefill,
     enhancers: member.memberEnhancement,
@@ -75,8 +77,8 @@ export function memberFigures(member: Member): PublicFigures {
     lsd: member.memberLsd,
     awards: null,
   };
-  const own = {
-    ...theirs,
+  const userUses = {
+    ...memberUses,
     xanax: member.myXanax,
     refills: member.myRefill,
     enhancers: member.myEnhancement,
@@ -86,6 +88,6 @@ export function memberFigures(member: Member): PublicFigures {
     factionName: HtmlParser.fix(factionName),
     lastAction: lastAction.relative ?? "",
     estimate,
-    training: hasCounts ? compareTraining(theirs, own) : null,
+    training: hasCounts ? compareTraining(memberUses, userUses) : null,
   };
 }

@@ -7,28 +7,31 @@ import { getSortAmongOkay, isHospitalSort } from "../../providers/sort_players.t
 import { SelectRow, SwitchRow } from "../common/form.tsx";
 import { IconButton } from "../common/icon_button.tsx";
 
-type Sort<T> = readonly [sort: T, label: string];
-type Sorts<T> = readonly Sort<T>[];
+type SortOption<T> = readonly [sort: T, label: string];
+type SortOptionList<T> = readonly SortOption<T>[];
 
 /** Returns a sort order without its direction, e.g. "level" for "levelAsc". */
-const criterionOf = (sort: string) => sort.replace(/(Asc|Desc?)$/, "");
+const getCriterion = (sort: string) => sort.replace(/(Asc|Desc?)$/, "");
 
 /** Groups both directions of each sort order into one row, except for orders that stand alone. */
-function inPairs<T extends string>(sorts: Sorts<T>, standsAlone: (sort: T) => boolean): Sorts<T>[] {
-  const rows: Sort<T>[][] = [];
+function groupDirections<T extends string>(
+  sorts: SortOptionList<T>,
+  standsAlone: (sort: T) => boolean,
+): SortOptionList<T>[] {
+  const rows: SortOption<T>[][] = [];
   for (const one of sorts) {
     const [first, second] = rows.at(-1) ?? [];
-    const isOther = first && !second && criterionOf(first[0]) === criterionOf(one[0]);
+    const isOther = first && !second && getCriterion(first[0]) === getCriterion(one[0]);
     if (isOther && !standsAlone(one[0])) rows.at(-1)!.push(one);
     else rows.push([one]);
   }
   return rows;
 }
 
-interface TilesProps<T extends string> {
-  sorts: Sorts<T>;
-  chosen: T | null;
-  favorites: readonly T[];
+interface SortOptionsProps<T extends string> {
+  sorts: SortOptionList<T>;
+  selectedSort: T | null;
+  favoriteSorts: readonly T[];
   /** Help texts below the labels. */
   help?: Partial<Record<T, string>>;
   /** Shown below an order by hospital time while that order is selected. */
@@ -38,16 +41,16 @@ interface TilesProps<T extends string> {
 }
 
 /** Radio buttons for the sort orders of a list, with the user's favourites first. */
-export function SortTiles<T extends string>(props: TilesProps<T>) {
-  const { sorts, chosen, favorites, help, hospitalOptions, onChoose, onFavorite } = props;
+export function SortOptions<T extends string>(props: SortOptionsProps<T>) {
+  const { sorts, selectedSort, favoriteSorts, help, hospitalOptions, onChoose, onFavorite } = props;
   const isWide = useMediaQuery("(min-width: 700px)", { noSsr: true });
-  const tile = ([sort, label]: Sort<T>) => {
-    const isFavorite = favorites.includes(sort);
+  const renderOption = ([sort, label]: SortOption<T>) => {
+    const isFavorite = favoriteSorts.includes(sort);
     return (
       <div key={sort} className="k-line">
         <FormControlLabel
           className="k-grow"
-          control={<Radio checked={sort === chosen} onChange={() => onChoose(sort)} />}
+          control={<Radio checked={sort === selectedSort} onChange={() => onChoose(sort)} />}
           label={
             <>
               {label}
@@ -65,17 +68,19 @@ export function SortTiles<T extends string>(props: TilesProps<T>) {
       </div>
     );
   };
-  const row = (sorts: Sorts<T>) => (
+  const renderRow = (sorts: SortOptionList<T>) => (
     <Fragment key={sorts[0]![0]}>
-      {sorts.length > 1 ? <div className="ls-two">{sorts.map(tile)}</div> : sorts.map(tile)}
-      {sorts.some(([sort]) => sort === chosen && isHospitalSort(sort)) && hospitalOptions}
+      {sorts.length > 1 ? <div className="ls-two">{sorts.map(renderOption)}</div> : sorts.map(renderOption)}
+      {sorts.some(([sort]) => sort === selectedSort && isHospitalSort(sort)) && hospitalOptions}
     </Fragment>
   );
-  const alone = (sorts: Sorts<T>) => sorts.map((sort) => row([sort]));
-  const preferred = sorts.filter(([sort]) => favorites.includes(sort));
-  const rest = sorts.filter(([sort]) => !favorites.includes(sort));
-  const others = isWide ? inPairs(rest, (sort) => help?.[sort] !== undefined).map(row) : alone(rest);
-  if (preferred.length === 0) {
+  const renderSeparately = (sorts: SortOptionList<T>) => sorts.map((sort) => renderRow([sort]));
+  const favoriteOptions = sorts.filter(([sort]) => favoriteSorts.includes(sort));
+  const rest = sorts.filter(([sort]) => !favoriteSorts.includes(sort));
+  const others = isWide
+    ? groupDirections(rest, (sort) => help?.[sort] !== undefined).map(renderRow)
+    : renderSeparately(rest);
+  if (favoriteOptions.length === 0) {
     return (
       <>
         <h2>Main sort criteria</h2>
@@ -86,7 +91,7 @@ export function SortTiles<T extends string>(props: TilesProps<T>) {
   return (
     <>
       <h2>Favorites</h2>
-      {alone(preferred)}
+      {renderSeparately(favoriteOptions)}
       <hr />
       <h2>All sort criteria</h2>
       {others}
@@ -94,8 +99,8 @@ export function SortTiles<T extends string>(props: TilesProps<T>) {
   );
 }
 
-interface OkayProps<T extends string> {
-  sorts: Sorts<T>;
+interface OkayPlayersProps<T extends string> {
+  sorts: SortOptionList<T>;
   label: string;
   help: string;
   orderLabel: string;
@@ -109,7 +114,7 @@ interface OkayProps<T extends string> {
 /**
  * Options for an order by hospital time: whether players who aren't in hospital come first, and how these are sorted.
  */
-export function OkayAtTop<T extends string>(props: OkayProps<T>) {
+export function OkayPlayersOptions<T extends string>(props: OkayPlayersProps<T>) {
   const { sorts, label, help, orderLabel, orderHelp, isAtTop, order, onAtTop, onOrder } = props;
   return (
     <section className="ls-box">

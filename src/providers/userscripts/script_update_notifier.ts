@@ -3,8 +3,8 @@ import { platform } from "../../platform/platform.ts";
 import { getChannel, getNotificationChannelsModifiers } from "../../services/notification_channels.ts";
 
 /** Checks for newer versions of the user's scripts, and shows a notification once for each new version. */
-export class ScriptUpdateNotice {
-  private _told: ReadonlySet<string> = new Set();
+export class ScriptUpdateNotifier {
+  private _notifiedUpdates: ReadonlySet<string> = new Set();
 
   async check() {
     const scripts = find("UserScriptsProvider");
@@ -16,20 +16,20 @@ export class ScriptUpdateNotice {
         .filter(({ updateStatus }) => updateStatus === "updateAvailable")
         .map(({ name, version }) => `${name} ${version}`);
     // Updates that were already found before this check cause no notification.
-    this._told = new Set([...this._told, ...outdated()]);
+    this._notifiedUpdates = new Set([...this._notifiedUpdates, ...outdated()]);
     await scripts.checkForUpdates();
-    const found = outdated();
-    const isNews = found.some((one) => !this._told.has(one));
-    this._told = new Set(found);
+    const outdatedScripts = outdated();
+    const isNews = outdatedScripts.some((script) => !this._notifiedUpdates.has(script));
+    this._notifiedUpdates = new Set(outdatedScripts);
     if (!isNews || !scripts.userScriptsNotifyUpdates) return;
     await platform().notifications.show({
       purpose: "userscripts",
       id: 777,
       title: "Userscript updates",
       body:
-        found.length === 1
+        outdatedScripts.length === 1
           ? "One of your scripts has a newer version"
-          : `${found.length} of your scripts have newer versions`,
+          : `${outdatedScripts.length} of your scripts have newer versions`,
       payload: "scriptupdate",
       channel: getChannel("Manual scripts", await getNotificationChannelsModifiers()),
       icon: "notification_icon",

@@ -33,15 +33,15 @@ interface Props<P extends PlayerWithNoteBackup> {
    * Loads the players from the game and adds them to the list. With `replacesAll`, everybody else is removed from the
    * list.
    */
-  importAll(newcomers: ImportedPlayer[], replacesAll: boolean): Promise<RefreshRun | ApiError>;
+  importPlayers(newcomers: ImportedPlayer[], replacesAll: boolean): Promise<RefreshRun | ApiError>;
   /** Returns the message for players who couldn't be imported, such as "2 targets failed". */
-  tellFailed(count: number): string;
+  formatFailedCount(count: number): string;
   /** Whether the text field is emptied even if some ids were wrong. */
-  dropsWrongIds?: boolean;
+  clearsFieldOnWrongIds?: boolean;
 }
 
 /** Passes the exported list to `take`, or shows an error if the list is empty. */
-async function give<P extends PlayerWithNoteBackup>(
+async function exportList<P extends PlayerWithNoteBackup>(
   { list, backupKey }: Props<P>,
   take: (text: string) => Promise<unknown>,
 ) {
@@ -50,118 +50,118 @@ async function give<P extends PlayerWithNoteBackup>(
   else showToast({ text: `No ${list.name} to export!`, color: toastColors.red });
 }
 
-const told = (text: string) => showToast({ text, color: toastColors.green });
+const showSuccess = (text: string) => showToast({ text, color: toastColors.green });
 
-const share = <P extends PlayerWithNoteBackup>(props: Props<P>) =>
-  give(props, async (text) => {
+const shareList = <P extends PlayerWithNoteBackup>(props: Props<P>) =>
+  exportList(props, async (text) => {
     const { hand } = platform();
     if ((await hand.shareText(text)) !== "unavailable") return;
     // Most desktop browsers can't share a text, so it is saved as a file.
     const { name, players } = props.list;
     await hand.saveFile(`zendra_kuvo_${name}.txt`, text, "text/plain");
-    told(`${players.length} ${name} saved to a file!`);
+    showSuccess(`${players.length} ${name} saved to a file!`);
   });
 
-const copy = <P extends PlayerWithNoteBackup>(props: Props<P>) =>
-  give(props, async (text) => {
-    const said = `${props.list.players.length} ${props.list.name} copied to clipboard!`;
-    await copyText(text, { text: said, color: toastColors.green });
+const copyList = <P extends PlayerWithNoteBackup>(props: Props<P>) =>
+  exportList(props, async (text) => {
+    const copiedMessage = `${props.list.players.length} ${props.list.name} copied to clipboard!`;
+    await copyText(text, { text: copiedMessage, color: toastColors.green });
   });
 
 /** The game's error code for an id that doesn't exist. */
-const incorrectId = 6;
+const incorrectIdErrorCode = 6;
 
-interface Outcome {
+interface ImportOutcome {
   /** The result as a message for the user. */
-  says: string;
+  message: string;
   tone: "green" | "red" | "";
   /** Whether the imported text can be removed from its field. */
-  isDone: boolean;
+  canClearText: boolean;
 }
 
 /** Imports the players of a backup. The import continues if the user leaves the page. */
-async function load<P extends PlayerWithNoteBackup>(
-  { list, importAll, tellFailed, dropsWrongIds = false }: Props<P>,
+async function importBackup<P extends PlayerWithNoteBackup>(
+  { list, importPlayers, formatFailedCount, clearsFieldOnWrongIds = false }: Props<P>,
   backup: PlayerBackup[],
   replacesAll: boolean,
-): Promise<Outcome> {
+): Promise<ImportOutcome> {
   const total = backup.length;
   const newcomers = backup.flatMap(({ id, notes, notesColor }) =>
     id === null ? [] : [{ id, notes: notes ?? "", notesColor }],
   );
-  const run = await importAll(newcomers, replacesAll);
-  const failedBy = (error: ApiError | null, says: string): Outcome => ({
-    says,
+  const run = await importPlayers(newcomers, replacesAll);
+  const createFailure = (error: ApiError | null, message: string): ImportOutcome => ({
+    message,
     tone: "red",
-    isDone: error === null && dropsWrongIds,
+    canClearText: error === null && clearsFieldOnWrongIds,
   });
-  const nothing = (error: ApiError) =>
-    failedBy(error, `Nothing was imported, your list is as it was: ${error.zendraErrorDetails}`);
-  if (run instanceof ApiError) return nothing(run);
+  const nothingImported = (error: ApiError) =>
+    createFailure(error, `Nothing was imported, your list is as it was: ${error.zendraErrorDetails}`);
+  if (run instanceof ApiError) return nothingImported(run);
   const { updatedCount, isStopped, lastError } = run;
   if (isStopped) {
     const kept = replacesAll && list.players.length > 0 ? " Nobody was removed from your list." : "";
-    return { says: `Stopped after ${updatedCount} of ${total} ${list.name}.${kept}`, tone: "", isDone: false };
+    return { message: `Stopped after ${updatedCount} of ${total} ${list.name}.${kept}`, tone: "", canClearText: false };
   }
   // The ids are only called incorrect if the game says so. After a connection error they may be right.
-  const reason = lastError?.errorId === incorrectId ? null : lastError;
+  const reason = lastError?.errorId === incorrectIdErrorCode ? null : lastError;
   if (updatedCount === 0) {
     const says = `Import of all ${total} ${list.name} failed! Probably repeated or incorrect IDs? Your list is as it was.`;
-    return reason ? nothing(reason) : failedBy(null, says);
+    return reason ? nothingImported(reason) : createFailure(null, says);
   }
   const suffix = replacesAll ? "" : " to the existing list";
   const failed = total - updatedCount;
   const imported = `Imported ${updatedCount} new ${list.name}${suffix}`;
-  if (failed === 0) return { says: `${imported}!`, tone: "green", isDone: true };
+  if (failed === 0) return { message: `${imported}!`, tone: "green", canClearText: true };
   const why = reason ? `: ${reason.zendraErrorDetails}` : "! Probably repeated or incorrect IDs?";
-  return failedBy(reason, `${imported}, but ${tellFailed(failed)}${why}`);
+  return createFailure(reason, `${imported}, but ${formatFailedCount(failed)}${why}`);
 }
 
 /** Page to export a list of players as text, and to import such a text. */
-export const PlayersBackup = observer(<P extends PlayerWithNoteBackup>(props: Props<P>) => {
+export const PlayersBackupPage = observer(<P extends PlayerWithNoteBackup>(props: Props<P>) => {
   const { list, backupKey } = props;
   const { runningImport: importing, name } = list;
   // The text is stored until it has been imported, because phones may unload the app in the background.
-  const draft = createTabValue<string>(`kuvo_importText_${name}`);
-  const [text, setText] = useState(() => (importing ? "" : (draft.get() ?? "")));
-  const [fault, setFault] = useState("");
-  const [outcome, setOutcome] = useState<Outcome | null>(null);
-  const [found, setFound] = useState<PlayerBackup[]>([]);
+  const storedText = createTabValue<string>(`kuvo_importText_${name}`);
+  const [text, setText] = useState(() => (importing ? "" : (storedText.get() ?? "")));
+  const [error, setError] = useState("");
+  const [outcome, setOutcome] = useState<ImportOutcome | null>(null);
+  const [foundPlayers, setFoundPlayers] = useState<PlayerBackup[]>([]);
   /**
    * Blocks the "Import" button until the import has ended, also before the game's first response. A second text would
    * otherwise get the result of the first one's import.
    */
   const [isBusy, setIsBusy] = useState(false);
-  const isHere = useRef(true);
+  const isMounted = useRef(true);
   useEffect(() => {
-    isHere.current = true;
+    isMounted.current = true;
     return () => {
-      isHere.current = false;
+      isMounted.current = false;
     };
   }, []);
-  const check = () => {
+  const readText = () => {
     if (text.trim() === "") {
-      setFault("Cannot be empty!");
+      setError("Cannot be empty!");
       return;
     }
     const backup = readBackup(backupKey, text);
-    if (backup.length > 0) setFound(backup);
+    if (backup.length > 0) setFoundPlayers(backup);
     else showToast({ text: `No ${name} to import! Is the file structure correct?`, color: toastColors.red });
   };
-  const begin = (replacesAll: boolean) => () => {
-    setFound([]);
+  const startImport = (replacesAll: boolean) => () => {
+    setFoundPlayers([]);
     setOutcome(null);
     setIsBusy(true);
     unawaited(async () => {
-      const ended = await load(props, found, replacesAll).finally(() => setIsBusy(false));
-      const { says, tone, isDone } = ended;
+      const ended = await importBackup(props, foundPlayers, replacesAll).finally(() => setIsBusy(false));
+      const { message, tone, canClearText } = ended;
       setOutcome(ended);
       // Keeps the text if the user has changed it meanwhile.
-      if (isDone) {
+      if (canClearText) {
         setText((now) => (now === text ? "" : now));
-        if (draft.get() === text) draft.set(null);
+        if (storedText.get() === text) storedText.set(null);
       }
-      if (!isHere.current) showToast({ text: says, color: toastColors[tone || "grey"], seconds: 5 });
+      if (!isMounted.current) showToast({ text: message, color: toastColors[tone || "grey"], seconds: 5 });
     }, `import ${name}`);
   };
   return (
@@ -176,14 +176,14 @@ export const PlayersBackup = observer(<P extends PlayerWithNoteBackup>(props: Pr
             <Button
               variant="outlined"
               startIcon={<Icon path={mdiShareVariant} />}
-              onClick={() => unawaited(share(props), `share ${name}`)}
+              onClick={() => unawaited(shareList(props), `share ${name}`)}
             >
               Export
             </Button>
             <Button
               variant="outlined"
               startIcon={<Icon path={mdiContentCopy} />}
-              onClick={() => unawaited(copy(props), `copy ${name}`)}
+              onClick={() => unawaited(copyList(props), `copy ${name}`)}
             >
               Clipboard
             </Button>
@@ -203,12 +203,12 @@ export const PlayersBackup = observer(<P extends PlayerWithNoteBackup>(props: Pr
             sx={{ my: 2 }}
             placeholder="Paste here previously exported data"
             value={text}
-            error={fault !== ""}
-            helperText={fault}
+            error={error !== ""}
+            helperText={error}
             onChange={(event) => {
               setText(event.target.value);
-              setFault("");
-              draft.set(event.target.value || null);
+              setError("");
+              storedText.set(event.target.value || null);
             }}
             slotProps={{ htmlInput: { "aria-label": "Exported data", spellCheck: false, "data-unsent": true } }}
           />
@@ -219,7 +219,7 @@ export const PlayersBackup = observer(<P extends PlayerWithNoteBackup>(props: Pr
           )}
           {outcome && (
             <p role="status">
-              <b className={outcome.tone && `k-${outcome.tone}`}>{outcome.says}</b>
+              <b className={outcome.tone && `k-${outcome.tone}`}>{outcome.message}</b>
             </p>
           )}
           <div className="pc-two">
@@ -228,31 +228,31 @@ export const PlayersBackup = observer(<P extends PlayerWithNoteBackup>(props: Pr
                 Cancel import
               </Button>
             ) : (
-              <Button variant="outlined" loading={isBusy} startIcon={<Icon path={mdiDownload} />} onClick={check}>
+              <Button variant="outlined" loading={isBusy} startIcon={<Icon path={mdiDownload} />} onClick={readText}>
                 Import
               </Button>
             )}
           </div>
         </FormSection>
       </div>
-      {found.length > 0 && (
+      {foundPlayers.length > 0 && (
         <KuvoDialog
           title="How would you like to import?"
           dismissible={false}
-          onClose={() => setFound([])}
+          onClose={() => setFoundPlayers([])}
           actions={
             <>
-              <Button onClick={() => setFound([])}>Cancel import</Button>
-              <Button onClick={begin(false)}>Add</Button>
-              <Button color="error" onClick={begin(true)}>
+              <Button onClick={() => setFoundPlayers([])}>Cancel import</Button>
+              <Button onClick={startImport(false)}>Add</Button>
+              <Button color="error" onClick={startImport(true)}>
                 Replace
               </Button>
             </>
           }
         >
           <p>
-            {found.length} new {name} were found, you can either add them to your current list, or replace everything
-            (you'll lose your current {name}!).
+            {foundPlayers.length} new {name} were found, you can either add them to your current list, or replace
+            everything (you'll lose your current {name}!).
           </p>
           <p style={{ marginTop: 12 }}>Choose wisely.</p>
         </KuvoDialog>

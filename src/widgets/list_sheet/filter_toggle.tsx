@@ -11,7 +11,7 @@ interface Props {
  * Toggle button for one kind of items that a list may show. Place several of them in an element with the class
  * `ls-picks`.
  */
-export function Pick({ isOn, onChange, children }: Props) {
+export function FilterToggle({ isOn, onChange, children }: Props) {
   return (
     <button type="button" className="k-tap ls-pick" aria-pressed={isOn} onClick={() => onChange(!isOn)}>
       {children}

@@ -7,9 +7,9 @@ import { unawaited } from "../../utils/unawaited.ts";
  * Sends the enabled userscripts to the host whenever the scripts or the API key change. Must start after both are
  * loaded, because web pages may still be running with the previous scripts.
  */
-export function keepScriptsInPages() {
+export function syncScriptsWithHost() {
   autorun(() => {
-    const scripts = find("UserScriptsProvider")?.scriptsForPages(the("UserController").apiKey) ?? [];
+    const scripts = find("UserScriptsProvider")?.getPageScripts(the("UserController").apiKey) ?? [];
     unawaited(platform().webViews.setScripts(scripts), "scripts in pages");
   });
 }

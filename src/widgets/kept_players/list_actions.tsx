@@ -12,12 +12,12 @@ import { useCanCancel } from "../common/use_can_cancel.ts";
 interface RefreshProps {
   list: Pick<KeptPlayers<{ name: string | null }>, "name" | "runningUpdate" | "updateAll">;
   /** Verb for the success message, such as "updated". */
-  done: string;
+  pastVerb: string;
 }
 
-function tell(
+function showOutcome(
   { updatedCount, failedCount, totalCount, doneCount, isStopped }: RefreshRun,
-  { list: { name }, done: verb }: RefreshProps,
+  { list: { name }, pastVerb: verb }: RefreshProps,
 ) {
   const [text, color] =
     totalCount === 0
@@ -31,22 +31,22 @@ function tell(
 }
 
 /** Buttons to add a player to a list, and to refresh all players in it. */
-export const ListDeeds = ({ onAdd, ...refresh }: RefreshProps & { onAdd(): void }) => (
+export const ListActions = ({ onAdd, ...refresh }: RefreshProps & { onAdd(): void }) => (
   <div className="pc-two">
     <Button variant="outlined" startIcon={<Icon path={mdiPlus} />} onClick={onAdd}>
       Add
     </Button>
-    <RefreshAll {...refresh} />
+    <RefreshAllButton {...refresh} />
   </div>
 );
 
 /** While the refresh is running, the button shows its progress, and a tap stops it. */
-const RefreshAll = observer((props: RefreshProps) => {
+const RefreshAllButton = observer((props: RefreshProps) => {
   const { list } = props;
   const run = list.runningUpdate;
-  const isNoticed = useCanCancel(run);
+  const canStop = useCanCancel(run);
   if (run) {
-    const stop = () => isNoticed && run.stop();
+    const stop = () => canStop && run.stop();
     return (
       <Button variant="outlined" startIcon={<Icon path={mdiStop} />} onClick={stop} aria-label="Stop refreshing">
         {run.isPaused ? "Waiting for the game: " : ""}
@@ -54,7 +54,7 @@ const RefreshAll = observer((props: RefreshProps) => {
       </Button>
     );
   }
-  const refresh = async () => tell(await list.updateAll(), props);
+  const refresh = async () => showOutcome(await list.updateAll(), props);
   return (
     <Button variant="outlined" startIcon={<Icon path={mdiRefresh} />} onClick={() => unawaited(refresh, list.name)}>
       Refresh all

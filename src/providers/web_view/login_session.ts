@@ -3,21 +3,21 @@ import { platform } from "../../platform/platform.ts";
 import { prefs } from "../../services/prefs.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { isOnGameSite } from "./game_address.ts";
-import { isInUse } from "./web_view_controller.ts";
+import { hasController } from "./web_view_controller.ts";
 
 /** Deletes the saved login session of the game's website, so that the next start of the app doesn't use it. */
-export async function forgetSession() {
+export async function deleteSavedSession() {
   await Promise.all([platform().webViews.forgetSession(), prefs.setWebViewSessionCookie("")]);
 }
 
 /** Logs the browser out of the game's website, and reloads the open pages of the game. */
-export async function endSession() {
+export async function logOutOfGameSite() {
   const { webViews } = platform();
   await webViews.endSession();
-  findCreated("WebViewProvider")?.forgetGamePages();
+  findCreated("WebViewProvider")?.resetGamePages();
   // Also reloads pages that an earlier run of the client left open in the host.
-  const left = (await webViews.list()).filter((view) => !isInUse(view));
-  for (const view of left) if (isOnGameSite((await webViews.url(view)) ?? "")) await webViews.reload(view);
+  const leftoverViews = (await webViews.list()).filter((view) => !hasController(view));
+  for (const view of leftoverViews) if (isOnGameSite((await webViews.url(view)) ?? "")) await webViews.reload(view);
 }
 
 /** Logs the user in to the game's website with the saved session. Without one, the user has to log in by hand. */

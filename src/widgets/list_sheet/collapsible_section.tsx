@@ -10,7 +10,7 @@ interface Props {
 }
 
 /** A section with rarely used options, which is folded at first. */
-export function Fold({ title, isActive, children }: Props) {
+export function CollapsibleSection({ title, isActive, children }: Props) {
   const [isOpen, setIsOpen] = useState(false);
   return (
     <section className="k-card ls-fold">
