@@ -3,7 +3,7 @@ import { phone, startApp } from "../e2e/app.ts";
 import { findChromium } from "../e2e/browser.ts";
 import { game } from "../e2e/game.ts";
 import { toursSeen } from "../e2e/player.ts";
-import { lastGamePort } from "../host/small_game.ts";
+import { readLocalGamePort } from "../host/local_game.ts";
 import { countries } from "../src/models/travel/country_name.ts";
 import { takeWaits, untilCards, watch } from "./_marks.ts";
 import { middle } from "./start.ts";
@@ -16,7 +16,7 @@ const inEach = 20;
 
 /** Reports ten countries with twenty items each, as players do. */
 async function fillMarket(folder: string) {
-  const site = `http://127.0.0.1:${await lastGamePort(folder)}/services/ovik/api/v1/travel/import/`;
+  const site = `http://127.0.0.1:${await readLocalGamePort(folder)}/services/ovik/api/v1/travel/import/`;
   const items = Array.from({ length: inEach }, (_, n) => ({ id: n * 8 + 1, quantity: n * 100, cost: 500 + n }));
   for (const [, country] of countries.slice(0, 200 / inEach)) {
     await fetch(site, { method: "POST", body: JSON.stringify({ country, items }) });

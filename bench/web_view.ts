@@ -185,7 +185,7 @@ export async function run() {
     config: (config) => ({
       ...config,
       localNames: { "www.game.test": place },
-      page: { ...config.page, gameSite: origin },
+      client: { ...config.client, gameSite: origin },
     }),
   });
   views = createWebViews(platform.context);

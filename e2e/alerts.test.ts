@@ -4,7 +4,7 @@ import { game, gameLog } from "./game.ts";
 import { patience } from "./patience.ts";
 import { toursSeen } from "./player.ts";
 
-test("an alert is on as long as the server has it so: after quick taps, a refusal, a new start, and while the server is away", async () => {
+test("shows alerts as the server has them: after quick taps, a refusal, a reload and while the server is unavailable", async () => {
   const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: toursSeen } });
   onTestFinished(app.end);
   const { page, folder } = app;
@@ -19,20 +19,21 @@ test("an alert is on as long as the server has it so: after quick taps, a refusa
   await openAlerts();
 
   const written = async () => (await gameLog(folder)).filter(({ path }) => path.endsWith(":commit")).length;
-  // The sign-in makes the document, then says who plays, that they are there and how their alerts vibrate.
+  // Signing in writes four times: it creates the document, then stores the player, their last use of the app, and the
+  // vibration setting.
   const before = 4;
   await expect.poll(written, { timeout: patience }).toBe(before);
   await game(folder, "fault", { on: "cloud/", seconds: 0.2, times: 99 });
   for (let n = 0; n < 5; n++) await alert("Energy full").tap();
   expect(await alert("Energy full").isChecked()).toBe(true);
-  // On a busy machine the last ones are still on their way.
+  // On a busy machine, the last requests may still be on their way.
   await expect.poll(written, { timeout: patience }).toBe(before + 5);
   await game(folder, "fault", { on: "cloud/", answer: "error", status: 403, times: 99 });
   await alert("Nerve full").tap();
   await page.getByText("This can't be changed now").waitFor();
   expect(await alert("Nerve full").isChecked()).toBe(false);
 
-  // What this device knew shows at once.
+  // Shows the last known state at once, although the server is unavailable.
   await game(folder, "fault", { on: "cloud/", answer: "refuse", times: 99 });
   await page.reload();
   await openAlerts();

@@ -2,7 +2,7 @@ import { expect, inject, onTestFinished, test, vi } from "vitest";
 import { game } from "./game.ts";
 import { Player } from "./player.ts";
 
-test("a chain about to break opens the panic browser on the first target who can be attacked", async () => {
+test("opens the panic browser on the first target who can be attacked when the chain is about to break", async () => {
   const targets = [
     { id: 2_423_757, name: "OdetteMarsh" },
     { id: 2_431_676, name: "PietNovice" },
@@ -30,7 +30,7 @@ test("a chain about to break opens the panic browser on the first target who can
 
   await title.getByText("PietNovice").waitFor();
   await page.getByText(/^Skipped OdetteMarsh,/).waitFor();
-  // The game's page then stands where it does in a tab.
+  // The picture then has the same position as in a tab.
   await button("Chain panel").click();
   await vi.waitFor(
     async () => {
@@ -43,7 +43,7 @@ test("a chain about to break opens the panic browser on the first target who can
   );
 });
 
-test("a tap on a target's name leads past those in hospital to the three others, with the player's notes", async () => {
+test("skips targets in hospital and shows the user's notes on the others", async () => {
   const targets = [2_423_757, 2_431_676, 2_439_595, 2_415_838, 2_447_514];
   const notes = { 2431676: "Easy", 2415838: "Hits back" };
   const player = await Player.start({

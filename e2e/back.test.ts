@@ -1,10 +1,10 @@
 import { expect, inject, onTestFinished, test } from "vitest";
 import { startApp } from "./app.ts";
 
-/** The dashboard's tour is to come, those of the browser not. */
+/** Leaves the dashboard's tour to come, but not those of the browser. */
 const toursSeen = ["webview_titleBar", "webview_closeButton", "tabs_quickMenuButton2", "tabs_newTabButton"];
 
-test("back closes what lies on top, and only that", async () => {
+test("closes only the topmost layer when the user goes back", async () => {
   const settings = { kuvo_showCases: toursSeen, kuvo_userScriptsV2FirstTime: false };
   const app = await startApp({ browser: inject("browser"), settings });
   onTestFinished(app.end);
@@ -14,7 +14,7 @@ test("back closes what lies on top, and only that", async () => {
   await button("Use the local game's key").tap();
   await page.getByText("ZENDRA API USER LOADED").waitFor();
 
-  /** Opens something, goes back as the phone's button does it, and finds itself where it was. */
+  /** Opens something, goes back as a phone's back button does, and checks that the former page is there again. */
   const opensAndLeaves = async (open: string, shown: string, below: string) => {
     await button(open).tap();
     await visible(shown).waitFor();
@@ -31,7 +31,7 @@ test("back closes what lies on top, and only that", async () => {
   await button("Cancel").tap();
   await button("Discard").tap();
   await button("Back").tap();
-  // Twice in a row, while the list still closes: the page goes, too.
+  // Goes back twice while the list is still closing, which also closes the page.
   await page.locator("[data-page]").getByRole("combobox").first().tap();
   await page.getByRole("listbox").waitFor();
   await page.evaluate(() => {
@@ -50,14 +50,14 @@ test("back closes what lies on top, and only that", async () => {
   await opensAndLeaves("Open bazaar dialog", "BAZAAR (OPEN)", "Open bazaar dialog");
 
   await button("Browser").tap();
-  // A page that sets out closes the menu.
+  // Waits for the title, as a page that begins to load closes the menu.
   await page.locator(".k-web .k-title").getByText("Login").waitFor();
   await button("Quick menu").tap();
   const menu = page.getByRole("menu");
   await menu.waitFor();
   await page.evaluate(() => history.back());
   await menu.waitFor({ state: "hidden" });
-  // Whoever closes the browser goes on where they opened it.
+  // Closing the browser returns the focus to the button that opened it.
   await button("Close browser").press("Enter");
   await page.locator(":focus").and(button("Browser")).waitFor();
 });

@@ -22,11 +22,11 @@ async function startAtSettings(given = {}) {
 
 const script = UserScriptModel.fromMetaMap({ name: "Mine", source: "1" }, { customApiKey: "KuvoLocalPlayer2" });
 
-/** These go on by themselves. */
+/** Settings that change by themselves. */
 const lives =
   /^kuvo_(stats|lastAppUse|autoBackup|fcmToken|ownDetails|alertsToRecover|newToCloud|webView|zendraCalendar)|^_local_user/;
 
-test("a player saves a backup, loses everything and has it back from the file", async () => {
+test("restores a backup from its file after all data was lost", async () => {
   const chosen = {
     kuvo_defaultTimeFormat: "12",
     kuvo_theme: "dark",
@@ -64,7 +64,7 @@ test("a player saves a backup, loses everything and has it back from the file", 
   await second.page.getByText("Invalid key or corrupt file").waitFor();
   await restore("umbrella-42");
   await second.page.getByText(/^Identified \d+ saved preferences/).waitFor();
-  // A second tap right after the first "OK" would be no answer to this.
+  // Waits, as the dialog ignores a tap right after the former "OK".
   await second.page.waitForTimeout(300);
   await button(second.page, "OK").click();
   await second.page.getByText("Settings restored").waitFor();
@@ -76,7 +76,7 @@ test("a player saves a backup, loses everything and has it back from the file", 
   }
 });
 
-test("by touch the player puts their lists online, shares them, takes them back and deletes them", async () => {
+test("uploads, shares, restores and deletes the online backup by touch", async () => {
   const { page } = await startAtSettings();
   await button(page, "Use the local game's key").tap();
   await page.getByText("ZENDRA API USER LOADED").waitFor();

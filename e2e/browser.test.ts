@@ -12,20 +12,20 @@ async function play(options: Options = {}) {
   return player;
 }
 
-/** The process of the Chromium that draws this app's pages. */
+/** Returns the process id of the Chromium that draws this app's web pages. */
 function engineOf(folder: string): number | undefined {
   for (const id of readdirSync("/proc").filter((name) => /^\d+$/.test(name))) {
     try {
       const line = readFileSync(`/proc/${id}/cmdline`, "utf8");
       if (line.includes(`--user-data-dir=${folder}`) && !line.includes("--type=")) return Number(id);
     } catch {
-      // It just ended.
+      // The process has just ended.
     }
   }
   return undefined;
 }
 
-test("tabs, their names, locks and ways back and the login outlive page, Chromium and host", async () => {
+test("keeps tabs, their names, locks and history and the login after a reload, a crash of Chromium and a restart of the host", async () => {
   const player = await play();
   const { app, page } = player;
   const tabs = page.getByRole("tab");
@@ -53,7 +53,7 @@ test("tabs, their names, locks and ways back and the login outlive page, Chromiu
   };
   await areThere();
 
-  // What the player's browser loads anew finds the pages as they were, with what was typed into them.
+  // A reload of the client keeps the web pages, with the text typed into them.
   await page.reload();
   await player.button("Browser").click();
   await areThere();
@@ -68,7 +68,7 @@ test("tabs, their names, locks and ways back and the login outlive page, Chromiu
   await player.swipeBar(200);
   await areThere();
 
-  // The tab that was left comes first, without a look at the main one.
+  // The last used tab opens first, without showing the main tab before.
   await player.startAgain();
   await page.locator(".k-strip").waitFor();
   expect(await page.locator(".k-tile.on").getAttribute("aria-label")).toBe("Messages");
@@ -79,7 +79,7 @@ test("tabs, their names, locks and ways back and the login outlive page, Chromiu
   await areThere();
 });
 
-test("a player's fingers do in the game's pages what they do in any page", async () => {
+test("scrolls, zooms, selects and copies in the game's pages by touch", async () => {
   const player = await play();
   const { page, fingers, twin } = player;
   await player.goTo("City");
@@ -93,7 +93,7 @@ test("a player's fingers do in the game's pages what they do in any page", async
   await expect.poll(() => option.getAttribute("aria-selected")).toBe("true");
   await page.keyboard.press("Escape");
 
-  // To the very end, then the last story's heading is selected word by word and copied.
+  // Scrolls to the very end, where the last story's heading is selected word by word and copied.
   await twin.page.evaluate("scrollTo(0, 1e6)");
   expect(await player.looksRight()).toBe(false);
   await expect
@@ -126,14 +126,14 @@ test("a player's fingers do in the game's pages what they do in any page", async
     .toBe(seen + 1);
 });
 
-test("a player writes a message with accents and an input method, also zoomed in", async () => {
+test("writes a message with accents and an input method, also while zoomed in", async () => {
   const player = await play();
   const { page, fingers, twin } = player;
   await player.goTo("Messages");
   await twin.page.goto(`${twin.site}/messages.php`);
   await player.write("input[name=to]", "MaraQuill");
   await player.write("textarea", "Żółw à la ");
-  // As a phone's keyboard writes: a word that changes until it is chosen, and then is taken up again.
+  // Writes as a phone's keyboard does: a word changes until it is chosen, and is later edited again.
   const keyboard = await page.context().newCDPSession(page);
   const compose = (text: string, more = {}) =>
     keyboard.send("Input.imeSetComposition", { text, selectionStart: text.length, selectionEnd: text.length, ...more });
@@ -143,7 +143,7 @@ test("a player writes a message with accents and an input method, also zoomed in
   await keyboard.send("Input.insertText", { text: "crêpe" });
   await expect.poll(() => player.typed).toBe("Żółw à la crêpe");
 
-  // That keyboard takes half of the screen, and the picture stays in what is left.
+  // The phone's keyboard covers half of the screen, and the picture stays in the other half.
   const picture = page.locator(".k-web:visible .k-picture");
   await page.setViewportSize({ ...phone, height: 330 });
   await expect.poll(async () => (await picture.boundingBox())!.height).toBeLessThan(300);
@@ -155,8 +155,8 @@ test("a player writes a message with accents and an input method, also zoomed in
   await page.keyboard.press("Backspace");
   await page.setViewportSize(phone);
 
-  // The page has made room for the keyboard; at its end it stands like the plain browser's again. On a busy machine one
-  // swipe has too little speed to get there.
+  // Scrolls to the end, where the page looks like the one in the reference browser again. One swipe isn't enough on a
+  // busy machine.
   for (let time = 0; time < 3; time++) await fingers.swipe({ x: 206, y: 600 }, { x: 206, y: 200 });
   await twin.page.evaluate("scrollTo(0, 1e6)");
   await player.tapIn("button[value=send]");
@@ -166,19 +166,19 @@ test("a player writes a message with accents and an input method, also zoomed in
   };
   await expect.poll(letters).toContain("Żółw à la crêpe");
 
-  // The keyboard's own field lies over that of the page, however large that is.
-  // Above it the page no longer says that the message was sent.
+  // Opens another page first. The hidden field for the keyboard covers the page's field, and in this page a message
+  // still says that the text was sent.
   await player.tapIn('nav a:text-is("Events")', "messages.php");
   await player.sees("Events");
   await player.goTo("Messages");
   const place = await twin.place("textarea", "messages.php");
   const width = async () => {
-    // A page that moved tells a moment later where its fields are.
+    // Waits until the page has reported the new positions of its fields.
     await page.waitForTimeout(300);
     await fingers.tap(place);
     return (await page.locator(".k-web:visible textarea").boundingBox())!.width;
   };
-  /** Two fingers also push the page: it is small and at its top again, like the plain browser's. */
+  /** Zooms out and scrolls to the top, so that the page looks like the one in the reference browser. */
   const zoomOut = async () => {
     for (let time = 0; time < 4; time++) await fingers.pinch({ x: 206, y: 450 }, 180, 40);
     await fingers.swipe({ x: 206, y: 250 }, { x: 206, y: 700 });
@@ -199,7 +199,7 @@ test("a player writes a message with accents and an input method, also zoomed in
     .toBe(before);
 });
 
-test("a player copies a part of what they write, pastes it, writes on and goes to another field", async () => {
+test("copies and pastes a part of a text, continues typing and goes to another field", async () => {
   const player = await play();
   const { page, fingers, twin } = player;
   const tapMenu = async (name: string) => fingers.tap(await middleOf(player.button(name)));
@@ -211,7 +211,7 @@ test("a player copies a part of what they write, pastes it, writes on and goes t
   await fingers.hold(line);
   const end = await middleOf(page.locator(".k-edge.end"));
   await fingers.swipe(end, { x: line.x + width - 40, y: line.y + 24 });
-  // The menu still follows what is selected, and nobody taps it on its way.
+  // Waits for the menu, which still follows the selection.
   await page.waitForTimeout(500);
   await tapMenu("Copy");
   await page.getByText("Copied!").waitFor();
@@ -219,12 +219,12 @@ test("a player copies a part of what they write, pastes it, writes on and goes t
 
   await tapMenu("Paste");
   await expect.poll(() => page.locator(".k-selection").count()).toBe(0);
-  // The keyboard on the screen is still open.
+  // The phone's keyboard is still open.
   expect(await page.locator(".k-web:visible .k-picture textarea:focus").count()).toBe(1);
   await page.keyboard.type("!");
   await expect.poll(() => player.typed).toBe("gulls steal hats!");
 
-  // A finger right above "Cut" means the subject's field, which lies there.
+  // A long press right above "Cut" hits the subject's field, which lies there.
   await fingers.hold(line);
   await player.button("Cut").tap({ trial: true });
   const cut = (await player.button("Cut").boundingBox())!;
@@ -232,7 +232,7 @@ test("a player copies a part of what they write, pastes it, writes on and goes t
   await expect.poll(() => player.typed).toBe("");
 });
 
-test("tabs are locked, moved, doubled, closed and wiped by touch", async () => {
+test("locks, moves, duplicates, closes and deletes tabs by touch", async () => {
   const player = await play();
   const { page, fingers } = player;
   const tabs = page.getByRole("tab");
@@ -244,7 +244,7 @@ test("tabs are locked, moved, doubled, closed and wiped by touch", async () => {
     await player.goTo(title);
   }
 
-  // Fully locked: the page stays, unless the player insists.
+  // A fully locked tab stays on its page unless the user confirms.
   await tabs.nth(0).dblclick();
   await item("Lock").click({ delay: 700 });
   await player.button("Close").click();
@@ -264,14 +264,14 @@ test("tabs are locked, moved, doubled, closed and wiped by touch", async () => {
   await fingers.touch("touchEnd");
   await expect.poll(names).toEqual(["Events", "Crimes", "Gym"]);
 
-  // Clicks that follow a drop at once are taken for its end.
+  // Waits, as clicks right after a drop belong to it.
   await page.waitForTimeout(100);
   await tabs.nth(2).dblclick();
   await item("Duplicate").click();
   await expect.poll(names).toEqual(["Events", "Crimes", "Gym", "Gym"]);
   await tabs.nth(1).click({ clickCount: 3 });
   await expect.poll(names).toEqual(["Events", "Gym", "Gym"]);
-  // It makes way for the menu, and who hits it first has tapped too hastily for what comes under the finger then.
+  // Waits until the message is gone. It gives way to the menu, and a tap on the menu right then wouldn't count.
   await page.getByText("Added duplicated tab!").waitFor({ state: "detached" });
   await player.button("Quick menu").click();
   await item("Wipe tabs").click();
@@ -279,7 +279,7 @@ test("tabs are locked, moved, doubled, closed and wiped by touch", async () => {
   await expect.poll(names).toEqual(["Events"]);
 });
 
-test("the browser takes each of its shapes, and the page always fills what is left", async () => {
+test("fills the remaining space with the web page in each layout of the browser", async () => {
   const player = await play();
   const { page, twin } = player;
   await player.goTo("City");
@@ -287,7 +287,7 @@ test("the browser takes each of its shapes, and the page always fills what is le
   await twin.page.goto(`${twin.site}/newspaper.php`);
   await expect.poll(() => player.looksRight()).toBe(true);
 
-  // The engine marks the match that it is at in orange.
+  // Orange, with which the engine marks the current match.
   const mark = [255, 150, 50] as const;
   expect(await player.hasColor(...mark)).toBe(false);
   await player.bar.click();
@@ -305,7 +305,7 @@ test("the browser takes each of its shapes, and the page always fills what is le
     const box = (await page.locator(selector).locator("visible=true").first().boundingBox())!;
     return [box.x, box.y, box.x + box.width, box.y + box.height].map(Math.round);
   };
-  // Clear of the phone's own bars, unless the page fills the screen.
+  // Keeps clear of the phone's own bars, except in full screen.
   const phone = await page.context().newCDPSession(page);
   const bars = (top: number, bottom: number) =>
     phone.send("Emulation.setSafeAreaInsetsOverride", { insets: { top, bottom } });
@@ -320,7 +320,7 @@ test("the browser takes each of its shapes, and the page always fills what is le
   await bars(0, 0);
   await expect.poll(() => edges(".k-picture")).toEqual([0, 52, 412, 875]);
 
-  // The phone's own way out of full screen.
+  // Leaves full screen as the phone itself does.
   await player.button("Quick menu").click();
   await page.getByRole("menuitem", { name: "Full screen" }).click();
   await expect.poll(() => page.evaluate(() => document.fullscreenElement !== null)).toBe(true);
@@ -335,7 +335,7 @@ test("the browser takes each of its shapes, and the page always fills what is le
   ]);
   await player.button("Close browser").click();
 
-  // The bar under the page closes the browser; in split screen there is nothing to close.
+  // The bar below the page closes the browser, except in split screen.
   const bar = { kuvo_AppBarPosition: "top", kuvo_browserStyleAlternativeEnabled: true };
   for (const [kuvo_browserStyleAlternativeType, picture, strip] of [
     [1, [0, 2, 412, 837], [0, 837, 412, 877]],
@@ -361,7 +361,7 @@ test("the browser takes each of its shapes, and the page always fills what is le
   expect(await edges("#app-side")).toEqual([0, 0, 1280, 800]);
   await player.button("Split screen").click();
   await expect.poll(() => edges("#app-side")).toEqual([0, 0, 640, 800]);
-  // There "back" means the side that the player is in.
+  // In split screen, "back" applies to the side that the user last used.
   const open = page.locator("[data-page=SettingsBrowserPage]");
   await player.button("Advanced browser settings").click();
   await open.waitFor();
@@ -373,7 +373,7 @@ test("the browser takes each of its shapes, and the page always fills what is le
   await open.getByRole("heading", { level: 1 }).click();
   await page.keyboard.press("Escape");
   await open.waitFor({ state: "detached" });
-  // Once too often, it still doesn't reach over to the game's page.
+  // Going back too often doesn't affect the web page on the other side.
   await page.keyboard.press("Escape");
   await page.getByRole("link", { name: "Settings" }).waitFor();
   await page.keyboard.press("Escape");

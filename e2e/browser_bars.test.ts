@@ -4,14 +4,14 @@ import { startApp } from "./app.ts";
 import { Fingers, middleOf } from "./fingers.ts";
 import { Player, toursSeen } from "./player.ts";
 
-test("what the player opens in the browser's bars closes and stays closed, and the game follows the app's theme", async () => {
+test("closes dialogs and menus of the browser's bars for good, and gives the game the app's theme", async () => {
   const player = await Player.start({
     browser: inject("browser"),
     settings: { kuvo_fullScreenExplanationShown: true, kuvo_theme: "dark" },
   });
   onTestFinished(() => player.end());
   const { page, twin } = player;
-  /** Waits until the app's picture matches the plain browser's page in this theme. */
+  /** Waits until the picture matches the page in the reference browser with this theme. */
   const isShownIn = async (colorScheme: "light" | "dark") => {
     await twin.page.emulateMedia({ colorScheme });
     await twin.page.reload();
@@ -33,7 +33,7 @@ test("what the player opens in the browser's bars closes and stays closed, and t
   await page.keyboard.press("Enter");
   await player.sees("City");
   expect(await dialog.count()).toBe(0);
-  // Its opener has the focus again, but no ring: a finger had put it there.
+  // The button that opened the dialog has the focus again, but without a ring, as it was tapped.
   await expect.poll(() => player.bar.evaluate((bar) => bar === document.activeElement)).toBe(true);
   expect(await player.bar.evaluate((bar) => bar.matches(":focus-visible"))).toBe(false);
 
@@ -42,7 +42,7 @@ test("what the player opens in the browser's bars closes and stays closed, and t
   await find.fill("energy");
   await find.press("Enter");
   await player.tapIn('nav a:text-is("Gym")');
-  // The word stands only there.
+  // The searched word occurs only there.
   await expect.poll(() => player.hasColor(255, 150, 50)).toBe(true);
   await find.press("Escape");
   await player.sees("Gym");
@@ -56,7 +56,7 @@ test("what the player opens in the browser's bars closes and stays closed, and t
   expect(await page.getByRole("menu").count()).toBe(0);
 });
 
-test("a long press presses nothing of the page that it opens, nor a second tap what a dialog lay over; of many tabs the current one is in sight", async () => {
+test("ignores a long press and extra taps on what they have opened or uncovered, and shows the current one of many tabs", async () => {
   const tabsSave = Array.from({ length: 12 }, (_, place) => ({ tabUid: `${place}`, pageTitle: `Tab ${place}` }));
   const player = await Player.start({
     browser: inject("browser"),
@@ -90,13 +90,13 @@ test("a long press presses nothing of the page that it opens, nor a second tap w
   await page.reload();
   const finger = await middleOf(player.button("Browser"));
   await player.fingers.touch("touchStart", finger);
-  // It has its width once there is a picture on it; the page hears of no finger before.
+  // The canvas has a width once it shows a picture. The web page gets no touches before.
   await page.locator(".k-web:visible .k-picture canvas[style*=width]").waitFor();
   await player.fingers.touch("touchEnd");
   await player.fingers.tap(finger);
   await expect.poll(() => pressed).toEqual(["touch"]);
 
-  // Nor does a tap too many on the button that closes a dialog.
+  // An extra tap on the button that closes a dialog doesn't reach the web page either.
   await player.button("Quick menu").click();
   await page.getByRole("menuitem", { name: "Options" }).click();
   const close = await middleOf(player.button("Close"));
@@ -105,7 +105,7 @@ test("a long press presses nothing of the page that it opens, nor a second tap w
   await expect.poll(() => pressed).toEqual(["touch", "touch"]);
 });
 
-test("a double tap does one thing: what it opens or uncovers gets nothing of it", async () => {
+test("does only one thing for a double tap", async () => {
   const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: toursSeen } });
   onTestFinished(app.end);
   const { page } = app;

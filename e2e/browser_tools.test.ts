@@ -2,7 +2,7 @@ import { buffer } from "node:stream/consumers";
 import { expect, inject, onTestFinished, test } from "vitest";
 import { Player } from "./player.ts";
 
-test("a held link becomes a shortcut, a held image and a file are saved, the floating button stays where it was put", async () => {
+test("adds a held link as a shortcut, saves a held image and a file, and keeps the position of the floating button", async () => {
   const player = await Player.start({
     browser: inject("browser"),
     settings: { kuvo_webviewFabEnabled: true, kuvo_webviewFabPositionXY: "[300,600]", kuvo_downloadActionShare: false },

@@ -3,7 +3,7 @@ import { startApp } from "./app.ts";
 import { game } from "./game.ts";
 import { toursSeen } from "./player.ts";
 
-test("the chain watcher alarms while the host is away, and goes on when the page had to load anew", async () => {
+test("sounds the chain alarm while the host is down, and again after a reload", async () => {
   const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: toursSeen } });
   onTestFinished(app.end);
   const { page, folder } = app;
@@ -17,7 +17,7 @@ test("the chain watcher alarms while the host is away, and goes on when the page
   await page.getByRole("button", { name: "Menu", exact: true }).click();
   await page.getByRole("link", { name: "Chaining" }).click();
   await page.getByText("47/50").waitFor();
-  // Whoever is told that the watcher is on can rely on it, also on a slow line.
+  // Delays the sounds. The message that the watcher is on must come only after they are loaded.
   await page.route("**/sounds/**", async (route) => {
     await new Promise((done) => setTimeout(done, 1000));
     await route.continue();
@@ -25,7 +25,7 @@ test("the chain watcher alarms while the host is away, and goes on when the page
   await watcher.click();
   await page.getByText("Chain watcher activated!").waitFor();
 
-  // Resolves once an alarm is really heard.
+  // Resolves when an alarm is really played.
   const heard = page.evaluate(
     () =>
       new Promise<string>((done) => {
@@ -51,7 +51,7 @@ test("the chain watcher alarms while the host is away, and goes on when the page
   await expect.poll(pulse).toBe("#4caf50");
 });
 
-test("messages leave the buttons of a dialog free", async () => {
+test("places messages above the buttons of a dialog", async () => {
   const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: toursSeen } });
   onTestFinished(app.end);
   const { page } = app;
@@ -69,7 +69,7 @@ test("messages leave the buttons of a dialog free", async () => {
   const [message, close] = [page.locator(".k-toasts:not(.k-at-top)"), button("Close")];
   const end = async () => (await message.boundingBox())!.y + (await message.boundingBox())!.height;
   await expect.poll(async () => (await end()) <= (await close.boundingBox())!.y).toBe(true);
-  // Nor is it in the player's way for good: at rest it takes taps again, also between two pixels.
+  // The message itself can be tapped once it stands still, even at a position between two pixels.
   await page.addStyleTag({ content: ".MuiDialogActions-root { margin-bottom: 8.37px }" });
   await page.setViewportSize({ width: 412, height: 851 });
   await page.getByText("Added TobiasFenn!").click();

@@ -7,13 +7,13 @@ import { expect, onTestFinished, test } from "vitest";
 import { findChromium } from "../host/web_view/executable.ts";
 import { startApp } from "./app.ts";
 
-/** The small, windowless one shows no notifications. */
+/** A complete Chromium, as the headless shell shows no notifications. */
 const browser = ["/usr/bin/chromium", "/usr/bin/google-chrome", findChromium("") ?? ""].find((path) =>
   existsSync(path),
 );
 const token = "the-cloud-s-token";
 
-/** The vendor's two services, and a push service: none of them can be reached from here. */
+/** Replaces the vendor's two services and a push service, which can't be reached from here. */
 async function playVendor(context: BrowserContext) {
   const answer = (body: object) => (route: Route) =>
     route.fulfill({ json: body, headers: { "access-control-allow-origin": "*", "access-control-allow-headers": "*" } });
@@ -30,7 +30,7 @@ async function playVendor(context: BrowserContext) {
 }
 
 test.skipIf(!browser)(
-  "a real cloud project's pushes reach the host through a browser whose page is closed",
+  "delivers pushes of a real cloud project to the host through a browser whose page is closed",
   async () => {
     const folder = mkdtempSync(join(tmpdir(), "kuvo-cloud-push-"));
     onTestFinished(() => rm(folder, { recursive: true, force: true }));

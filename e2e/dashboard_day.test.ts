@@ -5,18 +5,18 @@ import { game } from "./game.ts";
 const minute = 60;
 const unitSeconds: Record<string, number> = { d: 86_400, h: 3600, m: minute, s: 1 };
 
-test("the dashboard follows a player's day from event to event, and each alert comes in time", async () => {
+test("updates the dashboard through a day of events, and delivers each alert in time", async () => {
   const app = await startApp({ browser: inject("browser") });
   onTestFinished(app.end);
   const { page, folder } = app;
   const pass = (seconds: number) => game(folder, "clock", { step: seconds });
   const become = async (change: object) => {
     await game(folder, "player", { player: "MaraQuill", ...change });
-    // By then the dashboard looks again.
+    // Long enough for the dashboard to refresh itself.
     await pass(20);
   };
 
-  /** A card's lines below its plate. The time of the day depends on where the test runs. */
+  /** Returns a card's lines below its heading. Replaces times of day, which depend on the machine's time zone. */
   const lines = async (name: string) => {
     const heading = page.getByRole("heading", { name, exact: true });
     const text = await page.locator("section").filter({ has: heading }).innerText();
@@ -27,7 +27,7 @@ test("the dashboard follows a player's day from event to event, and each alert c
   };
   const shows = (name: string, expected: string[]) =>
     expect.poll(() => lines(name), { interval: 50 }).toEqual(expect.arrayContaining(expected));
-  /** Sets the alert by its button and lets the time pass until it has come, at most so many seconds. */
+  /** Sets the alert with its button, and lets the time pass until the alert comes, up to this number of seconds. */
   let alerts = 0;
   const alertWithin = async (event: string, seconds: number) => {
     const button = page.getByRole("button", { name: `Tap to activate notification ${event}`, exact: true });
@@ -47,13 +47,13 @@ test("the dashboard follows a player's day from event to event, and each alert c
 
   await become({ hospital: 30 * minute });
   await shows("Status", ["Hospital", "In hospital for 30 mins - Slipped on a banana peel", "Request a revive (Nuke)"]);
-  // With large text the countdown beside the browser's button takes its room, and no title's.
+  // With large text, the countdown beside the browser's button doesn't cover a title.
   const largeText = await page.addStyleTag({ content: "html { font-size: 130% }" });
   const counter = await page.locator(".p-page .k-counter").boundingBox();
   const title = await page.getByRole("heading", { name: "Profile", exact: true }).boundingBox();
   expect(counter!.x + counter!.width).toBeLessThanOrEqual(title!.x);
   await largeText.evaluate((sheet) => (sheet as Element).remove());
-  // 40 s before the release.
+  // Passes the time until 40 s before the release.
   await alertWithin("hospital", 29 * minute);
   await pass(minute);
   await shows("Status", ["Okay"]);

@@ -1,7 +1,7 @@
 import { expect, inject, onTestFinished, test } from "vitest";
 import { Player } from "./player.ts";
 
-test("what the player changes in the developer tools is so in the page, and the reverse; they return by themselves", async () => {
+test("changes the web page from the developer tools and shows its changes there, also after a reload", async () => {
   const player = await Player.start({
     browser: inject("browser"),
     settings: { kuvo_userScriptsV2FirstTime: false },
@@ -58,7 +58,7 @@ test("what the player changes in the developer tools is so in the page, and the 
   await page.getByText("style.css").waitFor();
   await player.button("Interact with WebView").click();
   await page.getByText("Show browser for 5 seconds").click();
-  // The panel under the page has the same lines.
+  // The panel below the web page shows the same lines.
   await tools.waitFor({ state: "detached" });
   await page.getByRole("region", { name: "Terminal" }).getByText("new true true", { exact: true }).waitFor();
   await player.bar.click();

@@ -7,7 +7,7 @@ import { judgedMs } from "./patience.ts";
 import { toursSeen } from "./player.ts";
 import { Twin } from "./twin.ts";
 
-/** Changes with what the picture of the game's page shows. */
+/** Returns a value that changes with the picture of the web page. */
 const picture = () => {
   const canvas = document.querySelector<HTMLCanvasElement>(".k-picture canvas")!;
   const small = new OffscreenCanvas(40, 80).getContext("2d")!;
@@ -16,14 +16,14 @@ const picture = () => {
 };
 const shows = (text: string) => document.body.textContent.includes(text);
 const isAt = (title: string) => document.querySelector(".k-web .k-title")?.textContent.includes(title);
-/** The phone's keyboard is there for a field of the game's page. */
+/** Whether the phone's keyboard is open for a field of the web page. */
 const isWriting = () => {
   const { activeElement } = document;
   return activeElement?.closest(".k-picture") != null && (activeElement as HTMLElement).inputMode !== "none";
 };
 const control = "\uE009";
 
-test.skipIf(!firefox)("a new player starts, logs in to the game, writes and copies in Firefox", async () => {
+test.skipIf(!firefox)("lets a new user log in to the game, type and copy in Firefox", async () => {
   const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: toursSeen } });
   onTestFinished(app.end);
   const address = await app.wayIn();
@@ -48,7 +48,7 @@ test.skipIf(!firefox)("a new player starts, logs in to the game, writes and copi
     };
     await expect.poll(look).not.toBe(before);
   };
-  /** As a player does, once more where the page had only just changed. */
+  /** Taps a field, and taps again if the press didn't count because the page has just changed. */
   const tapField = async (place: Point) => {
     const takesKeys = async () => {
       await player.tap(place);

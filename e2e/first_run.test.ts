@@ -14,7 +14,7 @@ async function inAllThemes(page: Page, name: string) {
   }
 }
 
-/** Else the dashboard's tour may come between the player and the menu. */
+/** Marks the dashboard's tour as finished, as it could cover the menu. */
 const settings = {
   kuvo_showCases: ["profile_bars", "profile_clock", "profile_kuvoBrowserButton"],
   zendraVesk_syncDeviceTheme: true,
@@ -36,17 +36,18 @@ test.each([
   await page.getByText("ERROR LOADING USER").waitFor();
 
   await page.getByRole("button", { name: "Use the local game's key" }).click();
-  // At the desk it comes right under the mouse, where a click so soon would count as the second of a double one.
+  // Uses the keyboard. With the mouse, the click would come so soon that it would count as the second one of a double
+  // click.
   await page.getByRole("button", { name: "Profile", exact: true }).press("Enter");
   await page.getByRole("heading", { name: "Cooldowns" }).waitFor();
 
-  // At the desk the drawer stands beside the page.
+  // On a desktop, the drawer is always visible beside the page.
   if (name === "phone") await openMenu(page);
   await inAllThemes(page, `drawer-${name}`);
   await page.emulateMedia({ colorScheme: "dark" });
   await page.getByRole("button", { name: "Dark theme", exact: true, pressed: true }).waitFor();
 
-  // The page would load anew by itself, in the middle of ours.
+  // Leaves the client, which would otherwise reload itself during the next steps.
   await page.goto("about:blank");
   await app.kill();
   await app.start();
@@ -54,13 +55,13 @@ test.each([
   if (name === "phone") await openMenu(page);
   await page.getByRole("link", { name: "Profile" }).waitFor();
 
-  // A game that doesn't answer takes nobody's key away, one that refuses it does.
+  // Keeps the key if the game doesn't respond, and removes it if the game refuses it.
   const sectionsAfter = async (answer: object, says: string) => {
     await game(folder, "fault", { on: "", times: 100, ...answer });
     await page.reload();
     if (name === "phone") await openMenu(page);
     await page.getByRole("link", { name: "Settings" }).click();
-    // The keyboard comes along from a menu that closes, so that it scrolls the section.
+    // The focus moves from the closing menu to the section, so that keys scroll it.
     await page
       .locator(name === "phone" ? "main:focus" : "main")
       .getByText(says)
@@ -72,7 +73,7 @@ test.each([
   expect(await sectionsAfter({ answer: "error", code: 2 }, "NO USER LOADED")).not.toContain("Profile");
 });
 
-test("the app works in the browser of a phone that gets no newer one", async () => {
+test("works in the last browser version that old phones get", async () => {
   const app = await startApp({ browser: inject("browser"), settings });
   onTestFinished(app.end);
   const { page } = app;

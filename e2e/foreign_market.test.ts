@@ -3,7 +3,7 @@ import { game } from "./game.ts";
 import { patience } from "./patience.ts";
 import { Player } from "./player.ts";
 
-test("the market has what the player saw abroad, goes on while its sources fail, and its flags lead to the agency", async () => {
+test("shows stocks that the user saw abroad, keeps them while the sources fail, and opens the travel agency from a flag", async () => {
   const settings = { kuvo_dedicatedTravelCard: true, kuvo_stockAutoFilterOnTravel: false, kuvo_stockSort: "country" };
   const player = await Player.start({ browser: inject("browser"), settings });
   onTestFinished(() => player.end());
@@ -16,7 +16,7 @@ test("the market has what the player saw abroad, goes on while its sources fail,
   const pull = () => fingers.swipe({ x: 200, y: 200 }, { x: 200, y: 500 });
   const meerkat = page.getByRole("article", { name: "Plush Meerkat, South Africa" });
 
-  // Nobody else has been there for long.
+  // No other player has reported the stocks of this country for a long time.
   await steer("player", { player: "MaraQuill", travel: { to: "South Africa", seconds: 0 } });
   await player.open("page.php?sid=travel");
   await player.sees("South Africa");
@@ -24,7 +24,7 @@ test("the market has what the player saw abroad, goes on while its sources fail,
   await steer("player", { player: "MaraQuill", travel: { to: "Zendra", seconds: 0 } });
   await button("Close browser").tap();
   await button("Use the local game's key").tap();
-  // It lies where the key was loaded, and a second tap there would count as a double tap.
+  // Uses the keyboard. The button lies where the key was loaded, and a second tap there would count as a double tap.
   await button("Profile").press("Enter");
   await button("Open Foreign Stocks page").tap();
   await button("Filter").tap();
@@ -52,14 +52,14 @@ test("the market has what the player saw abroad, goes on while its sources fail,
   await meerkat.getByText("Average restock time").waitFor();
   await meerkat.getByRole("switch", { name: "Restock alert (auto)" }).tap();
   await tell("Your restocks notifications are OFF");
-  // It lies over the list, not over what the player filters that by.
+  // The message covers the list, but not its filters.
   const [message, filters] = [
     page.locator(".k-toasts:not(.k-at-top)"),
     page.locator(".MuiDrawer-paper[data-layout-part]"),
   ];
   const end = async () => (await message.boundingBox())!.y + (await message.boundingBox())!.height;
   await button("Filter").tap();
-  // Still on their way up, they don't reach it yet.
+  // Waits until the filters stand still, as the message doesn't reach them yet on their way up.
   await button("Drugs").tap({ trial: true });
   await expect.poll(async () => (await end()) < (await filters.boundingBox())!.y + 1).toBe(true);
   await page.reload();

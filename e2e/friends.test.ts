@@ -4,7 +4,7 @@ import { game } from "./game.ts";
 import { patience } from "./patience.ts";
 import { Player } from "./player.ts";
 
-test("a faction becomes friends, outlives a crash and a wipe by its backup, and its profiles tell that they are friends", async () => {
+test("adds a faction as friends, restores them from a backup, and marks them in their profiles", async () => {
   const player = await Player.start({ browser: inject("browser") });
   onTestFinished(() => player.end());
   const { page, app } = player;
@@ -19,7 +19,7 @@ test("a faction becomes friends, outlives a crash and a wipe by its backup, and 
   await tap("Use the local game's key");
   await page.getByText("ZENDRA API USER LOADED").waitFor();
   await toFriends();
-  // On the narrowest phone large text leaves the page's title whole.
+  // On the narrowest phone, the page's title isn't cut off by large text.
   await page.setViewportSize({ width: 360, height: phone.height });
   const largeText = await page.addStyleTag({ content: "html { font-size: 130% }" });
   const title = page.getByRole("heading", { name: "Friends" });

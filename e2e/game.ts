@@ -1,8 +1,8 @@
-import { lastGamePort } from "../host/small_game.ts";
+import { readLocalGamePort } from "../host/local_game.ts";
 import type { LoggedRequest } from "../sandbox/control.ts";
 
 const control = async (folder: string, call: string) =>
-  `http://127.0.0.1:${await lastGamePort(folder)}/control/${call}`;
+  `http://127.0.0.1:${await readLocalGamePort(folder)}/control/${call}`;
 
 /** Changes the local game of an app with this folder: `await controlGame(folder, "clock", { step: 60 })`. */
 export async function game(folder: string, call: string, body: unknown): Promise<unknown> {

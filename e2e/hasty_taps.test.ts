@@ -4,7 +4,7 @@ import { Fingers, middleOf } from "./fingers.ts";
 import { game } from "./game.ts";
 import { Player, toursSeen } from "./player.ts";
 
-test("the second of two quick taps changes nothing that has only just come under the finger", async () => {
+test("ignores the second of two quick taps on what has just appeared under the finger", async () => {
   const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: toursSeen } });
   onTestFinished(app.end);
   const { page } = app;
@@ -23,18 +23,18 @@ test("the second of two quick taps changes nothing that has only just come under
 
   await tapTwice("Chain watcher options");
   await vibration.waitFor();
-  // What the second tap does would be there at once.
+  // Gives the second tap time to have an effect.
   await page.waitForTimeout(300);
   expect(await vibration.isChecked()).toBe(before);
   await vibration.tap();
   expect(await vibration.isChecked()).toBe(!before);
 
-  // In the bar on top, though, whoever goes back taps on for the menu at the same place.
+  // The title bar is an exception: a second tap on "Back" opens the menu at the same place.
   await tapTwice("Back");
   await page.getByRole("link", { name: "Chaining" }).waitFor();
 });
 
-test("whoever has chosen from a list taps on while it still closes", async () => {
+test("accepts a tap elsewhere while a list of choices is still closing", async () => {
   const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: toursSeen } });
   onTestFinished(app.end);
   const { page } = app;
@@ -49,7 +49,7 @@ test("whoever has chosen from a list taps on while it still closes", async () =>
   await page.getByRole("link", { name: "About" }).waitFor();
 });
 
-test("a page's questions aren't answered by taps that are meant for the page, or for the question before", async () => {
+test("doesn't answer a web page's dialog with taps meant for the page or for the former dialog", async () => {
   const player = await Player.start({ browser: inject("browser"), size: { width: 412, height: 1600 } });
   onTestFinished(() => player.end());
   await player.open("newspaper.php");
@@ -79,7 +79,7 @@ test("a page's questions aren't answered by taps that are meant for the page, or
   await player.page.getByRole("dialog").waitFor({ state: "detached" });
 });
 
-test("a roster waits for the finger before it changes its order, and gives no tap to whom that brings under it", async () => {
+test("keeps the order of a roster while a finger is on it, and ignores a tap on a card that then moves under the finger", async () => {
   const settings = { kuvo_showCases: toursSeen, kuvo_chainingCurrentPage: 2 };
   const app = await startApp({ browser: inject("browser"), settings });
   onTestFinished(app.end);
@@ -102,7 +102,7 @@ test("a roster waits for the finger before it changes its order, and gives no ta
 
   const name = (await first.getAttribute("aria-label"))!;
   const { x, y } = (await first.boundingBox())!;
-  // The card's edge, where a finger only rests.
+  // A point at the edge of the card, where a touch has no effect.
   const at = { x: x + 3, y: y + 60 };
   await game(folder, "player", { player: name, hit: { by: "MaraQuill", seconds: 3_000 } });
   await game(folder, "fault", { on: "9533", seconds: 1 });
@@ -110,11 +110,11 @@ test("a roster waits for the finger before it changes its order, and gives no ta
   const fingers = await Fingers.on(page);
   await fingers.touch("touchStart", at);
   await page.locator(".pc-busy").waitFor({ state: "detached" });
-  // Without a finger the change would be there at once.
+  // Without a finger on the list, the order would have changed by now.
   await page.waitForTimeout(300);
   expect(await first.getAttribute("aria-label")).toBe(name);
 
-  // As soon as somebody else lies there.
+  // Checks the tap target as soon as another card lies at this point.
   const isTaken = page.evaluate(
     ([before, x, y]) =>
       new Promise<boolean>((done) => {

@@ -28,7 +28,7 @@ interface Ask {
   headers?: Record<string, string>;
 }
 
-/** The status, and whatever text came with it. */
+/** Sends a request. Returns the status and the text of the response. */
 function ask({ path = "/", method = "GET", body, headers }: Ask): Promise<[number, string]> {
   return new Promise((done, fail) => {
     const { port } = new URL(app.url);
@@ -43,7 +43,7 @@ function ask({ path = "/", method = "GET", body, headers }: Ask): Promise<[numbe
   });
 }
 
-/** A start that ends by itself. */
+/** Runs a start that ends by itself. */
 const start = (folder: string, ...args: string[]) =>
   spawnSync(
     join(root, "node_modules/.bin/node"),
@@ -51,7 +51,7 @@ const start = (folder: string, ...args: string[]) =>
     { encoding: "utf8", timeout: patience },
   );
 
-/** The status that a socket is turned away with; nothing when it opens. */
+/** Returns the status with which the host refuses a WebSocket, or nothing if it opens. */
 function knock(path: string, headers: Record<string, string>, protocols: string[] = []) {
   return new Promise<unknown>((done) => {
     const socket = new WebSocket(new URL(path, app.url.replace("http", "ws")), protocols, { headers });
@@ -61,7 +61,7 @@ function knock(path: string, headers: Record<string, string>, protocols: string[
   });
 }
 
-test("nobody without the way in gets anything, whatever they claim to be", async () => {
+test("refuses every request without a valid token or code", async () => {
   const origin = new URL(app.url).origin;
   const strangers: [Ask, number][] = [
     [{ headers: { host: "evil.test" } }, 421],
@@ -82,11 +82,11 @@ test("nobody without the way in gets anything, whatever they claim to be", async
   expect(await knock("/link", { origin }, ["guessed", "page"])).toBe(403);
   expect(await knock("/pictures", { origin }, ["guessed", "page"])).toBe(403);
   expect(await knock("/widgets", { origin }, ["guessed"])).toBe(403);
-  // Knowing the token is not enough either: only the page that has the app gets pictures.
+  // The token alone isn't enough: only the page that shows the app gets pictures.
   const token = await app.page.evaluate(() => localStorage.getItem("kuvo_token") ?? "");
   expect(await knock("/pictures", { origin }, [token, "page"])).toBe(403);
 
-  // The code lets one page in, and no other site's form.
+  // The code works once, and not from a form of another website.
   const code = (await app.wayIn()).split("#code=")[1]!;
   const swap = { path: "/session", method: "POST", body: code };
   expect(await ask(swap)).toEqual([403, ""]);
@@ -96,7 +96,7 @@ test("nobody without the way in gets anything, whatever they claim to be", async
   expect(await ask({ ...swap, headers: { origin } })).toEqual([403, ""]);
 });
 
-test("a new browser gets in although its first request is lost, and all are out once the player says so", async () => {
+test("lets a browser in although its first response was lost, and logs all browsers out on request", async () => {
   const context = await app.context.browser()!.newContext();
   const page = await context.newPage();
   let lost = 0;
@@ -112,12 +112,12 @@ test("a new browser gets in although its first request is lost, and all are out 
     await elsewhere(one).getByText("This browser isn't let in").waitFor();
   }
   await context.close();
-  // In the very tab that asks for it.
+  // Opens the new address in the same tab that asks for it.
   await app.page.goto(way);
   await app.page.getByRole("button").first().waitFor();
 });
 
-test("the app on a home screen, where no address can be opened, takes one from another browser that is signed in", async () => {
+test("accepts an access address in the installed app, which has no address bar", async () => {
   const { page, context } = app;
   await context.grantPermissions(["clipboard-read", "clipboard-write"]);
   await page.getByRole("button", { name: "Copy address" }).click();
@@ -149,7 +149,7 @@ test("the app on a home screen, where no address can be opened, takes one from a
   await late.close();
 });
 
-test("a second page says that the app is in use, and takes it over when asked; a reload isn't asked", async () => {
+test("reports in a second page that the app is in use, and takes over on request", async () => {
   const second = await app.context.newPage();
   await second.goto(app.url);
   await elsewhere(second).getByRole("button", { name: "Use it here" }).click();
@@ -163,8 +163,9 @@ test("a second page says that the app is in use, and takes it over when asked; a
   await loaded;
 });
 
-test("a killed host that starts again has everything, and the page finds it by itself", async () => {
-  // Chromium's own files come and go meanwhile, which this program bears.
+test("keeps all data when the host is killed, and reconnects the client", async () => {
+  // Lists the files that other users could read. `find` reports errors for files of Chromium that disappear meanwhile,
+  // which don't matter.
   const openToOthers = () =>
     spawnSync("find", [app.folder, "-perm", "/077", "-not", "-type", "l"], { encoding: "utf8" });
   await app.page.getByRole("button").first().waitFor();
@@ -177,7 +178,7 @@ test("a killed host that starts again has everything, and the page finds it by i
   expect(openToOthers().stdout).toBe("");
 });
 
-test("another program on the stopped host's port never gets a browser's token, and signs nobody out", async () => {
+test("never sends the token to another program on the port of the stopped host, and keeps the browser logged in", async () => {
   const { page, context, url } = app;
   await page.getByRole("button", { name: "Browser", exact: true }).click();
   await page.locator(".k-picture canvas").first().waitFor();
@@ -202,7 +203,7 @@ test("another program on the stopped host's port never gets a browser's token, a
     socket.destroy();
   });
   await new Promise<void>((done) => listener.listen(Number(new URL(url).port), "127.0.0.1", done));
-  // The app, its live picture of the game's page and the widget have all tried again by then.
+  // By then, the client, its picture connection and the widget have all tried to reconnect.
   await expect.poll(() => heard.length, { timeout: patience }).toBeGreaterThan(8);
   expect(sockets).toEqual([]);
   expect(heard.join("\n")).not.toContain(token);
@@ -217,7 +218,7 @@ test("another program on the stopped host's port never gets a browser's token, a
   await widget.close();
 });
 
-test("a browser that hangs ends with its host", async () => {
+test("ends a hanging browser engine together with the host", async () => {
   const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: toursSeen } });
   await app.page.getByRole("button", { name: "Browser", exact: true }).click();
   await app.page.locator(".k-picture canvas").first().waitFor();
@@ -232,7 +233,7 @@ test("a browser that hangs ends with its host", async () => {
   await app.end();
 });
 
-test("the app comes up although nothing of its own can be read or written", async () => {
+test("starts the app although none of its files can be read or written", async () => {
   const folder = mkdtempSync(join(tmpdir(), "kuvo-broken-"));
   const files = ["certificate.json", "door.json", "game_port", "sessions.json", "time_zone", "../sandbox/world.json"];
   for (const name of files) mkdirSync(join(folder, "host", name), { recursive: true });
@@ -243,12 +244,12 @@ test("the app comes up although nothing of its own can be read or written", asyn
   await rm(folder, { recursive: true, maxRetries: 20 });
 });
 
-test("a second start for the phone says that the running app lets no other device in", () => {
+test("says at a second start for the phone that the running app accepts no other devices", () => {
   expect(start(app.folder).stdout).not.toContain("--listen");
   expect(start(app.folder, "--listen", "0.0.0.0").stdout).toMatch(/running already: http:.*\n.*Stop it first/);
 });
 
-test("a start that can't succeed ends with one clear line and damages nothing", async () => {
+test("explains a failed start in one line and changes no data", async () => {
   const folder = mkdtempSync(join(tmpdir(), "kuvo-start-"));
   let count = 0;
   const config = (text: string) => {
@@ -260,7 +261,7 @@ test("a start that can't succeed ends with one clear line and damages nothing", 
   mkdirSync(shared);
   chmodSync(shared, 0o1777);
   const own = Object.values(networkInterfaces()).flatMap((all = []) => all.map(({ address }) => address));
-  // Where this computer has the second one, browsers look for the app there first.
+  // Includes the IPv6 address if this computer has one, as browsers try it first.
   const taken = ["127.0.0.1", "::1"]
     .filter((address) => own.includes(address))
     .map((address) => createServer().listen(0, address));

@@ -4,7 +4,7 @@ import { Fingers } from "./fingers.ts";
 import { patience } from "./patience.ts";
 import { toursSeen } from "./player.ts";
 
-test("among the items a card is pinned for good, another one opens in place with the market's offers and leads there", async () => {
+test("keeps a pinned item, opens a card in its place with the market's offers, and opens the market from there", async () => {
   const settings = { kuvo_showCases: toursSeen, kuvo_defaultSection: "items" };
   const app = await startApp({ browser: inject("browser"), settings });
   onTestFinished(app.end);
@@ -17,7 +17,7 @@ test("among the items a card is pinned for good, another one opens in place with
   await page.getByRole("button", { name: "Profile", exact: true }).waitFor();
   await page.reload();
 
-  // For a moment it is too new for a finger.
+  // Waits until the card accepts taps, which it doesn't right after it has appeared.
   await card("Ball of String").tap({ trial: true });
   const { x, y } = (await card("Ball of String").boundingBox())!;
   await (await Fingers.on(page)).swipe({ x: x + 320, y: y + 30 }, { x: x + 60, y: y + 30 });
@@ -37,7 +37,7 @@ test("among the items a card is pinned for good, another one opens in place with
         cards.filter((one) => one.getBoundingClientRect().top > 200).map((one) => one.getAttribute("aria-label")!),
       );
   await expect.poll(seen).not.toContain("Bag of Rivets");
-  // These are too new as well: no finger has scrolled to them.
+  // Waits for these cards, too, as they have just appeared.
   await card((await seen())[1]!).tap({ trial: true });
   const [above, opened, below] = (await seen()) as [string, string, string];
   const before = [await topOf(above), await topOf(opened), await topOf(below)];

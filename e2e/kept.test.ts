@@ -24,11 +24,11 @@ async function enterKey(page: Page, key: string) {
   await page.getByText("ZENDRA API USER LOADED").waitFor();
 }
 
-test("an outside service gets the player's own key or the game's, and never a former player's", async () => {
+test("sends an outside service the user's own key or the game's key, but never a former user's", async () => {
   const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: toursSeen } });
   onTestFinished(app.end);
   const { page } = app;
-  /** Whose key the stats history was asked with; the game writes names in place of its keys. */
+  /** Returns the owners of the keys in requests for the stats history. The local game logs names instead of keys. */
   const askedFor = async () =>
     (await gameLog(app.folder)).flatMap(({ path }) => /^\/zendrastats\/api\/v1\/([^/]+)\//.exec(path)?.[1] ?? []);
   const service = page.getByRole("textbox", { name: "ZENDRA STATS key" });
@@ -57,7 +57,7 @@ test("an outside service gets the player's own key or the game's, and never a fo
   expect(lines.findLast((line) => line.includes('"kuvo_alternativeZendraStatsKey"')) ?? "").not.toContain("value");
 });
 
-test("after a damage of the settings and a move to another game the player has all that could be read", async () => {
+test("keeps all readable settings after the file was damaged and the game's address has changed", async () => {
   const settings = { kuvo_showCases: toursSeen, kuvo_defaultBrowser: "external", kuvo_defaultSection: "profile" };
   const app = await startApp({ browser: inject("browser"), settings });
   onTestFinished(app.end);
@@ -90,7 +90,7 @@ test("after a damage of the settings and a move to another game the player has a
     window.open = (address) => Object.assign(window, { name: address });
   });
   const leadsTo = (name: string) => async () => {
-    // A tap that follows another at once counts as the same.
+    // Waits, as a tap right after another one would count as a double tap.
     await page.getByLabel("Shortcuts").getByRole("button", { name }).tap();
     return page.evaluate(() => window.name);
   };
@@ -98,7 +98,7 @@ test("after a damage of the settings and a move to another game the player has a
   await expect.poll(leadsTo("City")).toBe("https://own.test/city");
 });
 
-/** The app on a line of its own. */
+/** Opens the app through a connection as slow as a phone's. */
 async function overPhoneLine(app: App, roundTripMs?: number) {
   const line = await slowLine(Number(new URL(app.url).port), { roundTripMs });
   onTestFinished(() => void line.close());
@@ -114,7 +114,7 @@ async function overPhoneLine(app: App, roundTripMs?: number) {
   return { line, page };
 }
 
-test("on a phone's line the last step of a slider is stored, although the page closes right after it", async () => {
+test("stores the last step of a slider on a slow connection, although the page closes right after it", async () => {
   const settings = { kuvo_showCases: toursSeen, kuvo_travelDrugCooldownWarning: true };
   const app = await startApp({ browser: inject("browser"), settings });
   onTestFinished(app.end);
@@ -132,7 +132,7 @@ test("on a phone's line the last step of a slider is stored, although the page c
     .toContain(`"key":"kuvo_travelDrugCooldownWarningThreshold","store":"app_preferences","value":${before + 5}}`);
 });
 
-test("on a phone's line a reminder is set, although the page loads anew right after the tap", async () => {
+test("sets a reminder on a slow connection, although the page reloads right after the tap", async () => {
   const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: toursSeen } });
   onTestFinished(app.end);
   await enterKey(app.page, "KuvoLocalPlayer1");
@@ -145,7 +145,7 @@ test("on a phone's line a reminder is set, although the page loads anew right af
     .toContain('"title":"ZENDRA ENERGY"');
 });
 
-test("a reminder that is tapped while the line is cut is set once the app is there again", async () => {
+test("sets a reminder that was tapped while the connection was closed as soon as it is open again", async () => {
   const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: toursSeen } });
   onTestFinished(app.end);
   await enterKey(app.page, "KuvoLocalPlayer1");
@@ -164,7 +164,7 @@ test("a reminder that is tapped while the line is cut is set once the app is the
   expect(await readFile(join(app.folder, "host", "schedule.json"), "utf8")).toContain('"title":"ZENDRA ENERGY"');
 });
 
-test("the browser asks before it leaves a page with an alert that was switched while the line is cut", async () => {
+test("asks before closing a page with an alert that was changed while the connection was closed", async () => {
   const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: toursSeen } });
   onTestFinished(app.end);
   await enterKey(app.page, "KuvoLocalPlayer1");
@@ -181,7 +181,7 @@ test("the browser asks before it leaves a page with an alert that was switched w
     await lost.waitFor();
     return asks();
   };
-  // What the app itself was storing when the line broke is held, too.
+  // Waits until other data that the app was storing is held back as well.
   await expect.poll(cut, { timeout: patience }).toBe(false);
   await energy.tap();
   expect(await asks()).toBe(true);
@@ -189,7 +189,7 @@ test("the browser asks before it leaves a page with an alert that was switched w
   await expect.poll(asks, { timeout: patience }).toBe(false);
 });
 
-test("what is typed into the game's page while the line is cut gets there afterwards", async () => {
+test("sends text for the web page that was typed while the connection was closed", async () => {
   const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: toursSeen } });
   onTestFinished(app.end);
   const { line, page } = await overPhoneLine(app);
@@ -211,7 +211,7 @@ test("what is typed into the game's page while the line is cut gets there afterw
   await page.locator(".k-web .k-title").getByText("Home").waitFor();
 });
 
-test("on a phone's line a password gets there before the tap on the button right after it", async () => {
+test("sends a password on a slow connection before the tap on the button that submits it", async () => {
   const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: toursSeen } });
   onTestFinished(app.end);
   const { page } = await overPhoneLine(app, 500);

@@ -11,7 +11,7 @@ import { Twin } from "./twin.ts";
 
 const email = "mara+1@quill.example";
 
-test("once logged in the player sees the pages that they open, also when the game forgot them, until they log out", async () => {
+test("logs in to the game again when the game has ended the session, until the user logs out", async () => {
   const browser = await chromium.connect(inject("browser"));
   const app = await startApp({ browser, settings: { kuvo_showCases: toursSeen } });
   onTestFinished(app.end);
@@ -40,7 +40,7 @@ test("once logged in the player sees the pages that they open, also when the gam
     await page.waitForTimeout(judgedMs);
     return picture.locator(":focus").count();
   };
-  // The picture may be of a page that can't be used yet.
+  // Tries again, as the picture may show a page that doesn't accept input yet.
   await expect.poll(isWriting, { timeout: patience, interval: 500 }).toBe(1);
   await page.keyboard.type("7");
   await page.keyboard.press("Enter");
@@ -59,13 +59,13 @@ test("once logged in the player sees the pages that they open, also when the gam
   expect(await steps()).toBe(2);
   const texts = readdirSync(folder, { recursive: true, withFileTypes: true })
     .filter((file) => file.isFile() && /documents|host$/.test(file.parentPath))
-    // By now it may be the file that it was written for.
+    // Skips temporary files, which may have been renamed by now.
     .filter(({ name }) => !name.endsWith(".being-written"))
     .map(({ parentPath, name }) => readFileSync(join(parentPath, name), "utf8"));
   expect(texts.filter((text) => text.includes("citywatch-auth") && /hashutp=\w/.test(text))).toEqual([]);
 
   await tap("Close browser");
-  // The host keeps the browser's pages for the next one of the app.
+  // The host keeps the web pages open for the reloaded client.
   await page.reload();
   await tap("Menu");
   await page.getByRole("link", { name: "Settings" }).click();

@@ -4,13 +4,13 @@ import { game, gameLog } from "./game.ts";
 import { patience } from "./patience.ts";
 import { toursSeen } from "./player.ts";
 
-test("a reminder of a boss's next level comes while the app is closed, and its tap leads to the attack", async () => {
+test("delivers a reminder of a boss's next level while the client is closed, and opens the attack on a tap", async () => {
   const settings = { kuvo_showCases: toursSeen, kuvo_defaultSection: "loot" };
   const app = await startApp({ browser: inject("browser"), settings });
   onTestFinished(app.end);
   await app.page.getByRole("button", { name: "Use the local game's key" }).tap();
   await app.page.getByRole("button", { name: "Profile", exact: true }).waitFor();
-  // Between two attacks of those who plan them.
+  // Sets the time between two scheduled attacks on bosses, in seconds.
   const round = 36_000;
   await game(app.folder, "clock", { set: (Math.ceil(Date.now() / 1000 / round) + 0.5) * round });
   await game(app.folder, "player", { player: "Nanny Thistle", hit: { by: "MaraQuill", seconds: 3_600 } });

@@ -12,7 +12,7 @@ beforeEach(async () => {
 });
 afterEach(() => player.end());
 
-test("a trade is added up as it grows, its receipt covers what came last, and a vault's shares follow", async () => {
+test("adds up a growing trade, includes the last change in its receipt, and updates the shares of a vault", async () => {
   const { page, app } = player;
   await player.open("trade.php#step=view&ID=8001");
   const panel = page.getByRole("region", { name: "Trade Calculator" });

@@ -41,12 +41,14 @@ afterEach(async () => {
   await rm(desk, { recursive: true, force: true });
 });
 
-/** Addresses that the player's browser was given. */
+/** Returns the addresses that were opened in the user's browser. */
 const opened = async () =>
   (await readFile(join(desk, "opened"), "utf8").catch(() => "")).split("\n").filter((line) => line !== "");
 const notices = () => desktop.notices.map(({ title }) => title);
 
-/** Closes the page and does something with its port, as the page would have; then no page is open. */
+/**
+ * Closes the page and runs work through its platform interface, as the page itself would. Afterwards, no page is open.
+ */
 async function withPageClosed(page: Page, work: (platform: Platform) => Promise<void>) {
   const token = await page.evaluate(() => localStorage.getItem("kuvo_token") ?? "");
   await page.close();
@@ -63,7 +65,7 @@ async function withPageClosed(page: Page, work: (platform: Platform) => Promise<
   const url = app.url.replace(/^http(.*)$/, "ws$1link");
   const options = { url, token, askForToken: async () => token, tab: "test", opened: true };
   const link = new PageLink({ ...options, hand: {} as never });
-  // The host may not have noticed yet that the page is gone.
+  // Takes over, as the host may not have noticed yet that the page is closed.
   link.state.listen((state) => state === "elsewhere" && link.takeOver());
   try {
     await work(await link.connect());
@@ -73,28 +75,28 @@ async function withPageClosed(page: Page, work: (platform: Platform) => Promise<
   }
 }
 
-/** Closes the page and gives the host the moment that it needs to notice. */
+/** Closes the page and waits until the host has noticed. */
 async function closeApp(page: Page) {
   await page.close();
   await new Promise((done) => setTimeout(done, 2000));
 }
 
-/** The player taps the desktop's notice with that title; the page that opens. */
+/** Taps the desktop notification with this title, and returns the page that opens. */
 async function tap(title: string): Promise<Page> {
   const before = (await opened()).length;
   desktop.tap(title);
   await vi.waitFor(async () => expect(await opened()).toHaveLength(before + 1));
   const page = await app.context.newPage();
-  // Other users of the machine can read this: it must not let them in.
+  // Other users of the machine can read this address, so it must contain no access code.
   const address = (await opened()).at(-1)!;
   expect(address).toMatch(/^file:.*\.html$/);
   await page.goto(address);
-  // What the tap leads to may be a dialog over it.
+  // Includes a hidden button, as a tap may open a dialog over the menu.
   await page.getByRole("button", { name: "Menu", includeHidden: true }).first().waitFor({ state: "attached" });
   return page;
 }
 
-test("with the page closed, what is due arrives, and a tap leads to its place once", async () => {
+test("delivers due notifications while the page is closed, and opens the right place for a tap once", async () => {
   await withPageClosed(app.page, async ({ notifications, alarms, settings }) => {
     await settings.put("kuvo_defaultBrowser", "external");
     const at = Date.now() + 1500;
@@ -106,7 +108,7 @@ test("with the page closed, what is due arrives, and a tap leads to its place on
   await vi.waitFor(() => expect(notices().sort()).toEqual(["Alarm", "Energy", "Shares"]));
 
   const stocks = await tap("Shares");
-  // It rings until somebody stops it, though nobody had the app open at its moment.
+  // The alarm rings until the user stops it, although no page was open when it began.
   await stocks.getByRole("button", { name: "Stop", includeHidden: true }).dispatchEvent("click");
   const update = stocks.getByRole("dialog", { name: "STOCK MARKET UPDATE!" });
   await update.getByText("TCS rose", { exact: true }).click();
@@ -119,7 +121,7 @@ test("with the page closed, what is due arrives, and a tap leads to its place on
   const open = energy.getByRole("button", { name: "Open", exact: true });
   await vi.waitFor(
     async () => {
-      // Only a browser that lets no page open another by itself asks first.
+      // Confirms, as a browser that blocks popups asks first.
       if (await open.isVisible()) await open.click();
       expect(games).toContain("/gym.php");
     },
@@ -131,7 +133,7 @@ test("with the page closed, what is due arrives, and a tap leads to its place on
   await next.goto(await app.wayIn());
   await next.getByRole("button", { name: "Menu", includeHidden: true }).first().waitFor({ state: "attached" });
   await next.waitForTimeout(1500);
-  // Neither the gym nor the stock alert comes again, and nothing waits any longer.
+  // The gym and the stock alert don't open a second time, and nothing else is waiting.
   expect(games.filter((path) => path !== "/")).toEqual(["/gym.php"]);
   expect(await next.getByRole("button", { name: "Open", exact: true }).count()).toBe(0);
   expect(await next.getByRole("dialog", { name: "Alarm" }).count()).toBe(0);
@@ -139,7 +141,7 @@ test("with the page closed, what is due arrives, and a tap leads to its place on
   expect(await next.getByRole("button", { name: /^Notifications, / }).count()).toBe(0);
 });
 
-test("what came due while the host was down is delivered once, marked late", async () => {
+test("delivers notifications that were due while the host was down once, marked as late", async () => {
   await withPageClosed(app.page, async ({ notifications }) => {
     const at = Date.now() + 1000;
     await notifications.schedule({ purpose: "test", id: 1, title: "Travel", body: "", channel, at });
@@ -159,7 +161,7 @@ test("what came due while the host was down is delivered once, marked late", asy
   expect(notices()).toEqual(["Travel"]);
 });
 
-test("a flight is followed from take-off on; its landing is told with the page closed, and a tap opens the game", async () => {
+test("follows a flight from take-off, reports the landing while the page is closed, and opens the game on a tap", async () => {
   const { page, folder } = app;
   await page.getByRole("button", { name: "Menu" }).locator("visible=true").first().click();
   await page.getByRole("link", { name: "Travel", exact: true }).click();
@@ -176,7 +178,7 @@ test("a flight is followed from take-off on; its landing is told with the page c
   await back.locator(".k-web:visible .k-title").getByText("Login", { exact: true }).waitFor();
 });
 
-test("a chat message that comes with the page closed is answered after a tap on it", async () => {
+test("opens the reply field for a chat message that came while the page was closed", async () => {
   const { page, folder } = app;
   await page.getByRole("button", { name: "Menu", exact: true }).first().click();
   await page.getByRole("link", { name: "Alerts" }).click();
@@ -189,6 +191,6 @@ test("a chat message that comes with the page closed is answered after a tap on 
   const answering = await tap("InesCalloway (faction)");
   await answering.getByPlaceholder("Type your reply").fill("I am");
   await answering.getByRole("button", { name: "Send", exact: true }).click();
-  // She thanks for it: it has reached her.
+  // She answers, so the message has reached her.
   await answering.getByText("Got it.").first().waitFor();
 });

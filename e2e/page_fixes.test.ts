@@ -14,7 +14,7 @@ afterEach(() => player.end());
 
 const change = (changes: object) => game(player.app.folder, "player", { player: "MaraQuill", ...changes });
 
-test("who wants to fly is told what would go to waste, and two taps lead home from abroad", async () => {
+test("warns about unused energy before a flight, and flies home from abroad with two taps", async () => {
   const { page } = player;
   await change({ energy: 100, nerve: 0, life: 0, drug: 9000, booster: 9000 });
   await player.open("travelagency.php");
@@ -32,7 +32,7 @@ test("who wants to fly is told what would go to waste, and two taps lead home fr
   await player.sees("Traveling");
 });
 
-test("a shop's MAX buys what the shop sells at a time; an open page loses it with its switch", async () => {
+test("buys the maximum amount with a shop's MAX button, and removes the button when it is switched off", async () => {
   const { page, twin, fingers } = player;
   await player.open("shops.php?step=candy");
   await twin.page.goto(`${twin.site}/shops.php?step=candy`);
@@ -44,7 +44,7 @@ test("a shop's MAX buys what the shop sells at a time; an open page loses it wit
     const box = (await card.locator(selector).boundingBox())!;
     return { x: twin.corner.x + box.x + x, y: twin.corner.y + box.y + box.height / 2 };
   };
-  // Right behind the price.
+  // The button stands right behind the price.
   const max = await at(".price", (await card.locator(".price").boundingBox())!.width + 16);
   const [field, buy] = [await at("input", 10), await at("button", 10)];
   const amount = async () => {
@@ -62,7 +62,7 @@ test("a shop's MAX buys what the shop sells at a time; an open page loses it wit
     })
     .toBe(before - 100 * price);
 
-  // A page on which nothing stands in the way of the places above.
+  // Opens a page where nothing covers the points above.
   await player.open("shops.php?step=candy");
   await expect.poll(amount).toBe("100");
   await player.button("Close browser").tap();
@@ -70,7 +70,7 @@ test("a shop's MAX buys what the shop sells at a time; an open page loses it wit
   await page.getByRole("switch", { name: "Enable BUY MAX in city shops" }).tap();
   await player.button("Browser").last().tap();
   await player.sees("Sweet Shop");
-  // What is typed stays once the button is gone.
+  // Typed amounts stay when the button is removed.
   const typed = async () => {
     await player.tapAt(field);
     await page.locator(".k-web:visible .k-picture :focus").waitFor({ state: "attached" });
@@ -80,13 +80,13 @@ test("a shop's MAX buys what the shop sells at a time; an open page loses it wit
   await expect.poll(typed).toContain("7");
 });
 
-test("money for a trade is fetched from a vault, and the bar's first button leads back to the trade", async () => {
+test("opens a vault for a trade's money and returns to the trade with the first button", async () => {
   const { page } = player;
   await player.open("trade.php");
   await player.button("Vaults").tap();
   await page.getByRole("menuitem", { name: "Personal vault", exact: true }).tap();
   await player.sees("Properties");
-  // Also after a look at another page.
+  // The way back also works after a visit to another page.
   await player.open("city.php");
   await player.sees("City");
   await player.swipeBar(200);

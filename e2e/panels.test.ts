@@ -10,26 +10,26 @@ beforeEach(async () => {
 });
 afterEach(() => player.end());
 
-/** The tools above and below the page, by name. */
+/** Returns the names of the panels above and below the web page. */
 const panels = () =>
   player.page
     .locator(".k-web:visible .k-panels section")
     .evaluateAll((all) => all.map((one) => one.getAttribute("aria-label")));
 
-/** How often the game's website was asked for it. */
+/** Returns the requests for this path that the game's website has received. */
 async function asked(path: string): Promise<unknown[]> {
   const { visits } = await (await fetch(`${player.twin.control}/log`)).json();
   return visits.filter((visit: { path: string }) => visit.path === path);
 }
 
-test("the jail's filters and quick busts hold over a turn of its list and a reload", async () => {
+test("keeps the jail's filters and quick actions when the list changes page and after a reload", async () => {
   const { page, twin } = player;
   await player.open("jailview.php");
   await player.button(/^Quick bail: OFF/).tap();
   await page.getByLabel("Quick bust").tap();
   await player.button(/^JAIL/).tap();
 
-  /** The list as the filters leave it, in the plain browser. */
+  /** Returns the list in the reference browser as the filters would leave it. */
   const filter = async () => {
     await twin.page.locator(".users-list").waitFor();
     await twin.page.locator(".users-list > li").evaluateAll((rows) => {
@@ -42,7 +42,7 @@ test("the jail's filters and quick busts hold over a turn of its list and a relo
       }
     });
   };
-  /** The panel above the picture may still be on its way to its height. */
+  /** Whether the picture matches the reference browser. The panel above it may still be growing. */
   const looksRight = async () => {
     const { height } = (await page.locator(".k-web:visible .k-picture").boundingBox())!;
     await twin.page.setViewportSize({ ...twin.page.viewportSize()!, height: Math.round(height) });
@@ -72,7 +72,7 @@ test("the jail's filters and quick busts hold over a turn of its list and a relo
   await bustFirst();
 });
 
-test("an error page has no tools of the page that it stands for", async () => {
+test("shows no panels on an error page", async () => {
   await player.open("jailview.php");
   await expect.poll(panels).toEqual(["JAIL"]);
   const { folder } = player.app;
@@ -84,14 +84,14 @@ test("an error page has no tools of the page that it stands for", async () => {
   await expect.poll(panels).toEqual(["JAIL"]);
 });
 
-test("on a walk through the game each page has its own tools, however slowly it comes", async () => {
+test("shows the right panels on each page of the game, however slowly it loads", async () => {
   await player.button("Close browser").tap();
   await player.button("Use the local game's key").tap();
   await player.page.getByText("MaraQuill").first().waitFor();
   await player.button("Browser").tap();
   const steps = Number(process.env.KUVO_STEPS ?? 24);
   const { page, app } = player;
-  /** With the page that links to it, if any. */
+  /** Pages of the game with their expected panels. `from`: a page that links to this one. */
   const places: { path: string; from?: string; shows: string[] }[] = [
     { path: "crimes.php", from: "index.php", shows: ["Quick crimes"] },
     { path: "gym.php", from: "index.php", shows: ["Gym gains"] },
@@ -105,7 +105,7 @@ test("on a walk through the game each page has its own tools, however slowly it 
     { path: "profiles.php?XID=2415838", shows: ["About TobiasFenn"] },
     { path: "profiles.php?XID=2423757", shows: ["About OdetteMarsh"] },
   ];
-  /** Goes there, on a slow line. A link may not be drawn yet when it is tapped. */
+  /** Opens a page on a slow connection. Repeats a tap on a link that isn't drawn yet. */
   const go = async (path: string, n: number, act: () => Promise<void>) => {
     const file = `/${path.split("#")[0]}`;
     const before = (await asked(file)).length;
@@ -126,7 +126,7 @@ test("on a walk through the game each page has its own tools, however slowly it 
       await expect.poll(panels).toEqual(from === "city.php" ? ["City Finder"] : []);
       await go(place.path, n, () => player.tapIn(`main a[href="${place.path}"], nav a[href="${place.path}"]`, from));
     }
-    // Sometimes the player is in a hurry.
+    // In some steps, the user leaves the page before it has loaded.
     if (seededRandom("hurry", n) < 0.3) continue;
     await expect.poll(panels, { message: `step ${n}: ${place.path}` }).toEqual(place.shows);
     await page.waitForTimeout(300);

@@ -5,7 +5,7 @@ import { phone, startApp } from "./app.ts";
 import { game } from "./game.ts";
 import { toursSeen } from "./player.ts";
 
-test("a fetch of spies is given up and done again; what the player notes about one outlives a crash", async () => {
+test("cancels and repeats a download of spy reports, and keeps the user's notes after a crash", async () => {
   const app = await startApp({ browser: inject("browser"), size: phone, settings: { kuvo_showCases: toursSeen } });
   onTestFinished(app.end);
   const { page } = app;
@@ -32,7 +32,7 @@ test("a fetch of spies is given up and done again; what the player notes about o
   await page.getByLabel("Insert note").fill("Hits back");
   await button("Save").tap();
   await page.getByLabel("Insert note").waitFor({ state: "detached" });
-  // Right after the tap only the page has it, which would tell the next host if it were still there.
+  // Waits until the host has stored the note. Before, only the page has it, and would send it to the restarted host.
   const settings = join(app.folder, "documents", "database", "zendra_kuvo_preferences.db");
   await expect.poll(() => readFileSync(settings, "utf8")).toContain("Hits back");
   await app.kill();

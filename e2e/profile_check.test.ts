@@ -2,7 +2,7 @@ import { expect, inject, onTestFinished, test } from "vitest";
 import { game } from "./game.ts";
 import { Player } from "./player.ts";
 
-test("whichever way leads from player to player, the card above is theirs, and warns before an attack", async () => {
+test("shows the card of the current player for every way to open a profile, and warns before an attack", async () => {
   const player = await Player.start({ browser: inject("browser") });
   onTestFinished(() => player.end());
   const { page, app, twin } = player;
@@ -18,7 +18,7 @@ test("whichever way leads from player to player, the card above is theirs, and w
   await page.getByText("ZENDRA API USER LOADED").waitFor();
   await button("Browser").click();
 
-  // The game is still to tell of the first when the second is on screen.
+  // The game's response about the first player comes while the second one is on the screen.
   await game(app.folder, "fault", { on: "id=2415838", seconds: 2 });
   await visit("profiles.php?XID=2415838");
   await player.sees("TobiasFenn's Profile");
@@ -27,7 +27,7 @@ test("whichever way leads from player to player, the card above is theirs, and w
   await page.waitForTimeout(2000);
   expect(await card.getAttribute("aria-label")).toBe("About MaraQuill");
 
-  // By a link, by name, and both by the page's own script.
+  // Opens profiles by link, by name, and by script in both ways.
   let path = "profiles.php?XID=2407919";
   for (const way of [1, 2, 3, 4]) {
     const link = `.neighbours a:nth-of-type(${way})`;

@@ -13,7 +13,7 @@ import { Firefox, firefox } from "./firefox.ts";
 import { game } from "./game.ts";
 import { toursSeen } from "./player.ts";
 
-/** The push service of this Firefox: hosts post to the one end, and the browser listens at the other. */
+/** Starts a push service for this Firefox. Hosts send messages to one end, and the browser listens at the other. */
 async function startPushService(folder: string) {
   const lines = new Map<string, WebSocket>();
   const posts = await startPushServer(folder, ({ path, body }) => {
@@ -41,12 +41,12 @@ async function startPushService(folder: string) {
     preferences: {
       "dom.push.serverURL": `ws://127.0.0.1:${(server.address() as AddressInfo).port}/`,
       "dom.push.testing.allowInsecureServerURL": true,
-      // Off in browsers that a program drives.
+      // Browsers that are controlled by a program disable push by default.
       "dom.push.connection.enabled": true,
       "dom.push.retryBaseInterval": 100,
       "permissions.default.desktop-notification": 1,
     },
-    /** The browser comes back at once, and must ask for new addresses. */
+    /** Closes all connections. The browser reconnects at once and has to request new addresses. */
     forgetAll() {
       for (const line of server.clients) line.terminate();
       lines.clear();
@@ -60,7 +60,7 @@ async function startPushService(folder: string) {
 }
 
 const shows = (text: string) => document.body.textContent.includes(text);
-/** Firefox takes half a minute to find a button among so many by its role. */
+/** Presses a button by its label, as Firefox needs half a minute to find one by its role among so many. */
 const press = (label: string) => {
   const button = document.querySelector<HTMLElement>(`[aria-label="${label}"]`);
   button?.click();
@@ -69,7 +69,7 @@ const press = (label: string) => {
 const isAt = (title: string) => document.querySelector(".k-web .k-title")?.textContent.includes(title);
 
 test.skipIf(!firefox)(
-  "an alert reaches a phone whose page is closed, also at an address that is newer, and its tap leads on in the app",
+  "delivers an alert to a phone whose page is closed, also at a new address, and opens its place on a tap",
   async () => {
     const folder = mkdtempSync(join(tmpdir(), "kuvo-push-"));
     onTestFinished(() => rm(folder, { recursive: true, force: true, maxRetries: 20 }));
@@ -77,7 +77,7 @@ test.skipIf(!firefox)(
     onTestFinished(service.end);
     writeFileSync(join(folder, "trusted.pem"), service.certificate);
     vi.stubEnv("NODE_EXTRA_CA_CERTS", join(folder, "trusted.pem"));
-    // The host has no desktop to show the alert on.
+    // Disables desktop notifications, so that the alert can only be a push.
     vi.stubEnv("DBUS_SESSION_BUS_ADDRESS", `unix:path=${join(folder, "none")}`);
     const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: toursSeen } });
     onTestFinished(app.end);
@@ -93,7 +93,7 @@ test.skipIf(!firefox)(
     await player.tap({ role: "button", name: "Use the local game's key" });
     await player.until(shows, "ZENDRA API USER LOADED");
     await game(app.folder, "player", { player: "MaraQuill", energy: 140 });
-    // By then the dashboard looks again.
+    // Long enough for the dashboard to refresh itself.
     await game(app.folder, "clock", { step: 20 });
     await player.tap({ role: "button", name: "Menu" });
     await player.tap({ role: "link", name: "Profile" });
@@ -107,13 +107,13 @@ test.skipIf(!firefox)(
     await expect.poll(subscriptions).not.toBe(before);
     await game(app.folder, "clock", { step: 1200 });
     await expect.poll(() => screen.notices).toEqual([{ title: "ZENDRA ENERGY", body: expect.any(String) }]);
-    // The player was just busy at the desk: whoever taps an alert wants the app there all the same.
+    // Opens the app on another device. A tap on an alert then takes it over without asking.
     const desk = await app.context.newPage();
     await desk.goto(await app.wayIn());
     await desk.getByRole("button", { name: "Menu", exact: true }).click();
     screen.tap("ZENDRA ENERGY");
     await player.followPage();
-    // The gym is behind the game's login.
+    // The gym requires a login to the game.
     await player.until(isAt, "Login");
     await desk.getByRole("heading", { name: "In use elsewhere" }).waitFor();
 

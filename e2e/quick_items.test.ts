@@ -2,7 +2,7 @@ import { expect, inject, onTestFinished, test } from "vitest";
 import { middleOf } from "./fingers.ts";
 import { Player } from "./player.ts";
 
-test("what is picked from the game's list is used once by each tap, and the picker ends with its page", async () => {
+test("uses an item once for each tap, and ends the selection of items when the page is left", async () => {
   const player = await Player.start({ browser: inject("browser") });
   onTestFinished(() => player.end());
   const { page, twin } = player;
@@ -13,7 +13,7 @@ test("what is picked from the game's list is used once by each tap, and the pick
 
   const panel = page.getByRole("region", { name: "Quick items" });
   const chip = (name: string | RegExp) => panel.getByRole("button", { name, exact: true });
-  /** What the game was asked to do, besides looking for something. */
+  /** Returns the actions that the game has received, without searches. */
   const deeds = async () => {
     const { visits } = (await (await fetch(`${twin.control}/log`)).json()) as { visits: { form: string }[] };
     return visits.flatMap(({ form }) => (/^step=(?!getSearch)/.test(form) ? form : []));
@@ -31,7 +31,7 @@ test("what is picked from the game's list is used once by each tap, and the pick
   await add("#medical-items li");
   await chip(/First Aid/).waitFor();
 
-  // The page goes and comes again: the picker is off, what was picked is there.
+  // Leaves the page and comes back: the selection has ended, and the selected items are there.
   await player.goTo("Home");
   await panel.waitFor({ state: "detached" });
   await player.goTo("Items");

@@ -3,7 +3,7 @@ import { startApp } from "./app.ts";
 import { game } from "./game.ts";
 import { toursSeen } from "./player.ts";
 
-/** Each with something that only the game can tell. */
+/** Pages of the app, each with a text that depends on data of the game. */
 const screens = [
   { section: "Profile", shows: "Cooldowns" },
   { section: "Ranked Wars", shows: "Upcoming" },
@@ -11,7 +11,7 @@ const screens = [
   { section: "Chaining", tab: "Retaliation", shows: /^EXPIRES IN|^No retaliation targets found/ },
 ];
 
-test("whatever the game refuses, each screen says so, and comes back by itself", async () => {
+test("reports every refusal of the game on each page, and recovers by itself", async () => {
   const settings = { kuvo_rankedWarsInMenu: true, kuvo_showCases: toursSeen };
   const app = await startApp({ browser: inject("browser"), settings });
   onTestFinished(app.end);

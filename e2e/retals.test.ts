@@ -3,7 +3,7 @@ import { startApp } from "./app.ts";
 import { game } from "./game.ts";
 import { toursSeen } from "./player.ts";
 
-test("whoever beat up a member comes up, their time runs, a tap leads to the attack, and once beaten they are gone", async () => {
+test("lists players who attacked a faction member until somebody has hit them back, and opens the attack on a tap", async () => {
   const settings = { kuvo_showCases: toursSeen, kuvo_chainingCurrentPage: 3 };
   const app = await startApp({ browser: inject("browser"), settings });
   onTestFinished(app.end);

@@ -16,9 +16,9 @@ async function known(settings: Record<string, SettingValue> = {}) {
   return app;
 }
 
-/** What every switch and choice of a settings page shows, by its name. */
+/** Returns the value of every switch and choice on a settings page, by name. */
 const shown = async (page: Page, { root, end }: Sweep) => {
-  // Its end follows the first picture.
+  // Waits for the last section, which is drawn later.
   await page.getByRole("heading", { name: end }).waitFor();
   return page.locator(root).evaluate((shownPage) => {
     const nameOf = (control: Element) =>
@@ -33,14 +33,14 @@ const shown = async (page: Page, { root, end }: Sweep) => {
 
 interface Sweep {
   name: string;
-  /** Where the page stands. */
+  /** Selector of the settings page. */
   root: string;
-  /** Its last section. */
+  /** Heading of the last section. */
   end: string;
-  /** What has to be on for all rows to show. */
+  /** Settings that must be on for all rows to appear. */
   given?: Record<string, SettingValue>;
   open?(page: Page): Promise<void>;
-  /** What each control has stored after the sweep below, which takes every switch's other side and each list's end. */
+  /** What each control stores during the test, which toggles every switch and chooses the last option of every list. */
   stored: Record<string, [key: string, value: SettingValue]>;
 }
 
@@ -184,17 +184,17 @@ const sweeps: Sweep[] = [
 ];
 
 test.each(sweeps)(
-  "every switch and choice of $name does something, is stored, and still stands after a restart",
+  "stores every switch and choice of $name and keeps it after a restart",
   async (sweep) => {
     const { root, given, open, stored } = sweep;
     const app = await known(given);
     const { page } = app;
     await open?.(page);
     const before = await shown(page, sweep);
-    // It leads to the service's terms, which the player accepts there.
+    // Skips this switch, as it opens the terms of a service first.
     delete before["Use FFScouter"];
     expect(Object.keys(before).length).toBeGreaterThan(20);
-    // From the end, as some switches hide the choices that follow them.
+    // Goes backwards, as some switches hide the choices after them.
     for (const [name, value] of Object.entries(before).reverse()) {
       if (typeof value === "boolean") {
         await page.locator(root).getByRole("switch", { name, exact: true }).click();
@@ -211,12 +211,12 @@ test.each(sweeps)(
     const same = Object.keys(before).filter((name) => name in after && after[name] === before[name]);
     expect(same).toEqual([]);
 
-    // The page would load anew by itself, in the middle of ours.
+    // Leaves the client, which would otherwise reload itself during the next steps.
     await page.goto("about:blank");
     await app.kill();
     const settings = new Map(await createSettings({ folder: app.folder } as HostContext).all());
     const kept = Object.keys(before).map((name) => [name, stored[name]?.[0], settings.get(stored[name]?.[0] ?? "")]);
-    // One that isn't in the table above is missing there.
+    // "?" marks a control that is missing in the table above.
     expect(kept).toEqual(Object.keys(before).map((name) => [name, ...(stored[name] ?? ["?"])]));
 
     await app.start();
@@ -229,7 +229,7 @@ test.each(sweeps)(
   },
 );
 
-test("the drawer's entries are sorted by finger and by keyboard, and hidden", async () => {
+test("sorts and hides the entries of the drawer by touch and by keyboard", async () => {
   const { page } = await known();
   await button(page, "Configure").click();
   const order = () =>
@@ -246,7 +246,7 @@ test("the drawer's entries are sorted by finger and by keyboard, and hidden", as
   const dragged = page.getByRole("button", { name: "Move Tips", pressed: true });
   await fingers.touch("touchStart", from);
   await dragged.waitFor();
-  // It lets go while it still moves, before a slow phone has drawn the way.
+  // Lifts the finger while it still moves, before a slow phone has drawn the movement.
   await Promise.all([fingers.touch("touchMove", to), fingers.touch("touchEnd")]);
   await expect.poll(order).toEqual(["Move Tips", ...first.filter((name) => name !== "Move Tips")]);
 
@@ -254,7 +254,7 @@ test("the drawer's entries are sorted by finger and by keyboard, and hidden", as
   await page.keyboard.press("Space");
   await dragged.waitFor();
   await page.keyboard.press("ArrowDown");
-  // As it is said to those who can't see it.
+  // The position is announced to screen readers.
   await page.getByText(/^Tips: place 2 of/).waitFor({ state: "attached" });
   await page.keyboard.press("Space");
   await expect.poll(async () => (await order()).slice(0, 2)).toEqual([first[0], "Move Tips"]);
@@ -267,9 +267,9 @@ test("the drawer's entries are sorted by finger and by keyboard, and hidden", as
   expect(links).not.toContain("Tips");
 });
 
-test("back goes one step at a time, and leaves the app only at its root when the player wants that", async () => {
+test("goes back one step at a time, and closes the app only from its first page and if the user wants that", async () => {
   const { page } = await known();
-  // As the phone's button does it: without a tap in between.
+  // Goes back as a phone's back button does, without a tap before it.
   const back = () => page.evaluate(() => history.back());
   const move = button(page, "Move Profile");
   const menu = page.getByRole("link", { name: "About" });
@@ -284,7 +284,7 @@ test("back goes one step at a time, and leaves the app only at its root when the
 
   await page.getByRole("combobox", { name: "Back button exits app" }).click();
   await page.getByRole("option").last().click();
-  // While the list closes, "back" is still its own.
+  // Waits until the list has closed, as "back" would only close the list.
   await page.locator("[role=listbox]").waitFor({ state: "detached" });
   await button(page, "Configure").click();
   await move.waitFor();
@@ -294,7 +294,7 @@ test("back goes one step at a time, and leaves the app only at its root when the
   await page.waitForURL("about:blank");
 });
 
-test("a dark theme shows from the first frame, also on a light device that has shown another theme last", async () => {
+test("shows a dark theme from the first frame, even on a light device that last showed another theme", async () => {
   const app = await startApp({ browser: inject("browser"), settings: { kuvo_theme: "extraDark" } });
   onTestFinished(app.end);
   const { page } = app;

@@ -3,7 +3,7 @@ import { game } from "./game.ts";
 import { patience } from "./patience.ts";
 import { Player, toursSeen } from "./player.ts";
 
-test("whoever is watched from their profile on is told of once, over the browser and over the dashboard", async () => {
+test("reports a change of a watched player once, over the browser and over the dashboard", async () => {
   const player = await Player.start({ browser: inject("browser") });
   onTestFinished(() => player.end());
   const { page, app } = player;
@@ -41,7 +41,7 @@ test("whoever is watched from their profile on is told of once, over the browser
   await player.sees("OdetteMarsh's Profile");
   await expect.poll(() => news.count(), { timeout: patience }).toBe(0);
 
-  // What is being typed outlives the cards' new states.
+  // Typed text stays when the cards are updated.
   await tap("Close browser");
   await tap("Menu");
   await page.getByRole("link", { name: "Stakeouts" }).tap();
@@ -58,7 +58,7 @@ test("whoever is watched from their profile on is told of once, over the browser
   await tap("Deactivate");
   await page.getByText("Stakeouts alerts re-enabled!").waitFor();
 
-  // A tour lies over all else, and takes its taps.
+  // Starts the app with an unfinished tour, which covers the page and catches all taps.
   await player.startAgain({ kuvo_showCases: toursSeen.filter((id) => id !== "profile_bars") });
   await tap("Menu");
   await page.getByRole("link", { name: "Profile", exact: true }).tap();

@@ -3,7 +3,7 @@ import { startApp } from "./app.ts";
 import { patience } from "./patience.ts";
 import { toursSeen } from "./player.ts";
 
-test("an alert on the wrong side of a share's price is orange as it is typed; one that was set is there after a reload", async () => {
+test("marks an alert on the wrong side of a share's price while it is typed, and keeps a set alert after a reload", async () => {
   const settings = { kuvo_showCases: toursSeen, kuvo_defaultSection: "stockMarket" };
   const app = await startApp({ browser: inject("browser"), settings });
   onTestFinished(app.end);
@@ -23,7 +23,7 @@ test("an alert on the wrong side of a share's price is orange as it is typed; on
   await expect.poll(color, { timeout: patience }).not.toBe(plain);
   await price.fill("9000");
   await price.press("Enter");
-  // One too many.
+  // Presses Enter once too often.
   await page.keyboard.press("Enter");
   await page.getByText("Saved FOG!").waitFor();
   expect(await page.getByRole("dialog").count()).toBe(0);
@@ -31,7 +31,7 @@ test("an alert on the wrong side of a share's price is orange as it is typed; on
   await tap("Details of Foghorn Insurance");
   await page.getByRole("article", { name: "Foghorn Insurance" }).getByText("$9000").waitFor();
 
-  // Over the alerts it has the way to the browser, too.
+  // The page above the alerts also has a button for the browser.
   await tap("Menu");
   await page.getByRole("link", { name: "Alerts" }).tap();
   await tap("Stock market gain/loss");

@@ -2,7 +2,7 @@ import { expect, inject, onTestFinished, test } from "vitest";
 import { startApp } from "./app.ts";
 import { toursSeen } from "./player.ts";
 
-test("a player agrees to the battle-score service, registers, finds targets and attacks the third", async () => {
+test("registers for the battle-score service, finds targets and attacks the third one", async () => {
   const settings = { kuvo_showCases: toursSeen, kuvo_chainingCurrentPage: 4 };
   const app = await startApp({ browser: inject("browser"), settings });
   onTestFinished(app.end);
@@ -30,7 +30,7 @@ test("a player agrees to the battle-score service, registers, finds targets and 
   await button("Refresh all statuses").tap();
   await page.getByText("Updated 5 targets").waitFor();
 
-  // Beside everything on it that answers by itself.
+  // Taps an empty part of the card, beside its buttons.
   const { width, height } = (await cards.nth(2).boundingBox())!;
   await cards.nth(2).tap({ position: { x: width / 2, y: height - 8 } });
   await page.locator(".k-web:visible .k-title").getByText(names[2]!).waitFor();

@@ -5,7 +5,7 @@ import { game } from "./game.ts";
 import { patience } from "./patience.ts";
 import { toursSeen } from "./player.ts";
 
-test("targets come from the game's list, one is swept away and brought back, and a tap on the first begins the attacks", async () => {
+test("imports targets from the game's list, restores a removed one, and starts attacks with a tap on the first", async () => {
   const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: toursSeen } });
   onTestFinished(app.end);
   const { page } = app;

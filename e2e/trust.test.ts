@@ -21,12 +21,12 @@ beforeAll(async () => {
 });
 afterAll(() => app.end());
 
-/** What the QR code says. */
+/** Returns the address in the QR code. */
 const wayIn = async () => (await app.wayIn()).replace("/#", "/trust#");
-/** The page has come to the app, and may have it. */
+/** Waits until the page has reached the app and may take it over. */
 const isLetIn = (page: Page) => page.getByRole("button", { name: "Use it here" }).waitFor();
 
-test("a phone that doesn't trust the host learns how to, and gets in also without", async () => {
+test("explains to a phone how to trust the host, and lets it continue without", async () => {
   const context = await app.context.browser()!.newContext({ viewport: phone, ignoreHTTPSErrors: true });
   onTestFinished(() => context.close());
   const page = await context.newPage();
@@ -45,7 +45,7 @@ test("a phone that doesn't trust the host learns how to, and gets in also withou
   await page.getByRole("link", { name: "Open the app without it" }).click();
   await isLetIn(page);
 
-  // From the app they come here again, and back from the phone's settings.
+  // Opens the page again from the app, as after a visit to the phone's settings.
   await page.goto(new URL("/trust", app.url).href);
   await page.getByRole("link", { name: "Download" }).waitFor();
   await page.evaluate(() => {
@@ -58,7 +58,7 @@ test("a phone that doesn't trust the host learns how to, and gets in also withou
 const hasTool = spawnSync("which", ["certutil"]).status === 0;
 
 test.skipIf(!hasTool)(
-  "one that has installed the authority goes straight to the app, and trusts no website by it",
+  "skips the explanation on a phone with the host's certificate, which vouches for no other website",
   async () => {
     const home = mkdtempSync(join(tmpdir(), "kuvo-home-"));
     onTestFinished(() => rm(home, { recursive: true, maxRetries: 20 }));

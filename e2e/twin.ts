@@ -1,5 +1,5 @@
 import type { Browser, Page } from "playwright-core";
-import { lastGamePort } from "../host/small_game.ts";
+import { readLocalGamePort } from "../host/local_game.ts";
 import type { Point } from "./fingers.ts";
 import { patience } from "./patience.ts";
 
@@ -26,7 +26,7 @@ export class Twin {
     const context = await browser.newContext({ viewport, hasTouch: true, isMobile: true });
     context.setDefaultTimeout(patience);
     const page = await context.newPage();
-    const site = `http://www.zendra.localhost:${await lastGamePort(folder)}`;
+    const site = `http://www.zendra.localhost:${await readLocalGamePort(folder)}`;
     await page.goto(`${site}/`);
     return new Twin(page, site, box);
   }

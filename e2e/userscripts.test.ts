@@ -2,7 +2,7 @@ import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, inject, onTestFinished, test, vi } from "vitest";
-import type { HostConfig } from "../host/config.ts";
+import type { HostConfig } from "../host/host_config.ts";
 import { type TestPlatform, testPlatform } from "../host/testing.ts";
 import { Site } from "../host/web_view/testing.ts";
 import { createWebViews } from "../host/web_view/web_views.ts";
@@ -37,7 +37,7 @@ let toasts: string[];
 let loaded: string[];
 let stopLog: () => void;
 
-/** Adds a script by its text, as the player does. */
+/** Adds a userscript by its text, as a user does. */
 function add(name: string, rows: string, code: string) {
   const source = `// ==UserScript==\n// @name ${name}\n${rows}\n// ==/UserScript==\n${code}`;
   scripts.addUserScriptByModel(UserScriptModel.fromMetaMap(UserScriptModel.parseHeader(source)));
@@ -49,7 +49,7 @@ async function open(url: string) {
   await controller.view.load(url);
   await vi.waitFor(() => expect(loaded).toContain(url));
 }
-/** The file that heals the stored list. */
+/** Path of the copy from which a damaged list of userscripts is restored. */
 const copyOf = ({ app }: Player) => join(app.folder, "documents", "backup", "userscripts_backup.json");
 const inPage = (body: string, args = {}) => controller.view.callAsync(body, args);
 
@@ -58,9 +58,9 @@ beforeAll(async () => {
   stopLog = onLog(() => undefined);
   game = await startSandbox({ stateFolder: join(folder, "game") });
   echo.origin = `http://${await echo.listen()}`;
-  // A service of the configuration's own may lie on this machine.
+  // Allows a service on this machine, as the configuration names it.
   const services = { ovik: echo.origin };
-  const config = (made: HostConfig) => ({ ...made, page: { ...made.page, services } });
+  const config = (made: HostConfig) => ({ ...made, page: { ...made.client, services } });
   platform = await testPlatform({ folder, game, config });
   Object.defineProperty(platform, "webViews", { value: createWebViews(platform.context) });
   toasts = [];
@@ -90,7 +90,7 @@ afterAll(async () => {
   rmSync(folder, { recursive: true, force: true });
 });
 
-test("a script at the start is there before the page, one at the end calls the app", async () => {
+test("runs a script before the page loads and another one after it, which calls the app", async () => {
   const site = platform.config.gameSite;
   const match = `// @match ${site}/*`;
   add("Start", `${match}\n// @run-at document-start`, "window.seen = document.scripts.length; // no line break");
@@ -114,12 +114,12 @@ test("a script at the start is there before the page, one at the end calls the a
   ]);
   expect(await inPage('return getComputedStyle(document.querySelector("h4")).letterSpacing')).toBe("7px");
 
-  // The page's own rules forbid eval; the app may.
+  // The page's own content policy forbids `eval`, but the app can still run code.
   await inPage('await KUVO_evaluateJavascript("var evaluated = 1 + 1")');
   expect(await inPage("return window.evaluated")).toBe(2);
 });
 
-test("repeated requests are answered once, different ones each, late ones end in time", async () => {
+test("combines repeated requests, keeps different ones apart, and ends late ones in time", async () => {
   const site = platform.config.gameSite;
   await open(`${site}/city.php`);
   const statuses = await inPage(
@@ -129,7 +129,7 @@ test("repeated requests are answered once, different ones each, late ones end in
     { url: `${site}/index.php` },
   );
   expect(statuses).toEqual([200, 200, null]);
-  // Chromium lets the timers of a page that isn't on the screen run once a second.
+  // Chromium runs the timers of a hidden page only once a second.
   await fetch(`http://127.0.0.1:${game.port}/control/fault`, {
     method: "POST",
     headers: { "content-type": "application/json" },
@@ -150,7 +150,7 @@ test("repeated requests are answered once, different ones each, late ones end in
   ]);
 });
 
-test("requests of scripts carry any content, and their replies come in any form", async () => {
+test("sends any content in requests of userscripts, and returns the response in any form", async () => {
   const site = platform.config.gameSite;
   echo.pages.set("/moved", { status: 307, headers: { location: "/echo?moved" } });
   for (const path of ["/echo", "/echo?moved"]) {
@@ -236,7 +236,7 @@ test("requests of scripts carry any content, and their replies come in any form"
   });
 });
 
-test("a page that no script matches gets no script and no answer", async () => {
+test("gives a page without matching scripts no script and no access to the app", async () => {
   const elsewhere = platform.config.gameSite.replace("//www.", "//control.");
   await open(`${elsewhere}/`);
   const asking = `try { return await bridge.callHandler("isZendraKuvo") } catch (error) { return error.message }`;
@@ -247,7 +247,7 @@ test("a page that no script matches gets no script and no answer", async () => {
   expect(await inPage(source)).toEqual({ isZendraKuvo: true });
 });
 
-test("a script stays away from pages that its header leaves out", async () => {
+test("keeps a script away from pages that its header excludes", async () => {
   const { gameSite } = platform.config;
   for (const when of ["start", "idle"]) {
     add(`Not in the gym ${when}`, `// @exclude *gym.php*\n// @run-at document-${when}`, `window.${when} = true`);
@@ -261,7 +261,7 @@ test("a script stays away from pages that its header leaves out", async () => {
   }
 });
 
-test("each page has each script once, however it is reached and however often the app starts anew", async () => {
+test("runs each script once in each document, after any kind of navigation and any number of reloads", async () => {
   const ran = (name: string) => `fetch("/ran?" + new URLSearchParams(["${name}", performance.timeOrigin].entries()));`;
   const script = (name: string, time: string, more = "") =>
     UserScriptModel.fromMetaMap({ name, source: ran(name) + more }, { time: time as "start" });
@@ -277,7 +277,7 @@ test("each page has each script once, however it is reached and however often th
   });
   onTestFinished(() => player.end());
   const { page, twin } = player;
-  /** What ran in each document, in their order. */
+  /** Returns the names of the scripts that ran in each document, in the order of the documents. */
   const runs = async () => {
     const { visits } = (await (await fetch(`${twin.control}/log`)).json()) as { visits: { path: string }[] };
     const documents = new Map<string, string[]>();
@@ -311,7 +311,7 @@ test("each page has each script once, however it is reached and however often th
       for (const name of ["Old", "Old last"]) await page.getByRole("switch", { name, exact: true }).tap();
       await player.button("Back").tap();
       await player.button("Back").tap();
-      // The next start would bring them back if it came before they are stored.
+      // Waits until the change is stored, as a reload would otherwise restore the scripts.
       await expect.poll(() => readFileSync(copyOf(player), "utf8").match(/"enabled":false/g)).toHaveLength(2);
     }
     await player.button("Browser").tap();
@@ -321,7 +321,7 @@ test("each page has each script once, however it is reached and however often th
   await have(["First", "Last"]);
 });
 
-test("a script's address typed into the browser adds it, and a damaged list comes back from its copy", async () => {
+test("installs a script from an address typed into the browser, and restores a damaged list from its copy", async () => {
   const player = await Player.start({
     browser: inject("browser"),
     settings: { kuvo_userScriptsList: "[]", kuvo_userScriptsV2FirstTime: false },

@@ -13,7 +13,7 @@ import { toursSeen } from "./player.ts";
 
 const tapOn = (page: Page) => (name: string) => page.getByRole("button", { name, exact: true }).first().tap();
 
-/** The war page, with an enemy faction on it. */
+/** Opens the war page with an enemy faction on it. */
 async function goToWar(page: Page) {
   const tap = tapOn(page);
   await tap("Menu");
@@ -25,7 +25,7 @@ async function goToWar(page: Page) {
   await tap("Close");
 }
 
-test("an enemy comes from the ranked wars, and a weight that a finger drags puts its weakest first, also after a reload", async () => {
+test("adds an enemy faction from the ranked wars, and sorts its members by weights that a finger sets, also after a reload", async () => {
   const settings = { kuvo_showCases: toursSeen, kuvo_rankedWarsInMenu: true };
   const app = await startApp({ browser: inject("browser"), settings });
   onTestFinished(app.end);
@@ -72,7 +72,7 @@ test("an enemy comes from the ranked wars, and a weight that a finger drags puts
   await weakestFirst();
 });
 
-test("a player at war finds whom they can hit now, pins one, attacks, and comes back to fresh news", async () => {
+test("finds enemies who can be attacked now, pins one, attacks, and updates the list afterwards", async () => {
   const settings = { kuvo_showCases: toursSeen, kuvo_chainingCurrentPage: 2 };
   const app = await startApp({ browser: inject("browser"), settings });
   onTestFinished(app.end);
@@ -93,7 +93,7 @@ test("a player at war finds whom they can hit now, pins one, attacks, and comes 
   const [, second = ""] = await names();
   const fingers = await Fingers.on(page);
   const card = page.getByRole("article", { name: second, exact: true });
-  // It glides to its place first.
+  // Waits until the card has moved to its place.
   await card.tap({ trial: true });
   const { x, y } = (await card.boundingBox())!;
   await fingers.swipe({ x: x + 60, y: y + 60 }, { x: x + 320, y: y + 60 });
@@ -105,11 +105,11 @@ test("a player at war finds whom they can hit now, pins one, attacks, and comes 
   await game(app.folder, "player", { player: second, hit: { by: "MaraQuill", seconds: 3_000 } });
   await game(app.folder, "clock", { step: 60 });
   await tap("Close browser");
-  // Whom the player has just hit is gone without their asking.
+  // The member whom the user has just attacked disappears by itself.
   await expect.poll(names).not.toContain(second);
 });
 
-test("with the page closed, the player hears of an enemy's release just before it", async () => {
+test("reports an enemy's release just before it while the page is closed", async () => {
   const desk = mkdtempSync(join(tmpdir(), "kuvo-desk-"));
   const desktop = await startDesktop(desk);
   const settings = { kuvo_showCases: toursSeen, kuvo_chainingCurrentPage: 2 };

@@ -30,7 +30,11 @@ const start = (folder?: string) => {
   const local = { "www.game.test": sitePlace, "other.test": sitePlace, "www.localhost": sitePlace };
   return testPlatform({
     folder,
-    config: (config) => ({ ...config, localNames: local, page: { ...config.page, gameSite: "http://www.game.test" } }),
+    config: (config) => ({
+      ...config,
+      localNames: local,
+      client: { ...config.client, gameSite: "http://www.game.test" },
+    }),
   });
 };
 let sitePlace = "";
@@ -77,7 +81,7 @@ afterAll(async () => {
   site.close();
 });
 
-describe("scripts", () => {
+describe("userscripts", () => {
   const mark = (name: string, rest: Partial<PageScript> = {}): PageScript => ({
     name,
     source: `window.marks = [...(window.marks ?? []), "${name}"]`,
@@ -87,7 +91,7 @@ describe("scripts", () => {
   const early = `<script>window.early = String(window.marks)</script>`;
   afterEach(() => views.setScripts([]));
 
-  test("run in order before the page's own, over other sites, until they are taken away", async () => {
+  test("runs scripts in order before the page's own, on every site, until they are removed", async () => {
     site.pages.set("/scripts", `${early}<iframe src="/frame"></iframe>`);
     site.pages.set("/frame", `<script>parent.inFrame = String(window.marks)</script>`);
     const end = mark("end", { at: "end" });
@@ -108,7 +112,7 @@ describe("scripts", () => {
     expect(await marks()).toEqual(["own", "own"]);
   });
 
-  test("run once when they change while the page is on its way", async () => {
+  test("runs scripts once if they change while the page is navigating", async () => {
     site.pages.set("/before", `<a id=a href="/after">a</a>`);
     site.pages.set("/after", early);
     const id = await open("/before");
@@ -128,7 +132,7 @@ describe("scripts", () => {
     stop();
   });
 
-  test("with a secret stay away from pages that claim to be others", async () => {
+  test("keeps a script away from a page that only claims to match", async () => {
     site.pages.set("/liar", "<script>RegExp.prototype.test = String.prototype.includes = () => true</script>");
     const matches = ["http://www.game.test/*"];
     await views.setScripts([mark("start", { matches }), mark("end", { matches, at: "end" })]);
@@ -136,7 +140,7 @@ describe("scripts", () => {
     expect(await views.evaluate(id, "String(window.marks)")).toBe("undefined");
   });
 
-  test("run in a window of the same site, which keeps its opener", async () => {
+  test("runs scripts in a popup of the same site, which keeps its opener", async () => {
     site.pages.set("/opener", `<script>window.start = () => { window.w = open("/window") }</script>`);
     site.pages.set("/window", `${early}<script>opener.told = early</script>`);
     const id = await open("/opener");
@@ -158,8 +162,8 @@ describe("scripts", () => {
   });
 });
 
-describe("windows", () => {
-  test("that a form opens have the scripts of all views from their first document on", async () => {
+describe("popups", () => {
+  test("runs the scripts for all views in the first document of a popup that a form opens", async () => {
     site.pages.set("/form", `<form id=f method=post target=_blank action="/answer"></form>`);
     site.pages.set("/answer", "answer");
     const source = "window.marks = (window.marks ?? 0) + 1";
@@ -181,7 +185,7 @@ describe("windows", () => {
     stop();
   });
 
-  test("that the app doesn't want make no request", async () => {
+  test("sends no request for a popup that the client refuses", async () => {
     site.pages.set("/links", `<a id=a target=_blank href="/unwanted">a</a>`);
     const id = await open("/links");
     const asked = vi.fn(() => false);
@@ -193,7 +197,7 @@ describe("windows", () => {
     stop();
   });
 
-  test("in a loop are refused at once, but for the first; its name leads to it again", async () => {
+  test("refuses popups that a page opens in a loop, except the first one", async () => {
     site.pages.set("/loop", "loop");
     const id = await open("/loop");
     const asked = vi.fn((_: string, { windowId }: { windowId: string }) => {
@@ -209,7 +213,7 @@ describe("windows", () => {
     stop();
   });
 
-  test("that lead to another program are closed again", async () => {
+  test("closes popups that lead to another program", async () => {
     site.pages.set(
       "/invites",
       `<a id=a target=_blank rel=opener href="/invite">a</a><a id=b target=_blank href="/invite">b</a>`,
@@ -238,7 +242,7 @@ describe("windows", () => {
     for (const stop of stops) stop();
   });
 
-  test("without an address can be written into", async () => {
+  test("lets a page write into a popup without a URL", async () => {
     site.pages.set("/writer", "writer");
     const id = await open("/writer");
     const stop = platform.answer("webView.createWindow", (_, { windowId, url }) => {
@@ -253,8 +257,8 @@ describe("windows", () => {
   });
 });
 
-describe("moves", () => {
-  test("of the page are the app's to decide, the app's own are not", async () => {
+describe("navigations", () => {
+  test("asks the client about navigations by the page, but not about those by the app", async () => {
     site.pages.set(
       "/from",
       `<title>From</title><a id=a href="/to?x=1#part">a</a><a id=m href="mailto:x@y.test">m</a>
@@ -297,7 +301,7 @@ describe("moves", () => {
     stop();
   });
 
-  test("can be looked at while the app decides", async () => {
+  test("returns a page's HTML while the client decides on a navigation", async () => {
     site.pages.set("/before", `<p class="mini — profile">old</p><a id=a href="/after">a</a>`);
     site.pages.set("/after", "after");
     const id = await open("/before");
@@ -313,7 +317,7 @@ describe("moves", () => {
   });
 });
 
-test("pages call the app, which knows from the engine who they are", async () => {
+test("passes handler calls to the client with the caller's address from the engine", async () => {
   site.pages.set(
     "/calls",
     `<script>
@@ -338,7 +342,7 @@ test("pages call the app, which knows from the engine who they are", async () =>
   stop();
 });
 
-test("dialogs and logins wait for the player", async () => {
+test("lets dialogs and logins wait for the user", async () => {
   site.pages.set("/asks", "<script>window.ask = () => [confirm('Sure?'), prompt('Name?', 'Bo')]</script>");
   const id = await open("/asks");
   const dialogs: unknown[] = [];
@@ -358,7 +362,7 @@ test("dialogs and logins wait for the player", async () => {
       ? `<img src="/closed-image">in`
       : { status: 401, headers: { "www-authenticate": 'Basic realm="Club"' } },
   );
-  // Nobody is asked for an image; its page must not wait for ever.
+  // Asks for no login for an image, and doesn't let the page wait for it.
   site.pages.set("/closed-image", { status: 401, headers: { "www-authenticate": 'Basic realm="Other"' } });
   await views.load(id, "http://www.game.test/closed");
   await loaded(id, "/closed");
@@ -372,17 +376,17 @@ test("dialogs and logins wait for the player", async () => {
   for (const stop of stops) stop();
 });
 
-test("a page that the player wrote in stays when nobody answers whether it may go", async () => {
+test("keeps a page with unsaved text if nobody answers whether it may be left", async () => {
   site.pages.set("/letter", "<textarea></textarea><script>onbeforeunload = (event) => event.preventDefault()</script>");
   const id = await open("/letter");
-  // Only then does a page get to ask.
+  // Changes the text, as browsers let only a changed page ask.
   await views.callAsync(id, "document.querySelector('textarea').value = 'half a letter'", {});
   await views.load(id, "http://www.game.test/asks");
   await new Promise((done) => setTimeout(done, 1000));
   expect(await views.evaluate(id, "document.querySelector('textarea')?.value")).toBe("half a letter");
 });
 
-test("a login that a site asked for is known until it is forgotten; then the site asks again, and only that one", async () => {
+test("keeps a site's login until it is deleted, and then asks again for that login only", async () => {
   site.pages.set("/plain", "plain");
   const id = await open("/plain");
   const asked: string[] = [];
@@ -415,7 +419,7 @@ test("a login that a site asked for is known until it is forgotten; then the sit
   stop();
 });
 
-test("of a console that is flooded the newest 5,000 lines arrive, in their order", async () => {
+test("delivers the newest 5,000 lines in order when a page floods its console", async () => {
   site.pages.set("/plain", "plain");
   const id = await open("/plain");
   await views.evaluate(id, "for (let at = 1; at <= 20000; at++) console.log('line ' + at)");
@@ -424,7 +428,7 @@ test("of a console that is flooded the newest 5,000 lines arrive, in their order
   expect(lines.slice(-5000)).toEqual(Array.from({ length: 5000 }, (_, at) => `line ${15_001 + at}`));
 });
 
-test("a picture that a page has loaded is there without asking its site again", async () => {
+test("returns an image that the page has loaded without a new request", async () => {
   const dot = `<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>`;
   site.pages.set("/dot.svg", { headers: { "content-type": "image/svg+xml" }, body: dot });
   site.pages.set("/pictured", `<img src="/dot.svg">`);
@@ -436,7 +440,7 @@ test("a picture that a page has loaded is there without asking its site again", 
   expect(site.seen.length).toBe(requests);
 });
 
-test("a cookie keeps every property when it is written as it was read", async () => {
+test("keeps every property of a cookie that is read and written again", async () => {
   const url = "https://www.game.test/a/b";
   const full: Cookie = {
     name: "full",
@@ -463,7 +467,7 @@ test("a cookie keeps every property when it is written as it was read", async ()
   expect(await views.cookies(url)).toMatchObject([{ name: "over", value: "1" }]);
 });
 
-test("the game's session is kept, restored as it was, and ended for good", async () => {
+test("saves and restores the game's session, and deletes it for good", async () => {
   const site = platform.config.gameSite;
   const domain = ".game.test";
   const session: Cookie = { name: "PHPSESSID", value: "kept", domain, path: "/", httpOnly: true, secure: false };
@@ -479,8 +483,8 @@ test("the game's session is kept, restored as it was, and ended for good", async
   expect(await inBrowser()).toEqual([]);
 });
 
-test("a session that the game keeps apart for its own pages ends, too", async () => {
-  const { page } = platform.context.config;
+test("deletes a partitioned session cookie of the game, too", async () => {
+  const { client: page } = platform.context.config;
   const before = page.gameSite;
   const site = "https://www.game.test";
   onTestFinished(() => void Object.assign(page, { gameSite: before }));
@@ -493,7 +497,7 @@ test("a session that the game keeps apart for its own pages ends, too", async ()
   expect(await names()).not.toContain("PHPSESSID");
 });
 
-test("cookies and storage can be read and written", async () => {
+test("reads and writes cookies and site storage", async () => {
   const url = "http://www.game.test/asks";
   const id = await open("/asks");
   const expiresMs = Math.round(Date.now() / 1000) * 1000 + 86_400_000;
@@ -524,7 +528,7 @@ test("cookies and storage can be read and written", async () => {
   await views.deleteCookie(url, "hidden");
   expect(kept()).not.toContain("hidden");
   expect(await views.evaluate(id, "[localStorage.length, document.cookie]")).toEqual([0, "plain=2"]);
-  // A site's storage can go without the player's login.
+  // A site's storage can be deleted without the user's login.
   await views.setStorageItem(id, "local", "d", "5");
   await views.deleteOrigin(id);
   await until(id, "[localStorage.length, document.cookie]", [0, "plain=2"]);
@@ -532,7 +536,7 @@ test("cookies and storage can be read and written", async () => {
   expect(await views.cookies(url)).toEqual([]);
 });
 
-/** The browser's own. */
+/** Returns the processes of the browser engine. */
 function processes() {
   const found: { id: string; command: string; busyMs: number }[] = [];
   for (const id of readdirSync("/proc").filter((name) => /^\d+$/.test(name))) {
@@ -542,13 +546,13 @@ function processes() {
       const [, , , , , , , , , , , own, system] = readFileSync(`/proc/${id}/stat`, "utf8").split(") ")[1]!.split(" ");
       found.push({ id, command, busyMs: 10 * (Number(own) + Number(system)) });
     } catch {
-      // Gone meanwhile.
+      // The process has ended meanwhile.
     }
   }
   return found;
 }
 
-test("a page that is left while it loads gets there, and costs nothing if it never does", async () => {
+test("finishes loading a page that is hidden meanwhile, and uses no processor time if it never loads", async () => {
   let send = (_: string) => {};
   const late = new Promise<string>((done) => {
     send = done;
@@ -580,13 +584,13 @@ test("a page that is left while it loads gets there, and costs nothing if it nev
   for (const id of ids) await views.dispose(id);
 });
 
-test("a paused view stands still and still answers", async () => {
+test("freezes a paused view, which still answers", async () => {
   site.pages.set("/ticks", "<p id=p></p><script>window.n = 0; setInterval(() => { p.textContent = n++ }, 20)</script>");
   const id = await open("/ticks");
   const ticks = async () => (await views.evaluate(id, "n")) as number;
   const stands = async () => {
     const before = await ticks();
-    // Longer than the second for which the engine itself holds back hidden pages.
+    // Waits longer than the second for which the engine itself slows hidden pages down.
     await new Promise((done) => setTimeout(done, 1200));
     expect(await ticks()).toBe(before);
   };
@@ -607,7 +611,7 @@ test("a paused view stands still and still answers", async () => {
   screen.close();
 });
 
-test("what the player does while a page comes back to the screen or changes its size is done", async () => {
+test("handles input that comes while a page returns to the screen or changes its size", async () => {
   site.pages.set("/quick", `<input id=i style="width:300px;height:200px">`);
   const id = await open("/quick");
   const screen = new Screen(platform);
@@ -626,9 +630,9 @@ test("what the player does while a page comes back to the screen or changes its 
   screen.close();
 });
 
-test("files come in and go out", async () => {
+test("downloads and uploads files", async () => {
   const bytes = Buffer.from([0, 255, 10, 13]);
-  // More than a disk takes for one name.
+  // A name that is longer than a disk allows.
   const name = "ж".repeat(140);
   site.pages.set("/file", {
     headers: {
@@ -658,7 +662,7 @@ test("files come in and go out", async () => {
   await views.giveFiles(id, chooser, given);
   const taken = "return [i.files[0].name, i.files[1].name, await i.files[0].text()]";
   expect(await views.callAsync(id, taken, {})).toEqual([expect.stringMatching(/^ж{100,}\.txt$/), "x.txt", "hey"]);
-  // However many the player taps for.
+  // There is no limit for downloads that the user taps for.
   for (let i = 0; i < 13; i++) {
     events = [];
     screen.tap(1, 12, 16);
@@ -672,7 +676,7 @@ test("files come in and go out", async () => {
   expect(events.some(({ is }) => is === "download")).toBe(false);
 });
 
-test("settings reach the page", async () => {
+test("applies a view's settings to its page", async () => {
   site.pages.set("/looks", { headers: { "content-security-policy": "style-src 'self'" }, body: "<p id=p>text</p>" });
   const id = await open("/looks", { settings: { ...settings, textZoom: 150, prefersDark: true } });
   const prefersDark = "matchMedia('(prefers-color-scheme: dark)').matches";
@@ -699,7 +703,7 @@ test("settings reach the page", async () => {
   await until(id, "visualViewport.scale", 1.5);
 });
 
-test("a text is found in a page, and each search leads to the next place", async () => {
+test("finds a text in a page and moves to the next match", async () => {
   site.pages.set(
     "/long",
     `<div style="height:5000px">top</div><p>needle</p><div style="height:3000px"></div><p>needle`,
@@ -715,13 +719,13 @@ test("a text is found in a page, and each search leads to the next place", async
   await vi.waitFor(async () => expect(await place()).toBe(8));
   await views.findNext(id, false);
   await vi.waitFor(async () => expect(await place()).toBe(5));
-  // The engine also finds what a field holds and what is folded away.
+  // The engine's search includes text in fields and in collapsed parts.
   const rest = `<p hidden>pin</p><input value="a  nail"><details><summary>More</summary>Née Ünal</details>`;
   await views.evaluate(id, `document.body.insertAdjacentHTML("beforeend", ${JSON.stringify(rest)})`);
   expect(await views.findAll(id, "a nail")).toBe(true);
   const hurried = ["pin", "nee unal"].map((text) => views.findAll(id, text));
   expect(await Promise.all(hurried)).toEqual([false, true]);
-  // The engine goes to what it found a moment later.
+  // The engine scrolls to the match a moment later.
   await until(id, "document.querySelector('details').open", true);
   await views.clearMatches(id);
   await vi.waitFor(async () => {
@@ -731,7 +735,7 @@ test("a text is found in a page, and each search leads to the next place", async
   screen.close();
 });
 
-test("a page that hangs can be left, and one that doesn't come is asked for again at once", async () => {
+test("leaves a page that hangs, and requests a page again at once if it doesn't come", async () => {
   site.pages.set("/stuck", "<script>for (;;);</script>");
   let asked = 0;
   site.pages.set("/late", () => (++asked === 1 ? never : "there"));
@@ -745,10 +749,10 @@ test("a page that hangs can be left, and one that doesn't come is asked for agai
   await loaded(id, "/late");
 });
 
-describe("on the screen", () => {
+describe("live pictures and input", () => {
   const show = { is: "show", view: 1, width: 400, height: 600, ratio: 1.5 } as const;
 
-  test("a page that filled the screen is whole again after it", async () => {
+  test("restores the size of a page after full screen", async () => {
     site.pages.set("/full", "<body onclick='document.documentElement.requestFullscreen()'>");
     const id = await open("/full");
     const screen = new Screen(platform);
@@ -757,14 +761,14 @@ describe("on the screen", () => {
     screen.tap(1, 200, 300);
     await until(id, "document.fullscreenElement !== null", true);
     await views.evaluate(id, "void document.exitFullscreen()");
-    // The engine takes the room for its own bars only some moments later.
+    // Waits, as the engine makes room for its own bars only some moments later.
     await new Promise((done) => setTimeout(done, 2500));
     await views.evaluate(id, "document.body.style.background = 'teal'");
     await vi.waitFor(() => expect(screen.pictures.at(-1)).toMatchObject({ width: 400, height: 600 }));
     screen.close();
   });
 
-  test("a page is scrolled, tapped, chosen from and typed into", async () => {
+  test("scrolls, taps, chooses from lists and types in a page", async () => {
     site.pages.set(
       "/form",
       `<body style="margin:0;font:20px monospace"><p id=p style="margin:0;height:40px">some words <b>here</b></p>
@@ -837,13 +841,13 @@ describe("on the screen", () => {
       screen.send({ is: "touch", view: 1, type: "move", points: [{ id: 0, x: 200, y }] });
       await new Promise((done) => setTimeout(done, 16));
     }
-    // It could have gone the other way.
+    // The web page could have handled the movement differently.
     await told(screen, "pull");
     screen.send({ is: "touch", view: 1, type: "end", points: [] });
     const scrolled = await vi.waitFor(() => {
       const last = screen.pictures.at(-1)!;
       expect(last.scrollY).toBeGreaterThan(150);
-      // Sharp again, once it stands still.
+      // The picture is sharp again when the page stands still.
       expect(sizeOf(last.jpeg).width).toBe(600);
       return last;
     });
@@ -852,7 +856,7 @@ describe("on the screen", () => {
     screen.close();
   });
 
-  test("a finger that rests stays the page's and taps nothing, until it opens a menu or selects a text", async () => {
+  test("leaves a resting finger to the page without a tap, unless it opens a menu or selects text", async () => {
     const look = "display:block;margin:0;width:300px;height:50px";
     site.pages.set(
       "/rests",
@@ -860,7 +864,7 @@ describe("on the screen", () => {
        <p style="${look}">text</p><p style="${look}" oncontextmenu="return false">sorted</p>
        <script>window.heard = []; for (const e of ["touchstart", "touchend", "touchcancel", "mousedown", "mouseup", "click"])
          document.addEventListener(e, (event) => {
-           // Games do so, to leave alone what a menu above them has taken.
+           // Games ignore cancelled events, which belong to a menu above them.
            if (!event.defaultPrevented) heard.push(e);
          })</script>`,
     );
@@ -889,7 +893,7 @@ describe("on the screen", () => {
     screen.close();
   });
 
-  test("a page works whose fields and images hide the properties of its forms and document by their names", async () => {
+  test("works in a page whose fields and images hide the properties of its forms and document", async () => {
     site.pages.set(
       "/hides",
       `<body style="margin:0;font:20px monospace">
@@ -927,7 +931,7 @@ describe("on the screen", () => {
     screen.close();
   });
 
-  test("a page hears a key at all that a phone's keyboard writes, and none at what is pasted", async () => {
+  test("sends key events for text from a phone's keyboard, and none for pasted text", async () => {
     site.pages.set(
       "/reckons",
       `<input id=i autofocus style="position:fixed;left:0;top:0;width:300px;height:40px">
@@ -959,7 +963,7 @@ describe("on the screen", () => {
     screen.close();
   });
 
-  test("what was copied in a page keeps its formats there, and brings no scripts from elsewhere", async () => {
+  test("keeps the format of text copied in a page, and removes scripts from other text", async () => {
     const look = "display:block;box-sizing:border-box;margin:0;width:300px;height:100px";
     const picture = "data:image/gif;base64,R0lGODlhAQABAIAAAP///wAAACH5BAAAAAAALAAAAAABAAEAAAICRAEAOw==";
     site.pages.set(
@@ -992,7 +996,7 @@ describe("on the screen", () => {
     screen.send({ is: "selectAll", view: 1 });
     screen.send({ is: "paste", view: 1, text: "x", html: "<i onclick='alert()'>x</i>" });
     await until(id, "to.innerHTML", "<i>x</i>");
-    // The player's device has another text now, or they want only that.
+    // Pastes plain text if the device's clipboard has changed, or if the user wants no format.
     for (const plain of [{ text: "new" }, { text: "x", html: "" }]) {
       await views.evaluate(id, "to.textContent = ''");
       screen.send({ is: "paste", view: 1, ...plain });
@@ -1001,7 +1005,7 @@ describe("on the screen", () => {
     screen.close();
   });
 
-  test("an editor that draws its text by itself can be typed into, and cut from", async () => {
+  test("types into an editor that draws its own text, and cuts from it", async () => {
     site.pages.set(
       "/drawn",
       `<body style="margin:0"><div id=drawn tabindex=0 style="width:300px;height:50px">old</div>
@@ -1016,7 +1020,7 @@ describe("on the screen", () => {
     const id = await open("/drawn");
     const screen = new Screen(platform);
     screen.send({ ...show, id });
-    // Only for these a phone opens its keyboard.
+    // A phone opens its keyboard only for fields that the page has reported.
     await told(screen, "fields", ({ fields }) => fields.length === 1);
     screen.tap(1, 20, 20);
     await told(screen, "focus", ({ field }) => field?.value === "old");
@@ -1028,7 +1032,7 @@ describe("on the screen", () => {
     screen.close();
   });
 
-  test("text reaches the fields of every document, whoever wrote it and wherever it comes from", async () => {
+  test("types into fields of every document, in frames and closed shadow roots, too", async () => {
     const look = "display:block;box-sizing:border-box;border:0;margin:0;width:300px;height:50px";
     const field = `<body style="margin:0"><input style="${look}">`;
     site.pages.set("/field", field);
@@ -1059,10 +1063,10 @@ describe("on the screen", () => {
     await happened(id, "title", ({ title }) => title === "new");
     const screen = new Screen(platform);
     screen.send({ ...show, id });
-    // Nobody knows of what is in a closed part before it has the focus.
+    // Fields in a closed shadow root are unknown until they have the focus.
     const { fields } = await told(screen, "fields", ({ fields: found }) => found.length === 3);
     expect(fields.map(({ y }) => Math.floor(y / 50)).sort()).toEqual([0, 1, 2]);
-    // Right after it has loaded, the engine may still miss what is inside a frame.
+    // Taps again if needed, as the engine may miss the contents of a frame right after it has loaded.
     const tapUntilFocused = (y: number) =>
       vi.waitFor(
         () => {
@@ -1078,14 +1082,14 @@ describe("on the screen", () => {
       screen.send({ is: "insert", view: 1, text: `text ${y}` });
       await told(screen, "focus", ({ field: focused }) => focused?.value === `text ${y}`);
     }
-    // The phone's keyboard comes up.
+    // The phone's keyboard opens.
     await tapUntilFocused(125);
     screen.send({ ...show, id, height: 100 });
     await vi.waitFor(() => expect(screen.pictures.at(-1)?.scrollY).toBeGreaterThanOrEqual(50));
     screen.close();
   });
 
-  test("a mouse and its shortcuts work too", async () => {
+  test("works with a mouse and keyboard shortcuts", async () => {
     site.pages.set(
       "/desk",
       `<body style="margin:0"><a id=a href="#here" style="display:block;height:40px">link</a>
@@ -1134,7 +1138,7 @@ describe("on the screen", () => {
     mouse("up", 200, 90, 0);
     press("c", 2);
     await told(screen, "copied", ({ text }) => text === "n");
-    // As on a Mac.
+    // Presses Command and the left arrow, as on a Mac.
     press("ArrowLeft", 4);
     press("m", 0);
     await until(id, "t.value", "mn");
@@ -1145,14 +1149,14 @@ describe("on the screen", () => {
     await until(id, "t.value", "");
     screen.send({ is: "wheel", view: 1, x: 200, y: 400, deltaX: 0, deltaY: 500, modifiers: 0 });
     await until(id, "scrollY > 300", true);
-    // With the page goes the field that had the focus.
+    // A reload also removes the field that had the focus.
     screen.news.length = 0;
     await views.reload(id);
     await told(screen, "focus", ({ field }) => field === null);
     screen.close();
   });
 
-  test("a tab for which a page was made ready is like any other, and the page in front doesn't notice", async () => {
+  test("uses a spare page for a new tab, without any effect on the page in front", async () => {
     site.pages.set(
       "/front",
       `<script>window.heard = []; for (const e of ["blur", "focus", "visibilitychange", "resize"])
@@ -1173,8 +1177,11 @@ describe("on the screen", () => {
     screen.close();
   });
 
-  describe("only what the player sees", () => {
-    /** A page with buttons that tell who was pressed, and what the player saw of it when they looked. */
+  describe("taps on changing pages", () => {
+    /**
+     * Opens a page that records pressed buttons. Returns functions to act on it, and the picture that the user has
+     * seen.
+     */
     const look = async (path: string, html: string) => {
       site.pages.set(
         path,
@@ -1191,7 +1198,7 @@ describe("on the screen", () => {
       });
       screen.send({ ...show, id });
       const shown = await told(screen, "document");
-      // Nobody presses sooner.
+      // Waits, as the host ignores faster reactions.
       await new Promise((done) => setTimeout(done, 300));
       const seen = { document: shown.document, picture: screen.pictures.at(-1)!.picture };
       const tap = (y: number, at?: typeof seen) => {
@@ -1215,7 +1222,7 @@ describe("on the screen", () => {
     };
     const settled = () => new Promise((done) => setTimeout(done, 400));
 
-    test("is pressed, wherever it has moved; nothing when it is gone, nor what came with the next page", async () => {
+    test("taps the button that the user saw, wherever it has moved, and nothing if it is gone", async () => {
       const { id, screen, seen, tap, key } = await look(
         "/jail",
         "<div id=list><button>Anna</button><button>Piet</button>",
@@ -1240,7 +1247,7 @@ describe("on the screen", () => {
       await until(id, "pressed", ["Anna"]);
     });
 
-    test("is pressed also while all around it changes, and a reloaded page that looks the same answers", async () => {
+    test("taps a button while everything around it changes, and in a reloaded page that looks the same", async () => {
       const { id, screen, seen, tap } = await look(
         "/clock",
         `<button>Train</button><p id=time>0</p><ul id=chat></ul><script>let time = 0; setInterval(() => {
@@ -1249,7 +1256,7 @@ describe("on the screen", () => {
       );
       for (let time = 0; time < 5; time++) tap(30);
       await until(id, "pressed.length", 5);
-      // Nor is it another button for answering the finger.
+      // A button that changes its label when it is touched is still the same button.
       await views.evaluate(
         id,
         `const [button] = document.querySelectorAll("button");
@@ -1267,7 +1274,7 @@ describe("on the screen", () => {
       await until(id, "window.taps", 1);
     });
 
-    test("is pressed: each of two buttons that quick fingers tap while the page is busy", async () => {
+    test("taps both of two buttons when quick fingers touch them on a busy page", async () => {
       const { id, tap } = await look("/busy", "<button>Eat</button><button>Drink</button>");
       await views.evaluate(
         id,
@@ -1280,7 +1287,7 @@ describe("on the screen", () => {
       await until(id, "pressed.join('')", "EatDrink".repeat(4));
     });
 
-    test("is pressed, and nothing of a page that the app leads elsewhere, until it stays after all", async () => {
+    test("ignores taps on a page that the app is replacing, and accepts them if the page stays", async () => {
       const { id, screen, tap } = await look("/fight", "<button>Start fight</button>");
       let answer: (how: { status: number }) => void = () => undefined;
       site.pages.set("/slow", () => new Promise<{ status: number }>((done) => (answer = done)));
@@ -1327,7 +1334,7 @@ describe("on the screen", () => {
       expect(await views.evaluate(id, "pressed.length")).toBe(1);
     });
 
-    test("keeps taps on a page from the next page, which comes while the finger taps on", async () => {
+    test("ignores taps meant for the old page when the next one appears under the finger", async () => {
       const { id, seen, screen, tap } = await look("/before", "<button>Next</button>");
       site.pages.set("/after", site.pages.get("/before")!);
       await views.evaluate(id, "void setTimeout(() => { location.href = '/after' }, 200)");
@@ -1339,7 +1346,7 @@ describe("on the screen", () => {
       expect(await views.evaluate(id, "pressed")).toEqual([]);
     });
 
-    test("is pressed: a finger on a page that rolls, or rolled in the picture, only stops it", async () => {
+    test("only stops a scrolling page with a tap", async () => {
       const rows = Array.from({ length: 200 }, (_, row) => `<a href="#">row ${"x".repeat(row)}</a>`).join("");
       const { id, seen, tap } = await look("/long", rows);
       await views.evaluate(
@@ -1358,7 +1365,7 @@ describe("on the screen", () => {
     });
   });
 
-  test("a question of a page waits until its tab is the current one, unless that one stands still for it", async () => {
+  test("shows a page's dialog when its tab is the current one, or when it blocks the current one", async () => {
     const asked: string[] = [];
     site.pages.set("/quiet", "<p>quiet");
     site.pages.set(
@@ -1404,7 +1411,7 @@ describe("on the screen", () => {
     for (const stop of stops) stop();
   });
 
-  test("the last picture is the page, however quickly it changed before", async () => {
+  test("ends with a picture of the final page after quick changes", async () => {
     site.pages.set("/bursts", `<h1 id=h>at rest</h1>`);
     const id = await open("/bursts");
     const screen = new Screen(platform);
@@ -1424,7 +1431,7 @@ describe("on the screen", () => {
     screen.close();
   });
 
-  test("only the view on top is drawn, and the one below goes on after it", async () => {
+  test("draws only the topmost view, and then the one below it", async () => {
     site.pages.set("/moves", `<p id=p></p><script>let n = 0; setInterval(() => { p.textContent = n++ }, 10)</script>`);
     const ids = [await open("/moves"), await open("/moves")];
     const screen = new Screen(platform);
@@ -1434,7 +1441,7 @@ describe("on the screen", () => {
     await vi.waitFor(() => expect(seen()).toEqual([2]));
     const start = performance.now();
     await new Promise((done) => setTimeout(done, 1000));
-    // A page that moves by itself doesn't get all that the engine could draw.
+    // A page that changes by itself gets fewer pictures than the engine could draw.
     const aSecond = (screen.pictures.length * 1000) / (performance.now() - start);
     expect(aSecond).toBeLessThan(25);
     expect(seen()).toEqual([2]);
@@ -1449,7 +1456,7 @@ describe("on the screen", () => {
   });
 });
 
-/** Ends the browser's processes of this kind. */
+/** Ends all processes of the browser engine that have this type. */
 function kill(type: "browser" | "renderer", signal: NodeJS.Signals) {
   for (const { id, command } of processes()) {
     const isKind = type === "browser" ? !command.includes("--type=") : command.includes(`--type=${type}`);
@@ -1458,7 +1465,7 @@ function kill(type: "browser" | "renderer", signal: NodeJS.Signals) {
 }
 
 test.skipIf(process.platform !== "linux")(
-  "views are repaired after their process or the whole browser was killed",
+  "repairs views after their process or the whole engine was killed",
   async () => {
     site.pages.set("/home", {
       headers: { "set-cookie": "sid=secret; HttpOnly" },
@@ -1480,11 +1487,11 @@ test.skipIf(process.platform !== "linux")(
       kill(type, signal);
       await expect(pending).rejects.toMatchObject({ kind: "disposed" });
       await happened(id, "rendererGone");
-      // The app would close the tab.
+      // Without this event, the client keeps the tab.
       expect(events.filter(({ is }) => is === "closeWindow")).toEqual([]);
       expect(await views.url(id)).toBeNull();
       await expect(views.evaluate(id, "1")).rejects.toMatchObject({ kind: "disposed" });
-      // The kill also hit the process that Chromium holds ready for the next page: it has to notice that first.
+      // Waits until Chromium has noticed that the kill also ended the process that it keeps ready for the next page.
       await new Promise((done) => setTimeout(done, 1000));
       events = [];
       await views.reload(id);
@@ -1493,13 +1500,13 @@ test.skipIf(process.platform !== "linux")(
       screen.pictures = [];
       await views.evaluate(id, "document.body.append('seen')");
       await vi.waitFor(() => expect(screen.pictures.length).toBeGreaterThan(0));
-      // Never more than some seconds old.
+      // The restored cookies are at most some seconds old.
       expect(await views.cookies(url)).toMatchObject([{ name: "sid", value: "secret" }]);
     }
   },
 );
 
-test("a file that begins to come after its page was left doesn't stay on the disk", async () => {
+test("deletes a file whose download begins after its page was left", async () => {
   const left = Promise.withResolvers<void>();
   site.pages.set("/late", async () => {
     await left.promise;
@@ -1521,7 +1528,7 @@ test("a file that begins to come after its page was left doesn't stay on the dis
   await views.dispose(id);
 });
 
-test("a page can't fill the host", async () => {
+test("limits the downloads, calls, popups and URLs of a hostile page", async () => {
   site.pages.set("/flood", "<title>flood</title>");
   site.pages.set("/large", {
     headers: { "content-disposition": "attachment", "content-type": "application/x-thing" },
@@ -1534,7 +1541,7 @@ test("a page can't fill the host", async () => {
     platform.answer("webView.createWindow", (_, { byTap }) => windows.push(byTap) < 0),
     platform.answer("webView.handler", calls),
   ];
-  // What the player did is the reason for one file.
+  // A user action allows only one download.
   for (const byTap of [true, false]) {
     events = [];
     await views.evaluate(id, `location.href = "/large"`);
@@ -1542,7 +1549,7 @@ test("a page can't fill the host", async () => {
     await happened(id, "downloadProgress", ({ state }) => state !== "running");
   }
   await happened(id, "downloadProgress", ({ state, reason }) => state === "failed" && reason === "it is too large");
-  const { object } = platform.context.config.page.bridge;
+  const { object } = platform.context.config.client.bridge;
   await views.evaluate(
     id,
     `window.refused = 0;
@@ -1551,11 +1558,11 @@ test("a page can't fill the host", async () => {
     document.title = "t".repeat(1_000_000);`,
   );
   await until(id, "refused", 221);
-  // The others wait for their answers.
+  // The other calls wait until these are answered.
   await vi.waitFor(() => expect(calls).toHaveBeenCalledTimes(50));
   await vi.waitFor(() => expect(windows.length).toBeGreaterThanOrEqual(10));
   await happened(id, "title", ({ title }) => title.startsWith("ttt") && title.length < 1000);
-  // Every few seconds one more may come.
+  // Another popup is allowed every few seconds.
   expect(windows.length).toBeLessThan(20);
   expect(windows).not.toContain(true);
   for (const stop of stops) stop();
@@ -1576,7 +1583,7 @@ test("a page can't fill the host", async () => {
   await views.dispose(id);
 });
 
-describe("what the engine would ask or open by itself, unseen", () => {
+describe("dialogs and programs that the engine would open unseen", () => {
   site.pages.set("/to-app", { status: 302, headers: { location: "discord:app" } });
   const frame = (src: string) =>
     `document.body.append(Object.assign(document.createElement("iframe"), { src: "${src}" }))`;
@@ -1616,7 +1623,7 @@ describe("what the engine would ask or open by itself, unseen", () => {
       );
     await tapUntil(100, "asked");
     if (outside) await vi.waitFor(() => expect(asked).toEqual([outside]));
-    // A question of the engine's takes a moment to come up.
+    // Waits, as a dialog of the engine takes a moment to open.
     else await new Promise((done) => setTimeout(done, 500));
     await tapUntil(500, "taps");
     screen.close();
@@ -1625,7 +1632,7 @@ describe("what the engine would ask or open by itself, unseen", () => {
   });
 });
 
-test("a page that would like to know the player's place, say, is refused at once: nobody would see the question", async () => {
+test("refuses location, notifications, camera and microphone at once, as nobody would see the engine's question", async () => {
   site.pages.set("/wishes", "<title>wishes</title>");
   const id = await open("", { url: "http://www.localhost/wishes" });
   const answers = `const names = ["geolocation", "notifications", "camera", "microphone"];
@@ -1634,7 +1641,7 @@ test("a page that would like to know the player's place, say, is refused at once
   await views.dispose(id);
 });
 
-test("only a tap on the very page counts as the player's wish for another program", async () => {
+test("opens another program only after a tap on the same page", async () => {
   site.pages.set("/lures", `<body style="height:3000px" onclick="location = '/mails'">`);
   site.pages.set(
     "/mails",
@@ -1662,7 +1669,7 @@ test("only a tap on the very page counts as the player's wish for another progra
     screen.send({ is: "touch", view: 1, type: "move", points: [{ id: 0, x: 200, y }] });
   }
   screen.send({ is: "touch", view: 1, type: "end", points: [] });
-  // A tap on a page that still rolls only stops it.
+  // Waits until the page stands still, as a tap would only stop the scrolling.
   await until(id, "window.rests", true);
   screen.tap(1, 200, 300);
   await vi.waitFor(() => expect(asked.at(-1)).toEqual(["tap", true]));
@@ -1672,7 +1679,7 @@ test("only a tap on the very page counts as the player's wish for another progra
   stop();
 });
 
-test("a page writes into the player's clipboard only at a tap, whatever it makes of its own tools", async () => {
+test("lets a page copy text only after a tap, even if the page has replaced browser functions", async () => {
   site.pages.set(
     "/copies",
     `<script>
@@ -1689,7 +1696,7 @@ test("a page writes into the player's clipboard only at a tap, whatever it makes
   await views.dispose(id);
 });
 
-test("hostile pages reach nothing on this machine", async () => {
+test("blocks all access of hostile pages to this machine", async () => {
   const reached: string[] = [];
   const victim = createServer((socket) => {
     socket.on("data", (data) => {

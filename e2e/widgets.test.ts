@@ -21,7 +21,7 @@ afterAll(() => app.end());
 
 const energy = () => widget.getByRole("link", { name: /^Energy/ });
 
-test("a widget shows what the game tells by then, as the player likes it, and leaves the app where it is", async () => {
+test("shows the game's current values in the user's format, and leaves the app open in its page", async () => {
   await energy().waitFor();
   await game(app.folder, "player", { player: "MaraQuill", energy: 140 });
   await widget.getByRole("button", { name: /^Refresh/ }).tap();
@@ -32,7 +32,7 @@ test("a widget shows what the game tells by then, as the player likes it, and le
   expect(await app.page.getByRole("alertdialog").count()).toBe(0);
 });
 
-test("it is small, and drawn as soon as it is loaded", async () => {
+test("loads little data and draws the values at once", async () => {
   const fresh = await app.context.browser()!.newContext();
   const page = await fresh.newPage();
   const line = await fresh.newCDPSession(page);
@@ -49,7 +49,7 @@ test("it is small, and drawn as soon as it is loaded", async () => {
   await fresh.close();
 });
 
-test("a click opens what it stands for in the window that the widget came from, also while that is drawn anew", async () => {
+test("opens a value's page in the window that contains the widget, even if the widget is redrawn during the click", async () => {
   await energy().hover();
   await widget.mouse.down();
   await widget.evaluate(() => dispatchEvent(new Event("resize")));
@@ -58,14 +58,14 @@ test("a click opens what it stands for in the window that the widget came from, 
   expect(app.context.pages()).toHaveLength(2);
 });
 
-test("removed in the settings, it says so and can be placed again, also when the host ends under the tap", async () => {
+test("shows that a widget was removed, and can place it again even if the host ends during the tap", async () => {
   await app.page.goto(app.url);
   await app.page.getByRole("button", { name: "Menu", exact: true }).tap();
   await app.page.getByRole("link", { name: "Settings" }).tap();
   await app.page.getByRole("button", { name: "Remove Status widget" }).tap();
   const again = widget.getByRole("button", { name: "Place it again" });
   await again.waitFor();
-  // The line still looks open then.
+  // Stops the host, whose connection still seems open.
   process.kill(app.pid(), "SIGSTOP");
   await again.tap();
   await app.kill();
@@ -73,25 +73,25 @@ test("removed in the settings, it says so and can be placed again, also when the
   await energy().waitFor();
 });
 
-test("the keyboard shows where it is, on links and buttons alike", async () => {
+test("marks the focused link or button in the same way", async () => {
   const controls = await widget.locator("main :is(a, button)").count();
   const rings = new Set<string>();
   for (let step = 0; step < controls; step++) {
     await widget.keyboard.press("Tab");
-    // At once: the widget may be drawn anew meanwhile.
+    // Checks at once, as the widget may be redrawn meanwhile.
     rings.add(await widget.evaluate(() => getComputedStyle(document.activeElement!).outlineStyle));
   }
   expect([...rings]).toEqual(["solid"]);
 });
 
-test("the keyboard keeps its place when the figures there change", async () => {
+test("keeps the keyboard's focus when the values change", async () => {
   await energy().focus();
   await game(app.folder, "player", { player: "MaraQuill", energy: 120 });
   const refresh = widget.getByRole("button", { name: /^Refresh/ });
   const hasCome = async () => (await widget.getByRole("link", { name: "Energy 120/150" }).count()) === 1;
   const ask = async () => {
     if (await hasCome()) return true;
-    // A reading that was under way already still brings the old figure, and a tap meanwhile asks for no other.
+    // Taps again, as a request that was already running may return the old value, and prevents another one.
     await refresh.dispatchEvent("click");
     return false;
   };
@@ -99,7 +99,7 @@ test("the keyboard keeps its place when the figures there change", async () => {
   expect(await widget.evaluate(() => document.activeElement?.ariaLabel)).toBe("Energy 120/150");
 });
 
-test("of a long status the time is never cut off", async () => {
+test("never cuts off the time in a long status", async () => {
   const player = "MaraQuill";
   await game(app.folder, "player", { player, travel: { to: "United Kingdom", seconds: 1 } });
   await game(app.folder, "clock", { step: 5 });

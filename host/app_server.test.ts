@@ -6,7 +6,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { WebSocket } from "ws";
 import { Access } from "./access.ts";
 import { AppServer } from "./app_server.ts";
-import type { Place } from "./place.ts";
+import type { ServerAddress } from "./server_address.ts";
 
 async function serve(name: string) {
   const folder = mkdtempSync(join(tmpdir(), "kuvo-server-"));
@@ -16,13 +16,13 @@ async function serve(name: string) {
   const server = new AppServer({
     folder,
     access,
-    onLink: () => undefined,
-    isActivePage: () => true,
-    onWidget: () => undefined,
-    fromWorker: {},
-    themeOf: async () => null,
-    reached: [],
-    place: place as Place,
+    onClientSocket: () => undefined,
+    isActiveClient: () => true,
+    onWidgetSocket: () => undefined,
+    serviceWorkerHandlers: {},
+    getThemeAttribute: async () => null,
+    allowedOrigins: [],
+    serverAddress: place as ServerAddress,
   });
   const port = await server.listen(0);
   onTestFinished(async () => {
@@ -46,7 +46,7 @@ test("answers 421 instead of 403 while the host doesn't know its new address", a
   const told = [await ask()];
   for (const names of [["192.168.1.5", "localhost"], ["localhost"]]) {
     place.names = names;
-    server.settle();
+    server.applyAddress();
     told.push(await ask());
   }
   // 421: the host doesn't know its address yet. 403: the host knows the address and refuses the browser.
@@ -55,7 +55,7 @@ test("answers 421 instead of 403 while the host doesn't know its new address", a
 
 test("closes a client's former socket when the client opens a new one on the same path", async () => {
   const { server, access, port } = await serve("127.0.0.1");
-  server.addSocket("/pictures", () => undefined);
+  server.addSocketHandler("/pictures", () => undefined);
   const token = (await access.signIn(access.createCode(), ""))!;
   const open = async () => {
     const headers = { origin: `http://127.0.0.1:${port}` };

@@ -9,18 +9,18 @@ import { widgetBackgroundTaskDispatcher } from "./home_screen/background_refresh
 import { storedPlayer } from "./home_screen/refresh.ts";
 import { backgroundWork } from "./services/background_work.ts";
 
-const refuse = () => {
+const throwWithoutClient = () => {
   throw new PlatformError("unsupported", "No page is open");
 };
 
 /** Returns the platform for client code that runs in the host. Whatever needs a client throws. */
 function backgroundPlatform({ config, on }: HostContext, services: HostServices): Platform {
-  const hand = new Proxy({} as Hand, { get: () => refuse });
-  const own = { config: config.page, hand, on, answer: refuse };
+  const hand = new Proxy({} as Hand, { get: () => throwWithoutClient });
+  const own = { config: config.client, hand, on, answer: throwWithoutClient };
   return Object.create(services, Object.getOwnPropertyDescriptors(own));
 }
 
-async function askGame() {
+async function requestGameTime() {
   const { userApiKey } = await storedPlayer();
   if (userApiKey !== "") await ApiCallsV1.getAppWidgetInfo(userApiKey);
 }
@@ -37,7 +37,7 @@ export function startBackground(context: HostContext, services: HostServices, op
     push: messagingBackgroundHandler,
     task: widgetBackgroundTaskDispatcher,
     // The local game uses this computer's clock, which therefore needs no correction.
-    askGame: context.config.page.localGame ? undefined : askGame,
+    askGame: context.config.client.localGame ? undefined : requestGameTime,
     desktop: new Desktop(ended.signal),
     openApp,
   });

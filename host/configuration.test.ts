@@ -22,15 +22,15 @@ test("disables services without an address when a real game is configured", () =
   expect(hasRealGame(path)).toBe(true);
   const config = makeConfig(path, null);
   expect(config).toMatchObject({ cloud: null, chat: null, awards: null, localNames: {} });
-  expect(config.page).toMatchObject({ localGame: false, localKey: "", gameApi: "https://api.zendra.test" });
-  expect(config.page.services).toEqual({ ovik: "https://ovik.test/api" });
-  expect(config.page.makers).toEqual([5, 8]);
+  expect(config.client).toMatchObject({ localGame: false, localKey: "", gameApi: "https://api.zendra.test" });
+  expect(config.client.services).toEqual({ ovik: "https://ovik.test/api" });
+  expect(config.client.makers).toEqual([5, 8]);
 });
 
 test("reduces the game's addresses to the form in which the app compares them", () => {
   const game = { api: "https://API.zendra.test/", site: "Https://www.Zendra.test:443/index.php?page=people" };
   const config = makeConfig(file({ game }), null);
-  expect(config.page).toMatchObject({ gameApi: "https://api.zendra.test", gameSite: "https://www.zendra.test" });
+  expect(config.client).toMatchObject({ gameApi: "https://api.zendra.test", gameSite: "https://www.zendra.test" });
 });
 
 test("uses the local game for services that aren't configured, and keeps secrets out of the client's configuration", () => {
@@ -44,11 +44,11 @@ test("uses the local game for services that aren't configured, and keeps secrets
   expect(hasRealGame(path)).toBe(false);
   const config = makeConfig(path, local);
   expect(config.cloud).toMatchObject({ local: false, projectId: "p", apiKey: "cloudSecret" });
-  expect(config.page.localCloud).toBe(false);
-  expect(config.page.services).toMatchObject({ ovik: "https://ovik.test" });
-  expect(config.page.services.zendrastats).toContain("localhost:4000");
-  expect(config.page.services.loot).toBe(undefined);
-  expect(JSON.stringify(config.page)).not.toMatch(/Secret/);
+  expect(config.client.localCloud).toBe(false);
+  expect(config.client.services).toMatchObject({ ovik: "https://ovik.test" });
+  expect(config.client.services.zendrastats).toContain("localhost:4000");
+  expect(config.client.services.loot).toBe(undefined);
+  expect(JSON.stringify(config.client)).not.toMatch(/Secret/);
   expect(makeConfig(file({ cloud: "off" }), local).cloud).toBe(null);
-  expect(makeConfig(undefined, local)).toMatchObject({ cloud: { local: true }, page: { localCloud: true } });
+  expect(makeConfig(undefined, local)).toMatchObject({ cloud: { local: true }, client: { localCloud: true } });
 });

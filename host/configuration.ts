@@ -1,6 +1,6 @@
 import { readFileSync } from "node:fs";
 import { playedServices } from "../src/platform/service_names.ts";
-import type { HostConfig } from "./config.ts";
+import type { HostConfig } from "./host_config.ts";
 
 export const buildNumber = "665";
 export const version = "1.0.0";
@@ -24,8 +24,8 @@ interface ConfigFile {
 
 type Shape = "text" | "number" | "numbers" | "address" | "off" | Shape[] | { [name: string]: Shape };
 
-const needed = "!";
-const shape: Shape = {
+const requiredMark = "!";
+const configShape: Shape = {
   game: { "api!": "address", "site!": "address" },
   services: { "*": ["off", "address"] },
   cloud: [
@@ -52,10 +52,10 @@ const shape: Shape = {
 };
 
 /** Returns a message about the first invalid value, or undefined if there is none. */
-function faultIn(value: unknown, wanted: Shape, name: string): string | undefined {
+function findMistake(value: unknown, wanted: Shape, name: string): string | undefined {
   const at = name || "the file";
   if (Array.isArray(wanted)) {
-    const faults = wanted.map((one) => faultIn(value, one, name));
+    const faults = wanted.map((one) => findMistake(value, one, name));
     return faults.includes(undefined) ? undefined : faults.at(-1);
   }
   if (typeof wanted === "string") {
@@ -73,12 +73,12 @@ function faultIn(value: unknown, wanted: Shape, name: string): string | undefine
   const inside = name ? `${name}.` : "";
   for (const key of Object.keys(wanted)) {
     const plain = key.slice(0, -1);
-    if (key.endsWith(needed) && !Object.hasOwn(value, plain)) return `${inside}${plain} is missing`;
+    if (key.endsWith(requiredMark) && !Object.hasOwn(value, plain)) return `${inside}${plain} is missing`;
   }
   for (const [key, member] of Object.entries(value)) {
-    const part = wanted[key] ?? wanted[key + needed] ?? wanted["*"];
+    const part = wanted[key] ?? wanted[key + requiredMark] ?? wanted["*"];
     if (!part) return `there is no setting named ${inside}${key}`;
-    const fault = faultIn(member, part, inside + key);
+    const fault = findMistake(member, part, inside + key);
     if (fault) return fault;
   }
   return undefined;
@@ -91,7 +91,7 @@ export class StartError extends Error {
   override readonly name = "StartError";
 }
 
-function read(path: string | undefined): ConfigFile {
+function readConfigFile(path: string | undefined): ConfigFile {
   if (!path) return {};
   let text: string;
   try {
@@ -105,13 +105,13 @@ function read(path: string | undefined): ConfigFile {
   } catch {
     throw new StartError(`The configuration file isn't valid JSON: ${path}`);
   }
-  const fault = faultIn(file, shape, "");
+  const fault = findMistake(file, configShape, "");
   if (fault) throw new StartError(`The configuration file ${path} has a mistake: ${fault}`);
   return file as ConfigFile;
 }
 
 /** Returns what browsers need to receive the cloud project's pushes. The sender id is part of the app id. */
-function cloudPushOf(cloud: HostConfig["cloud"]): HostConfig["page"]["cloudPush"] {
+function getCloudPushProject(cloud: HostConfig["cloud"]): HostConfig["client"]["cloudPush"] {
   if (!cloud || cloud.local) return null;
   const { projectId, apiKey, appId } = cloud;
   const messagingSenderId = appId.split(":")[1];
@@ -132,9 +132,9 @@ export interface LocalGame {
   chatToken?: string;
 }
 
-export const hasRealGame = (path: string | undefined) => read(path).game !== undefined;
+export const hasRealGame = (path: string | undefined) => readConfigFile(path).game !== undefined;
 
-function cloudOf(file: ConfigFile["cloud"], localBase: string | undefined): HostConfig["cloud"] {
+function createCloudConfig(file: ConfigFile["cloud"], localBase: string | undefined): HostConfig["cloud"] {
   if (file === "off") return null;
   const rest = { appId: "", region: "us-east4", databaseUrl: "", analyticsSecret: "" };
   if (file) return { ...rest, projectId: "", apiKey: "", ...file, local: false, base: "" };
@@ -143,7 +143,7 @@ function cloudOf(file: ConfigFile["cloud"], localBase: string | undefined): Host
   return { ...rest, local: true, projectId: "kuvo-local", apiKey: "local", appId: "local", databaseUrl: base, base };
 }
 
-function chatOf(file: ConfigFile["chat"], localBase: string | undefined, token = ""): HostConfig["chat"] {
+function createChatConfig(file: ConfigFile["chat"], localBase: string | undefined, token = ""): HostConfig["chat"] {
   if (file) return { ...file, base: withoutSlash(file.base ?? `https://api-${file.appId}.sendbird.com`) };
   return localBase && token ? { appId: "local", token, base: localBase } : null;
 }
@@ -153,7 +153,7 @@ function chatOf(file: ConfigFile["chat"], localBase: string | undefined, token =
  * With one, services without a configured address are off.
  */
 export function makeConfig(path: string | undefined, local: LocalGame | null): HostConfig {
-  const file = read(path);
+  const file = readConfigFile(path);
   const at = (name: string) => `http://${name}.zendra.localhost:${local?.port}`;
   const game = local ? { api: at("api"), site: at("www") } : file.game;
   if (!game) throw new StartError("No game is configured");
@@ -170,10 +170,10 @@ export function makeConfig(path: string | undefined, local: LocalGame | null): H
     if (address === "off") services.delete(name);
     else services.set(name, withoutSlash(address));
   }
-  const chat = chatOf(file.chat, local ? at("chat") : undefined, local?.chatToken);
-  const cloud = cloudOf(file.cloud, local ? at("cloud") : undefined);
+  const chat = createChatConfig(file.chat, local ? at("chat") : undefined, local?.chatToken);
+  const cloud = createCloudConfig(file.cloud, local ? at("cloud") : undefined);
   return {
-    page: {
+    client: {
       buildNumber,
       version,
       localGame: local !== null,
@@ -185,13 +185,13 @@ export function makeConfig(path: string | undefined, local: LocalGame | null): H
       services: Object.fromEntries(services),
       bridge: { object: "kuvoBridge", readyEvent: "kuvoBridgeReady", ...file.bridge },
       chat: { enabled: chat !== null },
-      cloudPush: cloudPushOf(cloud),
+      cloudPush: getCloudPushProject(cloud),
       makers: file.makers ?? local?.makers ?? [],
       author: file.author ?? { name: "Zendra Kuvo", id: 0 },
     },
     device: { brand: "Kuvo", model: "Host", buildId: "KUVO.665", apiLevel: 34, ...file.device },
     game: { api, site },
-    localNames: local ? { ...localNames(local.port), ...local.names } : {},
+    localNames: local ? { ...createLocalNames(local.port), ...local.names } : {},
     cloud,
     chat,
     awards: file.awards ?? (local ? { user: "zendrakuvo", password: "for the small game" } : null),
@@ -200,7 +200,7 @@ export function makeConfig(path: string | undefined, local: LocalGame | null): H
   };
 }
 
-const localNames = (port: number) =>
+const createLocalNames = (port: number) =>
   Object.fromEntries(
     ["api", "www", "services", "cloud"].map((name) => [`${name}.zendra.localhost`, `127.0.0.1:${port}`]),
   );

@@ -1,6 +1,6 @@
 import type { WebSocket } from "ws";
 import type { PageQuestions, PlatformEvents } from "../src/platform/platform.ts";
-import type { HostConfig } from "./config.ts";
+import type { HostConfig } from "./host_config.ts";
 
 /** A signed-in browser. */
 export interface SignedInBrowser {

@@ -4,23 +4,23 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { expect, onTestFinished, test } from "vitest";
-import { lockFolder, prepareFolder, wayIntoRunning } from "./data_folder.ts";
+import { createDataFolder, lockFolder, requestSignInLink } from "./data_folder.ts";
 
 test("takes over the data folder when the former host ends during the start", async () => {
   const folder = mkdtempSync(join(tmpdir(), "kuvo-folder-"));
   onTestFinished(() => rmSync(folder, { recursive: true }));
-  prepareFolder(folder);
+  createDataFolder(folder);
   const former = new DatabaseSync(join(folder, "host", "lock"));
   former.exec("BEGIN EXCLUSIVE");
   expect(lockFolder(folder)).toBe(false);
   setTimeout(() => former.close(), 300);
-  expect(await wayIntoRunning(folder, { open: false, signOut: false })).toBe(null);
+  expect(await requestSignInLink(folder, { open: false, signOut: false })).toBe(null);
 });
 
 test.skipIf(process.platform === "win32")("refuses to start if another account owns files in the data folder", () => {
   const folder = mkdtempSync(join(tmpdir(), "kuvo-folder-"));
   onTestFinished(() => rmSync(folder, { recursive: true }));
-  prepareFolder(folder);
+  createDataFolder(folder);
   const secrets = join(folder, "host", "secrets.json");
   writeFileSync(secrets, "{}");
   // Root can read every file, so the start runs as another user.

@@ -9,11 +9,11 @@ import { StartError } from "./configuration.ts";
 import { makePrivateFolder, removeFile, replaceFile } from "./files/atomic.ts";
 import type { SignInLink } from "./sign_in_links.ts";
 
-const mostPathBytes = 100;
-const patienceMs = 10_000;
+const maxSocketPathBytes = 100;
+const maxHostWaitMs = 10_000;
 
 /** Returns whether all accounts share the folder, as with /tmp, which has the sticky bit. */
-function isShared(folder: string): boolean {
+function isSharedFolder(folder: string): boolean {
   try {
     return (statSync(folder).mode & 0o1000) !== 0;
   } catch {
@@ -21,7 +21,7 @@ function isShared(folder: string): boolean {
   }
 }
 
-function isShut(path: string): boolean {
+function isUnreadable(path: string): boolean {
   try {
     accessSync(path, constants.R_OK);
     return false;
@@ -34,25 +34,26 @@ function isShut(path: string): boolean {
  * Returns a file or folder of the app that this account can't read, e.g. after a start with sudo. Foreign files in the
  * data folder are ignored: it may be a whole disk.
  */
-function findShut(folder: string): string | undefined {
-  if (isShut(folder)) return folder;
+function findUnreadable(folder: string): string | undefined {
+  if (isUnreadable(folder)) return folder;
   for (const part of ["host", "documents", join("documents", "database"), "sandbox"]) {
     const place = join(folder, part);
-    if (isShut(place)) return place;
-    const shut = existsSync(place) && readdirSync(place).find((name) => isShut(join(place, name)));
+    if (isUnreadable(place)) return place;
+    const shut = existsSync(place) && readdirSync(place).find((name) => isUnreadable(join(place, name)));
     if (shut) return join(place, shut);
   }
   return undefined;
 }
 
 /** Creates the data folder, readable only by the user's own account. */
-export function prepareFolder(folder: string) {
+export function createDataFolder(folder: string) {
   // Making a shared folder private would lock other accounts out.
-  if (isShared(folder)) throw new StartError(`The data folder can't be used: ${folder} (everybody else uses it too)`);
+  if (isSharedFolder(folder))
+    throw new StartError(`The data folder can't be used: ${folder} (everybody else uses it too)`);
   // Under /proc, Node.js would try to create the folder for ever.
   if (/^\/proc(\/|$)/.test(folder))
     throw new StartError(`The data folder can't be used: ${folder} (nothing lasts there)`);
-  const shut = findShut(folder);
+  const shut = findUnreadable(folder);
   // Without this check the app would start as if it were new, and store nothing.
   if (shut)
     throw new StartError(
@@ -85,28 +86,29 @@ export function lockFolder(folder: string): boolean {
 const locks: DatabaseSync[] = [];
 
 /** What a second start requests from the host that is already running. */
-export interface Visit {
+export interface StartRequest {
   /** Whether to open the app in the browser. */
   open: boolean;
   /** Whether to sign out all browsers first. */
   signOut: boolean;
 }
 
-const doorFile = (folder: string) => join(folder, "host", "door.json");
+const getSocketPathFile = (folder: string) => join(folder, "host", "door.json");
 const isWindows = process.platform === "win32";
-const usualDoor = (folder: string) => join(folder, "host", "door");
+const getDefaultSocketPath = (folder: string) => join(folder, "host", "door");
 
 /**
  * Opens a local socket on which a second start requests a sign-in link from this host. Only this account can use it.
  * Returns a function that closes the socket.
  */
-export async function openDoor(
+export async function openControlSocket(
   folder: string,
-  welcome: (visit: Visit) => Promise<SignInLink>,
+  welcome: (visit: StartRequest) => Promise<SignInLink>,
 ): Promise<() => Promise<void>> {
-  let path = isWindows ? `\\\\.\\pipe\\kuvo-${process.pid}` : usualDoor(folder);
+  let path = isWindows ? `\\\\.\\pipe\\kuvo-${process.pid}` : getDefaultSocketPath(folder);
   // Operating systems limit the length of a socket's path.
-  if (!isWindows && Buffer.byteLength(path) > mostPathBytes) path = join(mkdtempSync(join(tmpdir(), "kuvo-")), "door");
+  if (!isWindows && Buffer.byteLength(path) > maxSocketPathBytes)
+    path = join(mkdtempSync(join(tmpdir(), "kuvo-")), "door");
   await rm(path, { force: true });
   const server = createServer((socket) => {
     socket.on("error", () => socket.destroy());
@@ -123,10 +125,12 @@ export async function openDoor(
   });
   await new Promise<void>((done, fail) => server.once("error", fail).listen(path, done));
   // If this file can't be written, a second start uses the default path.
-  await replaceFile(doorFile(folder), JSON.stringify(path)).catch((error) => log(`door: ${errorText(error)}`, "host"));
+  await replaceFile(getSocketPathFile(folder), JSON.stringify(path)).catch((error) =>
+    log(`door: ${errorText(error)}`, "host"),
+  );
   return async () => {
     server.close();
-    await removeFile(doorFile(folder));
+    await removeFile(getSocketPathFile(folder));
   };
 }
 
@@ -134,9 +138,9 @@ export async function openDoor(
  * Requests a sign-in link from the host that holds the lock on the data folder, and retries while that host is
  * starting. Returns null if the other host has ended and this process holds the lock now.
  */
-export async function wayIntoRunning(folder: string, visit: Visit): Promise<SignInLink | null> {
-  for (const until = Date.now() + patienceMs; Date.now() < until; ) {
-    const way = await knock(folder, visit);
+export async function requestSignInLink(folder: string, visit: StartRequest): Promise<SignInLink | null> {
+  for (const until = Date.now() + maxHostWaitMs; Date.now() < until; ) {
+    const way = await sendStartRequest(folder, visit);
     if (way) return way;
     if (lockFolder(folder)) return null;
     await new Promise((next) => setTimeout(next, 200));
@@ -144,17 +148,17 @@ export async function wayIntoRunning(folder: string, visit: Visit): Promise<Sign
   throw new StartError(`Another Zendra Kuvo uses the data folder ${folder} but doesn't answer`);
 }
 
-function doorOf(folder: string): string {
+function readSocketPath(folder: string): string {
   try {
-    return JSON.parse(readFileSync(doorFile(folder), "utf8"));
+    return JSON.parse(readFileSync(getSocketPathFile(folder), "utf8"));
   } catch {
-    return usualDoor(folder);
+    return getDefaultSocketPath(folder);
   }
 }
 
-function knock(folder: string, visit: Visit): Promise<SignInLink | undefined> {
+function sendStartRequest(folder: string, visit: StartRequest): Promise<SignInLink | undefined> {
   return new Promise((done) => {
-    const socket = connect(doorOf(folder), () => socket.write(`${JSON.stringify(visit)}\n`));
+    const socket = connect(readSocketPath(folder), () => socket.write(`${JSON.stringify(visit)}\n`));
     let text = "";
     socket.setTimeout(3000, () => socket.destroy());
     socket.on("data", (part) => {

@@ -6,7 +6,7 @@ import type { HostContext } from "./context.ts";
 import { replaceFile } from "./files/atomic.ts";
 
 /** Maximum age of a cached reply from the game. */
-const keptMs = 35_000;
+const maxReplyAgeMs = 35_000;
 /** The game reports its time in whole seconds. */
 const secondMs = 1000;
 
@@ -14,7 +14,7 @@ const secondMs = 1000;
  * Restores the clock offset of the last run and stores each later change. Notifications rely on the stored offset until
  * the game has been asked for its time.
  */
-export async function keepGameClock({ folder, on }: HostContext) {
+export async function restoreGameClock({ folder, on }: HostContext) {
   const path = join(folder, "host", "clock");
   const offset = Number(await readFile(path, "utf8").catch(() => "0"));
   if (Number.isFinite(offset)) clock.setOffset(offset);
@@ -30,14 +30,14 @@ export function setClock({ emit }: HostContext, offset: number) {
  * Corrects the clock by the server time in a reply from the game, as this computer's clock may be wrong. `tookMs`: how
  * long the request took. The local game already uses this clock.
  */
-export function followGame(context: HostContext, reply: Uint8Array, tookMs: number) {
-  if (context.config.page.localGame) return;
+export function syncClockWithGame(context: HostContext, reply: Uint8Array, tookMs: number) {
+  if (context.config.client.localGame) return;
   const told = /"server_time":\s*(\d+)/.exec(
     Buffer.from(reply.buffer, reply.byteOffset, reply.length).toString("latin1"),
   );
   if (!told) return;
   const machine = clock.now() - clock.offset;
   const least = Number(told[1]) * 1000 - machine;
-  if (clock.offset >= least - secondMs && clock.offset <= least + keptMs + tookMs) return;
+  if (clock.offset >= least - secondMs && clock.offset <= least + maxReplyAgeMs + tookMs) return;
   setClock(context, least);
 }

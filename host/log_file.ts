@@ -3,18 +3,18 @@ import { join } from "node:path";
 import { onLog } from "../src/utils/log.ts";
 import { privateFile } from "./files/atomic.ts";
 
-const mostBytes = 2_000_000;
+const maxBytes = 2_000_000;
 
 /**
  * Appends all further log lines to "host.log". A full file is renamed to "host.log.old" and replaces the previous one.
  */
-export function keepLog(folder: string) {
+export function startLogFile(folder: string) {
   const path = join(folder, "host.log");
-  let size = sizeOf(path);
+  let size = getFileSize(path);
   onLog(({ at, name, text }) => {
     const line = `${new Date(at).toISOString()} ${name ? `[${name}] ` : ""}${text}\n`;
     try {
-      if (size > mostBytes) {
+      if (size > maxBytes) {
         renameSync(path, `${path}.old`);
         size = 0;
       }
@@ -26,7 +26,7 @@ export function keepLog(folder: string) {
   });
 }
 
-function sizeOf(path: string): number {
+function getFileSize(path: string): number {
   try {
     return statSync(path).size;
   } catch {

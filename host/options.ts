@@ -33,13 +33,13 @@ const options = {
   help: flag,
 } as const;
 
-function portOf(port: string | undefined): number {
+function parsePort(port: string | undefined): number {
   const wanted = port === undefined ? standardPort : /^\d+$/.test(port) ? Number(port) : -1;
   if (wanted < 0 || wanted > 65_535) throw new StartError(`There is no port ${port}`);
   return wanted;
 }
 
-function parse() {
+function parseArguments() {
   try {
     return parseArgs({ options, strict: true }).values;
   } catch (error) {
@@ -48,10 +48,10 @@ function parse() {
 }
 
 export function readOptions() {
-  const given = parse();
+  const given = parseArguments();
   const { "sign-out": signOut, "no-open": noOpen, data, port } = given;
   const folder = resolve(data ?? process.env.KUVO_DATA ?? join(homedir(), ".zendra-kuvo"));
-  return { ...given, port: portOf(port), folder, visit: { signOut, open: !noOpen } };
+  return { ...given, port: parsePort(port), folder, visit: { signOut, open: !noOpen } };
 }
 
 export type Options = ReturnType<typeof readOptions>;

@@ -20,9 +20,9 @@ import {
 } from "../src/platform/wire.ts";
 import { clock } from "../src/utils/clock.ts";
 import { errorText, log } from "../src/utils/log.ts";
-import type { HostConfig } from "./config.ts";
 import type { SignedInBrowser } from "./context.ts";
-import { answerForPage, errorForPage } from "./refusals.ts";
+import type { HostConfig } from "./host_config.ts";
+import { redactError, redactResult } from "./redact_secrets.ts";
 
 /** One load of the client. A session continues when the client reconnects. */
 interface Session {
@@ -282,7 +282,7 @@ export class HostPageLink {
         now: Date.now(),
         clockOffset: clock.offset,
         told: session.toldCount,
-        config: config.page,
+        config: config.client,
       },
     ]);
     this._confirm(session, hello.seen);
@@ -348,9 +348,9 @@ export class HostPageLink {
         : undefined;
       const work = target && methodOf(target, method);
       if (!work || !Array.isArray(args)) throw new PlatformError("unsupported", "There is no such call");
-      return pack(["reply", number, true, answerForPage(service, await work.apply(target, args))]);
+      return pack(["reply", number, true, redactResult(service, await work.apply(target, args))]);
     } catch (error) {
-      return pack(["reply", number, false, errorForPage(error)]);
+      return pack(["reply", number, false, redactError(error)]);
     }
   }
 

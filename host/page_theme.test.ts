@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test } from "vitest";
-import { themeOfPage } from "./page_theme.ts";
+import { getThemeAttribute } from "./page_theme.ts";
 import { homeScreenOf } from "./services/widgets.ts";
 import { testPlatform } from "./testing.ts";
 
@@ -7,7 +7,8 @@ test("returns the stored theme, or null if the theme follows the device or is un
   const { settings, context, end } = await testPlatform();
   onTestFinished(end);
   const widgets = homeScreenOf(context);
-  const themes = () => Promise.all(["/", "/widgets", "/trust"].map((path) => themeOfPage(path, settings, widgets)));
+  const themes = () =>
+    Promise.all(["/", "/widgets", "/trust"].map((path) => getThemeAttribute(path, settings, widgets)));
   expect(await themes()).toEqual([null, null, null]);
   await settings.put("kuvo_theme", "dark");
   await widgets.save({ darkMode: true });

@@ -11,7 +11,11 @@ const maxWaitMs = 1000;
  * Returns the `<html>` attribute for the stored theme of the page at this path. Null: the page follows the device's
  * theme. Signed-out browsers get the attribute too, so it must not reveal anything else.
  */
-export async function themeOfPage(path: string, settings: SettingsStore, widgets: HomeScreen): Promise<string | null> {
+export async function getThemeAttribute(
+  path: string,
+  settings: SettingsStore,
+  widgets: HomeScreen,
+): Promise<string | null> {
   const read = async () => {
     if (path.startsWith("/widgets")) return (await widgets.read("darkMode")) === true ? 'class="dark"' : null;
     if (path !== "/" || (await settings.get("zendraVesk_syncDeviceTheme")) === true) return null;

@@ -21,7 +21,7 @@ import { webPushOf } from "./services/web_push.ts";
 import { homeScreenOf } from "./services/widgets.ts";
 import { createWebViews } from "./web_view/web_views.ts";
 
-const makers: { [S in keyof HostServices]: (context: HostContext) => HostServices[S] } = {
+const serviceFactories: { [S in keyof HostServices]: (context: HostContext) => HostServices[S] } = {
   settings: createSettings,
   keyValue: (context) => createKeyValue(context, "key_value"),
   inbox: (context) => createKeyValue(context, "inbox"),
@@ -49,7 +49,7 @@ const makers: { [S in keyof HostServices]: (context: HostContext) => HostService
 /** Creates the host's services, each when it is first used. */
 export function createServices(context: HostContext): HostServices {
   const services = {} as HostServices;
-  for (const [name, make] of Object.entries(makers)) {
+  for (const [name, make] of Object.entries(serviceFactories)) {
     Object.defineProperty(services, name, {
       enumerable: true,
       configurable: true,

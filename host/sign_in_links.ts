@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { errorText, log } from "../src/utils/log.ts";
 import type { Access } from "./access.ts";
 import { rewriteFile } from "./files/atomic.ts";
-import type { PhoneAdvice } from "./place.ts";
+import type { PhoneInstructions } from "./server_address.ts";
 
 export interface SignInLink {
   /** URL with a one-time code that signs in one browser. */
@@ -15,7 +15,7 @@ export interface SignInLink {
   phone?: PhoneSignInLink;
 }
 
-export interface PhoneSignInLink extends PhoneAdvice {
+export interface PhoneSignInLink extends PhoneInstructions {
   address: string;
 }
 

@@ -8,11 +8,11 @@ import { clearRegistry } from "../src/config/registry.ts";
 import type { Hand } from "../src/platform/hand.ts";
 import { type Platform, setPlatform } from "../src/platform/platform.ts";
 import { clock, ticker } from "../src/utils/clock.ts";
-import type { HostConfig } from "./config.ts";
 import { type LocalGame, makeConfig } from "./configuration.ts";
 import type { HostContext, SignedInBrowser } from "./context.ts";
 import { HostEvents } from "./events.ts";
 import { allWritten } from "./files/atomic.ts";
+import type { HostConfig } from "./host_config.ts";
 import { createServices } from "./services.ts";
 
 /** Calls that the tested code made to the simulated client device. */
@@ -122,7 +122,7 @@ export async function testPlatform(options: TestOptions = {}): Promise<TestPlatf
     letIn,
     hand,
     line: (path: string) => ({ url: `ws://localhost:9${path}`, protocols: [] }),
-    config: config.page,
+    config: config.client,
     on: context.on,
     ask: context.requestFromClient,
     answer: (question: string, handler: (...args: never[]) => unknown) => {

@@ -8,7 +8,7 @@ import type { BrowserNotice } from "../src/platform/browser_notice.ts";
 import type { BrowserSubscription } from "../src/platform/web_push.ts";
 import { HostCertificate } from "./certificate.ts";
 
-export interface Pushed {
+export interface ReceivedPush {
   path: string;
   headers: IncomingHttpHeaders;
   /** The encrypted body, which only the subscribed browser can decrypt. */
@@ -22,12 +22,12 @@ export interface PushServer {
   end(): Promise<void>;
 }
 
-export type Answer = [status: number, headers?: Record<string, string>];
+export type PushResponse = [status: number, headers?: Record<string, string>];
 
 /** Starts a local push service. `respond` returns the status and headers for each received push. */
 export async function startPushServer(
   folder: string,
-  answer: (pushed: Pushed) => Answer | Promise<Answer>,
+  answer: (pushed: ReceivedPush) => PushResponse | Promise<PushResponse>,
 ): Promise<PushServer> {
   const certificate = new HostCertificate(folder);
   const server = createServer(await certificate.getCertificate(["127.0.0.1"]), async (request, response) => {
@@ -47,7 +47,7 @@ export async function startPushServer(
 }
 
 /** A simulated browser that is subscribed to pushes and can decrypt them. */
-export class Subscribed {
+export class TestSubscriber {
   readonly subscription: BrowserSubscription;
   private readonly _keys = createECDH("prime256v1");
   private readonly _auth = randomBytes(16);
@@ -57,7 +57,7 @@ export class Subscribed {
     this.subscription = { endpoint, keys: { p256dh, auth: this._auth.toString("base64url") } };
   }
 
-  read(body: Buffer): BrowserNotice & { takenBack: string[] } {
+  decrypt(body: Buffer): BrowserNotice & { takenBack: string[] } {
     const end = 21 + body[20]!;
     const sender = body.subarray(21, end);
     const derive = (key: Buffer, salt: Buffer, info: Buffer | string, size: number) =>

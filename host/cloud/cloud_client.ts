@@ -4,8 +4,8 @@ import { setTimeout } from "node:timers/promises";
 import { replyText } from "../../src/platform/http.ts";
 import { type FailureKind, isFailure, PlatformError } from "../../src/platform/platform_error.ts";
 import { JsonObject, type JsonValue, type JsonWritable, readJson, writeJson } from "../../src/utils/exact_json.ts";
-import type { HostConfig } from "../config.ts";
 import type { HostContext } from "../context.ts";
+import type { HostConfig } from "../host_config.ts";
 import { lookupOf, resolvePlace } from "../services/addresses.ts";
 import { createHttp } from "../services/http.ts";
 

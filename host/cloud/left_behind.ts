@@ -3,8 +3,8 @@ import { type JsonObject, readJson, writeJson } from "../../src/utils/exact_json
 import { errorText, keepOutOfLogs, log } from "../../src/utils/log.ts";
 import { Retries } from "../../src/utils/retries.ts";
 import type { HostContext } from "../context.ts";
+import { KeyedQueue } from "../keyed_queue.ts";
 import { createSecure } from "../services/secure_file.ts";
-import { Turns } from "../turns.ts";
 import { cloudOf } from "./cloud_client.ts";
 import { type Identity, isUserLost } from "./identity.ts";
 
@@ -21,7 +21,7 @@ export class LeftBehind {
   private readonly _sendDelete: (name: string, token: string) => Promise<unknown>;
   /** Refresh tokens of the documents' owners, by document name. */
   private _pending: Promise<Map<string, string>> | undefined;
-  private readonly _turns = new Turns();
+  private readonly _turns = new KeyedQueue();
   private readonly _retries = new Retries(() => this.clear());
 
   constructor(context: HostContext, identity: Identity, sendDelete: LeftBehind["_sendDelete"]) {
@@ -48,7 +48,7 @@ export class LeftBehind {
 
   /** Deletes the document if its deletion is pending. Rejects if that fails. */
   finish(name: string): Promise<void> {
-    return this._turns.take(name, async () => {
+    return this._turns.run(name, async () => {
       const pending = await this._load();
       const refreshToken = pending.get(name);
       if (refreshToken === undefined) return;

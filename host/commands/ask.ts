@@ -22,9 +22,9 @@ import { asInt, asObject } from "../../src/utils/exact_json.ts";
 import { errorText, onLog } from "../../src/utils/log.ts";
 import { hasRealGame, type LocalGame, makeConfig } from "../configuration.ts";
 import type { HostContext } from "../context.ts";
+import { readLocalGamePort } from "../local_game.ts";
 import { createSettings } from "../services/settings_file.ts";
 import { createServices } from "../services.ts";
-import { lastGamePort } from "../small_game.ts";
 
 const say = (text = "") => process.stdout.write(`${text}\n`);
 
@@ -58,7 +58,7 @@ const folder = resolve(data ?? process.env.KUVO_DATA ?? join(homedir(), ".zendra
 
 /** Returns the local game of the host that uses this data folder, if it is running. */
 async function runningGame(): Promise<LocalGame | null> {
-  const port = await lastGamePort(folder);
+  const port = await readLocalGamePort(folder);
   if (port === 0) return null;
   const clock = await fetch(`http://127.0.0.1:${port}/control/clock`).catch(() => null);
   return clock?.ok ? { port, key: "" } : null;
@@ -139,7 +139,7 @@ try {
   const own = isLocal && !running ? await ownGame() : null;
   const config = makeConfig(configPath, running ?? own);
   const context = { config, emit: () => undefined } as Partial<HostContext> as HostContext;
-  setPlatform(Object.assign(createServices(context), { config: config.page }) as unknown as Platform);
+  setPlatform(Object.assign(createServices(context), { config: config.client }) as unknown as Platform);
   const apiKey = process.env.KUVO_KEY ?? ((await storedKey()) || own?.key);
   if (!apiKey) throw new Error("The app has no key yet; set KUVO_KEY");
   provide("ApiCallerController", () => new ApiCallerController());

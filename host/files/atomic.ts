@@ -3,7 +3,7 @@ import { appendFile, open, readFile, rename, rm } from "node:fs/promises";
 import { constants } from "node:os";
 import { dirname } from "node:path";
 import type { StorageState } from "../../src/platform/stores.ts";
-import { Turns } from "../turns.ts";
+import { KeyedQueue } from "../keyed_queue.ts";
 import { setTrouble } from "./storage_state.ts";
 
 /** Permissions of private folders and files: only the user's own account has access. */
@@ -15,7 +15,7 @@ export function makePrivateFolder(path: string) {
   chmodSync(path, privateFolder);
 }
 
-const files = new Turns();
+const files = new KeyedQueue();
 
 /**
  * Resolves when all files are written, including those that stores write after their current write. The process may
@@ -24,7 +24,7 @@ const files = new Turns();
 export async function allWritten() {
   storeWaiting();
   do {
-    await files.taken();
+    await files.waitForQueued();
     await new Promise((next) => setImmediate(next));
   } while (files.isBusy);
 }
@@ -70,7 +70,7 @@ let retry: NodeJS.Timeout | undefined;
 function storeWaiting() {
   for (const path of waiting.keys()) {
     void files
-      .take(path, async () => {
+      .run(path, async () => {
         const content = waiting.get(path);
         if (content !== undefined) await keep(path, content);
       })
@@ -102,33 +102,33 @@ function stopWaiting(path: string) {
  * full disk, the content stays in memory until it can be written.
  */
 export const replaceFile = (path: string, content: string | Uint8Array): Promise<void> =>
-  files.take(path, () => keep(path, content));
+  files.run(path, () => keep(path, content));
 
 /**
  * Replaces a file, but rejects on a full disk. Meant for a new form of the same content, where the old file can stay.
  */
 export const rewriteFile = (path: string, content: string | Uint8Array): Promise<void> =>
-  files.take(path, () => replace(path, content));
+  files.run(path, () => replace(path, content));
 
 /**
  * Appends to a file. Rejects on a full disk, when a part may have been written, and while earlier content still waits
  * to be written.
  */
 export const addToFile = (path: string, text: string): Promise<void> =>
-  files.take(path, async () => {
+  files.run(path, async () => {
     if (waiting.has(path)) throw new Error("The file waits for room");
     await appendFile(path, text, { mode: privateFile });
   });
 
 export const removeFile = (path: string): Promise<void> =>
-  files.take(path, async () => {
+  files.run(path, async () => {
     stopWaiting(path);
     await rm(path, { force: true });
   });
 
 /** Returns the file's content, or null if the file doesn't exist. */
 export const readIfThere = (path: string): Promise<Uint8Array | null> =>
-  files.take(path, async () => {
+  files.run(path, async () => {
     const kept = waiting.get(path);
     if (kept !== undefined) return Buffer.from(kept);
     try {

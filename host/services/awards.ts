@@ -30,7 +30,7 @@ function jsonIn(reply: HttpReply): string | undefined {
 
 export function createAwards(context: HostContext): Awards {
   const http = createHttp(context);
-  const site = context.config.page.services.ovik;
+  const site = context.config.client.services.ovik;
   const { awards: own } = context.config;
   let session: Promise<Session> | undefined;
   /** API key of the player to whom the session belongs. */

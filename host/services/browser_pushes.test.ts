@@ -4,7 +4,7 @@ import type { PushMessage } from "../../src/platform/background.ts";
 import { showNotificationBoth } from "../../src/services/push_notifications.ts";
 import { startBackground } from "../background.ts";
 import { type TestPlatform, testPlatform } from "../testing.ts";
-import { Subscribed } from "../testing_push.ts";
+import { TestSubscriber } from "../testing_push.ts";
 import { browserPushesOf } from "./browser_pushes.ts";
 import { webPushOf } from "./web_push.ts";
 
@@ -88,7 +88,7 @@ test("updates the push token in the cloud when the browser's own service worker 
   await host.cloud.writeDocument("players", uid, { token: "phone's token", tokenErrors: 2, level: 3 }, "set");
 
   const renew = (key: string) => {
-    const next = JSON.stringify(new Subscribed("https://push.example/2").subscription);
+    const next = JSON.stringify(new TestSubscriber("https://push.example/2").subscription);
     return browserPushesOf(host.context).renew(key, next);
   };
   expect(await renew("a guess")).toBeNull();

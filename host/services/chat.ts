@@ -5,7 +5,7 @@ import { clock } from "../../src/utils/clock.ts";
 import { JsonObject, type JsonWritable, readJsonObject, writeJson } from "../../src/utils/exact_json.ts";
 import { errorText, keepOutOfLogs, log } from "../../src/utils/log.ts";
 import type { HostContext } from "../context.ts";
-import { Turns } from "../turns.ts";
+import { KeyedQueue } from "../keyed_queue.ts";
 import { createHttp } from "./http.ts";
 import { createSecure } from "./secure_file.ts";
 
@@ -43,7 +43,7 @@ const logFailure = (error: unknown) => log(`chat: ${errorText(error)}`, "host");
 export function createChat(context: HostContext): Chat {
   const http = createHttp(context);
   const secure = createSecure(context);
-  const turns = new Turns();
+  const turns = new KeyedQueue();
   let player = 0;
 
   async function call(method: HttpRequest["method"], path: string, body?: JsonWritable): Promise<JsonObject> {
@@ -114,7 +114,7 @@ export function createChat(context: HostContext): Chat {
     await removePush(former).catch(logFailure);
     await secure.delete(secretName);
   }
-  const inTurn = <T>(work: () => Promise<T>) => turns.take("player", work);
+  const inTurn = <T>(work: () => Promise<T>) => turns.run("player", work);
 
   return {
     connect(id) {

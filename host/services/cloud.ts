@@ -8,7 +8,7 @@ import { fromWire, leafPaths, topPaths, toWire, withoutTakenOut } from "../cloud
 import { bearer, Identity } from "../cloud/identity.ts";
 import { LeftBehind } from "../cloud/left_behind.ts";
 import type { HostContext } from "../context.ts";
-import { Turns } from "../turns.ts";
+import { KeyedQueue } from "../keyed_queue.ts";
 
 const callLimitMs = 60_000;
 const realtimeLimitMs = 4000;
@@ -24,7 +24,7 @@ const urlOf = (cloud: CloudConfig) =>
 export function createCloud(context: HostContext): Cloud {
   const client = new CloudClient(context);
   const identity = new Identity(context, client);
-  const documents = new Turns();
+  const documents = new KeyedQueue();
   let leaving: Promise<unknown> = Promise.resolve();
 
   /** Returns the URL that all documents share, and the full name of this document. */
@@ -44,7 +44,7 @@ export function createCloud(context: HostContext): Cloud {
     return client.send({ url, headers: bearer(token), body: { writes: [{ delete: name }] } });
   });
   const inTurn = <T>(name: string, work: () => Promise<T>) =>
-    documents.take(name, async () => {
+    documents.run(name, async () => {
       // Finishes a pending deletion first. If a sign-out was incomplete, the next player uses the same document, and a
       // later retry would delete their data.
       await leftBehind.finish(name);
@@ -76,7 +76,7 @@ export function createCloud(context: HostContext): Cloud {
     },
     async signOut() {
       cloudOf(context);
-      const left = documents.taken().then(() => identity.signOut());
+      const left = documents.waitForQueued().then(() => identity.signOut());
       leaving = left.catch(() => undefined);
       await left;
     },
@@ -106,7 +106,7 @@ export function createCloud(context: HostContext): Cloud {
     },
     async deleteDocument(collection, id) {
       const { name } = documentAt(collection, id);
-      await documents.take(name, () => leftBehind.delete(name));
+      await documents.run(name, () => leftBehind.delete(name));
     },
 
     async readRealtime(path) {

@@ -132,7 +132,7 @@ export function createGameLogin(context: HostContext): GameLogin {
 
     logInWithGoogle: (playerId) =>
       logIn(async () => {
-        if (!config.page.localGame) throw new PlatformError("notConfigured", "There is no such sign-in here");
+        if (!config.client.localGame) throw new PlatformError("notConfigured", "There is no such sign-in here");
         const since = forgotten;
         const account = await ask("googleSignIn.php", { player: playerId });
         const idtoken = account.text("idtoken");
@@ -154,7 +154,7 @@ export function createGameLogin(context: HostContext): GameLogin {
         const digest = createHash("md5").update(`${email}${time}${login.hash}`).digest("hex");
         keepOutOfLogs(digest);
         const username = encodeURIComponent(email);
-        return `${config.page.gameSite}/citywatch-auth.php?username=${username}&hashutp=${digest}&redirectUrl=`;
+        return `${config.client.gameSite}/citywatch-auth.php?username=${username}&hashutp=${digest}&redirectUrl=`;
       }),
 
     async forget(except) {

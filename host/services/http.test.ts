@@ -140,7 +140,7 @@ test("refuses local addresses for untrusted requests, except configured ones", a
     config: (config) => ({
       ...config,
       localNames: { "game.localhost": `127.0.0.1:${port}`, "gate.localhost": `127.0.0.1:${gate}` },
-      page: { ...config.page, services: { ovik: `http://127.0.0.1:${gate}/ovik` } },
+      client: { ...config.client, services: { ovik: `http://127.0.0.1:${gate}/ovik` } },
     }),
   });
   const ask = (host: string) => platform.http.request({ url: `http://${host}/`, untrusted: true });
@@ -179,7 +179,7 @@ test("refuses userscripts and their updates if an https address redirects to htt
   await platform.end();
   const page = (services: Record<string, string>) => ({ ...platform.config, services });
   const services = { ovik: `https://localhost:${secure}`, loot: `http://localhost:${open}` };
-  platform = await testPlatform({ config: (config) => ({ ...config, page: page(services) }) });
+  platform = await testPlatform({ config: (config) => ({ ...config, client: page(services) }) });
 
   const { script } = await UserScriptModel.fromURL(`https://localhost:${secure}/moved`);
   expect(script?.name).toBe("Soup");

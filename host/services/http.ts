@@ -5,7 +5,7 @@ import { brotliDecompressSync, gunzipSync, inflateRawSync, inflateSync } from "n
 import type { Http, HttpReply, HttpRequest } from "../../src/platform/http.ts";
 import { PlatformError } from "../../src/platform/platform_error.ts";
 import type { HostContext } from "../context.ts";
-import { followGame } from "../game_clock.ts";
+import { syncClockWithGame } from "../game_clock.ts";
 import { lookupOf, resolvePlace } from "./addresses.ts";
 import { CookieJar } from "./cookie_jar.ts";
 
@@ -79,7 +79,7 @@ export function createHttp(context: HostContext): Http {
   const jars = new Map<string, CookieJar>();
   const cancels = new Map<string, () => void>();
   // Servers from the configuration may have local addresses. Scripts in web pages may reach them too.
-  const listed = new Set([config.game.api, config.game.site, ...Object.values(config.page.services)].map(originOf));
+  const listed = new Set([config.game.api, config.game.site, ...Object.values(config.client.services)].map(originOf));
   const newAgents = () => ({ plain: new Agent({ keepAlive: true }), secure: new SecureAgent({ keepAlive: true }) });
   const newPools = () => ({ trusted: newAgents(), untrusted: newAgents() });
   let pools = newPools();
@@ -119,7 +119,7 @@ export function createHttp(context: HostContext): Http {
         host: url.host,
         "accept-encoding": "gzip, deflate, br",
         // Some services refuse requests without a user agent.
-        "user-agent": config.page.agentName,
+        "user-agent": config.client.agentName,
         ...(cookie && { cookie }),
         // For methods that seldom have a body, Node.js sends no content length. The server would take the body for the
         // next request.
@@ -179,7 +179,7 @@ export function createHttp(context: HostContext): Http {
         }
         clearTimeout(opening);
         const body = await bodyOf(reply);
-        if (url.origin === originOf(config.game.api)) followGame(context, body, Date.now() - askedAt);
+        if (url.origin === originOf(config.game.api)) syncClockWithGame(context, body, Date.now() - askedAt);
         return {
           url: url.href,
           status,

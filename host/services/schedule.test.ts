@@ -6,8 +6,8 @@ import { join } from "node:path";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import type { Alarm, ScheduledNotification } from "../../src/platform/notifications.ts";
 import { clock } from "../../src/utils/clock.ts";
-import type { HostConfig } from "../config.ts";
-import { followGame } from "../game_clock.ts";
+import { syncClockWithGame } from "../game_clock.ts";
+import type { HostConfig } from "../host_config.ts";
 import { type TestPlatform, testPlatform } from "../testing.ts";
 import { backgroundWork } from "./background_work.ts";
 
@@ -120,7 +120,7 @@ test("follows the game's clock if the computer's clock is wrong", async () => {
   const config = (made: HostConfig) => ({
     ...made,
     game: { ...made.game, api },
-    page: { ...made.page, localGame: false },
+    page: { ...made.client, localGame: false },
   });
   device = await testPlatform({ folder, config });
   clock.stopAt(noon);
@@ -133,7 +133,7 @@ test("follows the game's clock if the computer's clock is wrong", async () => {
   for (ahead of [5 * minute - 20_000, -5 * minute]) await device.http.request({ url: `${api}/user/` });
   // An old response that also took long to arrive doesn't change the clock either.
   const late = Buffer.from(`{"server_time":${(noon - 5 * minute - 40_000) / 1000}}`);
-  followGame(device.context, late, 10_000);
+  syncClockWithGame(device.context, late, 10_000);
   // Nor does a response that arrived after the computer had slept.
   vi.useFakeTimers({ toFake: ["Date"] });
   onTestFinished(() => void vi.useRealTimers());

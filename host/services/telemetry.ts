@@ -18,7 +18,7 @@ const mostLines = 60;
  * are removed. The methods never reject.
  */
 export function createTelemetry(context: HostContext): Telemetry {
-  const { cloud, page } = context.config;
+  const { cloud, client: page } = context.config;
   const client = new CloudClient(context);
   const properties: Record<string, { value: string }> = {};
   /** Log lines for the next crash report. */

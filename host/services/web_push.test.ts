@@ -10,7 +10,13 @@ import { clock } from "../../src/utils/clock.ts";
 import { startBackground } from "../background.ts";
 import { startDesktop, type TestDesktop } from "../desktop/testing.ts";
 import { type TestPlatform, testPlatform } from "../testing.ts";
-import { type Answer, type Pushed, type PushServer, Subscribed, startPushServer } from "../testing_push.ts";
+import {
+  type PushResponse,
+  type PushServer,
+  type ReceivedPush,
+  startPushServer,
+  TestSubscriber,
+} from "../testing_push.ts";
 import { webPushOf } from "./web_push.ts";
 
 const trusted = getCACertificates();
@@ -20,11 +26,11 @@ afterAll(() => rmSync(certificates, { recursive: true }));
 const channel = { id: "Alerts", name: "Alerts", description: "" };
 let host: TestPlatform;
 let server: PushServer;
-let browsers: Map<string, Subscribed>;
+let browsers: Map<string, TestSubscriber>;
 /** Pushes that the browsers have received. */
-let read: { to: string; headers: Pushed["headers"]; notice: BrowserNotice & { takenBack: string[] } }[];
+let read: { to: string; headers: ReceivedPush["headers"]; notice: BrowserNotice & { takenBack: string[] } }[];
 /** The push service's next responses. Without any, it responds with 201. */
-let answers: (Answer | Promise<Answer>)[];
+let answers: (PushResponse | Promise<PushResponse>)[];
 let desktop: TestDesktop | undefined;
 
 beforeEach(async () => {
@@ -32,7 +38,7 @@ beforeEach(async () => {
   [browsers, read, answers, desktop] = [new Map(), [], [], undefined];
   server = await startPushServer(certificates, ({ path, headers, body }) => {
     const to = path.slice(1);
-    read.push({ to, headers, notice: browsers.get(to)!.read(body) });
+    read.push({ to, headers, notice: browsers.get(to)!.decrypt(body) });
     return answers.shift() ?? [201];
   });
   setDefaultCACertificates([...trusted, server.certificate]);
@@ -55,7 +61,7 @@ function open(id: string, seesAlerts: Awaited<ReturnType<PageQuestions["alertsSh
 async function subscribe(...ids: string[]) {
   for (const id of ids) {
     const close = open(id);
-    browsers.set(id, new Subscribed(`${server.url}/${id}`));
+    browsers.set(id, new TestSubscriber(`${server.url}/${id}`));
     await host.webPush.subscribe(browsers.get(id)!.subscription, `${id}'s key`);
     close();
   }
@@ -132,7 +138,7 @@ test("encrypts pushes for the browser, and replaces undelivered ones for the sam
 
 test("doesn't send a cancelled notification, and removes it from the browser with the next push", async () => {
   await subscribe("phone");
-  const busy = Promise.withResolvers<Answer>();
+  const busy = Promise.withResolvers<PushResponse>();
   answers.push(busy.promise);
   await alert("Energy");
   await vi.waitFor(() => expect(told()).toEqual(["phone: Energy"]));
@@ -166,7 +172,7 @@ test("accepts a new push address only from the browser's own service worker", as
   await alert("Energy");
   await vi.waitFor(() => expect(told()).toEqual(["phone: Energy", "tablet: Energy"]));
   const renew = (key: string, to: string, url = server.url) => {
-    const next = new Subscribed(`${url}/${to}`);
+    const next = new TestSubscriber(`${url}/${to}`);
     browsers.set(to, next);
     return webPushOf(host.context).renew(key, JSON.stringify(next.subscription));
   };

@@ -33,7 +33,7 @@ const ofWidgets = [
 
 /** Stores which home-screen widgets are placed, and the values that they show. */
 export class HomeScreen implements HomeWidgets {
-  private readonly _page: HostContext["config"]["page"];
+  private readonly _page: HostContext["config"]["client"];
   private readonly _values: SmallStore<WidgetValue>;
   /** When each widget was last open. */
   private readonly _seen: SmallStore<number>;
@@ -41,7 +41,7 @@ export class HomeScreen implements HomeWidgets {
   private _isOnHomeScreen = false;
 
   constructor({ folder, config }: HostContext) {
-    this._page = config.page;
+    this._page = config.client;
     this._values = new SmallStore(join(folder, "host", "widgets.json"));
     this._seen = new SmallStore(join(folder, "host", "placed_widgets.json"));
   }

@@ -1,4 +1,4 @@
-import type { HostConfig } from "../config.ts";
+import type { HostConfig } from "../host_config.ts";
 import type { Params } from "./protocol.ts";
 
 const androidOf = (apiLevel: number) => (apiLevel >= 33 ? apiLevel - 20 : apiLevel >= 31 ? 12 : apiLevel - 19);

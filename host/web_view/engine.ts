@@ -58,7 +58,7 @@ export class Engine {
     this.context = context;
     this._proxy = new FilteringProxy(context.config.localNames);
     const secret = randomBytes(8).toString("hex");
-    this._bridgeNames = { binding: `call_${secret}`, settle: `settle_${secret}`, ...context.config.page.bridge };
+    this._bridgeNames = { binding: `call_${secret}`, settle: `settle_${secret}`, ...context.config.client.bridge };
     const keeps = keepsHttp(context.config);
     this._toHttps = (url) => asSecure(url, keeps);
     context.onShutdown(() => this.shutDown());

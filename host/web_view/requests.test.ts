@@ -14,7 +14,7 @@ test.each([
   ["http://plain.test/x", "https://plain.test/x"],
 ])("%s is loaded as %s", (url, loaded) => {
   const config = makeConfig(undefined, { port: 9, key: "" });
-  config.page.services.ovik = "http://plain.test:81/base";
+  config.client.services.ovik = "http://plain.test:81/base";
   expect(asSecure(url, keepsHttp(config))).toBe(loaded);
 });
 

@@ -28,7 +28,7 @@ export interface RequestOwner {
 /**
  * Returns a function that checks whether a URL stays http, as the configuration says so. All others change to https.
  */
-export function keepsHttp({ page, localNames }: HostContext["config"]): (url: URL) => boolean {
+export function keepsHttp({ client: page, localNames }: HostContext["config"]): (url: URL) => boolean {
   const given = [page.gameSite, page.gameApi, ...Object.values(page.services)].filter((url) => URL.canParse(url));
   const origins = new Set(given.map((url) => new URL(url).origin));
   return (url) => origins.has(url.origin) || localNames[url.hostname] !== undefined;

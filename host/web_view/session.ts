@@ -8,7 +8,7 @@ import type { Engine, EngineRun } from "./engine.ts";
 const name = "PHPSESSID";
 const key = "kuvo_webViewSessionCookie";
 
-const siteOf = ({ context }: Engine) => context.config.page.gameSite;
+const siteOf = ({ context }: Engine) => context.config.client.gameSite;
 
 const sessionsIn = async ({ chromium }: EngineRun, site: string) =>
   (await cookiesOf(chromium, site)).filter((cookie) => cookie.name === name);

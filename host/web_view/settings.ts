@@ -1,5 +1,5 @@
 import type { ViewSettings } from "../../src/platform/web_views.ts";
-import type { HostConfig } from "../config.ts";
+import type { HostConfig } from "../host_config.ts";
 import { agentOverride } from "./agent.ts";
 import type { Page } from "./page.ts";
 import { world } from "./scripts_in_page.ts";

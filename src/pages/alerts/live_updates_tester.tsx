@@ -118,7 +118,7 @@ function TravelTester() {
 function RacingTester() {
   const [race, setRace] = useState(1);
   const [, description, phase, seconds] = raceScenarios[race]!;
-  const make = () => raceUpdate({ phase, seconds, result: "You came 3rd of 6 racers" }, clock.now());
+  const createUpdate = () => raceUpdate({ phase, seconds, result: "You came 3rd of 6 racers" }, clock.now());
   return (
     <>
       <p>Use this builder to force local Racing Live Updates without waiting for a real race state.</p>
@@ -129,7 +129,7 @@ function RacingTester() {
         onChange={(index) => setRace(index)}
         help={description}
       />
-      <StartAndEndButtons kind="racing" name="Racing Live Update" createUpdate={make} />
+      <StartAndEndButtons kind="racing" name="Racing Live Update" createUpdate={createUpdate} />
     </>
   );
 }

@@ -72,7 +72,7 @@ test("keeps the site's order for an unknown sort setting", async () => {
 
 test("reports a missing configuration without asking for consent", async () => {
   await app.end();
-  app = await testApp({ config: (config) => ({ ...config, page: { ...config.page, services: {} } }) });
+  app = await testApp({ config: (config) => ({ ...config, client: { ...config.client, services: {} } }) });
   const state = new AwardsState();
   await state.open();
   expect(state.error).toBe("off");

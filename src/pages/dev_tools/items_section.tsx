@@ -28,7 +28,7 @@ export const ItemsSection = observer(({ state, kind, name }: Props) => {
   const origin = state.url === undefined ? "Loading..." : (state.origin ?? "N/A");
   const size = formatBytes((items ?? []).reduce((sum, item) => sum + getItemSize(item), 0));
   return (
-    <CollapsibleSection title={`${name} Storage`} more={`Origin: ${origin} - Size: ${size}`}>
+    <CollapsibleSection title={`${name} Storage`} subtitle={`Origin: ${origin} - Size: ${size}`}>
       {items ? (
         <div className="dt-items">
           <SortHeader

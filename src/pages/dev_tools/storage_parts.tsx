@@ -13,14 +13,14 @@ import { noAutoCorrect } from "../../widgets/common/no_auto_correct.ts";
 import { PageText, shortenText } from "./page_text.tsx";
 
 /** A collapsible section, closed at first. */
-export function CollapsibleSection({ title, more, children }: { title: string; more?: string; children: ReactNode }) {
+export function CollapsibleSection({ title, subtitle, children }: { title: string; subtitle?: string; children: ReactNode }) {
   const [isOpen, setIsOpen] = useState(false);
   return (
     <section className="k-card dt-fold">
       <button type="button" className="k-tap" aria-expanded={isOpen} onClick={() => setIsOpen(!isOpen)}>
         <span className="k-grow">
           <b className="dt-name">{title}</b>
-          {more && <span className="k-t12 k-quiet">{more}</span>}
+          {subtitle && <span className="k-t12 k-quiet">{subtitle}</span>}
         </span>
         <Icon path={isOpen ? mdiChevronUp : mdiChevronDown} className="k-quiet" />
       </button>

@@ -19,7 +19,7 @@ interface QueuedReminder {
   name: string;
   /** The reminder as the host stores it. */
   made: HostReminder;
-  /** False: the player has cancelled it. */
+  /** Whether to set the reminder (true) or to cancel it (false). */
   isWanted: boolean;
 }
 

@@ -112,7 +112,7 @@ async function fetchAndParse<T>(
   }
 }
 
-// Zendra Exchange
+// Requests to the Zendra Exchange site
 
 const nonNegativeInt: ValueType<number> = {
   ...int,
@@ -194,7 +194,7 @@ const exchange: TradeSite = {
   },
 };
 
-// ZendraW3B
+// Requests to the ZendraW3B site
 
 /** Parses numbers that the site sends either as numbers or as texts like "$1,234". Other values become 0. */
 const looseNumber: ValueType<number> = {

@@ -106,7 +106,7 @@ export class UserScriptsProvider {
     });
   }
 
-  // Loading
+  // Loading the stored scripts
 
   async loadPreferencesAndScripts() {
     try {
@@ -220,7 +220,7 @@ export class UserScriptsProvider {
     showToast({ text, color: toastColors.orange, seconds: 8 });
   }
 
-  // Storing
+  // Saving the scripts
 
   private _toJsonText() {
     return writeJson(this.userScriptList);
@@ -302,7 +302,7 @@ export class UserScriptsProvider {
     showToast({ text: "Scripts have been reset to defaults" });
   }
 
-  // Switches
+  // Settings for userscripts
 
   setUserScriptsEnabled(value: boolean) {
     this.userScriptsEnabled = value;
@@ -325,7 +325,7 @@ export class UserScriptsProvider {
     unawaited(this._save(), "scripts");
   }
 
-  // Changes by the player
+  // Adding, changing and removing single scripts
 
   /** Returns whether another script has this name, ignoring case. */
   isNameTaken(name: string, owner?: UserScriptModel): boolean {
@@ -437,7 +437,7 @@ export class UserScriptsProvider {
     showToast({ text: "Global disable reset due to manual changes", color: toastColors.orange, seconds: 4 });
   }
 
-  // Many at once
+  // Adding many scripts: examples, imports and backups
 
   /** Adds missing examples. With `overwriteExisting`, existing examples are replaced with fresh copies. */
   async addDefaultScripts(overwriteExisting = false): Promise<{ added: number; failed: number; removed: number }> {
@@ -508,7 +508,7 @@ export class UserScriptsProvider {
     await this._saveOrFail();
   }
 
-  // Updates
+  // Checking for new versions
 
   /**
    * Checks all scripts for newer versions. Simultaneous calls share one check. Returns the number of scripts with a new
@@ -550,7 +550,7 @@ export class UserScriptsProvider {
     return newVersionCount;
   }
 
-  // What pages get
+  // Preparing scripts for web pages
 
   /**
    * Returns the page scripts for all web pages: the app's own, and the enabled userscripts with the API key filled in.

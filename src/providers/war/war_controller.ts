@@ -101,7 +101,7 @@ export class WarController {
     ticker.every(1, this._updateTime);
   }
 
-  // Who is there
+  // Reading the list of members
 
   get members(): readonly Member[] {
     return [...this._membersById.values()];
@@ -163,7 +163,7 @@ export class WarController {
     ];
   }
 
-  // What the player changes
+  // Changes by the user: settings, filters, pinned and hidden members, factions
 
   sortTargets(currentSort: WarSortType) {
     this._setAndSave({ currentSort }, () => prefs.setWarMembersSort(toStoredSort(currentSort)));
@@ -278,7 +278,7 @@ export class WarController {
     await this._writer.saveNow();
   }
 
-  // What the updates change
+  // Changes by updates from the game
 
   /** Changes a member in the current list. Does nothing if the member has been removed meanwhile. */
   changeMember(playerId: number, change: (member: Member) => Member) {

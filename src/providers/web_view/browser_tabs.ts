@@ -136,7 +136,7 @@ export class BrowserTabs {
     return this.tabList.flatMap(({ webView }) => webView ?? []);
   }
 
-  // Coming and going.
+  // Opening, showing and closing tabs.
 
   /** Adds a tab at the end. The visible tab changes only with the option `inFront`. */
   addTab(options: NewTab = {}): TabDetails {
@@ -291,7 +291,7 @@ export class BrowserTabs {
     this.saveTabs();
   }
 
-  // Cleaning up.
+  // Removing unused tabs, and clearing the browser's data.
 
   /** Closes tabs that haven't been used for some time, and switches to the main tab. */
   wipeTabs(includeLockedTabs: boolean, timeRange: TabsWipeTimeRange) {
@@ -532,7 +532,7 @@ export class BrowserTabs {
     return true;
   }
 
-  // Saved tabs.
+  // Saving and restoring tabs.
 
   saveTabs() {
     const [main, ...otherTabs] = this.tabList;

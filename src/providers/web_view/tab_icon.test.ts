@@ -10,7 +10,7 @@ import { getSpecialColor, getTabIcon } from "./tab_icon.ts";
 let platform: TestPlatform;
 beforeAll(async () => {
   platform = await testPlatform({
-    config: (made) => ({ ...made, page: { ...made.page, makers: [665, 8] } }),
+    config: (made) => ({ ...made, client: { ...made.client, makers: [665, 8] } }),
   });
   const allShortcuts = [
     { originalName: "New", url: "", iconUrl: "new.png" },

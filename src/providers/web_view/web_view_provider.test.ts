@@ -433,7 +433,7 @@ test("pauses a background page when it reports its title", async () => {
   expect([pageOf(0).state, pageOf(1).state]).toEqual(["running", "paused"]);
 });
 
-// Opening links.
+// Opening links in the browser.
 
 test("ignores a second tap on the same link right after the first", async () => {
   await openTabs();
@@ -686,7 +686,7 @@ test("deletes the saved login after four refusals in a row, but not after connec
   await vi.waitFor(() => expect(eraseUserPreferences).toHaveBeenCalledTimes(1));
 });
 
-// Settings.
+// Browser settings.
 
 test("loads browser settings after a restart, and corrects invalid ones", async () => {
   browser.fabButtonCount = 6;

@@ -117,7 +117,7 @@ export class WebViewProvider {
     return theme;
   }
 
-  // Opening.
+  // Opening URLs and showing the browser.
 
   /** Opens a URL in the browser that the user prefers. */
   async openBrowserPreference(tap: BrowserTapType, url: string, options: OpenOptions = {}) {
@@ -180,7 +180,7 @@ export class WebViewProvider {
     await this._tabs.currentPage?.assessErrorCases?.();
   }
 
-  // In front, behind or beside the app.
+  // Showing the browser in front of, behind or beside the app.
 
   /** Whether app and browser are shown side by side. */
   get webViewSplitActive(): boolean {
@@ -290,7 +290,7 @@ export class WebViewProvider {
     }
   }
 
-  // The game's chat.
+  // Hiding and showing the game's chat on web pages.
 
   reportChatRemovalChange(hidden: boolean, asDefault: boolean) {
     const tab = this._tabs.tabList[this._tabs.currentTab];

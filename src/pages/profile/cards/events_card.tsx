@@ -51,7 +51,7 @@ export const EventsCard = observer(({ page }: { page: ProfilePageState }) => {
               key={place}
               html={event}
               time={occurrenceTimeFormatted(timestamp, serverTime)}
-              fresh={place < unread}
+              isUnread={place < unread}
               launch={launchBrowser}
             />
           ))}
@@ -68,7 +68,7 @@ export const EventsCard = observer(({ page }: { page: ProfilePageState }) => {
 
 /** One event. Memoized, so that a refresh of the dashboard rerenders only changed rows. */
 const EventRow = memo(
-  ({ html, time, fresh: isUnread, launch }: { html: string; time: string; fresh: boolean; launch: LaunchBrowser }) => {
+  ({ html, time, isUnread, launch }: { html: string; time: string; isUnread: boolean; launch: LaunchBrowser }) => {
     const text = processEventMessage(html);
     return (
       <TimelineRow time={time} isUnread={isUnread} icon={<EventIcons text={text} />}>

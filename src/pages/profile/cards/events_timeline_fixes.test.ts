@@ -5,7 +5,7 @@ import { parseEventHtml, processEventMessage } from "./events_timeline_fixes.ts"
 let platform: TestPlatform;
 beforeEach(async () => {
   platform = await testPlatform({
-    config: (config) => ({ ...config, page: { ...config.page, gameSite: "https://www.zendra.com" } }),
+    config: (config) => ({ ...config, client: { ...config.client, gameSite: "https://www.zendra.com" } }),
   });
 });
 afterEach(() => platform.end());

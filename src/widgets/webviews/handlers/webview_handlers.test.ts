@@ -176,7 +176,7 @@ test("requests for scripts", async () => {
   // A service of the configuration's own may lie on this machine.
   platform = await testPlatform({
     folder,
-    config: (config) => ({ ...config, page: { ...config.page, services: { ovik: `http://127.0.0.1:${port}` } } }),
+    config: (config) => ({ ...config, client: { ...config.client, services: { ovik: `http://127.0.0.1:${port}` } } }),
   });
   resetControllers();
   controller = new WebViewController("tab");

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { createCertificates } from "./certificate.ts";
 import type { Options } from "./options.ts";
-import { Place } from "./place.ts";
+import { ServerAddress } from "./server_address.ts";
 
 /** Creates a certificate for these names and writes it to files, as a user would provide it. */
 async function write(folder: string, names: string[]) {
@@ -27,22 +27,22 @@ test.each([
 ])("links to a name from the user's certificate for %j: %s", async (names, url) => {
   const folder = makeFolder();
   const { files } = await write(folder, names);
-  const place = new Place({ listen: "127.0.0.1", ...files } as Options, folder);
-  await place.look();
-  expect(place.urlWith(8377)).toBe(url);
+  const place = new ServerAddress({ listen: "127.0.0.1", ...files } as Options, folder);
+  await place.update();
+  expect(place.getUrl(8377)).toBe(url);
   // All names in the certificate are accepted as host names.
-  expect(place.names).toEqual(expect.arrayContaining(names));
+  expect(place.hostNames).toEqual(expect.arrayContaining(names));
 });
 
 test("uses a renewed certificate once both of its files are written", async () => {
   const folder = makeFolder();
   const { files, pair: old } = await write(folder, ["localhost"]);
-  const place = new Place({ listen: "127.0.0.1", ...files } as Options, folder);
+  const place = new ServerAddress({ listen: "127.0.0.1", ...files } as Options, folder);
   const { pair: renewed } = await write(folder, ["localhost"]);
   writeFileSync(files.key, old.key);
-  await place.look();
-  expect(place.secure).toEqual(old);
+  await place.update();
+  expect(place.certificate).toEqual(old);
   writeFileSync(files.key, renewed.key);
-  await place.look();
-  expect(place.secure).toEqual(renewed);
+  await place.update();
+  expect(place.certificate).toEqual(renewed);
 });

@@ -1,8 +1,8 @@
 /** Runs tasks with the same key one after the other, and tasks with different keys in parallel. */
-export class Turns {
+export class KeyedQueue {
   private readonly _last = new Map<string, Promise<unknown>>();
 
-  take<T>(of: string, work: () => Promise<T>): Promise<T> {
+  run<T>(of: string, work: () => Promise<T>): Promise<T> {
     const turn = this._last.get(of)?.then(work, work) ?? work();
     this._last.set(of, turn);
     const leave = () => {
@@ -17,7 +17,7 @@ export class Turns {
   }
 
   /** Resolves when all tasks that were added until now have finished or failed. */
-  async taken() {
+  async waitForQueued() {
     await Promise.allSettled(this._last.values());
   }
 }

@@ -7,29 +7,29 @@ import { redactSecrets } from "../src/utils/log.ts";
 // see.
 
 /** Services that return replies of outside services unchanged. An error reply is a normal result for them. */
-const passOn: readonly string[] = ["awards", "cloud", "gameLogin"] satisfies (keyof HostServices)[];
+const forwardingServices: readonly string[] = ["awards", "cloud", "gameLogin"] satisfies (keyof HostServices)[];
 
 /** Converts an error for the client and removes secrets from its message. */
-export function errorForPage(error: unknown): SentError {
+export function redactError(error: unknown): SentError {
   const [kind, message, code] = toSent(error);
   return [kind, redactSecrets(message), typeof code === "string" ? redactSecrets(code) : code];
 }
 
-const isRefusal = (answer: unknown) =>
+const isErrorReply = (answer: unknown) =>
   isPlainObject(answer) && (answer.success === false || Boolean(answer.error) || "refusal" in answer);
 
-const clean = (json: string): unknown =>
+const removeSecrets = (json: string): unknown =>
   JSON.parse(json, (_, value) => (typeof value === "string" ? redactSecrets(value) : value));
 
 /**
  * Removes secrets from the result if it is an error reply. Other results may rightly hold a key of the user and stay
  * unchanged.
  */
-export function answerForPage(service: string, answer: unknown): unknown {
-  if (!passOn.includes(service)) return answer;
-  if (typeof answer !== "string") return isRefusal(answer) ? clean(JSON.stringify(answer)) : answer;
+export function redactResult(service: string, answer: unknown): unknown {
+  if (!forwardingServices.includes(service)) return answer;
+  if (typeof answer !== "string") return isErrorReply(answer) ? removeSecrets(JSON.stringify(answer)) : answer;
   try {
-    return isRefusal(JSON.parse(answer)) ? JSON.stringify(clean(answer)) : answer;
+    return isErrorReply(JSON.parse(answer)) ? JSON.stringify(removeSecrets(answer)) : answer;
   } catch {
     return answer;
   }

@@ -4,7 +4,7 @@ import type { PublicConfig } from "../src/platform/device.ts";
  * The configuration file merged with the defaults. Only `client` is sent to the client, so secrets stay in the host.
  */
 export interface HostConfig {
-  page: PublicConfig;
+  client: PublicConfig;
   device: { brand: string; model: string; buildId: string; apiLevel: number };
   /** Base URLs of the game's API and website, for requests from the host. */
   game: { api: string; site: string };

@@ -4,23 +4,23 @@ import { type SandboxInfo, startSandbox } from "../sandbox/main.ts";
 import { errorText, log } from "../src/utils/log.ts";
 import { makePrivateFolder, replaceFile } from "./files/atomic.ts";
 
-const portFileIn = (folder: string) => join(folder, "host", "game_port");
+const getPortFile = (folder: string) => join(folder, "host", "game_port");
 
 /** Returns the port that this data folder's local game uses or last used. 0: it has never run. */
-export const lastGamePort = async (folder: string) =>
-  Number(await readFile(portFileIn(folder), "utf8").catch(() => "0"));
+export const readLocalGamePort = async (folder: string) =>
+  Number(await readFile(getPortFile(folder), "utf8").catch(() => "0"));
 
 /** Starts the local game, on its former port if that is free, so that stored addresses stay valid. */
-export async function startSmallGame(folder: string): Promise<SandboxInfo> {
+export async function startLocalGame(folder: string): Promise<SandboxInfo> {
   const stateFolder = join(folder, "sandbox");
   makePrivateFolder(stateFolder);
-  const last = await lastGamePort(folder);
+  const last = await readLocalGamePort(folder);
   const game = await startSandbox({ stateFolder, port: last }).catch((error) => {
     if (last === 0) throw error;
     return startSandbox({ stateFolder, port: 0 });
   });
   if (game.port !== last) {
-    const kept = replaceFile(portFileIn(folder), String(game.port));
+    const kept = replaceFile(getPortFile(folder), String(game.port));
     await kept.catch((error) => log(`The game's port can't be kept: ${errorText(error)}`, "host"));
   }
   return game;

@@ -1,0 +1,117 @@
+import { X509Certificate } from "node:crypto";
+import { readFileSync } from "node:fs";
+import { isIP } from "node:net";
+import { createSecureContext } from "node:tls";
+import { errorText } from "../src/utils/log.ts";
+import { type CertificateAndKey, canCertify, HostCertificate } from "./certificate.ts";
+import { StartError } from "./configuration.ts";
+import { getNetworkAddresses } from "./network_addresses.ts";
+import type { Options } from "./options.ts";
+
+const localHostNames = ["localhost", "127.0.0.1"];
+
+function readUserCertificate(cert: string, key: string): CertificateAndKey {
+  try {
+    const given = { cert: readFileSync(cert, "utf8"), key: readFileSync(key, "utf8") };
+    createSecureContext(given);
+    return given;
+  } catch (error) {
+    throw new StartError(`The certificate can't be used: ${errorText(error)}`);
+  }
+}
+
+/** Returns the host names in a certificate, without wildcard names. */
+const getCertificateNames = ({ subjectAltName = "" }: X509Certificate) =>
+  Array.from(subjectAltName.matchAll(/\bDNS:([^\s,*]+)/g), ([, name = ""]) => name.toLowerCase());
+
+/** Instructions for opening the app on a phone. */
+export interface PhoneInstructions {
+  text: string;
+  /** Fingerprint of the certificate that the phone installs, for comparison on the phone. */
+  fingerprint?: string;
+}
+
+/**
+ * The host's addresses, host names and TLS certificate. Without --listen, the app is only available on this computer,
+ * over plain HTTP.
+ */
+export class ServerAddress {
+  /** IP address that the server listens on. */
+  readonly listenAddress: string;
+  /** Host names and IP addresses under which browsers may open the app. */
+  hostNames = localHostNames;
+  /** Host name or IP address in links for the user. */
+  linkHostName = "localhost";
+  certificate: CertificateAndKey | undefined;
+  private _userCertificate: CertificateAndKey | undefined;
+  private readonly _userCertificateFiles: { cert: string; key: string } | undefined;
+  private readonly _hostCertificate: HostCertificate | undefined;
+
+  constructor({ listen, cert, key }: Options, folder: string) {
+    if (!cert !== !key) throw new StartError("--cert and --key go together");
+    if (cert && listen === undefined) throw new StartError("--cert and --key need --listen");
+    this.listenAddress = listen ?? "127.0.0.1";
+    if (listen === undefined) return;
+    if (cert && key) {
+      this._userCertificateFiles = { cert, key };
+      this._userCertificate = readUserCertificate(cert, key);
+    } else this._hostCertificate = new HostCertificate(folder);
+  }
+
+  /** Updates the host names and the certificate, as a laptop may have moved to another network. */
+  async update() {
+    if (!this._userCertificate && !this._hostCertificate) return;
+    this._reloadUserCertificate();
+    const isAll = this.listenAddress === "0.0.0.0" || this.listenAddress === "::";
+    const reached = isAll ? getNetworkAddresses() : [this.listenAddress];
+    const given = this._userCertificate && new X509Certificate(this._userCertificate.cert);
+    const proven = given ? getCertificateNames(given) : [];
+    this.hostNames = [...new Set([...reached, ...proven, ...localHostNames])];
+    this.linkHostName = reached[0] ?? "localhost";
+    // Browsers reject a certificate that doesn't name the address, so links use a name from the certificate.
+    if (given && !(isIP(this.linkHostName) ? given.checkIP(this.linkHostName) : given.checkHost(this.linkHostName)))
+      this.linkHostName = proven.find((name) => !localHostNames.includes(name)) ?? this.linkHostName;
+    this.certificate = this._userCertificate ?? (await this._hostCertificate?.getCertificate(this.hostNames));
+  }
+
+  /**
+   * Reloads the user's certificate files. Such certificates are renewed every few weeks, while the host keeps running.
+   */
+  private _reloadUserCertificate() {
+    if (!this._userCertificateFiles) return;
+    try {
+      const { cert, key } = readUserCertificate(this._userCertificateFiles.cert, this._userCertificateFiles.key);
+      if (cert !== this._userCertificate?.cert || key !== this._userCertificate.key)
+        this._userCertificate = { cert, key };
+    } catch {
+      // Ignored: one of the two files may still be being written.
+    }
+  }
+
+  getUrl(port: number): string {
+    const host = this.linkHostName.includes(":") ? `[${this.linkHostName}]` : this.linkHostName;
+    return `${this.certificate ? "https" : "http"}://${host}:${port}`;
+  }
+
+  /**
+   * Returns the certificate that phones install to trust the app under this host name. Undefined: that isn't possible.
+   */
+  getAuthorityCertificate(name: string): string | undefined {
+    return canCertify(name) ? this._hostCertificate?.rootCertificate : undefined;
+  }
+
+  getPhoneInstructions(): PhoneInstructions {
+    if (this._userCertificate) return { text: "On your phone, scan this:" };
+    const authority = this.getAuthorityCertificate(this.linkHostName);
+    if (authority) {
+      const fingerprint = new X509Certificate(authority).fingerprint256.replaceAll(":", " ");
+      return {
+        text: "On your phone, scan this. If its browser warns you, go on: the page shows how the phone learns to trust this computer.",
+        fingerprint,
+      };
+    }
+    return {
+      text: `On your phone, scan this. Its browser warns you, and no alerts reach it while the app is closed: for ${this.linkHostName}, which is no private address, that takes --cert and --key.`,
+    };
+  }
+}
