@@ -1601,7 +1601,7 @@ describe("dialogs and programs that the engine would open unseen", () => {
     ["a device", "navigator.usb.requestDevice({ filters: [] })", undefined],
     ["the pointer", "document.body.requestPointerLock?.()", undefined],
     ["a file of this machine", "window.showOpenFilePicker?.()", undefined],
-  ])("%s leaves the page to the player's fingers", async (_, source, outside) => {
+  ])("keeps accepting taps after the page has asked for %s", async (_, source, outside) => {
     site.pages.set(
       "/asks",
       `<body style="height:700px;margin:0"><script>

@@ -40,7 +40,7 @@ export const DrawerPage = observer(() => {
   useEffect(() => {
     if (docked) shell.setDrawerOpen(false);
     return settings.openDrawerRequests.listen((by) => {
-      if (!docked) shell.setDrawerOpen(!shell.drawerOpen);
+      if (!docked) shell.setDrawerOpen(!shell.isDrawerOpen);
       // "Back" toggles only a drawer that covers the page, not one beside it.
       else if (by === "menu") setDockOpen((open) => !open);
     });
@@ -78,7 +78,7 @@ export const DrawerPage = observer(() => {
         {!docked && (
           <Drawer
             anchor={anchor}
-            open={shell.drawerOpen}
+            open={shell.isDrawerOpen}
             onClose={() => shell.setDrawerOpen(false)}
             slotProps={{
               // In landscape format, the phone's notch is on this side.

@@ -41,7 +41,7 @@ export class Input {
   focused: ScriptWorld | undefined;
   opened: ScriptWorld | undefined;
   private readonly _page: Page;
-  private readonly _clipboard: { copied: string };
+  private readonly _clipboard: { copiedText: string };
   /** The only finger on the screen, as long as its touch may still be a tap. */
   private _finger: TouchPoint | undefined;
   private _apart = Number.POSITIVE_INFINITY;
@@ -56,7 +56,7 @@ export class Input {
   private _underWay = 0;
 
   /** `clipboard`: holds the plain text of the formatted content on the engine's clipboard. */
-  constructor(page: Page, clipboard = { copied: "" }) {
+  constructor(page: Page, clipboard = { copiedText: "" }) {
     this._page = page;
     this._clipboard = clipboard;
   }
@@ -243,12 +243,12 @@ export class Input {
 
   private async _paste(text: string, html: string | undefined) {
     const { session } = this._page;
-    const isCopiedHere = text !== "" && withoutSpaces(text) === withoutSpaces(this._clipboard.copied);
+    const isCopiedHere = text !== "" && withoutSpaces(text) === withoutSpaces(this._clipboard.copiedText);
     const formatted = isCopiedHere && html !== "" ? "" : html || null;
     const how = await this._page.callPageScript("pastes", [text, formatted], this.focused);
     if (how === "text" && text) await session.send("Input.insertText", { text });
     if (how !== "whole") return;
-    this._clipboard.copied = text;
+    this._clipboard.copiedText = text;
     await this._command("paste");
   }
 

@@ -82,7 +82,7 @@ export class DrawerPageState {
   /** The props that each section was last opened with. */
   sectionProps: Partial<Record<DrawerSection, object>> = {};
   isLoaded = false;
-  drawerOpen = false;
+  isDrawerOpen = false;
   /** Where the player was before the app reloaded itself. Null after a normal start. */
   placeBeforeReload: ClientLocation | null = null;
   /** Resolves once settings and player are loaded. Links and notifications that open the app wait for this. */
@@ -116,13 +116,13 @@ export class DrawerPageState {
    * Opens a drawer section. Its props say what the section shows, such as a tab or a country; a section that is already
    * open receives the new props.
    */
-  openSection(section: DrawerSection, given: object = {}) {
+  openSection(section: DrawerSection, props: object = {}) {
     this.section = hasPage(`section:${section}`) ? section : "profile";
     if (!hasPage(`section:${this.section}`)) this.section = "settings";
     if (!this.openedSections.includes(this.section)) this.openedSections = [...this.openedSections, this.section];
-    if (this.section === section && Object.keys(given).length > 0)
-      this.sectionProps = { ...this.sectionProps, [section]: given };
-    this.drawerOpen = false;
+    if (this.section === section && Object.keys(props).length > 0)
+      this.sectionProps = { ...this.sectionProps, [section]: props };
+    this.isDrawerOpen = false;
     the("Navigation").closeAll();
   }
 
@@ -130,9 +130,9 @@ export class DrawerPageState {
    * Opens a section from the browser, a link or a notification. Hides the browser, unless the browser is shown beside
    * the app.
    */
-  callSectionFromOutside(section: DrawerSection, given?: object) {
+  callSectionFromOutside(section: DrawerSection, props?: object) {
     this.bringAppForward();
-    this.openSection(section, given);
+    this.openSection(section, props);
   }
 
   bringAppForward() {
@@ -141,7 +141,7 @@ export class DrawerPageState {
   }
 
   setDrawerOpen(open: boolean) {
-    this.drawerOpen = open;
+    this.isDrawerOpen = open;
   }
 
   /** Starts the app's shell: loads everything, then starts all work that needs the settings. */

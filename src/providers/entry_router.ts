@@ -20,7 +20,7 @@ const toastDelayMs = 200;
 interface Shell {
   settingsLoaded: Promise<void>;
   bringAppForward(): void;
-  callSectionFromOutside(section: DrawerSection, given?: object): void;
+  callSectionFromOutside(section: DrawerSection, props?: object): void;
 }
 
 /**
@@ -96,9 +96,9 @@ export class EntryRouter {
       else this._shell.bringAppForward();
       unawaited(page === "ForeignStockPage" ? this._showStocks(given) : the("Navigation").open(page, given), page);
     } else {
-      const { section, given, otherwise } = destination;
+      const { section, props, otherwise } = destination;
       if (otherwise && !hasPage(`section:${section}`)) this._open(otherwise, tap);
-      else this._shell.callSectionFromOutside(section, given);
+      else this._shell.callSectionFromOutside(section, props);
     }
   }
 
@@ -121,8 +121,8 @@ export class EntryRouter {
     await this._openOnceFetched(asked, (answer) => {
       const { travel } = answer ?? own.statusModel ?? {};
       const isAway = travel && getTravelStage(travel, clock.now()) !== "home";
-      const given = { destinationCountry: travel?.destination ?? undefined };
-      this._open(isAway ? { page: "ForeignStockPage", given, otherwise } : otherwise, tap);
+      const props = { destinationCountry: travel?.destination ?? undefined };
+      this._open(isAway ? { page: "ForeignStockPage", props, otherwise } : otherwise, tap);
     });
   }
 
@@ -143,8 +143,8 @@ export class EntryRouter {
   }
 
   /** Opens the foreign stocks page. A tap on a country's flag there opens the game's travel agency. */
-  private async _showStocks(given: object) {
-    const result = await the("Navigation").open("ForeignStockPage", given);
+  private async _showStocks(props: object) {
+    const result = await the("Navigation").open("ForeignStockPage", props);
     if (result?.flagPressed) openLink(gameUrl("travelagency.php"), result.shortTap ? "short" : "long");
   }
 }

@@ -13,7 +13,7 @@ export type Destination =
   | { game: string }
   /** A complete URL. */
   | { url: string }
-  | { section: DrawerSection; given?: object; otherwise?: Destination }
+  | { section: DrawerSection; props?: object; otherwise?: Destination }
   | { page: keyof Pages; given: object; otherwise: Destination }
   | { chain: { ids: string[]; names: string[]; note: string } }
   /** The list of attackers that the player's faction can hit back. `otherwise` opens if the list can't be loaded. */
@@ -37,11 +37,11 @@ type TapSettings = Pick<
 /** Returns a destination that opens an app page with these props, or `otherwise` if that page isn't registered. */
 const createPageDestination = <N extends keyof Pages>(
   page: N,
-  given: Pages[N],
+  props: Pages[N],
   otherwise: Destination,
 ): Destination => ({
   page,
-  given,
+  props,
   otherwise,
 });
 

@@ -5,7 +5,7 @@ import { dateAt } from "../utils/days.ts";
 /**
  * Returns a formatter that writes a time in the player's time format and time zone. A number is in epoch milliseconds.
  */
-export function playerTime(moment: number | Date): TimeFormatter {
+export function createTimeFormatter(moment: number | Date): TimeFormatter {
   const { currentTimeFormat, currentTimeZone } = the("SettingsProvider");
   return new TimeFormatter(dateAt(Number(moment)), currentTimeFormat, currentTimeZone);
 }

@@ -72,9 +72,9 @@ export class SettingsHolder<R extends SettingFields> {
   /** Fields that were set since loading began. Their loaded values are outdated and ignored. */
   private readonly _fieldsSetDuringLoad = new Set<string>();
 
-  constructor(rows: R) {
-    this._fields = rows;
-    const defaults = Object.entries(rows).map(([field, { defaultValue }]) => [field, defaultValue]);
+  constructor(fields: R) {
+    this._fields = fields;
+    const defaults = Object.entries(fields).map(([field, { defaultValue }]) => [field, defaultValue]);
     this._values = observable(Object.fromEntries(defaults), {}, { deep: false });
   }
 
@@ -127,13 +127,13 @@ export class SettingsHolder<R extends SettingFields> {
 }
 
 /** Returns a class to extend, with the fields and setter methods that this table defines. */
-export function createHolderClass<R extends SettingFields>(rows: R) {
+export function createHolderClass<R extends SettingFields>(fields: R) {
   class Holder extends SettingsHolder<R> {
     constructor() {
-      super(rows);
+      super(fields);
     }
   }
-  for (const [field, { setter }] of Object.entries(rows)) {
+  for (const [field, { setter }] of Object.entries(fields)) {
     const keep = function (this: Holder, value: never) {
       this._setAndStore(field, value);
     };

@@ -19,17 +19,17 @@ export class ShortcutsProvider {
   shortcutTile = "both";
   /** How the dashboard arranges the shortcut tiles: "carousel", "grid" or "gridcarousel". */
   shortcutMenu = "carousel";
-  private _all: readonly Shortcut[] = [];
-  private _active: readonly Shortcut[] = [];
+  private _builtInShortcuts: readonly Shortcut[] = [];
+  private _activeShortcuts: readonly Shortcut[] = [];
   private _loading: Promise<void>;
   private _isLoaded = false;
   /** The active shortcuts as they were last stored. Prevents writes that change nothing. */
   private _lastStoredList = "";
 
   constructor() {
-    makeAutoObservable<this, "_all" | "_active" | "_loading" | "_isLoaded" | "_lastStoredList">(
+    makeAutoObservable<this, "_builtInShortcuts" | "_activeShortcuts" | "_loading" | "_isLoaded" | "_lastStoredList">(
       this,
-      { _all: observableRef, _active: observableRef, _loading: false, _isLoaded: false, _lastStoredList: false },
+      { _builtInShortcuts: observableRef, _activeShortcuts: observableRef, _loading: false, _isLoaded: false, _lastStoredList: false },
       { autoBind: true },
     );
     this._loading = this._initializeStockShortcuts();
@@ -38,17 +38,17 @@ export class ShortcutsProvider {
 
   /** The app's built-in shortcuts. Empty until the first load is done. */
   get allShortcuts(): readonly Shortcut[] {
-    return this._all;
+    return this._builtInShortcuts;
   }
   get activeShortcuts(): readonly Shortcut[] {
-    return this._active;
+    return this._activeShortcuts;
   }
 
   activateShortcut(shortcut: Shortcut) {
-    if (this._active.includes(shortcut)) return;
+    if (this._activeShortcuts.includes(shortcut)) return;
     const entry = makeShortcutObservable(shortcut);
     entry.active = true;
-    this._active = [...this._active, entry];
+    this._activeShortcuts = [...this._activeShortcuts, entry];
     this._saveListAfterChanges();
   }
 
@@ -58,25 +58,25 @@ export class ShortcutsProvider {
    */
   deactivateShortcut(shortcut: Shortcut) {
     resetShortcut(shortcut);
-    this._active = this._active.filter((one) => one !== shortcut);
+    this._activeShortcuts = this._activeShortcuts.filter((one) => one !== shortcut);
     this._saveListAfterChanges();
   }
 
   /** Moves an active shortcut. `newIndex` is its position in the list without the shortcut itself. */
   reorderShortcut(shortcut: Shortcut, oldIndex: number, newIndex: number) {
-    this._active = this._active.toSpliced(oldIndex, 1).toSpliced(newIndex, 0, shortcut);
+    this._activeShortcuts = this._activeShortcuts.toSpliced(oldIndex, 1).toSpliced(newIndex, 0, shortcut);
     this._saveListAfterChanges();
   }
 
   editShortcut(shortcut: Shortcut, look: ShortcutLook) {
-    if (!this._active.includes(shortcut)) throw new Error(`The shortcut ${shortcut.name} is not active`);
+    if (!this._activeShortcuts.includes(shortcut)) throw new Error(`The shortcut ${shortcut.name} is not active`);
     Object.assign(shortcut, look, { nickname: look.name });
     this._saveListAfterChanges();
   }
 
   wipeAllShortcuts() {
-    this._active.forEach(resetShortcut);
-    this._active = [];
+    this._activeShortcuts.forEach(resetShortcut);
+    this._activeShortcuts = [];
     this._saveListAfterChanges();
   }
 
@@ -90,7 +90,7 @@ export class ShortcutsProvider {
     unawaited(prefs.setShortcutMenu(style), "shortcut menu");
   }
 
-  addressOf(shortcut: Shortcut): string {
+  getAddress(shortcut: Shortcut): string {
     return getShortcutAddress(shortcut, the("UserController"));
   }
 
@@ -122,21 +122,21 @@ export class ShortcutsProvider {
     if (shortcutMenu !== null) await prefs.setShortcutMenu(shortcutMenu);
     await prefs.setActiveShortcutsList(shortcuts);
     runInAction(() => {
-      this._active = [];
-      this._all = [];
+      this._activeShortcuts = [];
+      this._builtInShortcuts = [];
     });
     this._loading = this._initializeStockShortcuts();
     unawaited(this._loading, "shortcuts");
   }
 
   private get _shortcutsAsJson(): string[] {
-    return this._active.map((shortcut) => writeJson(Shortcut.toJson(shortcut)));
+    return this._activeShortcuts.map((shortcut) => writeJson(Shortcut.toJson(shortcut)));
   }
 
   private _addFromBackup(stored: Shortcut) {
     if (!stored.isCustom) {
-      this._all.filter((one) => one.originalName === stored.originalName).forEach(this.activateShortcut);
-    } else if (!this._active.some(({ name, url }) => name === stored.name && url === stored.url)) {
+      this._builtInShortcuts.filter((one) => one.originalName === stored.originalName).forEach(this.activateShortcut);
+    } else if (!this._activeShortcuts.some(({ name, url }) => name === stored.name && url === stored.url)) {
       this.activateShortcut(stored);
     }
   }
@@ -154,9 +154,9 @@ export class ShortcutsProvider {
     runInAction(() => {
       this.shortcutTile = tile;
       this.shortcutMenu = menu;
-      this._all = all;
+      this._builtInShortcuts = all;
       // Shortcuts that were added during the load come last.
-      this._active = [...active, ...this._active];
+      this._activeShortcuts = [...active, ...this._activeShortcuts];
       this._isLoaded = true;
       this._saveListAfterChanges();
     });

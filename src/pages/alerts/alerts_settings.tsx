@@ -62,8 +62,8 @@ const AlertsSettings = observer(() => {
     analytics.screen("alerts");
     unawaited(state.onShown, "alerts");
   }, [isVisible, state]);
-  const { user, loadError: fault } = the("FirestoreHelper");
-  useRetries(isVisible && fault === "away", state.onShown);
+  const { user, loadError } = the("FirestoreHelper");
+  useRetries(isVisible && loadError === "away", state.onShown);
   return (
     <PageFrame
       title="Alerts"
@@ -85,7 +85,7 @@ const AlertsSettings = observer(() => {
       }
       fixedContent={user && <AlertsProblemNotice state={state} />}
     >
-      {fault === "off" ? (
+      {loadError === "off" ? (
         <ErrorMessage
           icon={mdiCloudOffOutline}
           title="No alerts here"
@@ -93,7 +93,7 @@ const AlertsSettings = observer(() => {
         />
       ) : user ? (
         <AlertSections state={state} />
-      ) : fault ? (
+      ) : loadError ? (
         <ErrorMessage title="There was an error contacting the server!" text="Please try again later.">
           <p>
             If this problem reoccurs, please log out from Zendra API (remove you API Key in the Settings section and
@@ -111,15 +111,15 @@ export default AlertsSettings;
 
 /** Explains why the shown alerts may be out of date or can't arrive. */
 const AlertsProblemNotice = observer(({ state }: { state: AlertsSettingsState }) => {
-  const { loadError: fault } = the("FirestoreHelper");
-  if (fault === "away") {
+  const { loadError } = the("FirestoreHelper");
+  if (loadError === "away") {
     return (
       <StaleNotice text="The server doesn't answer. These are your alerts as this device knew them last.">
         <TryAgainButton run={state.onShown} requestName="alerts" />
       </StaleNotice>
     );
   }
-  if (fault || state.hasPushAddress) return null;
+  if (loadError || state.hasPushAddress) return null;
   return <StaleNotice text="Alerts can't arrive: this app has no address for them yet." />;
 });
 

@@ -46,9 +46,9 @@ export class AlertsSettingsState {
    */
   private async _shareNewAccess() {
     const alerts = the("FirestoreHelper");
-    const { user, loadError: fault } = alerts;
+    const { user, loadError } = alerts;
     const canShareAccess = this.access === "granted" && user?.retalsNotification && !user.retalsNotificationHost;
-    if (canShareAccess && !fault) await alerts.toggleRetaliationNotification(true);
+    if (canShareAccess && !loadError) await alerts.toggleRetaliationNotification(true);
   }
 
   private async _checkPushAddress() {

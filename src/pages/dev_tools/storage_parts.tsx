@@ -13,7 +13,15 @@ import { noAutoCorrect } from "../../widgets/common/no_auto_correct.ts";
 import { PageText, shortenText } from "./page_text.tsx";
 
 /** A collapsible section, closed at first. */
-export function CollapsibleSection({ title, subtitle, children }: { title: string; subtitle?: string; children: ReactNode }) {
+export function CollapsibleSection({
+  title,
+  subtitle,
+  children,
+}: {
+  title: string;
+  subtitle?: string;
+  children: ReactNode;
+}) {
   const [isOpen, setIsOpen] = useState(false);
   return (
     <section className="k-card dt-fold">

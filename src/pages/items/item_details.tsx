@@ -1,7 +1,7 @@
 import { observer } from "mobx-react-lite";
 import { useEffect } from "react";
 import type { Coverage, Item } from "../../models/items/items_model.ts";
-import { playerTime } from "../../providers/player_time.ts";
+import { createTimeFormatter } from "../../providers/create_time_formatter.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
 import { formatDollars, formatInteger } from "../../utils/numbers.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -44,7 +44,7 @@ export const ItemDetails = observer(({ state, entry: { id, item } }: { state: It
 });
 
 const Offers = observer(({ offers: { offers, readAt, fault } }: { offers: ItemOffers }) => {
-  const { formatHour } = playerTime(readAt);
+  const { formatHour } = createTimeFormatter(readAt);
   const hasSome = offers !== null && offers.length > 0;
   return (
     <>

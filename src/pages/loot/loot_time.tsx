@@ -1,13 +1,13 @@
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
-import { playerTime } from "../../providers/player_time.ts";
+import { createTimeFormatter } from "../../providers/create_time_formatter.ts";
 import { clock } from "../../utils/clock.ts";
 import { twoDigits } from "../../utils/numbers.ts";
 import { useClockValue } from "../../widgets/common/use_clock_value.ts";
 
 /** "14:05 LT" */
 export function clockTimeOf(moment: number): string {
-  return playerTime(moment).formatHour;
+  return createTimeFormatter(moment).formatHour;
 }
 
 /** "01:05:09", "100:00:00"; never below zero. */

@@ -146,7 +146,7 @@ const Cards = observer(({ page }: CardProps) => {
     [count, `${names}`],
   );
   const cardHeights = useSavedHeights(page, containerRef, columnCount);
-  const renderCard = (name: string) => <CardSlot key={name} name={name} page={page} room={cardHeights[name]} />;
+  const renderCard = (name: string) => <CardSlot key={name} name={name} page={page} savedHeight={cardHeights[name]} />;
   return (
     <div ref={containerRef} className={`p-cards ${hasSeveralColumns ? "wide" : ""}`}>
       {columnCount && (
@@ -219,7 +219,7 @@ function useSavedHeights(
  * Shows a placeholder for a card until the first data is loaded, then the card. Cards without `estimateHeight` need no data and
  * appear immediately.
  */
-const CardSlot = observer(({ name, page, room: savedHeight }: CardProps & { name: string; room?: number }) => {
+const CardSlot = observer(({ name, page, savedHeight }: CardProps & { name: string; savedHeight?: number }) => {
   const { View, estimateHeight, loadsLate } = findCard(name)!;
   const isReady = page.canShowCards || !estimateHeight;
   const expectedHeight = savedHeight ?? estimateHeight?.() ?? 0;

@@ -247,9 +247,9 @@ test("runs a card's query once the card is shown, and keeps the newest result", 
   await waitUntilIdle();
   advanceClock(60);
   await vi.waitFor(() => expect(question).toHaveBeenCalledTimes(2));
-  const anew = page.runQuery(question, { anew: true });
+  const rerun = page.runQuery(question, { ignoreLastResult: true });
   answers[2]!("third");
-  await anew;
+  await rerun;
   answers[1]!("second");
   await waitUntilIdle();
   expect(page.getResult(question)).toBe("null third");

@@ -10,7 +10,7 @@ import type { StatsChartZendraStats } from "../../models/profile/stats_chart_mod
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiCallsV2 } from "../../providers/api/api_calls_v2.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
-import { playerTime } from "../../providers/player_time.ts";
+import { createTimeFormatter } from "../../providers/create_time_formatter.ts";
 import { openTappedLink, type TappedLink } from "../../services/open_link.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { errorText, log } from "../../utils/log.ts";
@@ -185,7 +185,8 @@ export class ProfilePageState {
   }
 
   private _rerunQueries() {
-    for (const query of this._runCounts.keys()) unawaited(this.runQuery(query, { anew: true }), "dashboard");
+    for (const query of this._runCounts.keys())
+      unawaited(this.runQuery(query, { ignoreLastResult: true }), "dashboard");
   }
 
   dispose() {
@@ -421,7 +422,7 @@ export class ProfilePageState {
   }
 
   /** Runs a card's query now. `ignoreLastResult`: without passing on the last result. */
-  async runQuery<T>(query: CardQuery<T>, { anew: ignoreLastResult = false } = {}) {
+  async runQuery<T>(query: CardQuery<T>, { ignoreLastResult = false } = {}) {
     if (!this._isAlive || !this.profile) return;
     const key = query as CardQuery<unknown>;
     const runNumber = (this._runCounts.get(key) ?? 0) + 1;
@@ -478,7 +479,7 @@ export class ProfilePageState {
 
   /** Formats a time in the player's time zone: "14:05 LT tomorrow". */
   formatTime(time: Date): string {
-    return playerTime(time).formatHourWithDaysElapsed();
+    return createTimeFormatter(time).formatHourWithDaysElapsed();
   }
 
   private _set(values: Partial<ProfilePageState>) {

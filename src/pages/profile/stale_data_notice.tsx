@@ -1,6 +1,6 @@
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
-import { playerTime } from "../../providers/player_time.ts";
+import { createTimeFormatter } from "../../providers/create_time_formatter.ts";
 import { formatCount } from "../../utils/numbers.ts";
 import { useIsHostLost } from "../../widgets/common/connection_notice.tsx";
 import { StaleNotice } from "../../widgets/common/states.tsx";
@@ -52,7 +52,7 @@ export const StaleDataNotice = observer(({ page, reason }: CardProps & { reason:
     document.body.classList.add("p-tells-outage");
     return () => document.body.classList.remove("p-tells-outage");
   }, []);
-  const { formatHour } = playerTime(serverTime);
+  const { formatHour } = createTimeFormatter(serverTime);
   return (
     <StaleNotice
       text={

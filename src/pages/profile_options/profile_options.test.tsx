@@ -48,9 +48,9 @@ test.each([
 ])("offers suitable chart ranges for %s months of data", (months, labels) => {
   const times = months === null ? [] : [50, 50 + months * 30 * 86_400, 60];
   const data = times.map((timestamp) => ({ ...Datum.empty(), timestamp }));
-  const { options, hasData: known } = getAvailableChartRanges({ ...StatsChartZendraStats.empty(), data });
+  const { options, hasData } = getAvailableChartRanges({ ...StatsChartZendraStats.empty(), data });
   expect(options.map(([, label]) => label)).toEqual(labels);
-  expect(known).toBe(months !== null);
+  expect(hasData).toBe(months !== null);
 });
 
 test("saves changed options immediately, and hides rows that depend on a switched-off option", async () => {

@@ -3,7 +3,7 @@ import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { the } from "../../config/registry.ts";
 import type { WarFaction } from "../../models/chaining/ranked_wars_model.ts";
-import { playerTime } from "../../providers/player_time.ts";
+import { createTimeFormatter } from "../../providers/create_time_formatter.ts";
 import { getWarProgress, type ListedWar, type WarStatus } from "../../providers/war/ranked_wars_state.ts";
 import { gameUrl, openLink } from "../../services/open_link.ts";
 import { clock } from "../../utils/clock.ts";
@@ -83,7 +83,7 @@ const nearMs = 6 * 86_400_000;
 /** A weekday says which day it is for a week only. */
 const Moment = observer(({ at }: { at: number | null | undefined }) => {
   const time = dateAt((at ?? 0) * 1000);
-  const { formatDayWeek, formatDayMonth, formatHour } = playerTime(time);
+  const { formatDayWeek, formatDayMonth, formatHour } = createTimeFormatter(time);
   const isNear = Math.abs(time.getTime() - clock.now()) < nearMs;
   return `${isNear ? formatDayWeek : `on ${formatDayMonth}`} @ ${formatHour}`;
 });

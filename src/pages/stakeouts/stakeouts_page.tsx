@@ -6,7 +6,7 @@ import Switch from "@mui/material/Switch";
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { the } from "../../config/registry.ts";
-import { playerTime } from "../../providers/player_time.ts";
+import { createTimeFormatter } from "../../providers/create_time_formatter.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { CardGrid } from "../../widgets/common/card_grid.tsx";
@@ -85,7 +85,7 @@ const Silence = observer(() => {
   const { stakeoutsSleepTime } = the("SettingsProvider");
   const isSilent = useClockValue((now) => stakeoutsSleepTime > now);
   if (!isSilent) return null;
-  const { formatHour } = playerTime(stakeoutsSleepTime);
+  const { formatHour } = createTimeFormatter(stakeoutsSleepTime);
   return (
     <div className="st-silence" role="status">
       <Icon path={mdiBellSleep} className="k-orange" />

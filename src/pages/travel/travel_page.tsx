@@ -14,7 +14,7 @@ import { type ReactNode, useEffect, useState } from "react";
 import { hasPage } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
 import type { Travel } from "../../models/profile/shared_blocks.ts";
-import { playerTime } from "../../providers/player_time.ts";
+import { createTimeFormatter } from "../../providers/create_time_formatter.ts";
 import { analytics } from "../../services/analytics.ts";
 import { type NotificationType, notificationTypes } from "../../services/exact_alarms.ts";
 import { openTappedLink } from "../../services/open_link.ts";
@@ -153,7 +153,7 @@ const InFlight = observer(({ state, travel }: Props & { travel: Travel }) => {
       <Picture country={destination} />
       <b className="k-green">TRAVELING</b>
       <p className="tr-where">Arriving in {destination} at:</p>
-      <b className="tr-landing">{playerTime(getLandingTime(travel)).formatHour}</b>
+      <b className="tr-landing">{createTimeFormatter(getLandingTime(travel)).formatHour}</b>
       <TravelReturnWidget flight={travel} />
       <div className="tr-way">
         <span className="tr-home">

@@ -2,7 +2,7 @@ import type { StatusObservable } from "../../models/chaining/status_observable.t
 import type { LiveUpdate } from "../../platform/live_updates.ts";
 import { getRaceState, type RacingLiveActivityState } from "../../services/racing_texts.ts";
 import { clock } from "../../utils/clock.ts";
-import { playerTime } from "../player_time.ts";
+import { createTimeFormatter } from "../create_time_formatter.ts";
 
 /** Times that differ by less than this belong to the same race, as the game's responses may be some seconds old. */
 const maxTimeDifferenceMs = 120_000;
@@ -25,7 +25,7 @@ export function createRacingUpdate({ phase, seconds, result }: RacingLiveActivit
   return {
     subject: phase,
     title,
-    body: `Race ${isWaiting ? "starts" : "ends"} at ${playerTime(to).formatHour}`,
+    body: `Race ${isWaiting ? "starts" : "ends"} at ${createTimeFormatter(to).formatHour}`,
     from: isWaiting ? undefined : told,
     to,
     until: to + staleMs.soon,

@@ -3,7 +3,7 @@ import { CountryHelper } from "../../models/travel/country_name.ts";
 import type { LiveUpdate } from "../../platform/live_updates.ts";
 import { getDepartureCountry, getLandingTime } from "../../services/travel/flights.ts";
 import { clock } from "../../utils/clock.ts";
-import { playerTime } from "../player_time.ts";
+import { createTimeFormatter } from "../create_time_formatter.ts";
 
 /** How long a landing is shown. */
 const landingShownMs = 900_000;
@@ -29,7 +29,7 @@ interface Trip {
 export function createTravelUpdate({ direction, destination, abroad, departed, timestamp }: Trip): LiveUpdate {
   const [flying, landed] = directions[direction];
   const to = getLandingTime({ timestamp });
-  const arrived = { title: `${landed} ${destination}`, body: `At ${playerTime(to).formatHour}` };
+  const arrived = { title: `${landed} ${destination}`, body: `At ${createTimeFormatter(to).formatHour}` };
   const trip = {
     subject: CountryHelper.fromName(destination),
     to,
@@ -40,7 +40,7 @@ export function createTravelUpdate({ direction, destination, abroad, departed, t
   return {
     ...trip,
     title: `${flying} ${destination}`,
-    body: `Landing at ${playerTime(to).formatHour}`,
+    body: `Landing at ${createTimeFormatter(to).formatHour}`,
     from: departed * 1000,
     afterwards: arrived,
   };

@@ -15,7 +15,7 @@ interface NoteInput {
   playerId: string;
   note: string;
   color: string | null;
-  /** If missing, the player's known name is kept. */
+  /** New name of the player. If missing, the known name is kept. */
   playerName?: string;
 }
 

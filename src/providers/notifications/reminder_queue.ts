@@ -7,7 +7,7 @@ import { errorText } from "../../utils/log.ts";
 import { createTabValue } from "../../utils/tab_value.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { playerTime } from "../player_time.ts";
+import { createTimeFormatter } from "../create_time_formatter.ts";
 import { showAlertSetToast } from "./alert_toasts.ts";
 
 /** A reminder in the form in which the host stores it. */
@@ -90,7 +90,7 @@ export function startSendingQueuedReminders() {
 async function sendQueuedReminder(queued: QueuedReminder) {
   const { name, made, isWanted } = queued;
   const isOurs = made.reminder?.player === the("UserController").playerId;
-  const time = playerTime(made.at).formatHourWithDaysElapsed();
+  const time = createTimeFormatter(made.at).formatHourWithDaysElapsed();
   let errorReason = isWanted && made.at <= clock.now() ? `it was due at ${time}, before your computer answered` : null;
   try {
     if (isOurs && errorReason === null) await applyReminder(queued);

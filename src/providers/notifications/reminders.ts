@@ -10,7 +10,7 @@ import { clock } from "../../utils/clock.ts";
 import { errorText } from "../../utils/log.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { withTimeout } from "../../utils/with_timeout.ts";
-import { playerTime } from "../player_time.ts";
+import { createTimeFormatter } from "../create_time_formatter.ts";
 import { requestNotificationPermission, showAlertSetToast } from "./alert_toasts.ts";
 import { type HostReminder, isConnectionLost, queueReminder, sendReminder, setReminder } from "./reminder_queue.ts";
 
@@ -281,7 +281,7 @@ export class Reminders {
     const due = this.getEventTime(subject);
     if (due === null) return;
     const at = due - this._getMsAhead(subject, kind);
-    const time = playerTime(at).formatHourWithDaysElapsed();
+    const time = createTimeFormatter(at).formatHourWithDaysElapsed();
     if (at <= clock.now()) {
       showToast({ text: `Too late for this ${kind}: it was due at ${time}`, color: toastColors.orange });
       return;

@@ -6,7 +6,7 @@ export const battleStats = ["strength", "speed", "defense", "dexterity"] as cons
 export type BattleStat = (typeof battleStats)[number];
 
 export interface SpiedValue {
-  /** -1 if unknown. */
+  /** The spied value, or -1 if it is unknown. */
   value: number;
   /** When the value was seen, in epoch seconds, or null if unknown. */
   seenAt: number | null;
@@ -15,9 +15,9 @@ export interface SpiedValue {
 /** A player's battle stats as somebody spied them, in the same form for both sites. */
 export interface Spy extends Readonly<Record<BattleStat | "total", SpiedValue>> {
   source: SpiesSource;
-  /** Empty if only the name is known. */
+  /** Id of the spied player; empty if only the name is known. */
   playerId: string;
-  /** Empty if only the id is known. */
+  /** Name of the spied player; empty if only the id is known. */
   playerName: string;
   factionName: string;
   /** When the spy as a whole was updated, in epoch seconds, or null if unknown. */

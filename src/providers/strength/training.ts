@@ -19,7 +19,7 @@ export interface Training {
   refills: Comparison;
   enhancers: Comparison;
   cans: Comparison;
-  /** Null if the player's number of awards is unknown. */
+  /** Comparison of the numbers of awards, or null if the player's number is unknown. */
   awards: Comparison | null;
   /**
    * How likely the player uses the gym that is closed to players who take many drugs. Null if they have taken too many
@@ -37,7 +37,7 @@ export interface ItemUses {
   cans: number;
   ecstasy: number;
   lsd: number;
-  /** Null if unknown. */
+  /** Number of awards, or null if it is unknown. */
   awards: number | null;
 }
 

@@ -13,7 +13,7 @@ const OvikTargets = record({ targets: nullable(mapOf(OvikTarget)) });
 
 interface ColoredNote {
   note: string;
-  /** The site's colour number. */
+  /** Colour of the note, as a number of the Ovik site. */
   color: number;
 }
 

@@ -171,7 +171,7 @@ export class TargetsProvider {
 
   /**
    * Adds the targets of an online backup, or replaces the list with them. If none can be read, the list stays as it is.
-   * With `isOthers`, the backup is another player's, whose fight results are removed.
+   * `isOthers` means that the backup is another player's, so its fight results are removed.
    */
   async restoreTargetsFromServerSave(texts: readonly string[], wipe: boolean, isOthers = false) {
     const read = await this.list.parseStored(texts, "targets_backup_unreadable");

@@ -2,7 +2,7 @@
 import { requireExact, sumOf, type TradeItem, type TradeSide } from "./trade_sides.ts";
 
 export interface PricedItem {
-  /** 0 if the site gave only the name. */
+  /** Id of the item, or 0 if the site gave only the name. */
   itemId: number;
   name: string;
   quantity: number;

@@ -10,7 +10,7 @@ export interface SideTexts {
 }
 
 export interface TradeItem {
-  /** 0 if the game's item catalogue has no such item. */
+  /** Id of the item, or 0 if the game's item catalogue doesn't contain it. */
   id: number;
   name: string;
   quantity: number;

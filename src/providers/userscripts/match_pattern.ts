@@ -82,7 +82,7 @@ function getUrlRegex(pattern: string): RegExp {
 const getExcludeRegexes = (patterns: readonly string[]): RegExp[] =>
   patterns.flatMap((pattern) => [getUrlRegex(pattern), getMatchRegex(pattern) ?? []].flat());
 
-/** Matches patterns that contain a host and a path. */
+/** Tests whether a URL pattern contains a host and a path. */
 const hostAndPath = /^(?:[^/]*:\/\/)?[^/]+\/(?!\/)/;
 
 /**

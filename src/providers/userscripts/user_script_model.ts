@@ -79,7 +79,7 @@ async function fetchText(url: string) {
   return { status: reply.status, text: replyText(reply) };
 }
 
-/** A userscript of the user. */
+/** One of the user's userscripts, with its settings and the result of the last check for updates. */
 export class UserScriptModel implements UserScriptFields {
   enabled: boolean;
   matches: string[];

@@ -430,7 +430,7 @@ export class UserScriptsProvider {
     unawaited(prefs.setUserScriptsGlobalDisableState(states ? writeJson(states) : ""), "global disable");
   }
 
-  /** Forgets the states from before "disable all", because the user has changed a script since. */
+  /** Ends "disable all" after a manual change, so that earlier states are no longer restored. */
   private _invalidateGlobalDisable() {
     if (!this.globalDisableState) return;
     this._setGlobalDisable(null);

@@ -43,7 +43,7 @@ export class VaultProvider {
     unawaited(prefs.setVaultSharePlayer(this._playerId), "vault share");
   }
 
-  /** Saves the shares after these transactions. */
+  /** Saves the shares that were calculated from these transactions. */
   applyTransactions(shares: VaultShares, transactions: readonly VaultTransaction[]) {
     this.lastTransactions = transactions;
     this._savedTransactions.set(transactions);

@@ -33,7 +33,7 @@ export interface VaultRowTexts {
 }
 
 export interface VaultTransaction {
-  /** In epoch milliseconds. */
+  /** Time of the transaction, in epoch milliseconds. */
   date: number;
   /** Whether the user made the transaction. Otherwise it counts as the spouse's. */
   isPlayers: boolean;

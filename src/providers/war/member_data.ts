@@ -29,7 +29,7 @@ export interface MemberData {
   /** The app's own estimate of the battle stats, else the battle score; 0 if unknown. */
   estimatedStats: number;
   spy: Spy | undefined;
-  /** -1 if unknown. */
+  /** Fair fight of the user's last attack, else from the battle score; -1 if unknown. */
   fairFight: number;
   note: PlayerNote | undefined;
   location: string;

@@ -275,7 +275,7 @@ test(`continues a full update slowly after a "too many requests" error, and says
   void full.finally(() => {
     isOver = true;
   });
-  // Saving in between takes real time.
+  // Saving takes real time, despite the fake timers.
   while (!isOver) await vi.advanceTimersByTimeAsync(1000);
   expect(await full).toMatchObject({ updatedCount: 100, failedCount: 0 });
   clearInterval(beat);

@@ -43,7 +43,7 @@ const settingFields = {
     webviewFabActions.slice(0, maxFabButtons),
     async () => {
       const actions = await prefs.getFabButtonActions();
-      // Fills a shorter list with the default actions.
+      // If fewer actions are stored, the default actions fill the remaining places.
       return [...actions, ...webviewFabActions.slice(actions.length, maxFabButtons)];
     },
     prefs.setFabButtonActions,
@@ -79,7 +79,7 @@ const settingFields = {
   splitScreenRevertsToApp: storedField("kuvo_splitScreenRevertsToApp"),
 
   bottomBarStyleEnabled: storedField("kuvo_browserStyleAlternativeEnabled"),
-  /** 1 for a bottom bar, 2 for a dialog. */
+  /** Style of the browser's controls: 1 for a bottom bar, 2 for a dialog. */
   bottomBarStyleType: storedField("kuvo_browserStyleAlternativeType"),
   browserBottomBarStylePlaceTabsAtBottom: storedField("kuvo_browserBottomBarStylePlaceTabsAtBottom"),
   /** Whether new tabs hide the game's chat. */

@@ -37,7 +37,7 @@ export interface NewTab extends Partial<Omit<WebViewFull, "key" | "tabUid" | "ch
   customName?: string;
   customNameInTitle?: boolean;
   customNameInTab?: boolean;
-  /** In epoch milliseconds. */
+  /** When the tab was last used, in epoch milliseconds. */
   lastUsedTime?: number;
 }
 
@@ -315,7 +315,7 @@ export class BrowserTabs {
   }
   /** Applies a change of the settings for the removal of unused tabs. It runs at once, or is cancelled. */
   togglePeriodicUnusedTabsRemovalRequest(enable: boolean) {
-    // Unrestored tabs are checked after their restore.
+    // Tabs that aren't restored yet are checked right after their restore.
     if (enable && !this.tabsRestored) return;
     if (enable) this._registerRemovalTask(true);
     else unawaited(the("PeriodicExecutionController").cancelTask(removalTaskName), removalTaskName);

@@ -147,7 +147,7 @@ test("restores all tabs after the app was killed", async () => {
   await buildScreen();
   expect(browser.tabList.slice(1).map(record)).toEqual(before.slice(1));
   expect(current()).toMatchObject({ tabUid: uid, url: gameUrl("two"), historyBack: [gameUrl("one")] });
-  // Only the visible tab has a page.
+  // Only the visible tab has loaded its web page.
   expect(browser.tabList.map((tab) => tab.sleepTab)).toEqual([false, true, false, true]);
 });
 
@@ -400,7 +400,7 @@ test("keeps a separate history for each tab", async () => {
   visit(c);
   browser.tryGoBack();
   browser.tryGoBack();
-  // The page asked before it was left.
+  // The web page asked before leaving, and the user stayed.
   browser.reportTabNavigationCanceled(current().webViewKey);
   expect(paths()).toEqual([[a, b], c, []]);
 
@@ -543,7 +543,7 @@ test("opens a deep link in a new tab without changing the main tab", async () =>
   expect([pageOf(0).currentUrl, browser.currentTab]).toEqual([gameUrl("last"), 0]);
 });
 
-// In front of and behind the app.
+// Showing the browser in front of and behind the app.
 
 test("pauses pages while the browser is hidden, and resumes them when it is shown", async () => {
   await openTabs("a");
@@ -609,7 +609,7 @@ test("shows chats again after full screen, except those that the user hides", as
   expect([pageOf(0), pageOf(1)].map((page) => page.runScript.mock.calls.length)).toEqual([2, 1]);
   expect([browser.fullScreenChatsRemoved, pageOf(1).chatRemovalActive]).toEqual([false, true]);
 
-  // Nothing else would show it again.
+  // Without the button for it, the user couldn't show the chat again.
   the("SettingsProvider").changeChatRemoveEnabled(false);
   browser.removeAllChatsFullScreen();
   browser.showAllChatsFullScreen();

@@ -1,7 +1,7 @@
 import { cleanup, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { the } from "../../config/registry.ts";
-import { playerTime } from "../../providers/player_time.ts";
+import { createTimeFormatter } from "../../providers/create_time_formatter.ts";
 import { type TestApp, testApp } from "../../testing.ts";
 import { clock } from "../../utils/clock.ts";
 import { LiveWords } from "./live_words.tsx";
@@ -26,7 +26,7 @@ test("a flight tells the earliest return by its own length, not by the ticket in
       <LiveWords body="" live={{ to: times.timestamp * 1000, flight: { ...times, destination, abroad: "Japan" } }} />,
     );
   draw("Japan");
-  screen.getByText(`(earliest return ~${playerTime((now + 9900) * 1000).formatHour})`);
+  screen.getByText(`(earliest return ~${createTimeFormatter((now + 9900) * 1000).formatHour})`);
   cleanup();
   draw("Zendra");
   expect(screen.queryByText(/earliest return/)).toBeNull();

@@ -5,7 +5,7 @@ import { type FormEvent, useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
 import { tagOf } from "../../platform/browser_notice.ts";
 import type { NotificationAction, ShownNotification } from "../../platform/notifications.ts";
-import { playerTime } from "../../providers/player_time.ts";
+import { createTimeFormatter } from "../../providers/create_time_formatter.ts";
 import { formatLateness } from "../../services/late_notifications.ts";
 import { getTimeParts } from "../../services/time_formatter.ts";
 import { clock } from "../../utils/clock.ts";
@@ -136,7 +136,7 @@ function Answer({ one, action }: { one: ShownNotification; action: NotificationA
 
 function timeText(ms: number): string {
   const { currentTimeZone } = the("SettingsProvider");
-  const time = playerTime(ms);
+  const time = createTimeFormatter(ms);
   const dayOf = (date: Date) => getTimeParts(date, currentTimeZone).calendarDay;
   return dayOf(new Date(ms)) === dayOf(clock.date()) ? time.formatHour : time.formatHourAndDayMonth;
 }

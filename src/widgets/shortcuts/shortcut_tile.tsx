@@ -24,7 +24,7 @@ interface Props {
 /** Tile that opens a shortcut on a tap or long press. */
 export const ShortcutTile = observer(({ shortcut, tileType, onOpen }: Props) => {
   const open = (shortTap: boolean) => {
-    const url = the("ShortcutsProvider").addressOf(shortcut);
+    const url = the("ShortcutsProvider").getAddress(shortcut);
     // Shortcuts from backups or shared lists can contain any text as their URL.
     if (/^https?:\/\//i.test(url)) onOpen({ url, shortTap });
     else showToast({ text: invalidUrlMessage, color: toastColors.orange });

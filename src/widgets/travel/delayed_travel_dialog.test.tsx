@@ -2,7 +2,7 @@ import { act, cleanup, fireEvent, render, screen } from "@testing-library/react"
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { the } from "../../config/registry.ts";
 import { Item } from "../../models/items/items_model.ts";
-import { playerTime } from "../../providers/player_time.ts";
+import { createTimeFormatter } from "../../providers/create_time_formatter.ts";
 import {
   getDepartureReminderId,
   getValidDelays,
@@ -79,7 +79,7 @@ test("a boarding call is found again, moves with the player's choice and follows
   fireEvent.mouseDown(screen.getByRole("combobox"));
   await act(async () => fireEvent.click(screen.getByRole("option", { name: "-10 min" })));
   await vi.waitFor(async () => expect(await pending()).toEqual([[211105, 67, ...texts]]));
-  const newTime = playerTime(now + 67 * minute).formatHour;
+  const newTime = createTimeFormatter(now + 67 * minute).formatHour;
   await vi.waitFor(() => expect(toasts.at(-1)).toContain(`Boarding call notification set for ${newTime}`));
   cleanup();
 

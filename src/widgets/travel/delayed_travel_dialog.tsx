@@ -3,7 +3,7 @@ import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
-import { playerTime } from "../../providers/player_time.ts";
+import { createTimeFormatter } from "../../providers/create_time_formatter.ts";
 import { type NotificationType, notificationTypes } from "../../services/exact_alarms.ts";
 import {
   type DelayedDeparture,
@@ -40,7 +40,7 @@ const DelayedTravelDialog = observer((departure: DelayedDeparture) => {
     unawaited(reminders.load(), "planned departures");
     return () => unawaited(departures.clearPlannedDeparture(subject), "departure plan");
   }, [departures, reminders, subject]);
-  const timeText = (at: number) => playerTime(at).formatHour;
+  const timeText = (at: number) => createTimeFormatter(at).formatHour;
 
   const toggle = async (kind: NotificationType) => {
     departures.setPlannedDeparture(departure, delay);

@@ -1,7 +1,7 @@
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
 import { CountryHelper } from "../../models/travel/country_name.ts";
-import { playerTime } from "../../providers/player_time.ts";
+import { createTimeFormatter } from "../../providers/create_time_formatter.ts";
 import { homeCity } from "../../services/places.ts";
 import { type Flight, findEarliestTrip, getLandingTime } from "../../services/travel/flights.ts";
 import { useClockValue } from "../common/use_clock_value.ts";
@@ -16,7 +16,7 @@ export const TravelReturnWidget = observer(({ flight }: Props) => {
   const country = CountryHelper.fromName(flight.destination);
   const text = useClockValue((now) => {
     const { returnAt: back } = findEarliestTrip(country, flight, travelTicket, now);
-    return playerTime(back).formatHour;
+    return createTimeFormatter(back).formatHour;
   });
   return <Return flight={flight} text={text} />;
 });
@@ -25,7 +25,7 @@ export const TravelReturnWidget = observer(({ flight }: Props) => {
 export const FlightReturn = observer(({ flight }: Props) => {
   const landing = getLandingTime(flight);
   const lasts = landing - (flight.departed ?? 0) * 1000;
-  return <Return flight={flight} text={playerTime(landing + lasts).formatHour} />;
+  return <Return flight={flight} text={createTimeFormatter(landing + lasts).formatHour} />;
 });
 
 const Return = ({ flight, text }: Props & { text: string }) =>

@@ -4,7 +4,7 @@ import { observer } from "mobx-react-lite";
 import { the } from "../../../config/registry.ts";
 import type { UserOrganizedCrimeResponse } from "../../../models/api_v2/user_responses.ts";
 import { readOrFallback } from "../../../models/with_fallback.ts";
-import { playerTime } from "../../../providers/player_time.ts";
+import { createTimeFormatter } from "../../../providers/create_time_formatter.ts";
 import { clock } from "../../../utils/clock.ts";
 import { JsonObject } from "../../../utils/exact_json.ts";
 import { Icon } from "../../../widgets/common/icon.tsx";
@@ -32,8 +32,8 @@ export const OrganizedCrimeWidget = observer(({ crimeResponse, playerId }: Props
     <p className="k-line" style={{ alignItems: "flex-start" }}>
       <Icon path={mdiFingerprint} />
       <span>
-        OC '{name}' is <CrimeStartText role={role} plain={hasPlainText} />, you are in as a {position} with a pass rate
-        of {passRate}%
+        OC '{name}' is <CrimeStartText role={role} hasPlainText={hasPlainText} />, you are in as a {position} with a
+        pass rate of {passRate}%
         {isItemAvailable === true && (
           <>
             {" "}
@@ -51,7 +51,7 @@ export const OrganizedCrimeWidget = observer(({ crimeResponse, playerId }: Props
   );
 });
 
-function CrimeStartText({ role: { startDate, openSlots }, plain: hasPlainText }: { role: CrimeRole; plain: boolean }) {
+function CrimeStartText({ role: { startDate, openSlots }, hasPlainText }: { role: CrimeRole; hasPlainText: boolean }) {
   const now = clock.now();
   if (startDate && startDate.getTime() < now) return <b className="k-green">ready to start</b>;
   const incomplete = openSlots > 0 && <span className="k-red">incomplete, </span>;
@@ -61,7 +61,7 @@ function CrimeStartText({ role: { startDate, openSlots }, plain: hasPlainText }:
       {incomplete}
       {openSlots > 0 ? "earliest possible start at " : "planned to start at "}
       <span className={hasPlainText ? undefined : getStartColorClass(startDate.getTime(), now)}>
-        {playerTime(startDate).formatHourWithDaysElapsed()}
+        {createTimeFormatter(startDate).formatHourWithDaysElapsed()}
       </span>
     </>
   );

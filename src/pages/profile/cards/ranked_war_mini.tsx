@@ -2,7 +2,7 @@ import { mdiSwordCross } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { the } from "../../../config/registry.ts";
 import { type RankedWar, WarFaction } from "../../../models/chaining/ranked_wars_model.ts";
-import { playerTime } from "../../../providers/player_time.ts";
+import { createTimeFormatter } from "../../../providers/create_time_formatter.ts";
 import { HtmlParser } from "../../../utils/html_parser.ts";
 import { twoDigits } from "../../../utils/numbers.ts";
 import { FillBar } from "../../../widgets/common/fill_bar.tsx";
@@ -60,7 +60,7 @@ const WarCountdown = observer(({ start }: { start: number }) => {
         <span className="p-count">
           <TickingText read={(now) => formatCountdown(start - now, rankedWarsInProfileShowTotalHours)} />
         </span>
-        <small>{playerTime(start).formatHourAndDayMonth}</small>
+        <small>{createTimeFormatter(start).formatHourAndDayMonth}</small>
       </span>
     </span>
   );

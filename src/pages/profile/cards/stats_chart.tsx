@@ -56,7 +56,7 @@ const Legend = observer(({ page }: { page: ProfilePageState }) => {
     const report = await recordStats();
     if (!report) return;
     showReport(report);
-    if (report.isRecorded) await page.runQuery(fetchStatsHistory, { anew: true });
+    if (report.isRecorded) await page.runQuery(fetchStatsHistory, { ignoreLastResult: true });
   };
   return (
     <div className="k-line k-t11" style={{ justifyContent: "center", flexWrap: "wrap", gap: "0 12px" }}>

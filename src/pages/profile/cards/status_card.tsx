@@ -43,7 +43,7 @@ export const StatusCard = observer(({ page }: CardProps) => {
           {isInHospitalOrJail && state === "Jail" && <AlertButton event="jail" />}
         </span>
       </div>
-      <StatusDetails page={page} loud={isInHospitalOrJail} />
+      <StatusDetails page={page} isEmphasized={isInHospitalOrJail} />
       {state === "Hospital" &&
         hospitalViews.map((Help, place) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: the list never changes
@@ -114,10 +114,10 @@ const NextRaceLine = observer(({ page }: CardProps) => {
 });
 
 /**
- * Shows the game's description of the player's state, with a link to the player who caused it. `isEmphasized`: emphasizes the
- * description, for hospital and jail.
+ * Shows the game's description of the player's state, with a link to the player who caused it. `isEmphasized`: true in
+ * hospital and jail.
  */
-const StatusDetails = observer(({ page, loud: isEmphasized }: CardProps & { loud: boolean }) => {
+const StatusDetails = observer(({ page, isEmphasized }: CardProps & { isEmphasized: boolean }) => {
   const { state, description, details } = page.profile?.status ?? {};
   if (state === "Okay" || !details) return null;
   const player = /<[^>]*>/.test(details) ? /XID=(\d+)/.exec(details)?.[1] : undefined;

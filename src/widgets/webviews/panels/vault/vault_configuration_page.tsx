@@ -2,7 +2,7 @@ import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { the } from "../../../../config/registry.ts";
-import { playerTime } from "../../../../providers/player_time.ts";
+import { createTimeFormatter } from "../../../../providers/create_time_formatter.ts";
 import type { VaultShares } from "../../../../providers/vault/vault_status.ts";
 import { formatDollars } from "../../../../utils/numbers.ts";
 import { showBrowserToast, toastColors } from "../../../../utils/toasts.ts";
@@ -101,7 +101,7 @@ const Unknown = observer(() => (
 ));
 
 const Known = observer(({ shares, heading }: { shares: VaultShares; heading: string }) => {
-  const time = playerTime(shares.timestamp);
+  const time = createTimeFormatter(shares.timestamp);
   return (
     <>
       <h2>
