@@ -1,9 +1,9 @@
 import { chromium, type Page } from "playwright-core";
-import { phone } from "../e2e/app.ts";
+import { phoneSize } from "../e2e/app.ts";
 import { findChromium } from "../e2e/browser.ts";
 import { Fingers, type Point } from "../e2e/fingers.ts";
 import { Player } from "../e2e/player.ts";
-import { slowLine } from "../e2e/slow_line.ts";
+import { createSlowConnection } from "../e2e/slow_connection.ts";
 import { middle } from "./start.ts";
 
 export const name = "Playing in the browser";
@@ -48,7 +48,7 @@ async function untilNext(drawn: number[], act: () => Promise<unknown>): Promise<
 
 /** Opens and closes a message on the game's web page. Returns the median delay until the next picture. */
 async function tap(player: Player, fingers: Fingers, drawn: number[]) {
-  const letter = await player.twin.place("summary", "messages.php");
+  const letter = await player.referenceBrowser.locateElement("summary", "messages.php");
   const times: number[] = [];
   // Releases the finger without waiting for a response.
   const touch = () => Promise.all([fingers.touch("touchStart", letter), fingers.touch("touchEnd")]);
@@ -58,19 +58,19 @@ async function tap(player: Player, fingers: Fingers, drawn: number[]) {
 
 /** Measures taps on a phone with a slow connection. */
 async function tapFarAway(player: Player) {
-  const line = await slowLine(Number(new URL(player.app.url).port));
+  const line = await createSlowConnection(Number(new URL(player.app.url).port));
   const browser = await chromium.launch({
     executablePath: findChromium(),
     args: [`--host-resolver-rules=MAP localhost 127.0.0.1:${line.port}`],
   });
   try {
-    const page = await browser.newPage({ viewport: phone, isMobile: true, hasTouch: true, deviceScaleFactor: 2 });
+    const page = await browser.newPage({ viewport: phoneSize, isMobile: true, hasTouch: true, deviceScaleFactor: 2 });
     const drawn = watchPictures(page);
     await player.page.close();
-    await page.goto(await player.app.wayIn());
+    await page.goto(await player.app.createAccessUrl());
     await page.getByRole("button", { name: "Browser", exact: true }).click();
     await page.locator(".k-title").getByText("Messages").waitFor();
-    return await tap(player, await Fingers.on(page), drawn);
+    return await tap(player, await Fingers.create(page), drawn);
   } finally {
     await browser.close();
     line.close();
@@ -85,11 +85,11 @@ export async function run() {
     const drawn = watchPictures(page);
     await page.reload();
     await player.button("Browser").click();
-    await player.sees("Home");
+    await player.waitForTitle("Home");
 
-    await player.goTo("City");
-    await player.tapIn('main a:text-is("Newspaper")', "city.php");
-    await player.sees("Newspaper");
+    await player.followMenuLink("City");
+    await player.tapElement('main a:text-is("Newspaper")', "city.php");
+    await player.waitForTitle("Newspaper");
     await wait(700);
     drawn.length = 0;
     const start = performance.now();
@@ -103,9 +103,9 @@ export async function run() {
     for (let n = 0; n < 7; n++) tabs.push(await untilNext(drawn, () => player.button("New tab").click()));
 
     await page.getByRole("button", { name: /Main tab/ }).click();
-    await player.sees("Newspaper");
-    await player.twin.page.goto(`${player.twin.site}/newspaper.php`);
-    await player.goTo("Messages");
+    await player.waitForTitle("Newspaper");
+    await player.referenceBrowser.page.goto(`${player.referenceBrowser.site}/newspaper.php`);
+    await player.followMenuLink("Messages");
     const near = await tap(player, fingers, drawn);
     const far = await tapFarAway(player);
 

@@ -3,10 +3,10 @@ import { rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { chromium, type Page } from "playwright-core";
-import { type App, desk, phone, startApp } from "../e2e/app.ts";
+import { type App, desktopSize, phoneSize, startApp } from "../e2e/app.ts";
 import { findChromium } from "../e2e/browser.ts";
-import { game } from "../e2e/game.ts";
-import { slowLine } from "../e2e/slow_line.ts";
+import { controlGame } from "../e2e/game_control.ts";
+import { createSlowConnection } from "../e2e/slow_connection.ts";
 import { middle } from "./start.ts";
 
 export const name = "Dashboard";
@@ -54,12 +54,12 @@ async function reloadToBars(page: Page): Promise<string> {
 async function onThePhone(): Promise<string> {
   // The port must be known before the measured browser starts, so another browser starts the host.
   const first = await launch();
-  const app = await startApp({ browser: first, size: phone });
+  const app = await startApp({ browser: first, size: phoneSize });
   await enterKey(app.page);
-  const line = await slowLine(Number(new URL(app.url).port));
+  const line = await createSlowConnection(Number(new URL(app.url).port));
   const browser = await launch([`--host-resolver-rules=MAP localhost 127.0.0.1:${line.port}`]);
-  const page = await browser.newPage({ viewport: phone, isMobile: true, hasTouch: true });
-  const way = await app.wayIn();
+  const page = await browser.newPage({ viewport: phoneSize, isMobile: true, hasTouch: true });
+  const way = await app.createAccessUrl();
   await app.page.close();
   await page.goto(way);
   await page.locator(".p-bar").first().waitFor();
@@ -112,7 +112,7 @@ async function openDashboard({ page }: App) {
   await page.locator(".p-bar").first().waitFor();
 }
 
-const nextRefresh = ({ folder }: App) => game(folder, "clock", { step: refreshSeconds });
+const nextRefresh = ({ folder }: App) => controlGame(folder, "clock", { step: refreshSeconds });
 
 async function refresh(app: App) {
   await nextRefresh(app);
@@ -185,7 +185,7 @@ async function longDay() {
   process.env.NODE_OPTIONS = `--import ${new URL("_host_probe.ts", import.meta.url)}`;
   process.env.KUVO_PROBE = probed;
   const browser = await launch();
-  const app = await startApp({ browser, size: desk });
+  const app = await startApp({ browser, size: desktopSize });
   process.env.NODE_OPTIONS = NODE_OPTIONS ?? "";
   await openDashboard(app);
   const session = await app.page.context().newCDPSession(app.page);
@@ -193,7 +193,7 @@ async function longDay() {
 
   const look = async () => {
     await rm(probed, { force: true });
-    process.kill(app.pid() ?? 0, "SIGUSR2");
+    process.kill(app.getHostPid() ?? 0, "SIGUSR2");
     while (!existsSync(probed)) await app.page.waitForTimeout(100);
     await app.page.waitForTimeout(100);
     const host = JSON.parse(readFileSync(probed, "utf8")) as Probe;
@@ -222,7 +222,7 @@ async function longDay() {
 
 export async function run() {
   const browser = await launch();
-  const app = await startApp({ browser, size: desk });
+  const app = await startApp({ browser, size: desktopSize });
   await openDashboard(app);
   const busy = await mainThread(app);
   const time = await reloadToBars(app.page);

@@ -1,8 +1,8 @@
 import { type Browser, chromium, type Page } from "playwright-core";
-import { phone, startApp } from "../e2e/app.ts";
+import { phoneSize, startApp } from "../e2e/app.ts";
 import { findChromium } from "../e2e/browser.ts";
-import { game } from "../e2e/game.ts";
-import { toursSeen } from "../e2e/player.ts";
+import { controlGame } from "../e2e/game_control.ts";
+import { finishedTours } from "../e2e/player.ts";
 import { readLocalGamePort } from "../host/local_game.ts";
 import { countries } from "../src/models/travel/country_name.ts";
 import { takeWaits, untilCards, watch } from "./_marks.ts";
@@ -56,8 +56,8 @@ async function scrolling(browser: Browser, page: Page): Promise<number> {
 
 export async function run() {
   const browser = await chromium.launch({ executablePath: findChromium() });
-  const settings = { kuvo_dedicatedTravelCard: true, kuvo_showCases: toursSeen };
-  const app = await startApp({ browser, size: phone, settings });
+  const settings = { kuvo_dedicatedTravelCard: true, kuvo_showCases: finishedTours };
+  const app = await startApp({ browser, size: phoneSize, settings });
   const { page } = app;
   try {
     await page.getByRole("button", { name: "Use the local game's key" }).click();
@@ -69,7 +69,7 @@ export async function run() {
     const first: number[] = [];
     for (let visit = 0; visit < visits; visit++) {
       // Sets the clock forward, as the game limits the number of requests per minute.
-      await game(app.folder, "clock", { step: 60 });
+      await controlGame(app.folder, "clock", { step: 60 });
       await page.reload();
       await page.waitForTimeout(settleMs);
       await page.getByRole("button", { name: "Open Foreign Stocks page" }).click();

@@ -1,7 +1,7 @@
 import { chromium, type Page } from "playwright-core";
-import { phone, startApp } from "../e2e/app.ts";
+import { phoneSize, startApp } from "../e2e/app.ts";
 import { findChromium } from "../e2e/browser.ts";
-import { game } from "../e2e/game.ts";
+import { controlGame } from "../e2e/game_control.ts";
 import { takeWaits, untilCards, watch } from "./_marks.ts";
 import { middle } from "./start.ts";
 
@@ -11,7 +11,7 @@ const visits = 7;
 /** Time for loading files that are needed later. */
 const settleMs = 2000;
 /** Size of the app while a phone's keyboard is open. */
-const besideKeyboard = { ...phone, height: 580 };
+const besideKeyboard = { ...phoneSize, height: 580 };
 const words = ["plush", "tram", "series 4", "12"];
 
 /** Returns the median ms from the game's response to the first drawn cards. */
@@ -29,12 +29,12 @@ async function firstCards(page: Page): Promise<string> {
 
 export async function run() {
   const browser = await chromium.launch({ executablePath: findChromium() });
-  const app = await startApp({ browser, size: phone, settings: { kuvo_defaultSection: "about" } });
+  const app = await startApp({ browser, size: phoneSize, settings: { kuvo_defaultSection: "about" } });
   const { page } = app;
   try {
     await page.getByRole("button", { name: "Use the local game's key" }).click();
     await page.getByText("ZENDRA API USER LOADED").waitFor();
-    await game(app.folder, "player", { player: "MaraQuill", catalogue: 1500 });
+    await controlGame(app.folder, "player", { player: "MaraQuill", catalogue: 1500 });
     // No other response is as large as the catalogue.
     await watch(page, { card: "article.it-card", leastBytes: 200_000, event: "input" });
     const first = await firstCards(page);

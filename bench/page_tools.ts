@@ -1,6 +1,6 @@
 import { readdirSync, readFileSync } from "node:fs";
 import { chromium } from "playwright-core";
-import { desk } from "../e2e/app.ts";
+import { desktopSize } from "../e2e/app.ts";
 import { findChromium } from "../e2e/browser.ts";
 import { Player } from "../e2e/player.ts";
 import { middle } from "./start.ts";
@@ -55,7 +55,7 @@ function busyOf(folder: string): number {
 
 async function begin(settings: Record<string, boolean> = {}) {
   const browser = await chromium.launch({ executablePath: findChromium() });
-  const player = await Player.start({ browser, size: desk, settings });
+  const player = await Player.start({ browser, size: desktopSize, settings });
   const { page, app } = player;
   await player.button("Close browser").click();
   await player.button("Use the local game's key").click();
@@ -71,12 +71,12 @@ async function begin(settings: Record<string, boolean> = {}) {
    * Opens a web page and returns the ms of processor time until it is at rest, for the app itself and for the web page.
    */
   const load = async (path: string, title: string) => {
-    await player.open("index.php");
-    await player.sees("Home");
+    await player.openPath("index.php");
+    await player.waitForTitle("Home");
     await page.waitForTimeout(settleMs);
     const [own, rest] = [await ownWork(), busyOf(app.folder)];
-    await player.open(path);
-    await player.sees(title);
+    await player.openPath(path);
+    await player.waitForTitle(title);
     await page.waitForTimeout(settleMs);
     return { own: (await ownWork()) - own, rest: busyOf(app.folder) - rest };
   };

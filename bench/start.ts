@@ -2,9 +2,9 @@ import { readdirSync, readFileSync } from "node:fs";
 import { join, resolve } from "node:path";
 import { brotliCompressSync } from "node:zlib";
 import { type Browser, chromium, type Page } from "playwright-core";
-import { type App, desk, phone, startApp } from "../e2e/app.ts";
+import { type App, desktopSize, phoneSize, startApp } from "../e2e/app.ts";
 import { findChromium } from "../e2e/browser.ts";
-import { slowLine } from "../e2e/slow_line.ts";
+import { createSlowConnection } from "../e2e/slow_connection.ts";
 
 export const name = "Start";
 
@@ -38,7 +38,7 @@ const launch = (args: string[] = []): Promise<Browser> => chromium.launch({ exec
 
 async function atTheDesk() {
   const browser = await launch();
-  const app = await startApp({ browser, size: desk });
+  const app = await startApp({ browser, size: desktopSize });
   const time = await reloadToFrame(app.page);
   const idle = await idleCost(app);
   await app.end();
@@ -49,13 +49,13 @@ async function atTheDesk() {
 async function onThePhone() {
   // The port must be known before the measured browser starts, so another browser starts the host.
   const first = await launch();
-  const app = await startApp({ browser: first, size: phone });
-  const line = await slowLine(Number(new URL(app.url).port));
+  const app = await startApp({ browser: first, size: phoneSize });
+  const line = await createSlowConnection(Number(new URL(app.url).port));
   const browser = await launch([`--host-resolver-rules=MAP localhost 127.0.0.1:${line.port}`]);
-  const page = await browser.newPage({ viewport: phone, isMobile: true, hasTouch: true });
+  const page = await browser.newPage({ viewport: phoneSize, isMobile: true, hasTouch: true });
   const slow = await page.context().newCDPSession(page);
   await app.page.close();
-  await page.goto(await app.wayIn());
+  await page.goto(await app.createAccessUrl());
   await page.locator("header.k-bar").waitFor();
   await slow.send("Emulation.setCPUThrottlingRate", { rate: 4 });
   const time = await reloadToFrame(page);
@@ -67,7 +67,7 @@ async function onThePhone() {
 }
 
 /** Measures the host's processor and memory use while the app is open and nobody uses it. */
-async function idleCost({ page, pid }: App) {
+async function idleCost({ page, getHostPid: pid }: App) {
   await page.locator("header.k-bar").waitFor();
   await page.waitForTimeout(5000);
   const ticks = () => {

@@ -38,7 +38,7 @@ async function load(scripts: number): Promise<number> {
   const times: number[] = [];
   for (let i = 0; i < loads; i++) {
     const title = i % 2 ? "Gym" : "City";
-    const place = await player.placeIn(`nav a:text-is("${title}")`);
+    const place = await player.locateElement(`nav a:text-is("${title}")`);
     const start = Date.now();
     await player.fingers.tap(place);
     const seen = await player.page.waitForFunction(

@@ -2,7 +2,7 @@ import { readdirSync, readFileSync } from "node:fs";
 import { chromium } from "playwright-core";
 import { type TestPlatform, testPlatform } from "../host/testing.ts";
 import { findChromium } from "../host/web_view/executable.ts";
-import { Screen, Site } from "../host/web_view/testing.ts";
+import { TestScreen, TestSite } from "../host/web_view/testing.ts";
 import { createWebViews } from "../host/web_view/web_views.ts";
 import type { WebViews } from "../src/platform/web_views.ts";
 
@@ -46,7 +46,7 @@ async function open(path: string) {
 
 async function scrolling(): Promise<string> {
   const id = await open("/long");
-  const screen = new Screen(platform);
+  const screen = new TestScreen(platform);
   screen.send({ ...box, id });
   await wait(1000);
   screen.pictures = [];
@@ -71,7 +71,7 @@ async function scrolling(): Promise<string> {
  */
 async function tapping(delayMs: number): Promise<string> {
   const id = await open("/tap");
-  const screen = new Screen(platform, delayMs);
+  const screen = new TestScreen(platform, delayMs);
   screen.send({ ...box, id });
   await wait(1500);
   const times: number[] = [];
@@ -142,7 +142,7 @@ async function images(place: string): Promise<string> {
   const page = await browser.newPage();
   const id = await open("/light");
   // Chromium delays images in a tab that isn't visible.
-  const screen = new Screen(platform);
+  const screen = new TestScreen(platform);
   screen.send({ ...box, id });
   await wait(1000);
   for (let i = 0; i < 7; i++) {
@@ -162,7 +162,7 @@ async function images(place: string): Promise<string> {
 }
 
 export async function run() {
-  const site = new Site();
+  const site = new TestSite();
   const text = `<p>${"Some words that a page of the game may hold. ".repeat(12)}</p>`;
   const square = Buffer.from("R0lGODlhAQABAIAAAP///wAAACH5BAAAAAAALAAAAAABAAEAAAICRAEAOw==", "base64");
   site.pages.set("/long", Array.from({ length: 150 }, (_, i) => `<h3>Part ${i}</h3>${text}`).join(""));

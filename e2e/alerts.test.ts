@@ -1,11 +1,11 @@
 import { expect, inject, onTestFinished, test } from "vitest";
 import { startApp } from "./app.ts";
-import { game, gameLog } from "./game.ts";
-import { patience } from "./patience.ts";
-import { toursSeen } from "./player.ts";
+import { controlGame, getGameRequests } from "./game_control.ts";
+import { finishedTours } from "./player.ts";
+import { maxWaitMs } from "./timeouts.ts";
 
 test("shows alerts as the server has them: after quick taps, a refusal, a reload and while the server is unavailable", async () => {
-  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: toursSeen } });
+  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTours } });
   onTestFinished(app.end);
   const { page, folder } = app;
   const tap = (name: string) => page.getByRole("button", { name, exact: true }).first().tap();
@@ -18,28 +18,28 @@ test("shows alerts as the server has them: after quick taps, a refusal, a reload
   await page.getByRole("button", { name: "Profile", exact: true }).waitFor();
   await openAlerts();
 
-  const written = async () => (await gameLog(folder)).filter(({ path }) => path.endsWith(":commit")).length;
+  const written = async () => (await getGameRequests(folder)).filter(({ path }) => path.endsWith(":commit")).length;
   // Signing in writes four times: it creates the document, then stores the player, their last use of the app, and the
   // vibration setting.
   const before = 4;
-  await expect.poll(written, { timeout: patience }).toBe(before);
-  await game(folder, "fault", { on: "cloud/", seconds: 0.2, times: 99 });
+  await expect.poll(written, { timeout: maxWaitMs }).toBe(before);
+  await controlGame(folder, "fault", { on: "cloud/", seconds: 0.2, times: 99 });
   for (let n = 0; n < 5; n++) await alert("Energy full").tap();
   expect(await alert("Energy full").isChecked()).toBe(true);
   // On a busy machine, the last requests may still be on their way.
-  await expect.poll(written, { timeout: patience }).toBe(before + 5);
-  await game(folder, "fault", { on: "cloud/", answer: "error", status: 403, times: 99 });
+  await expect.poll(written, { timeout: maxWaitMs }).toBe(before + 5);
+  await controlGame(folder, "fault", { on: "cloud/", answer: "error", status: 403, times: 99 });
   await alert("Nerve full").tap();
   await page.getByText("This can't be changed now").waitFor();
   expect(await alert("Nerve full").isChecked()).toBe(false);
 
   // Shows the last known state at once, although the server is unavailable.
-  await game(folder, "fault", { on: "cloud/", answer: "refuse", times: 99 });
+  await controlGame(folder, "fault", { on: "cloud/", answer: "refuse", times: 99 });
   await page.reload();
   await openAlerts();
   await page.getByText("The server doesn't answer.").waitFor();
   expect(await alert("Energy full").isChecked()).toBe(true);
-  await game(folder, "fault", { on: "cloud/", times: 0 });
+  await controlGame(folder, "fault", { on: "cloud/", times: 0 });
   await tap("Try again");
   await page.getByText("The server doesn't answer.").waitFor({ state: "detached" });
   expect([await alert("Energy full").isChecked(), await alert("Nerve full").isChecked()]).toEqual([true, false]);

@@ -9,28 +9,28 @@ import { SmallStore } from "../host/files/small_store.ts";
 import { createSettings } from "../host/services/settings_file.ts";
 import { startHost } from "../scripts/set_up.mjs";
 import type { SettingValue } from "../src/platform/stores.ts";
-import { patience } from "./patience.ts";
+import { maxWaitMs } from "./timeouts.ts";
 
-export const phone = { width: 412, height: 915 };
-export const desk = { width: 1280, height: 800 };
+export const phoneSize = { width: 412, height: 915 };
+export const desktopSize = { width: 1280, height: 800 };
 
 export interface App {
   page: Page;
   context: BrowserContext;
   folder: string;
   /** Returns the id of the host's process, to measure what it costs. */
-  pid(): number;
+  getHostPid(): number;
   /** Address of the client, without an access code. */
   url: string;
   /**
    * Returns an address with a new access code, which lets another browser in. Starts the host program a second time for
    * that, with these options.
    */
-  wayIn(...options: string[]): Promise<string>;
+  createAccessUrl(...options: string[]): Promise<string>;
   /** Ends the host and waits until it is gone. */
-  kill(signal?: NodeJS.Signals): Promise<void>;
+  killHost(signal?: NodeJS.Signals): Promise<void>;
   /** Starts the host again with the same folder and port. */
-  start(): Promise<void>;
+  restartHost(): Promise<void>;
   end(): Promise<void>;
 }
 
@@ -47,17 +47,23 @@ interface Options {
  * Keeps the browser engine from starting together with the app, which would take a tenth of the processor time of all
  * tests. Stores the switch as if the app had already received it from its server.
  */
-async function leaveEngineOff(folder: string) {
+async function disableEnginePrewarm(folder: string) {
   const said = new SmallStore(join(folder, "host", "remote_config.json"));
   const values = { browser_engine_prewarm_allowed: "false" };
   await said.change((all) => all.set("kuvo-local", { values, etag: "*", version: "0", fetchedAt: Date.now() }));
 }
 
 /** Starts the real host with a folder of its own, and opens the client in a browser. */
-export async function startApp({ browser, size = phone, folder: given, args = [], settings }: Options): Promise<App> {
+export async function startApp({
+  browser,
+  size = phoneSize,
+  folder: given,
+  args = [],
+  settings,
+}: Options): Promise<App> {
   const folder = given ?? mkdtempSync(join(tmpdir(), "kuvo-app-"));
   if (settings) await createSettings({ folder } as HostContext).putAll(Object.entries(settings));
-  if (!given) await leaveEngineOff(folder);
+  if (!given) await disableEnginePrewarm(folder);
   let host: ChildProcess | undefined;
   let port = "0";
 
@@ -93,32 +99,32 @@ export async function startApp({ browser, size = phone, folder: given, args = []
     ignoreHTTPSErrors: true,
   });
   // Lets a hanging step fail and name itself before the whole test runs out of time.
-  context.setDefaultTimeout(patience);
+  context.setDefaultTimeout(maxWaitMs);
   const page = await context.newPage();
   const app: App = {
     page,
     context,
     folder,
-    pid: () => host?.pid ?? 0,
+    getHostPid: () => host?.pid ?? 0,
     url: new URL("/", first).href,
     // A second start with the same folder prints a new address and ends.
-    wayIn: async (...options) => {
+    createAccessUrl: async (...options) => {
       const keep = host;
       const address = await run(...options);
       host = keep;
       return address;
     },
-    kill: (signal = "SIGKILL") =>
+    killHost: (signal = "SIGKILL") =>
       new Promise((done) => {
         const ending = host;
         if (!ending || ending.exitCode !== null || ending.signalCode !== null) return done();
         ending.on("exit", () => done());
         ending.kill(signal);
       }),
-    start: async () => void (await run()),
+    restartHost: async () => void (await run()),
     async end() {
       await context.close();
-      await app.kill("SIGTERM");
+      await app.killHost("SIGTERM");
       process.off("exit", leave);
       // The host's Chromium may still write for a moment.
       if (!given) await rm(folder, { recursive: true, force: true, maxRetries: 20 });

@@ -1,5 +1,5 @@
 import { expect, inject, onTestFinished, test, vi } from "vitest";
-import { game } from "./game.ts";
+import { controlGame } from "./game_control.ts";
 import { Player } from "./player.ts";
 
 test("opens the panic browser on the first target who can be attacked when the chain is about to break", async () => {
@@ -22,8 +22,8 @@ test("opens the panic browser on the first target who can be attacked when the c
   await button("Close browser").click();
   await button("Use the local game's key").click();
   await page.getByText("ZENDRA API USER LOADED").waitFor();
-  await game(app.folder, "player", { player: "OdetteMarsh", hospital: 600 });
-  await game(app.folder, "player", { player: "MaraQuill", chain: { hits: 47, timeout: 240 } });
+  await controlGame(app.folder, "player", { player: "OdetteMarsh", hospital: 600 });
+  await controlGame(app.folder, "player", { player: "MaraQuill", chain: { hits: 47, timeout: 240 } });
   await button("Menu").click();
   await page.getByRole("link", { name: "Chaining" }).click();
   await button("Panic mode").click();
@@ -34,8 +34,8 @@ test("opens the panic browser on the first target who can be attacked when the c
   await button("Chain panel").click();
   await vi.waitFor(
     async () => {
-      await player.tapIn("main button", "page.php?sid=attack&user2ID=2431676");
-      expect(await game(app.folder, "player", { player: "PietNovice" })).toMatchObject({
+      await player.tapElement("main button", "page.php?sid=attack&user2ID=2431676");
+      expect(await controlGame(app.folder, "player", { player: "PietNovice" })).toMatchObject({
         status: { state: "Hospital" },
       });
     },
@@ -62,24 +62,24 @@ test("skips targets in hospital and shows the user's notes on the others", async
   await page.getByText("ZENDRA API USER LOADED").waitFor();
   for (const [place, id] of targets.entries()) {
     const hospital = place % 2 === 0 && place < 4 ? 3600 : 0;
-    await game(app.folder, "player", { player: id, travel: { to: "Zendra", seconds: 0 }, jail: 0, hospital });
+    await controlGame(app.folder, "player", { player: id, travel: { to: "Zendra", seconds: 0 }, jail: 0, hospital });
   }
 
   await button("Menu").click();
   await page.getByRole("link", { name: "Chaining" }).click();
   await page.getByText("Target 1", { exact: true }).click();
-  await player.sees("Target 2");
+  await player.waitForTitle("Target 2");
   await page.getByText("Skipped Target 1,").waitFor();
   await page.locator(".k-toast").getByText("Easy").waitFor();
   await button("Next attack").click();
-  await player.sees("Target 4");
+  await player.waitForTitle("Target 4");
   await page.locator(".k-toast").getByText("Hits back").waitFor();
   const comesToKnow = async (name: string) => {
     await button("Menu").click();
     await page.getByRole("link", { name: "Chaining" }).click();
     await vi.waitFor(
       async () => {
-        await game(app.folder, "clock", { step: 15 });
+        await controlGame(app.folder, "clock", { step: 15 });
         expect(await page.getByRole("article", { name }).count()).toBe(1);
       },
       { interval: 1000 },
@@ -89,9 +89,9 @@ test("skips targets in hospital and shows the user's notes on the others", async
   await comesToKnow("PietNovice");
   await button("Browser").click();
   await button("Next attack").click();
-  await player.sees("Target 5");
+  await player.waitForTitle("Target 5");
   await button("End the series").click();
-  await player.sees("Attacking");
+  await player.waitForTitle("Attacking");
 
   await page.getByText("2 attacked targets will auto update").waitFor();
   await page.reload();

@@ -9,13 +9,13 @@ import { UserScriptModel } from "../src/providers/userscripts/user_script_model.
 import { encodeScripts } from "../src/services/encoded_scripts.ts";
 import { defaultSettings } from "../src/services/prefs_table.ts";
 import { writeJson } from "../src/utils/exact_json.ts";
-import { phone, startApp } from "./app.ts";
+import { phoneSize, startApp } from "./app.ts";
 
 const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
 const storedIn = async (folder: string) => Object.fromEntries(await createSettings({ folder } as HostContext).all());
 
 async function startAtSettings(given = {}) {
-  const app = await startApp({ browser: inject("browser"), size: phone, settings: given });
+  const app = await startApp({ browser: inject("browser"), size: phoneSize, settings: given });
   onTestFinished(app.end);
   return app;
 }
@@ -46,7 +46,7 @@ test("restores a backup from its file after all data was lost", async () => {
   await download.saveAs(file);
   await button(first.page, "Yes, it's saved").click();
   await first.page.getByText("Backup saved").waitFor();
-  await first.kill("SIGTERM");
+  await first.killHost("SIGTERM");
   const before = await storedIn(first.folder);
   expect(before).toMatchObject(chosen);
 
@@ -69,7 +69,7 @@ test("restores a backup from its file after all data was lost", async () => {
   await button(second.page, "OK").click();
   await second.page.getByText("Settings restored").waitFor();
   await second.page.getByText("ZENDRA API USER LOADED").waitFor();
-  await second.kill("SIGTERM");
+  await second.killHost("SIGTERM");
   const after = await storedIn(second.folder);
   for (const key of Object.keys(defaultSettings).filter((key) => !lives.test(key))) {
     expect([key, after[key]]).toEqual([key, before[key] ?? defaultSettings[key as keyof typeof defaultSettings]]);

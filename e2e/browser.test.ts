@@ -1,7 +1,7 @@
 import { readdirSync, readFileSync } from "node:fs";
 import { expect, inject, onTestFinished, test } from "vitest";
-import { phone } from "./app.ts";
-import { middleOf } from "./fingers.ts";
+import { phoneSize } from "./app.ts";
+import { getTapPoint } from "./fingers.ts";
 import { Player } from "./player.ts";
 
 type Options = Omit<Parameters<typeof Player.start>[0], "browser">;
@@ -31,9 +31,9 @@ test("keeps tabs, their names, locks and history and the login after a reload, a
   const tabs = page.getByRole("tab");
   for (const title of ["City", "Gym", "Crimes", "Messages"]) {
     await player.button("New tab").click();
-    await player.sees("Home");
+    await player.waitForTitle("Home");
     if (title === "Messages") await player.button("Close").click();
-    await player.goTo(title);
+    await player.followMenuLink(title);
   }
   await tabs.nth(1).dblclick();
   await page.getByRole("menuitem", { name: "Rename" }).click();
@@ -42,11 +42,11 @@ test("keeps tabs, their names, locks and history and the login after a reload, a
   await tabs.nth(2).dblclick();
   await page.getByRole("menuitem", { name: "Lock" }).click();
   await player.button("Close").click();
-  await player.twin.page.goto(`${player.twin.site}/messages.php`);
-  await player.write("textarea", "half a letter");
+  await player.referenceBrowser.page.goto(`${player.referenceBrowser.site}/messages.php`);
+  await player.typeInto("textarea", "half a letter");
 
   const areThere = async () => {
-    await player.sees("Messages");
+    await player.waitForTitle("Messages");
     const names = () => tabs.evaluateAll((all) => all.map((tab) => tab.ariaLabel));
     await expect.poll(names).toEqual(["Crimes", "City", "Muscles", "Messages"]);
     expect(await tabs.nth(0).locator(".k-lock").count()).toBe(1);
@@ -57,55 +57,55 @@ test("keeps tabs, their names, locks and history and the login after a reload, a
   await page.reload();
   await player.button("Browser").click();
   await areThere();
-  await player.tapIn("textarea");
-  await expect.poll(() => player.typed).toBe("half a letter");
+  await player.tapElement("textarea");
+  await expect.poll(() => player.focusedFieldText).toBe("half a letter");
 
   const engine = engineOf(app.folder);
   process.kill(engine!, "SIGKILL");
   await expect.poll(() => ![engine, undefined].includes(engineOf(app.folder))).toBe(true);
   await areThere();
-  await player.goTo("Events");
+  await player.followMenuLink("Events");
   await player.swipeBar(200);
   await areThere();
 
   // The last used tab opens first, without showing the main tab before.
-  await player.startAgain();
+  await player.restartWithSettings();
   await page.locator(".k-strip").waitFor();
   expect(await page.locator(".k-tile.on").getAttribute("aria-label")).toBe("Messages");
   await areThere();
   await player.swipeBar(200);
-  await player.sees("Home");
+  await player.waitForTitle("Home");
   await player.swipeBar(-200);
   await areThere();
 });
 
 test("scrolls, zooms, selects and copies in the game's pages by touch", async () => {
   const player = await play();
-  const { page, fingers, twin } = player;
-  await player.goTo("City");
-  await player.tapIn('main a:text-is("Newspaper")', "city.php");
-  await player.sees("Newspaper");
+  const { page, fingers, referenceBrowser: twin } = player;
+  await player.followMenuLink("City");
+  await player.tapElement('main a:text-is("Newspaper")', "city.php");
+  await player.waitForTitle("Newspaper");
 
   const option = page.getByRole("option", { name: "Weather" });
-  await player.tapIn("select", "newspaper.php");
+  await player.tapElement("select", "newspaper.php");
   await option.click();
-  await player.tapIn("select");
+  await player.tapElement("select");
   await expect.poll(() => option.getAttribute("aria-selected")).toBe("true");
   await page.keyboard.press("Escape");
 
   // Scrolls to the very end, where the last story's heading is selected word by word and copied.
   await twin.page.evaluate("scrollTo(0, 1e6)");
-  expect(await player.looksRight()).toBe(false);
+  expect(await player.matchesReference()).toBe(false);
   await expect
     .poll(async () => {
       await fingers.swipe({ x: 206, y: 780 }, { x: 206, y: 100 }, 5);
-      return player.looksRight();
+      return player.matchesReference();
     })
     .toBe(true);
   const heading = twin.page.locator("article h5").last();
   const line = (await heading.boundingBox())!;
-  const top = twin.corner.y + line.y + line.height / 2;
-  await fingers.hold({ x: 20, y: top });
+  const top = twin.pictureCorner.y + line.y + line.height / 2;
+  await fingers.longPress({ x: 20, y: top });
   const end = (await page.locator(".k-edge.end").boundingBox())!;
   const handle = { x: end.x + end.width / 2 + 9, y: end.y + 9 };
   await fingers.swipe(handle, { x: 405, y: top + 24 });
@@ -114,7 +114,7 @@ test("scrolls, zooms, selects and copies in the game's pages by touch", async ()
   expect(await page.evaluate(() => navigator.clipboard.readText())).toBe(await heading.innerText());
 
   const visits = async () => {
-    const log = (await (await fetch(`${twin.control}/log`)).json()) as { visits: { path: string }[] };
+    const log = (await (await fetch(`${twin.controlUrl}/log`)).json()) as { visits: { path: string }[] };
     return log.visits.filter(({ path }) => path.includes("newspaper.php")).length;
   };
   const seen = await visits();
@@ -128,11 +128,11 @@ test("scrolls, zooms, selects and copies in the game's pages by touch", async ()
 
 test("writes a message with accents and an input method, also while zoomed in", async () => {
   const player = await play();
-  const { page, fingers, twin } = player;
-  await player.goTo("Messages");
+  const { page, fingers, referenceBrowser: twin } = player;
+  await player.followMenuLink("Messages");
   await twin.page.goto(`${twin.site}/messages.php`);
-  await player.write("input[name=to]", "MaraQuill");
-  await player.write("textarea", "Żółw à la ");
+  await player.typeInto("input[name=to]", "MaraQuill");
+  await player.typeInto("textarea", "Żółw à la ");
   // Writes as a phone's keyboard does: a word changes until it is chosen, and is later edited again.
   const keyboard = await page.context().newCDPSession(page);
   const compose = (text: string, more = {}) =>
@@ -141,25 +141,25 @@ test("writes a message with accents and an input method, also while zoomed in", 
   await keyboard.send("Input.insertText", { text: "crème" });
   await compose("crêpe", { replacementStart: 10, replacementEnd: 15 });
   await keyboard.send("Input.insertText", { text: "crêpe" });
-  await expect.poll(() => player.typed).toBe("Żółw à la crêpe");
+  await expect.poll(() => player.focusedFieldText).toBe("Żółw à la crêpe");
 
   // The phone's keyboard covers half of the screen, and the picture stays in the other half.
   const picture = page.locator(".k-web:visible .k-picture");
-  await page.setViewportSize({ ...phone, height: 330 });
+  await page.setViewportSize({ ...phoneSize, height: 330 });
   await expect.poll(async () => (await picture.boundingBox())!.height).toBeLessThan(300);
   await page.keyboard.type("!");
-  await expect.poll(() => player.typed).toBe("Żółw à la crêpe!");
+  await expect.poll(() => player.focusedFieldText).toBe("Żółw à la crêpe!");
   const tops = [picture, picture.locator("canvas")].map(async (part) => (await part.boundingBox())!.y);
   const [room, drawn] = await Promise.all(tops);
   expect(drawn).toBe(room);
   await page.keyboard.press("Backspace");
-  await page.setViewportSize(phone);
+  await page.setViewportSize(phoneSize);
 
   // Scrolls to the end, where the page looks like the one in the reference browser again. One swipe isn't enough on a
   // busy machine.
   for (let time = 0; time < 3; time++) await fingers.swipe({ x: 206, y: 600 }, { x: 206, y: 200 });
   await twin.page.evaluate("scrollTo(0, 1e6)");
-  await player.tapIn("button[value=send]");
+  await player.tapElement("button[value=send]");
   const letters = async () => {
     await twin.page.reload();
     return twin.page.locator("details p").allTextContents();
@@ -168,10 +168,10 @@ test("writes a message with accents and an input method, also while zoomed in", 
 
   // Opens another page first. The hidden field for the keyboard covers the page's field, and in this page a message
   // still says that the text was sent.
-  await player.tapIn('nav a:text-is("Events")', "messages.php");
-  await player.sees("Events");
-  await player.goTo("Messages");
-  const place = await twin.place("textarea", "messages.php");
+  await player.tapElement('nav a:text-is("Events")', "messages.php");
+  await player.waitForTitle("Events");
+  await player.followMenuLink("Messages");
+  const place = await twin.locateElement("textarea", "messages.php");
   const width = async () => {
     // Waits until the page has reported the new positions of its fields.
     await page.waitForTimeout(300);
@@ -201,15 +201,15 @@ test("writes a message with accents and an input method, also while zoomed in", 
 
 test("copies and pastes a part of a text, continues typing and goes to another field", async () => {
   const player = await play();
-  const { page, fingers, twin } = player;
-  const tapMenu = async (name: string) => fingers.tap(await middleOf(player.button(name)));
-  await player.goTo("Messages");
+  const { page, fingers, referenceBrowser: twin } = player;
+  const tapMenu = async (name: string) => fingers.tap(await getTapPoint(player.button(name)));
+  await player.followMenuLink("Messages");
   await twin.page.goto(`${twin.site}/messages.php`);
-  await player.write("textarea", "gulls steal hats");
+  await player.typeInto("textarea", "gulls steal hats");
   const { x, y, width } = (await twin.page.locator("textarea").boundingBox())!;
-  const line = { x: twin.corner.x + x + 12, y: twin.corner.y + y + 18 };
-  await fingers.hold(line);
-  const end = await middleOf(page.locator(".k-edge.end"));
+  const line = { x: twin.pictureCorner.x + x + 12, y: twin.pictureCorner.y + y + 18 };
+  await fingers.longPress(line);
+  const end = await getTapPoint(page.locator(".k-edge.end"));
   await fingers.swipe(end, { x: line.x + width - 40, y: line.y + 24 });
   // Waits for the menu, which still follows the selection.
   await page.waitForTimeout(500);
@@ -222,14 +222,14 @@ test("copies and pastes a part of a text, continues typing and goes to another f
   // The phone's keyboard is still open.
   expect(await page.locator(".k-web:visible .k-picture textarea:focus").count()).toBe(1);
   await page.keyboard.type("!");
-  await expect.poll(() => player.typed).toBe("gulls steal hats!");
+  await expect.poll(() => player.focusedFieldText).toBe("gulls steal hats!");
 
   // A long press right above "Cut" hits the subject's field, which lies there.
-  await fingers.hold(line);
+  await fingers.longPress(line);
   await player.button("Cut").tap({ trial: true });
   const cut = (await player.button("Cut").boundingBox())!;
-  await player.tapAt({ x: cut.x + 20, y: cut.y - 6 });
-  await expect.poll(() => player.typed).toBe("");
+  await player.tapPoint({ x: cut.x + 20, y: cut.y - 6 });
+  await expect.poll(() => player.focusedFieldText).toBe("");
 });
 
 test("locks, moves, duplicates, closes and deletes tabs by touch", async () => {
@@ -240,8 +240,8 @@ test("locks, moves, duplicates, closes and deletes tabs by touch", async () => {
   const item = (name: string) => page.getByRole("menuitem", { name, exact: true });
   for (const title of ["City", "Gym", "Crimes"]) {
     await player.button("New tab").click();
-    await player.sees("Home");
-    await player.goTo(title);
+    await player.waitForTitle("Home");
+    await player.followMenuLink(title);
   }
 
   // A fully locked tab stays on its page unless the user confirms.
@@ -249,14 +249,14 @@ test("locks, moves, duplicates, closes and deletes tabs by touch", async () => {
   await item("Lock").click({ delay: 700 });
   await player.button("Close").click();
   await tabs.nth(0).click();
-  await player.sees("City");
-  await player.tapIn('nav a:text-is("Events")');
+  await player.waitForTitle("City");
+  await player.tapElement('nav a:text-is("Events")');
   await page.getByText("This tab is locked!").waitFor();
-  await player.sees("City");
+  await player.waitForTitle("City");
   await player.button("Override!").click();
-  await player.sees("Events");
+  await player.waitForTitle("Events");
 
-  const [from, to] = [await middleOf(tabs.nth(2)), await middleOf(tabs.nth(1))];
+  const [from, to] = [await getTapPoint(tabs.nth(2)), await getTapPoint(tabs.nth(1))];
   await fingers.touch("touchStart", from);
   await page.locator("[role=tab][style*=opacity]").waitFor();
   await fingers.touch("touchMove", { x: (from.x + to.x) / 2, y: to.y });
@@ -281,16 +281,16 @@ test("locks, moves, duplicates, closes and deletes tabs by touch", async () => {
 
 test("fills the remaining space with the web page in each layout of the browser", async () => {
   const player = await play();
-  const { page, twin } = player;
-  await player.goTo("City");
-  await player.tapIn('main a:text-is("Newspaper")', "city.php");
+  const { page, referenceBrowser: twin } = player;
+  await player.followMenuLink("City");
+  await player.tapElement('main a:text-is("Newspaper")', "city.php");
   await twin.page.goto(`${twin.site}/newspaper.php`);
-  await expect.poll(() => player.looksRight()).toBe(true);
+  await expect.poll(() => player.matchesReference()).toBe(true);
 
   // Orange, with which the engine marks the current match.
   const mark = [255, 150, 50] as const;
   expect(await player.hasColor(...mark)).toBe(false);
-  await player.bar.click();
+  await player.titleBar.click();
   await player.button("Find in page").click();
   await page.getByPlaceholder("What are you looking for?").fill("part twelve");
   await page.keyboard.press("Enter");
@@ -316,7 +316,7 @@ test("fills the remaining space with the web page in each layout of the browser"
   await player.button("Close").click();
   expect(await edges(".k-picture")).toEqual([0, 2, 412, 875]);
   await player.button("Quick menu").click({ delay: 700 });
-  await player.sees("Newspaper");
+  await player.waitForTitle("Newspaper");
   await bars(0, 0);
   await expect.poll(() => edges(".k-picture")).toEqual([0, 52, 412, 875]);
 
@@ -325,10 +325,10 @@ test("fills the remaining space with the web page in each layout of the browser"
   await page.getByRole("menuitem", { name: "Full screen" }).click();
   await expect.poll(() => page.evaluate(() => document.fullscreenElement !== null)).toBe(true);
   await page.evaluate(() => document.exitFullscreen());
-  await player.sees("Newspaper");
+  await player.waitForTitle("Newspaper");
 
-  await player.startAgain({ kuvo_AppBarPosition: "bottom" });
-  await player.sees("Newspaper");
+  await player.restartWithSettings({ kuvo_AppBarPosition: "bottom" });
+  await player.waitForTitle("Newspaper");
   expect([await edges(".k-picture"), await edges(".k-bar")]).toEqual([
     [0, 2, 412, 825],
     [0, 825, 412, 875],
@@ -341,7 +341,7 @@ test("fills the remaining space with the web page in each layout of the browser"
     [1, [0, 2, 412, 837], [0, 837, 412, 877]],
     [2, [13, 53, 399, 788], [13, 788, 399, 828]],
   ] as const) {
-    await player.startAgain({ ...bar, kuvo_browserStyleAlternativeType });
+    await player.restartWithSettings({ ...bar, kuvo_browserStyleAlternativeType });
     await player.button("Browser").click();
     await page.getByRole("button", { name: "Main tab: Newspaper" }).waitFor();
     expect([await edges(".k-picture"), await edges(".k-strip")]).toEqual([picture, strip]);
@@ -351,8 +351,8 @@ test("fills the remaining space with the web page in each layout of the browser"
 
   const look = { kuvo_browserStyleAlternativeEnabled: false, kuvo_splitScreenWebview: "right" };
   await page.setViewportSize({ width: 1280, height: 800 });
-  await player.startAgain(look);
-  await player.sees("Newspaper");
+  await player.restartWithSettings(look);
+  await player.waitForTitle("Newspaper");
   expect([await edges("#app-side"), await edges(".k-picture")]).toEqual([
     [0, 0, 640, 800],
     [640, 52, 1280, 760],
@@ -367,9 +367,9 @@ test("fills the remaining space with the web page in each layout of the browser"
   await open.waitFor();
   await player.fingers.tap({ x: 900, y: 700 });
   await page.keyboard.press("Escape");
-  await player.sees("City");
-  await player.open("newspaper.php");
-  await player.sees("Newspaper");
+  await player.waitForTitle("City");
+  await player.openPath("newspaper.php");
+  await player.waitForTitle("Newspaper");
   await open.getByRole("heading", { level: 1 }).click();
   await page.keyboard.press("Escape");
   await open.waitFor({ state: "detached" });
@@ -378,7 +378,7 @@ test("fills the remaining space with the web page in each layout of the browser"
   await page.getByRole("link", { name: "Settings" }).waitFor();
   await page.keyboard.press("Escape");
   await page.getByRole("link", { name: "Settings" }).waitFor({ state: "detached" });
-  await player.sees("Newspaper");
+  await player.waitForTitle("Newspaper");
   await page.setViewportSize({ width: 799, height: 800 });
   await player.button("Browser").click();
   expect(await edges(".k-picture")).toEqual([0, 52, 799, 760]);

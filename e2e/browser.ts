@@ -1,7 +1,7 @@
 import { execFileSync } from "node:child_process";
 import { chromium } from "playwright-core";
 import type { TestProject } from "vitest/node";
-import { patience } from "./patience.ts";
+import { maxWaitMs } from "./timeouts.ts";
 
 declare module "vitest" {
   interface ProvidedContext {
@@ -22,7 +22,7 @@ export function findChromium(): string {
 }
 
 export default async function setup(project: TestProject) {
-  const server = await chromium.launchServer({ executablePath: findChromium(), timeout: patience });
+  const server = await chromium.launchServer({ executablePath: findChromium(), timeout: maxWaitMs });
   project.provide("browser", server.wsEndpoint());
   return () => server.close();
 }

@@ -1,8 +1,8 @@
 import type { Locator } from "playwright-core";
 import { expect, inject, onTestFinished, test } from "vitest";
 import { startApp } from "./app.ts";
-import { Fingers, middleOf } from "./fingers.ts";
-import { Player, toursSeen } from "./player.ts";
+import { Fingers, getTapPoint } from "./fingers.ts";
+import { finishedTours, Player } from "./player.ts";
 
 test("closes dialogs and menus of the browser's bars for good, and gives the game the app's theme", async () => {
   const player = await Player.start({
@@ -10,12 +10,12 @@ test("closes dialogs and menus of the browser's bars for good, and gives the gam
     settings: { kuvo_fullScreenExplanationShown: true, kuvo_theme: "dark" },
   });
   onTestFinished(() => player.end());
-  const { page, twin } = player;
+  const { page, referenceBrowser: twin } = player;
   /** Waits until the picture matches the page in the reference browser with this theme. */
   const isShownIn = async (colorScheme: "light" | "dark") => {
     await twin.page.emulateMedia({ colorScheme });
     await twin.page.reload();
-    await expect.poll(() => player.looksRight()).toBe(true);
+    await expect.poll(() => player.matchesReference()).toBe(true);
   };
   await isShownIn("dark");
   await player.button("Close browser").click();
@@ -28,30 +28,30 @@ test("closes dialogs and menus of the browser's bars for good, and gives the gam
   const dialog = page.getByRole("dialog");
   const find = page.getByRole("textbox", { name: "Find in page" });
 
-  await player.bar.tap();
-  await page.getByRole("textbox", { name: "Browse URL" }).fill(`${player.twin.site}/city.php`);
+  await player.titleBar.tap();
+  await page.getByRole("textbox", { name: "Browse URL" }).fill(`${player.referenceBrowser.site}/city.php`);
   await page.keyboard.press("Enter");
-  await player.sees("City");
+  await player.waitForTitle("City");
   expect(await dialog.count()).toBe(0);
   // The button that opened the dialog has the focus again, but without a ring, as it was tapped.
-  await expect.poll(() => player.bar.evaluate((bar) => bar === document.activeElement)).toBe(true);
-  expect(await player.bar.evaluate((bar) => bar.matches(":focus-visible"))).toBe(false);
+  await expect.poll(() => player.titleBar.evaluate((bar) => bar === document.activeElement)).toBe(true);
+  expect(await player.titleBar.evaluate((bar) => bar.matches(":focus-visible"))).toBe(false);
 
-  await player.bar.click();
+  await player.titleBar.click();
   await player.button("Find in page").click();
   await find.fill("energy");
   await find.press("Enter");
-  await player.tapIn('nav a:text-is("Gym")');
+  await player.tapElement('nav a:text-is("Gym")');
   // The searched word occurs only there.
   await expect.poll(() => player.hasColor(255, 150, 50)).toBe(true);
   await find.press("Escape");
-  await player.sees("Gym");
+  await player.waitForTitle("Gym");
 
   await player.button("Quick menu").click();
   await page.getByRole("menuitem", { name: "Full screen" }).click();
-  await player.bar.waitFor({ state: "detached" });
-  await player.fingers.hold(await middleOf(player.button("Quick menu")));
-  await player.sees("Gym");
+  await player.titleBar.waitFor({ state: "detached" });
+  await player.fingers.longPress(await getTapPoint(player.button("Quick menu")));
+  await player.waitForTitle("Gym");
   await page.waitForTimeout(400);
   expect(await page.getByRole("menu").count()).toBe(0);
 });
@@ -88,7 +88,7 @@ test("ignores a long press and extra taps on what they have opened or uncovered,
     });
   });
   await page.reload();
-  const finger = await middleOf(player.button("Browser"));
+  const finger = await getTapPoint(player.button("Browser"));
   await player.fingers.touch("touchStart", finger);
   // The canvas has a width once it shows a picture. The web page gets no touches before.
   await page.locator(".k-web:visible .k-picture canvas[style*=width]").waitFor();
@@ -99,19 +99,19 @@ test("ignores a long press and extra taps on what they have opened or uncovered,
   // An extra tap on the button that closes a dialog doesn't reach the web page either.
   await player.button("Quick menu").click();
   await page.getByRole("menuitem", { name: "Options" }).click();
-  const close = await middleOf(player.button("Close"));
+  const close = await getTapPoint(player.button("Close"));
   await player.fingers.doubleTap(close);
   await player.fingers.tap({ x: close.x - 150, y: close.y });
   await expect.poll(() => pressed).toEqual(["touch", "touch"]);
 });
 
 test("does only one thing for a double tap", async () => {
-  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: toursSeen } });
+  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTours } });
   onTestFinished(app.end);
   const { page } = app;
-  const fingers = await Fingers.on(page);
+  const fingers = await Fingers.create(page);
   const open = () => page.locator("[role=dialog]:visible").count();
-  const tapTwice = async (target: Locator) => fingers.doubleTap(await middleOf(target));
+  const tapTwice = async (target: Locator) => fingers.doubleTap(await getTapPoint(target));
   const button = (name: string) => page.getByRole("button", { name, exact: true });
   const bar = page.locator(".k-web:visible .k-title");
   await button("Browser").waitFor();

@@ -15,27 +15,27 @@ test("adds a held link as a shortcut, saves a held image and a file, and keeps t
     return { name: download.suggestedFilename(), content: await buffer(await download.createReadStream()) };
   };
 
-  await player.goTo("City");
-  await player.fingers.hold(await player.placeIn("a[href='newspaper.php']", "city.php"));
+  await player.followMenuLink("City");
+  await player.fingers.longPress(await player.locateElement("a[href='newspaper.php']", "city.php"));
   await item("Add as shortcut").click();
   await page.getByRole("textbox", { name: "Name" }).fill("Gazette");
   await player.button("Add").click();
   await player.button("Quick menu").dblclick();
   await player.button("Shortcut to Gazette").click();
-  await player.sees("Newspaper");
-  const issue = await saves(() => player.tapIn("a[download]", "newspaper.php"));
+  await player.waitForTitle("Newspaper");
+  const issue = await saves(() => player.tapElement("a[download]", "newspaper.php"));
   expect(issue.name).toBe("newspaper.txt");
   expect(issue.content.toString()).toContain("HARBOUR GAZETTE");
 
-  await player.goTo("City");
-  await player.tapIn("a[href='museum.php']", "city.php");
-  await player.sees("Museum");
-  await player.fingers.hold(await player.placeIn("img[alt='Exhibit 1']", "museum.php"));
+  await player.followMenuLink("City");
+  await player.tapElement("a[href='museum.php']", "city.php");
+  await player.waitForTitle("Museum");
+  await player.fingers.longPress(await player.locateElement("img[alt='Exhibit 1']", "museum.php"));
   const exhibit = await saves(() => item("Download image").click());
   expect(exhibit.name).toBe("1.png");
   expect(exhibit.content.subarray(1, 4).toString()).toBe("PNG");
-  await player.tapIn("a[href='files/poster.png']", "museum.php");
-  await player.sees("poster.png");
+  await player.tapElement("a[href='files/poster.png']", "museum.php");
+  await player.waitForTitle("poster.png");
   expect(await page.getByRole("tab").count()).toBe(1);
 
   const place = async () => {
@@ -47,9 +47,9 @@ test("adds a held link as a shortcut, saves a held image and a file, and keeps t
   await expect.poll(place).toEqual({ x: 100, y: 700 });
   await page.reload();
   await player.button("Browser").click();
-  await player.sees("poster.png");
+  await player.waitForTitle("poster.png");
   expect(await place()).toEqual({ x: 100, y: 700 });
   await player.button("Browser actions").click();
   await player.button("Home").click();
-  await player.sees("Home");
+  await player.waitForTitle("Home");
 });

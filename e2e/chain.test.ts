@@ -1,10 +1,10 @@
 import { expect, inject, onTestFinished, test } from "vitest";
 import { startApp } from "./app.ts";
-import { game } from "./game.ts";
-import { toursSeen } from "./player.ts";
+import { controlGame } from "./game_control.ts";
+import { finishedTours } from "./player.ts";
 
 test("sounds the chain alarm while the host is down, and again after a reload", async () => {
-  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: toursSeen } });
+  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTours } });
   onTestFinished(app.end);
   const { page, folder } = app;
   const watcher = page.getByRole("button", { name: "Chain watcher", exact: true });
@@ -13,7 +13,7 @@ test("sounds the chain alarm while the host is down, and again after a reload", 
 
   await page.getByRole("button", { name: "Use the local game's key" }).click();
   await page.getByText("ZENDRA API USER LOADED").waitFor();
-  await game(folder, "player", { player: "MaraQuill", chain: { hits: 47, timeout: 200 } });
+  await controlGame(folder, "player", { player: "MaraQuill", chain: { hits: 47, timeout: 200 } });
   await page.getByRole("button", { name: "Menu", exact: true }).click();
   await page.getByRole("link", { name: "Chaining" }).click();
   await page.getByText("47/50").waitFor();
@@ -36,7 +36,7 @@ test("sounds the chain alarm while the host is down, and again after a reload", 
         };
       }),
   );
-  await app.kill();
+  await app.killHost();
   await page.evaluate(() => {
     const { now } = Date;
     Date.now = () => now() + 85_000;
@@ -45,14 +45,14 @@ test("sounds the chain alarm while the host is down, and again after a reload", 
   await expect.poll(pulse).toBe("#ff9800");
 
   const anew = page.waitForEvent("load");
-  await app.start();
+  await app.restartHost();
   await anew;
   await watcher.and(page.locator("[aria-pressed=true]")).waitFor();
   await expect.poll(pulse).toBe("#4caf50");
 });
 
 test("places messages above the buttons of a dialog", async () => {
-  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: toursSeen } });
+  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTours } });
   onTestFinished(app.end);
   const { page } = app;
   const button = (name: string) => page.getByRole("button", { name, exact: true });

@@ -1,6 +1,6 @@
 import { expect, inject, onTestFinished, test } from "vitest";
 import { startApp } from "./app.ts";
-import { game } from "./game.ts";
+import { controlGame } from "./game_control.ts";
 
 const minute = 60;
 const unitSeconds: Record<string, number> = { d: 86_400, h: 3600, m: minute, s: 1 };
@@ -9,9 +9,9 @@ test("updates the dashboard through a day of events, and delivers each alert in 
   const app = await startApp({ browser: inject("browser") });
   onTestFinished(app.end);
   const { page, folder } = app;
-  const pass = (seconds: number) => game(folder, "clock", { step: seconds });
+  const pass = (seconds: number) => controlGame(folder, "clock", { step: seconds });
   const become = async (change: object) => {
-    await game(folder, "player", { player: "MaraQuill", ...change });
+    await controlGame(folder, "player", { player: "MaraQuill", ...change });
     // Long enough for the dashboard to refresh itself.
     await pass(20);
   };

@@ -17,7 +17,7 @@ test("changes the web page from the developer tools and shows its changes there,
     await player.button("Execute").click();
   };
 
-  await player.bar.click();
+  await player.titleBar.click();
   await page.getByRole("switch", { name: "Quick terminal" }).click();
   await player.button("Open Dev Tools").click();
   await run("document.cookie = 'taste=sweet'; localStorage.note = “old”; nothing.there");
@@ -61,7 +61,7 @@ test("changes the web page from the developer tools and shows its changes there,
   // The panel below the web page shows the same lines.
   await tools.waitFor({ state: "detached" });
   await page.getByRole("region", { name: "Terminal" }).getByText("new true true", { exact: true }).waitFor();
-  await player.bar.click();
+  await player.titleBar.click();
   await expect.poll(() => player.button(/^Dev Tools in \d s$/).isDisabled()).toBe(true);
   await player.button("Close").click();
   await page.getByText("style.css").waitFor();

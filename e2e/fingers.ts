@@ -6,7 +6,7 @@ export interface Point {
 }
 
 /** Returns the middle of a control, once the control stands still and can be tapped. */
-export async function middleOf(control: Locator): Promise<Point> {
+export async function getTapPoint(control: Locator): Promise<Point> {
   await control.tap({ trial: true });
   const { x, y, width, height } = (await control.boundingBox())!;
   return { x: x + width / 2, y: y + height / 2 };
@@ -18,12 +18,12 @@ const pause = (ms: number) => new Promise((done) => setTimeout(done, ms));
 export class Fingers {
   private readonly _session: CDPSession;
   /** Number of sent touch events, to notice whether there were any since. */
-  touches = 0;
+  touchCount = 0;
 
   private constructor(session: CDPSession) {
     this._session = session;
   }
-  static async on(page: Page) {
+  static async create(page: Page) {
     return new Fingers(await page.context().newCDPSession(page));
   }
 
@@ -31,7 +31,7 @@ export class Fingers {
     await this._send(type, points, Date.now());
   }
   private async _send(type: "touchStart" | "touchMove" | "touchEnd", points: Point[], time: number) {
-    this.touches++;
+    this.touchCount++;
     const touchPoints = points.map(({ x, y }, id) => ({ x, y, id }));
     await this._session.send("Input.dispatchTouchEvent", { type, touchPoints, timestamp: time / 1000 });
   }
@@ -66,7 +66,7 @@ export class Fingers {
     await this._send("touchEnd", [], start + steps * 16 + 8);
   }
 
-  async hold(point: Point, ms = 700) {
+  async longPress(point: Point, ms = 700) {
     await this.touch("touchStart", point);
     await pause(ms);
     await this.touch("touchEnd");

@@ -1,11 +1,11 @@
 import { chromium } from "playwright-core";
 import { expect, inject, onTestFinished, test } from "vitest";
-import { phone, startApp } from "./app.ts";
+import { phoneSize, startApp } from "./app.ts";
 import type { Point } from "./fingers.ts";
-import { Firefox, firefox } from "./firefox.ts";
-import { judgedMs } from "./patience.ts";
-import { toursSeen } from "./player.ts";
-import { Twin } from "./twin.ts";
+import { Firefox, firefoxProgram } from "./firefox.ts";
+import { finishedTours } from "./player.ts";
+import { ReferenceBrowser } from "./reference_browser.ts";
+import { missedPressMs } from "./timeouts.ts";
 
 /** Returns a value that changes with the picture of the web page. */
 const picture = () => {
@@ -23,27 +23,27 @@ const isWriting = () => {
 };
 const control = "\uE009";
 
-test.skipIf(!firefox)("lets a new user log in to the game, type and copy in Firefox", async () => {
-  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: toursSeen } });
+test.skipIf(!firefoxProgram)("lets a new user log in to the game, type and copy in Firefox", async () => {
+  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTours } });
   onTestFinished(app.end);
-  const address = await app.wayIn();
+  const address = await app.createAccessUrl();
   await app.page.close();
-  const player = await Firefox.start(firefox!, phone);
+  const player = await Firefox.start(firefoxProgram!, phoneSize);
   onTestFinished(() => player.end());
 
   await player.open(address);
   await player.tap({ role: "button", name: "Use the local game's key" });
-  await player.until(shows, "ZENDRA API USER LOADED");
+  await player.waitFor(shows, "ZENDRA API USER LOADED");
   await player.tap({ role: "button", name: "Browser" });
-  await player.until(isAt, "Login");
-  const box = await player.run(() => document.querySelector(".k-picture")!.getBoundingClientRect().toJSON());
-  const twin = await Twin.of(await chromium.connect(inject("browser")), app.folder, box);
+  await player.waitFor(isAt, "Login");
+  const box = await player.runInPage(() => document.querySelector(".k-picture")!.getBoundingClientRect().toJSON());
+  const twin = await ReferenceBrowser.create(await chromium.connect(inject("browser")), app.folder, box);
   onTestFinished(() => twin.close());
   let seen = "";
   const showsMore = async () => {
     const before = seen;
     const look = async () => {
-      seen = await player.run(picture);
+      seen = await player.runInPage(picture);
       return seen;
     };
     await expect.poll(look).not.toBe(before);
@@ -52,24 +52,24 @@ test.skipIf(!firefox)("lets a new user log in to the game, type and copy in Fire
   const tapField = async (place: Point) => {
     const takesKeys = async () => {
       await player.tap(place);
-      await new Promise((done) => setTimeout(done, judgedMs));
-      return player.run(isWriting);
+      await new Promise((done) => setTimeout(done, missedPressMs));
+      return player.runInPage(isWriting);
     };
     await expect.poll(takesKeys).toBe(true);
   };
   await showsMore();
-  await tapField(await twin.place("input[type=password]"));
+  await tapField(await twin.locateElement("input[type=password]"));
   await player.press("kuvo");
-  await player.tap(await twin.place("main button"));
-  await player.until(isAt, "Home");
+  await player.tap(await twin.locateElement("main button"));
+  await player.waitFor(isAt, "Home");
   await showsMore();
 
   await twin.logIn();
-  await player.tap(await twin.place('nav a:text-is("Messages")'));
-  await player.until(isAt, "Messages");
+  await player.tap(await twin.locateElement('nav a:text-is("Messages")'));
+  await player.waitFor(isAt, "Messages");
   await showsMore();
-  await tapField(await twin.place("textarea", "messages.php"));
+  await tapField(await twin.locateElement("textarea", "messages.php"));
   await player.press("Soup at eight");
   await player.press("ax", [control]);
-  await expect.poll(() => player.run(() => navigator.clipboard.readText())).toBe("Soup at eight");
+  await expect.poll(() => player.runInPage(() => navigator.clipboard.readText())).toBe("Soup at eight");
 });

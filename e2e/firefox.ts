@@ -5,7 +5,7 @@ import { constants, setPriority, tmpdir } from "node:os";
 import { join } from "node:path";
 import { WebSocket } from "ws";
 import type { Point } from "./fingers.ts";
-import { patience } from "./patience.ts";
+import { maxWaitMs } from "./timeouts.ts";
 
 /** Enables touch as on a phone and a readable clipboard, and disables the pages and dialogs of a first start. */
 const preferences = {
@@ -16,7 +16,7 @@ const preferences = {
   "app.normandy.enabled": false,
 };
 
-interface Answer {
+interface FirefoxMessage {
   id?: number;
   result?: Record<string, unknown>;
   message?: string;
@@ -24,13 +24,13 @@ interface Answer {
 
 const pause = (ms: number) => new Promise((done) => setTimeout(done, ms));
 
-interface Node {
+interface ElementReference {
   sharedId: string;
 }
 
-async function untilFound<T>(what: string, look: () => Promise<T>): Promise<NonNullable<T>> {
+async function waitUntilFound<T>(what: string, look: () => Promise<T>): Promise<NonNullable<T>> {
   const start = performance.now();
-  while (performance.now() - start < patience) {
+  while (performance.now() - start < maxWaitMs) {
     const found = await look();
     if (found) return found;
     await pause(50);
@@ -38,12 +38,12 @@ async function untilFound<T>(what: string, look: () => Promise<T>): Promise<NonN
   throw new Error(`Firefox doesn't come to ${what}`);
 }
 
-export const firefox = ["firefox", "firefox-esr"].find((name) => spawnSync("which", [name]).status === 0);
+export const firefoxProgram = ["firefox", "firefox-esr"].find((name) => spawnSync("which", [name]).status === 0);
 
 /**
  * Raises the priority of a process. Chromium does that for itself, so Firefox would hardly run beside several of them.
  */
-function precede(id: number) {
+function raisePriority(id: number) {
   try {
     setPriority(id, constants.priority.PRIORITY_ABOVE_NORMAL);
   } catch {
@@ -60,15 +60,15 @@ export class Firefox {
   private readonly _folder: string;
   private readonly _socket: WebSocket;
   private readonly _calls = new Map<number, { done(result: never): void; fail(error: Error): void }>();
-  private _count = 0;
-  private _page = "";
+  private _lastCallId = 0;
+  private _pageId = "";
 
   private constructor(process: ChildProcess, folder: string, socket: WebSocket) {
     this._process = process;
     this._folder = folder;
     this._socket = socket;
     socket.on("message", (data) => {
-      const { id = 0, result, message } = JSON.parse(String(data)) as Answer;
+      const { id = 0, result, message } = JSON.parse(String(data)) as FirefoxMessage;
       const call = this._calls.get(id);
       this._calls.delete(id);
       if (result) call?.done(result as never);
@@ -87,7 +87,7 @@ export class Firefox {
     writeFileSync(join(folder, "user.js"), lines.join(""));
     const args = ["--headless", "--no-remote", "--profile", folder, "--remote-debugging-port", "0"];
     const child = spawn(program, args, { stdio: ["ignore", "ignore", "pipe"] });
-    precede(child.pid!);
+    raisePriority(child.pid!);
     const address = await new Promise<string>((done, fail) => {
       let said = "";
       child.stderr.on("data", (part) => {
@@ -101,12 +101,12 @@ export class Firefox {
     await new Promise((done) => socket.once("open", done));
     const browser = new Firefox(child, folder, socket);
     await browser._send("session.new", { capabilities: {} });
-    [browser._page = ""] = await browser._pages();
-    await browser._send("browsingContext.setViewport", { context: browser._page, viewport, devicePixelRatio: 2 });
+    [browser._pageId = ""] = await browser._getPageIds();
+    await browser._send("browsingContext.setViewport", { context: browser._pageId, viewport, devicePixelRatio: 2 });
     return browser;
   }
 
-  private async _pages(): Promise<string[]> {
+  private async _getPageIds(): Promise<string[]> {
     const { contexts } = await this._send<{ contexts: { context: string }[] }>("browsingContext.getTree", {});
     return contexts.map(({ context }) => context);
   }
@@ -114,37 +114,37 @@ export class Firefox {
   /** Closes the page and opens an empty one, as Firefox would otherwise end. */
   async closePage() {
     const { context } = await this._send<{ context: string }>("browsingContext.create", { type: "tab" });
-    await this._send("browsingContext.close", { context: this._page });
-    this._page = context;
+    await this._send("browsingContext.close", { context: this._pageId });
+    this._pageId = context;
   }
 
   /** Waits for a page that opens by itself, and controls that one from now on. */
   async followPage() {
-    const before = this._page;
-    while (this._page === before) {
-      this._page = (await this._pages()).find((page) => page !== before) ?? before;
+    const before = this._pageId;
+    while (this._pageId === before) {
+      this._pageId = (await this._getPageIds()).find((page) => page !== before) ?? before;
       await pause(50);
     }
   }
 
   private _send<T>(method: string, params: object): Promise<T> {
-    const id = ++this._count;
+    const id = ++this._lastCallId;
     this._socket.send(JSON.stringify({ id, method, params }));
     return new Promise<T>((done, fail) => this._calls.set(id, { done, fail }));
   }
 
   async open(url: string) {
-    await this._send("browsingContext.navigate", { context: this._page, url, wait: "complete" });
+    await this._send("browsingContext.navigate", { context: this._pageId, url, wait: "complete" });
   }
 
   /** Runs a function in the page. Its arguments and its result must be possible in JSON. */
-  async run<T, A extends unknown[]>(work: (...args: A) => T, ...args: A): Promise<Awaited<T>> {
+  async runInPage<T, A extends unknown[]>(work: (...args: A) => T, ...args: A): Promise<Awaited<T>> {
     const { result, exceptionDetails } = await this._send<{
       result?: { value: string };
       exceptionDetails?: { text: string };
     }>("script.callFunction", {
       functionDeclaration: `async () => JSON.stringify([await (${work})(...${JSON.stringify(args)})])`,
-      target: { context: this._page },
+      target: { context: this._pageId },
       awaitPromise: true,
     });
     if (!result) throw new Error(exceptionDetails?.text);
@@ -152,15 +152,15 @@ export class Firefox {
   }
 
   /** Runs a function in the page again and again until it returns something. */
-  until<T, A extends unknown[]>(work: (...args: A) => T, ...args: A): Promise<NonNullable<Awaited<T>>> {
-    return untilFound(`${work} with ${JSON.stringify(args)}`, () => this.run(work, ...args));
+  waitFor<T, A extends unknown[]>(work: (...args: A) => T, ...args: A): Promise<NonNullable<Awaited<T>>> {
+    return waitUntilFound(`${work} with ${JSON.stringify(args)}`, () => this.runInPage(work, ...args));
   }
 
-  private _find(role: string, name: string): Promise<Node> {
+  private _find(role: string, name: string): Promise<ElementReference> {
     const locator = { type: "accessibility", value: { role, name } };
-    return untilFound(`${role} "${name}"`, async () => {
-      const found = { context: this._page, locator, maxNodeCount: 1 };
-      const { nodes } = await this._send<{ nodes: Node[] }>("browsingContext.locateNodes", found);
+    return waitUntilFound(`${role} "${name}"`, async () => {
+      const found = { context: this._pageId, locator, maxNodeCount: 1 };
+      const { nodes } = await this._send<{ nodes: ElementReference[] }>("browsingContext.locateNodes", found);
       return nodes[0];
     });
   }
@@ -170,7 +170,7 @@ export class Firefox {
     const isPoint = "x" in at;
     const origin = isPoint ? "viewport" : { type: "element", element: await this._find(at.role, at.name) };
     const place = isPoint ? { x: Math.round(at.x), y: Math.round(at.y) } : { x: 0, y: 0 };
-    await this._act({
+    await this._performActions({
       type: "pointer",
       id: "finger",
       parameters: { pointerType: "touch" },
@@ -187,11 +187,15 @@ export class Firefox {
     const down = (value: string) => ({ type: "keyDown", value });
     const up = (value: string) => ({ type: "keyUp", value });
     const pressed = [...keys].flatMap((key) => [down(key), up(key)]);
-    await this._act({ type: "key", id: "keyboard", actions: [...held.map(down), ...pressed, ...held.map(up)] });
+    await this._performActions({
+      type: "key",
+      id: "keyboard",
+      actions: [...held.map(down), ...pressed, ...held.map(up)],
+    });
   }
 
-  private async _act(source: object) {
-    await this._send("input.performActions", { context: this._page, actions: [source] });
+  private async _performActions(source: object) {
+    await this._send("input.performActions", { context: this._pageId, actions: [source] });
   }
 
   async end() {

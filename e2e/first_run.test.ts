@@ -1,8 +1,8 @@
 import { mkdirSync } from "node:fs";
 import type { Page } from "playwright-core";
 import { expect, inject, onTestFinished, test } from "vitest";
-import { desk, phone, startApp } from "./app.ts";
-import { game } from "./game.ts";
+import { desktopSize, phoneSize, startApp } from "./app.ts";
+import { controlGame } from "./game_control.ts";
 
 const shots = new URL("../shots/", import.meta.url).pathname;
 
@@ -23,8 +23,8 @@ const settings = {
 const openMenu = (page: Page) => page.getByRole("button", { name: "Menu", exact: true }).click();
 
 test.each([
-  ["phone", phone],
-  ["desk", desk],
+  ["phone", phoneSize],
+  ["desk", desktopSize],
 ] as const)("a new player starts, gives the key and is known from then on (%s)", async (name, size) => {
   const app = await startApp({ browser: inject("browser"), size, settings });
   onTestFinished(app.end);
@@ -49,15 +49,15 @@ test.each([
 
   // Leaves the client, which would otherwise reload itself during the next steps.
   await page.goto("about:blank");
-  await app.kill();
-  await app.start();
+  await app.killHost();
+  await app.restartHost();
   await page.goto(app.url);
   if (name === "phone") await openMenu(page);
   await page.getByRole("link", { name: "Profile" }).waitFor();
 
   // Keeps the key if the game doesn't respond, and removes it if the game refuses it.
   const sectionsAfter = async (answer: object, says: string) => {
-    await game(folder, "fault", { on: "", times: 100, ...answer });
+    await controlGame(folder, "fault", { on: "", times: 100, ...answer });
     await page.reload();
     if (name === "phone") await openMenu(page);
     await page.getByRole("link", { name: "Settings" }).click();

@@ -1,7 +1,7 @@
 import { expect, inject, onTestFinished, test } from "vitest";
-import { game } from "./game.ts";
-import { patience } from "./patience.ts";
+import { controlGame } from "./game_control.ts";
 import { Player } from "./player.ts";
+import { maxWaitMs } from "./timeouts.ts";
 
 test("shows stocks that the user saw abroad, keeps them while the sources fail, and opens the travel agency from a flag", async () => {
   const settings = { kuvo_dedicatedTravelCard: true, kuvo_stockAutoFilterOnTravel: false, kuvo_stockSort: "country" };
@@ -9,8 +9,8 @@ test("shows stocks that the user saw abroad, keeps them while the sources fail, 
   onTestFinished(() => player.end());
   const { app, page, fingers } = player;
   const button = (name: string) => player.button(name);
-  page.setDefaultTimeout(patience);
-  const steer = (call: string, sent: object) => game(app.folder, call, sent);
+  page.setDefaultTimeout(maxWaitMs);
+  const steer = (call: string, sent: object) => controlGame(app.folder, call, sent);
   const fails = (on: string, times: number) => steer("fault", { on, times, answer: "502" });
   const tell = (text: string) => page.getByText(text).first().waitFor();
   const pull = () => fingers.swipe({ x: 200, y: 200 }, { x: 200, y: 500 });
@@ -18,8 +18,8 @@ test("shows stocks that the user saw abroad, keeps them while the sources fail, 
 
   // No other player has reported the stocks of this country for a long time.
   await steer("player", { player: "MaraQuill", travel: { to: "South Africa", seconds: 0 } });
-  await player.open("page.php?sid=travel");
-  await player.sees("South Africa");
+  await player.openPath("page.php?sid=travel");
+  await player.waitForTitle("South Africa");
   await button("Travel home").waitFor();
   await steer("player", { player: "MaraQuill", travel: { to: "Zendra", seconds: 0 } });
   await button("Close browser").tap();
@@ -67,5 +67,5 @@ test("shows stocks that the user saw abroad, keeps them while the sources fail, 
   await button("Details of Plush Meerkat, South Africa").tap();
   await expect.poll(() => meerkat.getByRole("switch").isChecked()).toBe(true);
   await meerkat.getByRole("button", { name: "Travel agency: South Africa" }).tap();
-  await player.sees("Travel Agency");
+  await player.waitForTitle("Travel Agency");
 });

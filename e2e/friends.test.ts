@@ -1,8 +1,8 @@
 import { expect, inject, onTestFinished, test } from "vitest";
-import { phone } from "./app.ts";
-import { game } from "./game.ts";
-import { patience } from "./patience.ts";
+import { phoneSize } from "./app.ts";
+import { controlGame } from "./game_control.ts";
 import { Player } from "./player.ts";
+import { maxWaitMs } from "./timeouts.ts";
 
 test("adds a faction as friends, restores them from a backup, and marks them in their profiles", async () => {
   const player = await Player.start({ browser: inject("browser") });
@@ -20,21 +20,21 @@ test("adds a faction as friends, restores them from a backup, and marks them in 
   await page.getByText("ZENDRA API USER LOADED").waitFor();
   await toFriends();
   // On the narrowest phone, the page's title isn't cut off by large text.
-  await page.setViewportSize({ width: 360, height: phone.height });
+  await page.setViewportSize({ width: 360, height: phoneSize.height });
   const largeText = await page.addStyleTag({ content: "html { font-size: 130% }" });
   const title = page.getByRole("heading", { name: "Friends" });
   expect(await title.locator("span").evaluate((text) => text.scrollWidth <= text.clientWidth)).toBe(true);
   await largeText.evaluate((sheet) => (sheet as Element).remove());
-  await page.setViewportSize(phone);
+  await page.setViewportSize(phoneSize);
 
   await tap("Add");
-  await game(app.folder, "fault", { on: "discord", answer: "error", code: 5, times: 1 });
+  await controlGame(app.folder, "fault", { on: "discord", answer: "error", code: 5, times: 1 });
   await page.getByLabel("Insert faction ID").fill("27010");
   await tap("Import");
   await page.getByText("API Limit: Waiting... (Retry 1)").waitFor();
   await page.getByText("Imported 4 members into Friends").waitFor();
   await tap("Close");
-  await expect.poll(names, { timeout: patience }).toHaveLength(4);
+  await expect.poll(names, { timeout: maxWaitMs }).toHaveLength(4);
   const friends = await names();
   const [friend] = friends as string[];
   await tap(new RegExp(`^Notes on ${friend}`));
@@ -48,9 +48,9 @@ test("adds a faction as friends, restores them from a backup, and marks them in 
   await page.getByText("4 friends copied to clipboard!").waitFor();
   const backup = await page.evaluate(() => navigator.clipboard.readText());
   await tap("Back");
-  await player.startAgain();
+  await player.restartWithSettings();
   await toFriends();
-  await expect.poll(names, { timeout: patience }).toEqual(friends);
+  await expect.poll(names, { timeout: maxWaitMs }).toEqual(friends);
   await tap("Wipe");
   await page.getByRole("dialog").getByRole("button", { name: "Wipe" }).tap();
   await page.getByText("Your friends list is empty.").waitFor();
@@ -60,9 +60,9 @@ test("adds a faction as friends, restores them from a backup, and marks them in 
   await page.getByRole("dialog").getByRole("button", { name: "Add" }).tap();
   await page.getByText("Imported 4 new friends to the existing list!").waitFor();
   await tap("Back");
-  await expect.poll(names, { timeout: patience }).toEqual(friends);
+  await expect.poll(names, { timeout: maxWaitMs }).toEqual(friends);
 
   await tap(`Profile of ${friend}`);
-  await player.sees(`${friend}'s Profile`);
+  await player.waitForTitle(`${friend}'s Profile`);
   await page.getByText("This is a friend of yours!").waitFor();
 });

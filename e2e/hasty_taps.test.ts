@@ -1,16 +1,16 @@
 import { expect, inject, onTestFinished, test } from "vitest";
 import { startApp } from "./app.ts";
-import { Fingers, middleOf } from "./fingers.ts";
-import { game } from "./game.ts";
-import { Player, toursSeen } from "./player.ts";
+import { Fingers, getTapPoint } from "./fingers.ts";
+import { controlGame } from "./game_control.ts";
+import { finishedTours, Player } from "./player.ts";
 
 test("ignores the second of two quick taps on what has just appeared under the finger", async () => {
-  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: toursSeen } });
+  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTours } });
   onTestFinished(app.end);
   const { page } = app;
-  const fingers = await Fingers.on(page);
+  const fingers = await Fingers.create(page);
   const button = (name: string) => page.getByRole("button", { name, exact: true });
-  const tapTwice = async (name: string) => fingers.doubleTap(await middleOf(button(name)));
+  const tapTwice = async (name: string) => fingers.doubleTap(await getTapPoint(button(name)));
   await page.getByLabel("API key", { exact: true }).fill("KuvoLocalPlayer1");
   await button("Load").tap();
   await page.getByText("ZENDRA API USER LOADED").waitFor();
@@ -35,16 +35,16 @@ test("ignores the second of two quick taps on what has just appeared under the f
 });
 
 test("accepts a tap elsewhere while a list of choices is still closing", async () => {
-  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: toursSeen } });
+  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTours } });
   onTestFinished(app.end);
   const { page } = app;
-  const fingers = await Fingers.on(page);
+  const fingers = await Fingers.create(page);
   await page.getByLabel("API key", { exact: true }).fill("KuvoLocalPlayer1");
   await page.getByRole("button", { name: "Load", exact: true }).tap();
   await page.getByText("ZENDRA API USER LOADED").waitFor();
-  const menu = await middleOf(page.getByRole("button", { name: "Menu" }));
+  const menu = await getTapPoint(page.getByRole("button", { name: "Menu" }));
   await page.getByRole("combobox", { name: "Time format" }).tap();
-  await fingers.tap(await middleOf(page.getByRole("option", { name: "12 hours" })));
+  await fingers.tap(await getTapPoint(page.getByRole("option", { name: "12 hours" })));
   await fingers.tap(menu);
   await page.getByRole("link", { name: "About" }).waitFor();
 });
@@ -52,10 +52,10 @@ test("accepts a tap elsewhere while a list of choices is still closing", async (
 test("doesn't answer a web page's dialog with taps meant for the page or for the former dialog", async () => {
   const player = await Player.start({ browser: inject("browser"), size: { width: 412, height: 1600 } });
   onTestFinished(() => player.end());
-  await player.open("newspaper.php");
-  await player.sees("Newspaper");
+  await player.openPath("newspaper.php");
+  await player.waitForTitle("Newspaper");
   const asks = "[data-confirm]";
-  const at = await player.placeIn(asks, "newspaper.php");
+  const at = await player.locateElement(asks, "newspaper.php");
   const answer = player.page.evaluate(
     () =>
       new Promise<boolean>((done) => {
@@ -70,24 +70,24 @@ test("doesn't answer a web page's dialog with taps meant for the page or for the
         look();
       }),
   );
-  await player.tapAt(at);
+  await player.tapPoint(at);
   expect(await answer).toBe(false);
   const ok = player.button("OK");
-  await player.fingers.doubleTap(await middleOf(ok));
+  await player.fingers.doubleTap(await getTapPoint(ok));
   await player.page.getByText("Cancel the newspaper for ever?").waitFor();
   await ok.tap();
   await player.page.getByRole("dialog").waitFor({ state: "detached" });
 });
 
 test("keeps the order of a roster while a finger is on it, and ignores a tap on a card that then moves under the finger", async () => {
-  const settings = { kuvo_showCases: toursSeen, kuvo_chainingCurrentPage: 2 };
+  const settings = { kuvo_showCases: finishedTours, kuvo_chainingCurrentPage: 2 };
   const app = await startApp({ browser: inject("browser"), settings });
   onTestFinished(app.end);
   const { page, folder } = app;
   const tap = (name: string) => page.getByRole("button", { name, exact: true }).first().tap();
   await tap("Use the local game's key");
   await page.getByRole("button", { name: "Profile", exact: true }).waitFor();
-  await game(folder, "player", { player: "MaraQuill", war: 0 });
+  await controlGame(folder, "player", { player: "MaraQuill", war: 0 });
   await tap("Menu");
   await page.getByRole("link", { name: "Chaining" }).tap();
   await tap("Add faction");
@@ -104,10 +104,10 @@ test("keeps the order of a roster while a finger is on it, and ignores a tap on 
   const { x, y } = (await first.boundingBox())!;
   // A point at the edge of the card, where a touch has no effect.
   const at = { x: x + 3, y: y + 60 };
-  await game(folder, "player", { player: name, hit: { by: "MaraQuill", seconds: 3_000 } });
-  await game(folder, "fault", { on: "9533", seconds: 1 });
+  await controlGame(folder, "player", { player: name, hit: { by: "MaraQuill", seconds: 3_000 } });
+  await controlGame(folder, "fault", { on: "9533", seconds: 1 });
   await tap("Update");
-  const fingers = await Fingers.on(page);
+  const fingers = await Fingers.create(page);
   await fingers.touch("touchStart", at);
   await page.locator(".pc-busy").waitFor({ state: "detached" });
   // Without a finger on the list, the order would have changed by now.

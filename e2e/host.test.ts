@@ -8,14 +8,14 @@ import { join, resolve } from "node:path";
 import { afterAll, beforeAll, expect, inject, test } from "vitest";
 import { WebSocket } from "ws";
 import { type App, startApp } from "./app.ts";
-import { patience } from "./patience.ts";
-import { toursSeen } from "./player.ts";
+import { finishedTours } from "./player.ts";
+import { maxWaitMs } from "./timeouts.ts";
 
 const root = resolve(import.meta.dirname, "..");
 let app: App;
 
 beforeAll(async () => {
-  app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: toursSeen } });
+  app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTours } });
 });
 afterAll(() => app.end());
 
@@ -48,7 +48,7 @@ const start = (folder: string, ...args: string[]) =>
   spawnSync(
     join(root, "node_modules/.bin/node"),
     [join(root, "host/main.ts"), "--no-open", "--port", "0", "--data", folder, ...args],
-    { encoding: "utf8", timeout: patience },
+    { encoding: "utf8", timeout: maxWaitMs },
   );
 
 /** Returns the status with which the host refuses a WebSocket, or nothing if it opens. */
@@ -87,7 +87,7 @@ test("refuses every request without a valid token or code", async () => {
   expect(await knock("/pictures", { origin }, [token, "page"])).toBe(403);
 
   // The code works once, and not from a form of another website.
-  const code = (await app.wayIn()).split("#code=")[1]!;
+  const code = (await app.createAccessUrl()).split("#code=")[1]!;
   const swap = { path: "/session", method: "POST", body: code };
   expect(await ask(swap)).toEqual([403, ""]);
   const [status, fresh] = await ask({ ...swap, headers: { origin } });
@@ -101,12 +101,12 @@ test("lets a browser in although its first response was lost, and logs all brows
   const page = await context.newPage();
   let lost = 0;
   await page.route("**/session", (route) => (lost++ === 0 ? route.abort() : route.continue()));
-  await page.goto(await app.wayIn());
+  await page.goto(await app.createAccessUrl());
   await elsewhere(page).getByRole("button", { name: "Use it here" }).click();
   await page.getByRole("button").first().waitFor();
   expect(page.url()).toBe(app.url);
 
-  const way = await app.wayIn("--sign-out");
+  const way = await app.createAccessUrl("--sign-out");
   for (const one of [page, app.page]) {
     await one.reload();
     await elsewhere(one).getByText("This browser isn't let in").waitFor();
@@ -169,10 +169,10 @@ test("keeps all data when the host is killed, and reconnects the client", async 
   const openToOthers = () =>
     spawnSync("find", [app.folder, "-perm", "/077", "-not", "-type", "l"], { encoding: "utf8" });
   await app.page.getByRole("button").first().waitFor();
-  await app.kill("SIGKILL");
+  await app.killHost("SIGKILL");
   await app.page.getByText("Connecting to your computer again").waitFor();
   const loaded = app.page.waitForEvent("load");
-  await app.start();
+  await app.restartHost();
   await loaded;
   await app.page.getByRole("button").first().waitFor();
   expect(openToOthers().stdout).toBe("");
@@ -189,7 +189,7 @@ test("never sends the token to another program on the port of the stopped host, 
   const token = await page.evaluate(() => localStorage.getItem("kuvo_token") ?? "");
   expect(token).toHaveLength(43);
 
-  await app.kill("SIGKILL");
+  await app.killHost("SIGKILL");
   const heard: string[] = [];
   const sockets: unknown[] = [];
   const listener = createHttpServer(async (request, response) => {
@@ -204,14 +204,14 @@ test("never sends the token to another program on the port of the stopped host, 
   });
   await new Promise<void>((done) => listener.listen(Number(new URL(url).port), "127.0.0.1", done));
   // By then, the client, its picture connection and the widget have all tried to reconnect.
-  await expect.poll(() => heard.length, { timeout: patience }).toBeGreaterThan(8);
+  await expect.poll(() => heard.length, { timeout: maxWaitMs }).toBeGreaterThan(8);
   expect(sockets).toEqual([]);
   expect(heard.join("\n")).not.toContain(token);
   listener.closeAllConnections();
   await new Promise((done) => listener.close(done));
 
   const loaded = page.waitForEvent("load");
-  await app.start();
+  await app.restartHost();
   await loaded;
   await page.locator(".k-picture canvas").first().waitFor();
   await widget.getByText("Refresh").or(widget.locator(".reload")).first().waitFor();
@@ -219,7 +219,7 @@ test("never sends the token to another program on the port of the stopped host, 
 });
 
 test("ends a hanging browser engine together with the host", async () => {
-  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: toursSeen } });
+  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTours } });
   await app.page.getByRole("button", { name: "Browser", exact: true }).click();
   await app.page.locator(".k-picture canvas").first().waitFor();
   const engine = Number(
@@ -228,8 +228,8 @@ test("ends a hanging browser engine together with the host", async () => {
       .at(-1),
   );
   process.kill(engine, "SIGSTOP");
-  await app.kill("SIGTERM");
-  await expect.poll(() => spawnSync("kill", ["-0", `${engine}`]).status, { timeout: patience }).toBe(1);
+  await app.killHost("SIGTERM");
+  await expect.poll(() => spawnSync("kill", ["-0", `${engine}`]).status, { timeout: maxWaitMs }).toBe(1);
   await app.end();
 });
 
@@ -239,7 +239,7 @@ test("starts the app although none of its files can be read or written", async (
   for (const name of files) mkdirSync(join(folder, "host", name), { recursive: true });
   const broken = await startApp({ browser: inject("browser"), folder });
   await broken.page.getByRole("button").first().waitFor();
-  expect(await broken.wayIn()).toContain("#code=");
+  expect(await broken.createAccessUrl()).toContain("#code=");
   await broken.end();
   await rm(folder, { recursive: true, maxRetries: 20 });
 });

@@ -1,15 +1,15 @@
 import { expect, inject, onTestFinished, test } from "vitest";
 import { startApp } from "./app.ts";
 import { Fingers } from "./fingers.ts";
-import { patience } from "./patience.ts";
-import { toursSeen } from "./player.ts";
+import { finishedTours } from "./player.ts";
+import { maxWaitMs } from "./timeouts.ts";
 
 test("keeps a pinned item, opens a card in its place with the market's offers, and opens the market from there", async () => {
-  const settings = { kuvo_showCases: toursSeen, kuvo_defaultSection: "items" };
+  const settings = { kuvo_showCases: finishedTours, kuvo_defaultSection: "items" };
   const app = await startApp({ browser: inject("browser"), settings });
   onTestFinished(app.end);
   const { page } = app;
-  page.setDefaultTimeout(patience);
+  page.setDefaultTimeout(maxWaitMs);
   const tap = (name: string) => page.getByRole("button", { name, exact: true }).tap();
   const card = (name: string) => page.getByRole("article", { name, exact: true });
   const topOf = async (name: string) => Math.round((await card(name).boundingBox())?.y ?? Number.NaN);
@@ -20,9 +20,9 @@ test("keeps a pinned item, opens a card in its place with the market's offers, a
   // Waits until the card accepts taps, which it doesn't right after it has appeared.
   await card("Ball of String").tap({ trial: true });
   const { x, y } = (await card("Ball of String").boundingBox())!;
-  await (await Fingers.on(page)).swipe({ x: x + 320, y: y + 30 }, { x: x + 60, y: y + 30 });
+  await (await Fingers.create(page)).swipe({ x: x + 320, y: y + 30 }, { x: x + 60, y: y + 30 });
   const pin = page.locator(".k-swipe", { has: card("Ball of String") }).getByText("Pin");
-  await expect.poll(async () => (await pin.boundingBox())?.x, { timeout: patience }).toBeLessThan(400);
+  await expect.poll(async () => (await pin.boundingBox())?.x, { timeout: maxWaitMs }).toBeLessThan(400);
   await pin.tap();
   await page.getByText("PINNED ITEMS").waitFor();
   await page.reload();

@@ -2,13 +2,13 @@ import { readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { chromium, type Page } from "playwright-core";
 import { expect, inject, onTestFinished, test } from "vitest";
-import { type App, phone, startApp } from "./app.ts";
+import { type App, phoneSize, startApp } from "./app.ts";
 import { findChromium } from "./browser.ts";
-import { gameLog } from "./game.ts";
-import { patience } from "./patience.ts";
-import { heardOf, toursSeen } from "./player.ts";
-import { slowLine } from "./slow_line.ts";
-import { Twin } from "./twin.ts";
+import { getGameRequests } from "./game_control.ts";
+import { finishedTours, trackPictureMessages } from "./player.ts";
+import { ReferenceBrowser } from "./reference_browser.ts";
+import { createSlowConnection } from "./slow_connection.ts";
+import { maxWaitMs } from "./timeouts.ts";
 
 const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
 const settingsFile = ({ folder }: App) => join(folder, "documents", "database", "zendra_kuvo_preferences.db");
@@ -25,12 +25,14 @@ async function enterKey(page: Page, key: string) {
 }
 
 test("sends an outside service the user's own key or the game's key, but never a former user's", async () => {
-  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: toursSeen } });
+  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTours } });
   onTestFinished(app.end);
   const { page } = app;
   /** Returns the owners of the keys in requests for the stats history. The local game logs names instead of keys. */
   const askedFor = async () =>
-    (await gameLog(app.folder)).flatMap(({ path }) => /^\/zendrastats\/api\/v1\/([^/]+)\//.exec(path)?.[1] ?? []);
+    (await getGameRequests(app.folder)).flatMap(
+      ({ path }) => /^\/zendrastats\/api\/v1\/([^/]+)\//.exec(path)?.[1] ?? [],
+    );
   const service = page.getByRole("textbox", { name: "ZENDRA STATS key" });
 
   await enterKey(page, "KuvoLocalPlayer1");
@@ -58,7 +60,7 @@ test("sends an outside service the user's own key or the game's key, but never a
 });
 
 test("keeps all readable settings after the file was damaged and the game's address has changed", async () => {
-  const settings = { kuvo_showCases: toursSeen, kuvo_defaultBrowser: "external", kuvo_defaultSection: "profile" };
+  const settings = { kuvo_showCases: finishedTours, kuvo_defaultBrowser: "external", kuvo_defaultSection: "profile" };
   const app = await startApp({ browser: inject("browser"), settings });
   onTestFinished(app.end);
   const { page } = app;
@@ -73,14 +75,14 @@ test("keeps all readable settings after the file was damaged and the game's addr
   await expect.poll(() => readFile(settingsFile(app), "utf8")).toContain("own.test");
 
   await page.goto("about:blank");
-  await app.kill();
+  await app.killHost();
   const path = settingsFile(app);
   const damaged =
     '{"key":"kuvo_theme","store":"app_prefer\u0000\n{"key":"kuvo_defaultTimeFormat","store":"app_preferences","value":[7]}\n';
   await writeFile(path, (await readFile(path, "utf8")) + damaged);
   const other = { api: "http://127.0.0.1:9", site: "https://other.test" };
   await writeFile(join(app.folder, "kuvo.config.json"), JSON.stringify({ game: other }));
-  await app.start();
+  await app.restartHost();
   await page.goto(app.url);
 
   await page.getByText("Some of your stored data was damaged").waitFor();
@@ -100,22 +102,22 @@ test("keeps all readable settings after the file was damaged and the game's addr
 
 /** Opens the app through a connection as slow as a phone's. */
 async function overPhoneLine(app: App, roundTripMs?: number) {
-  const line = await slowLine(Number(new URL(app.url).port), { roundTripMs });
+  const line = await createSlowConnection(Number(new URL(app.url).port), { roundTripMs });
   onTestFinished(() => void line.close());
   const browser = await chromium.launch({
     executablePath: findChromium(),
     args: [`--host-resolver-rules=MAP localhost 127.0.0.1:${line.port}`],
   });
   onTestFinished(() => browser.close());
-  const page = await browser.newPage({ viewport: phone, isMobile: true, hasTouch: true });
+  const page = await browser.newPage({ viewport: phoneSize, isMobile: true, hasTouch: true });
   await app.page.close();
-  page.setDefaultTimeout(patience);
-  await page.goto(await app.wayIn());
+  page.setDefaultTimeout(maxWaitMs);
+  await page.goto(await app.createAccessUrl());
   return { line, page };
 }
 
 test("stores the last step of a slider on a slow connection, although the page closes right after it", async () => {
-  const settings = { kuvo_showCases: toursSeen, kuvo_travelDrugCooldownWarning: true };
+  const settings = { kuvo_showCases: finishedTours, kuvo_travelDrugCooldownWarning: true };
   const app = await startApp({ browser: inject("browser"), settings });
   onTestFinished(app.end);
   await enterKey(app.page, "KuvoLocalPlayer1");
@@ -133,7 +135,7 @@ test("stores the last step of a slider on a slow connection, although the page c
 });
 
 test("sets a reminder on a slow connection, although the page reloads right after the tap", async () => {
-  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: toursSeen } });
+  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTours } });
   onTestFinished(app.end);
   await enterKey(app.page, "KuvoLocalPlayer1");
   const { page } = await overPhoneLine(app, 300);
@@ -146,7 +148,7 @@ test("sets a reminder on a slow connection, although the page reloads right afte
 });
 
 test("sets a reminder that was tapped while the connection was closed as soon as it is open again", async () => {
-  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: toursSeen } });
+  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTours } });
   onTestFinished(app.end);
   await enterKey(app.page, "KuvoLocalPlayer1");
   const { page, line } = await overPhoneLine(app);
@@ -165,7 +167,7 @@ test("sets a reminder that was tapped while the connection was closed as soon as
 });
 
 test("asks before closing a page with an alert that was changed while the connection was closed", async () => {
-  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: toursSeen } });
+  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTours } });
   onTestFinished(app.end);
   await enterKey(app.page, "KuvoLocalPlayer1");
   const { page, line } = await overPhoneLine(app);
@@ -182,24 +184,24 @@ test("asks before closing a page with an alert that was changed while the connec
     return asks();
   };
   // Waits until other data that the app was storing is held back as well.
-  await expect.poll(cut, { timeout: patience }).toBe(false);
+  await expect.poll(cut, { timeout: maxWaitMs }).toBe(false);
   await energy.tap();
   expect(await asks()).toBe(true);
   line.mend();
-  await expect.poll(asks, { timeout: patience }).toBe(false);
+  await expect.poll(asks, { timeout: maxWaitMs }).toBe(false);
 });
 
 test("sends text for the web page that was typed while the connection was closed", async () => {
-  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: toursSeen } });
+  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTours } });
   onTestFinished(app.end);
   const { line, page } = await overPhoneLine(app);
-  const field = heardOf(page);
+  const field = trackPictureMessages(page);
   await button(page, "Browser").tap();
   await page.locator(".k-web .k-title").getByText("Login").waitFor();
   await page.locator(".k-no-picture").waitFor({ state: "detached" });
   const browser = page.context().browser()!;
-  const twin = await Twin.of(browser, app.folder, (await page.locator(".k-picture").boundingBox())!);
-  const { x, y } = await twin.place("input[type=password]");
+  const twin = await ReferenceBrowser.create(browser, app.folder, (await page.locator(".k-picture").boundingBox())!);
+  const { x, y } = await twin.locateElement("input[type=password]");
   await page.touchscreen.tap(x, y);
   await page.keyboard.type("k");
   await expect.poll(() => field.value).toBe("•");
@@ -212,15 +214,15 @@ test("sends text for the web page that was typed while the connection was closed
 });
 
 test("sends a password on a slow connection before the tap on the button that submits it", async () => {
-  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: toursSeen } });
+  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTours } });
   onTestFinished(app.end);
   const { page } = await overPhoneLine(app, 500);
   await button(page, "Browser").tap();
   await page.locator(".k-web .k-title").getByText("Login").waitFor();
   await page.locator(".k-no-picture").waitFor({ state: "detached" });
   const browser = page.context().browser()!;
-  const twin = await Twin.of(browser, app.folder, (await page.locator(".k-picture").boundingBox())!);
-  const [field, logIn] = [await twin.place("input[type=password]"), await twin.place("main button")];
+  const twin = await ReferenceBrowser.create(browser, app.folder, (await page.locator(".k-picture").boundingBox())!);
+  const [field, logIn] = [await twin.locateElement("input[type=password]"), await twin.locateElement("main button")];
   await page.touchscreen.tap(field.x, field.y);
   await page.keyboard.type("kuvo");
   await page.touchscreen.tap(logIn.x, logIn.y);

@@ -4,25 +4,26 @@ import { chromium } from "playwright-core";
 import { expect, inject, onTestFinished, test } from "vitest";
 import { startApp } from "./app.ts";
 import { Fingers } from "./fingers.ts";
-import { game, gameLog } from "./game.ts";
-import { judgedMs, patience } from "./patience.ts";
-import { toursSeen } from "./player.ts";
-import { Twin } from "./twin.ts";
+import { controlGame, getGameRequests } from "./game_control.ts";
+import { finishedTours } from "./player.ts";
+import { ReferenceBrowser } from "./reference_browser.ts";
+import { maxWaitMs, missedPressMs } from "./timeouts.ts";
 
 const email = "mara+1@quill.example";
 
 test("logs in to the game again when the game has ended the session, until the user logs out", async () => {
   const browser = await chromium.connect(inject("browser"));
-  const app = await startApp({ browser, settings: { kuvo_showCases: toursSeen } });
+  const app = await startApp({ browser, settings: { kuvo_showCases: finishedTours } });
   onTestFinished(app.end);
   const { page, folder } = app;
   const tap = (name: string) => page.getByRole("button", { name, exact: true }).click();
   const sees = (title: string) => page.locator(".k-web:visible .k-title").getByText(title, { exact: true }).waitFor();
-  const steps = async () => (await gameLog(folder)).filter(({ path }) => path.startsWith("/citywatch-auth.php")).length;
+  const steps = async () =>
+    (await getGameRequests(folder)).filter(({ path }) => path.startsWith("/citywatch-auth.php")).length;
 
   await tap("Use the local game's key");
   await page.getByText("ZENDRA API USER LOADED").waitFor();
-  await game(folder, "player", { player: "MaraQuill", email, captcha: true });
+  await controlGame(folder, "player", { player: "MaraQuill", email, captcha: true });
   await tap("Open the login");
   await page.getByLabel("Email", { exact: true }).fill(email);
   await page.getByLabel("Password", { exact: true }).fill("kuvo");
@@ -31,17 +32,17 @@ test("logs in to the game again when the game has ended the session, until the u
   const picture = page.getByRole("dialog").locator(".k-picture");
   await picture.waitFor();
   await page.locator(".k-no-picture").waitFor({ state: "detached" });
-  const twin = await Twin.of(browser, folder, (await picture.boundingBox())!);
-  const fingers = await Fingers.on(page);
+  const twin = await ReferenceBrowser.create(browser, folder, (await picture.boundingBox())!);
+  const fingers = await Fingers.create(page);
   const captcha = `mobileCaptcha.php?email=${encodeURIComponent(email)}`;
-  const field = await twin.place("input", captcha);
+  const field = await twin.locateElement("input", captcha);
   const isWriting = async () => {
     await fingers.tap(field);
-    await page.waitForTimeout(judgedMs);
+    await page.waitForTimeout(missedPressMs);
     return picture.locator(":focus").count();
   };
   // Tries again, as the picture may show a page that doesn't accept input yet.
-  await expect.poll(isWriting, { timeout: patience, interval: 500 }).toBe(1);
+  await expect.poll(isWriting, { timeout: maxWaitMs, interval: 500 }).toBe(1);
   await page.keyboard.type("7");
   await page.keyboard.press("Enter");
   await page.getByText(`Logged in as ${email}`).waitFor();
@@ -50,7 +51,7 @@ test("logs in to the game again when the game has ended the session, until the u
   await tap("Browser");
   await sees("Home");
   expect(await steps()).toBe(1);
-  await game(folder, "player", { player: "MaraQuill", loggedOut: true });
+  await controlGame(folder, "player", { player: "MaraQuill", loggedOut: true });
   await page.locator(".k-web:visible .k-title").click();
   const address = page.getByRole("textbox", { name: "Browse URL" });
   await address.fill(`${twin.site}/item.php`);
@@ -73,14 +74,14 @@ test("logs in to the game again when the game has ended the session, until the u
   await tap("LOGOUT");
   await page.getByLabel("Email", { exact: true }).waitFor();
   await expect
-    .poll(() => readFileSync(join(folder, "host", "cookies.json"), "utf8"), { timeout: patience })
+    .poll(() => readFileSync(join(folder, "host", "cookies.json"), "utf8"), { timeout: maxWaitMs })
     .not.toContain("PHPSESSID");
   await tap("Browser");
   await sees("Login");
   await tap("Close browser");
-  await app.kill();
+  await app.killHost();
   const anew = page.waitForEvent("load");
-  await app.start();
+  await app.restartHost();
   await anew;
   await tap("Browser");
   await sees("Login");

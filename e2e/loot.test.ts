@@ -1,19 +1,19 @@
 import { expect, inject, onTestFinished, test } from "vitest";
 import { startApp } from "./app.ts";
-import { game, gameLog } from "./game.ts";
-import { patience } from "./patience.ts";
-import { toursSeen } from "./player.ts";
+import { controlGame, getGameRequests } from "./game_control.ts";
+import { finishedTours } from "./player.ts";
+import { maxWaitMs } from "./timeouts.ts";
 
 test("delivers a reminder of a boss's next level while the client is closed, and opens the attack on a tap", async () => {
-  const settings = { kuvo_showCases: toursSeen, kuvo_defaultSection: "loot" };
+  const settings = { kuvo_showCases: finishedTours, kuvo_defaultSection: "loot" };
   const app = await startApp({ browser: inject("browser"), settings });
   onTestFinished(app.end);
   await app.page.getByRole("button", { name: "Use the local game's key" }).tap();
   await app.page.getByRole("button", { name: "Profile", exact: true }).waitFor();
   // Sets the time between two scheduled attacks on bosses, in seconds.
   const round = 36_000;
-  await game(app.folder, "clock", { set: (Math.ceil(Date.now() / 1000 / round) + 0.5) * round });
-  await game(app.folder, "player", { player: "Nanny Thistle", hit: { by: "MaraQuill", seconds: 3_600 } });
+  await controlGame(app.folder, "clock", { set: (Math.ceil(Date.now() / 1000 / round) + 0.5) * round });
+  await controlGame(app.folder, "player", { player: "Nanny Thistle", hit: { by: "MaraQuill", seconds: 3_600 } });
   await app.page.reload();
   const card = app.page.getByRole("article", { name: "Nanny Thistle" });
   await card.getByText("[HOSPITALIZED]").waitFor();
@@ -23,13 +23,13 @@ test("delivers a reminder of a boss's next level while the client is closed, and
   expect(await bell.getAttribute("aria-pressed")).toBe("true");
   await app.page.close();
 
-  await game(app.folder, "clock", { step: 3_601 });
+  await controlGame(app.folder, "clock", { step: 3_601 });
   const page = await app.context.newPage();
-  page.setDefaultTimeout(patience);
+  page.setDefaultTimeout(maxWaitMs);
   await page.goto(app.url);
   await page.getByRole("article", { name: "Nanny Thistle" }).getByText("Level 1 (now)").waitFor();
   await page.getByRole("button", { name: /^Notifications, \d+ new/ }).tap();
   await page.getByRole("button", { name: /^Nanny Thistle loot/ }).tap();
-  const visited = async () => (await gameLog(app.folder)).map(({ path }) => path);
-  await expect.poll(visited, { timeout: patience }).toContainEqual(expect.stringContaining("user2ID=15"));
+  const visited = async () => (await getGameRequests(app.folder)).map(({ path }) => path);
+  await expect.poll(visited, { timeout: maxWaitMs }).toContainEqual(expect.stringContaining("user2ID=15"));
 });

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, inject, test } from "vitest";
-import { game } from "./game.ts";
+import { controlGame } from "./game_control.ts";
 import { Player } from "./player.ts";
 
 let player: Player;
@@ -14,10 +14,10 @@ afterEach(() => player.end());
 
 test("adds up a growing trade, includes the last change in its receipt, and updates the shares of a vault", async () => {
   const { page, app } = player;
-  await player.open("trade.php#step=view&ID=8001");
+  await player.openPath("trade.php#step=view&ID=8001");
   const panel = page.getByRole("region", { name: "Trade Calculator" });
   await panel.getByText("$1,250,000", { exact: true }).waitFor();
-  await player.tapIn("button[name=money]", "trade.php#step=view&ID=8001");
+  await player.tapElement("button[name=money]", "trade.php#step=view&ID=8001");
   await panel.getByText("$1,251,000", { exact: true }).waitFor();
   const list = panel.locator("b.td-total").filter({ hasText: "$" });
   const copied = async () => {
@@ -28,20 +28,20 @@ test("adds up a growing trade, includes the last change in its receipt, and upda
     return page.evaluate(() => navigator.clipboard.readText());
   };
   const [before, first] = [await list.innerText(), await copied()];
-  await game(app.folder, "player", { player: "TobiasFenn", trade: { trade: 8001, item: 8, amount: 5 } });
+  await controlGame(app.folder, "player", { player: "TobiasFenn", trade: { trade: 8001, item: 8, amount: 5 } });
   await expect.poll(() => list.innerText(), { timeout: 15_000 }).not.toBe(before);
   expect(await copied()).not.toBe(first);
   await panel.getByRole("button", { name: "Edit the receipt's prices" }).tap();
   await page.getByLabel(/x5: price per item/).waitFor();
   await player.button("Cancel").tap();
 
-  await player.open("properties.php#/p=options&tab=vault");
+  await player.openPath("properties.php#/p=options&tab=vault");
   await player.button("Vault configuration").tap();
   await player.button("Initialise").tap();
   await page.getByLabel("MaraQuill's share").fill("12000000");
   await player.button("Set").tap();
   await player.button("Back").tap();
-  await game(app.folder, "player", { player: "TobiasFenn", vault: { change: 5_000 } });
+  await controlGame(app.folder, "player", { player: "TobiasFenn", vault: { change: 5_000 } });
   await player.button("Reload").tap();
   const vault = page.getByRole("region", { name: "Vault share" });
   await vault.getByText("$30,005,000").waitFor();

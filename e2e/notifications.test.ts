@@ -11,8 +11,8 @@ import type { Channel } from "../src/platform/notifications.ts";
 import { PageLink } from "../src/platform/page_link.ts";
 import type { Platform } from "../src/platform/platform.ts";
 import { type App, startApp } from "./app.ts";
-import { game } from "./game.ts";
-import { toursSeen } from "./player.ts";
+import { controlGame } from "./game_control.ts";
+import { finishedTours } from "./player.ts";
 
 const open = `#!/bin/sh
 echo "$1" >> "$(dirname "$0")/../opened"
@@ -30,7 +30,7 @@ beforeEach(async () => {
   for (const name of ["xdg-open", "open"]) writeFileSync(join(desk, "bin", name), open, { mode: 0o755 });
   process.env.PATH = `${join(desk, "bin")}:${path}`;
   desktop = await startDesktop(desk);
-  app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: toursSeen } });
+  app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTours } });
   await app.page.getByRole("button", { name: "Use the local game's key" }).click();
   await app.page.getByText("MaraQuill").first().waitFor();
 });
@@ -130,7 +130,7 @@ test("delivers due notifications while the page is closed, and opens the right p
   await closeApp(energy);
 
   const next = await app.context.newPage();
-  await next.goto(await app.wayIn());
+  await next.goto(await app.createAccessUrl());
   await next.getByRole("button", { name: "Menu", includeHidden: true }).first().waitFor({ state: "attached" });
   await next.waitForTimeout(1500);
   // The gym and the stock alert don't open a second time, and nothing else is waiting.
@@ -146,16 +146,16 @@ test("delivers notifications that were due while the host was down once, marked 
     const at = Date.now() + 1000;
     await notifications.schedule({ purpose: "test", id: 1, title: "Travel", body: "", channel, at });
   });
-  await app.kill();
+  await app.killHost();
   await new Promise((done) => setTimeout(done, 12_000));
   expect(notices()).toEqual([]);
-  await app.start();
+  await app.restartHost();
   await vi.waitFor(() => expect(notices()).toEqual(["Travel"]));
-  await app.kill("SIGTERM");
+  await app.killHost("SIGTERM");
 
-  await app.start();
+  await app.restartHost();
   const page = await app.context.newPage();
-  await page.goto(await app.wayIn());
+  await page.goto(await app.createAccessUrl());
   await page.getByRole("button", { name: "Notifications, 1 new" }).first().dispatchEvent("click");
   await page.getByRole("listitem").filter({ hasText: "Travel" }).getByText("Late").waitFor();
   expect(notices()).toEqual(["Travel"]);
@@ -166,12 +166,12 @@ test("follows a flight from take-off, reports the landing while the page is clos
   await page.getByRole("button", { name: "Menu" }).locator("visible=true").first().click();
   await page.getByRole("link", { name: "Travel", exact: true }).click();
   await page.getByText("NO TRAVEL DETECTED").waitFor();
-  await game(folder, "player", { player: "MaraQuill", travel: "Mexico" });
+  await controlGame(folder, "player", { player: "MaraQuill", travel: "Mexico" });
   await page.getByText("Arriving in Mexico at:").waitFor();
   await page.getByRole("button", { name: "Set notification" }).click();
   await page.getByRole("button", { name: "Cancel notification" }).waitFor();
   await closeApp(page);
-  await game(folder, "clock", { step: 18 * 60 });
+  await controlGame(folder, "clock", { step: 18 * 60 });
   await vi.waitFor(() => expect(notices()).toEqual(["ZENDRA TRAVEL"]));
 
   const back = await tap("ZENDRA TRAVEL");
@@ -186,7 +186,7 @@ test("opens the reply field for a chat message that came while the page was clos
   await page.getByRole("switch", { name: "Exclude faction messages" }).waitFor();
   await closeApp(page);
   const says = { text: "Who is in?" };
-  await game(folder, "player", { player: "InesCalloway", says });
+  await controlGame(folder, "player", { player: "InesCalloway", says });
   await vi.waitFor(() => expect(notices()).toContain("InesCalloway (faction)"));
   const answering = await tap("InesCalloway (faction)");
   await answering.getByPlaceholder("Type your reply").fill("I am");

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, inject, test } from "vitest";
-import { game } from "./game.ts";
+import { controlGame } from "./game_control.ts";
 import { Player } from "./player.ts";
 
 let player: Player;
@@ -12,29 +12,29 @@ beforeEach(async () => {
 });
 afterEach(() => player.end());
 
-const change = (changes: object) => game(player.app.folder, "player", { player: "MaraQuill", ...changes });
+const change = (changes: object) => controlGame(player.app.folder, "player", { player: "MaraQuill", ...changes });
 
 test("warns about unused energy before a flight, and flies home from abroad with two taps", async () => {
   const { page } = player;
   await change({ energy: 100, nerve: 0, life: 0, drug: 9000, booster: 9000 });
-  await player.open("travelagency.php");
+  await player.openPath("travelagency.php");
   const warning = page.getByRole("status").filter({ hasText: "This could be a waste!" });
   await warning.getByText("Energy is too high (10% - 100%)!").waitFor();
   expect(await warning.getByRole("listitem").count()).toBe(1);
   await warning.getByRole("button", { name: "Gym" }).tap();
-  await player.sees("Gym");
+  await player.waitForTitle("Gym");
   await warning.waitFor({ state: "detached" });
 
   await change({ travel: { to: "Mexico", seconds: 0 } });
-  await player.open("travelagency.php");
+  await player.openPath("travelagency.php");
   await player.button("Travel home").tap();
   await player.button("Tap again to travel home").tap();
-  await player.sees("Traveling");
+  await player.waitForTitle("Traveling");
 });
 
 test("buys the maximum amount with a shop's MAX button, and removes the button when it is switched off", async () => {
-  const { page, twin, fingers } = player;
-  await player.open("shops.php?step=candy");
+  const { page, referenceBrowser: twin, fingers } = player;
+  await player.openPath("shops.php?step=candy");
   await twin.page.goto(`${twin.site}/shops.php?step=candy`);
   const wallet = async () => Number(await twin.page.locator("#user-money").getAttribute("data-money"));
   const before = await wallet();
@@ -42,7 +42,7 @@ test("buys the maximum amount with a shop's MAX button, and removes the button w
   const price = Number((await card.locator(".price").innerText()).replace(/\D/g, ""));
   const at = async (selector: string, x: number) => {
     const box = (await card.locator(selector).boundingBox())!;
-    return { x: twin.corner.x + box.x + x, y: twin.corner.y + box.y + box.height / 2 };
+    return { x: twin.pictureCorner.x + box.x + x, y: twin.pictureCorner.y + box.y + box.height / 2 };
   };
   // The button stands right behind the price.
   const max = await at(".price", (await card.locator(".price").boundingBox())!.width + 16);
@@ -51,10 +51,10 @@ test("buys the maximum amount with a shop's MAX button, and removes the button w
     await fingers.tap(max);
     await fingers.tap(field);
     await page.waitForTimeout(300);
-    return player.typed;
+    return player.focusedFieldText;
   };
   await expect.poll(amount).toBe("100");
-  await player.tapAt(buy);
+  await player.tapPoint(buy);
   await expect
     .poll(async () => {
       await twin.page.reload();
@@ -63,16 +63,16 @@ test("buys the maximum amount with a shop's MAX button, and removes the button w
     .toBe(before - 100 * price);
 
   // Opens a page where nothing covers the points above.
-  await player.open("shops.php?step=candy");
+  await player.openPath("shops.php?step=candy");
   await expect.poll(amount).toBe("100");
   await player.button("Close browser").tap();
   await player.button("Advanced browser settings").tap();
   await page.getByRole("switch", { name: "Enable BUY MAX in city shops" }).tap();
   await player.button("Browser").last().tap();
-  await player.sees("Sweet Shop");
+  await player.waitForTitle("Sweet Shop");
   // Typed amounts stay when the button is removed.
   const typed = async () => {
-    await player.tapAt(field);
+    await player.tapPoint(field);
     await page.locator(".k-web:visible .k-picture :focus").waitFor({ state: "attached" });
     await page.keyboard.type("7");
     return amount();
@@ -82,16 +82,16 @@ test("buys the maximum amount with a shop's MAX button, and removes the button w
 
 test("opens a vault for a trade's money and returns to the trade with the first button", async () => {
   const { page } = player;
-  await player.open("trade.php");
+  await player.openPath("trade.php");
   await player.button("Vaults").tap();
   await page.getByRole("menuitem", { name: "Personal vault", exact: true }).tap();
-  await player.sees("Properties");
+  await player.waitForTitle("Properties");
   // The way back also works after a visit to another page.
-  await player.open("city.php");
-  await player.sees("City");
+  await player.openPath("city.php");
+  await player.waitForTitle("City");
   await player.swipeBar(200);
-  await player.sees("Properties");
+  await player.waitForTitle("Properties");
   await player.button("Back").tap();
-  await player.sees("Trade");
+  await player.waitForTitle("Trade");
   await player.button("Close browser").waitFor();
 });

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, inject, test } from "vitest";
 import { seededPick, seededRandom } from "../sandbox/seeded_random.ts";
-import { game } from "./game.ts";
+import { controlGame } from "./game_control.ts";
 import { Player } from "./player.ts";
 
 let player: Player;
@@ -18,13 +18,13 @@ const panels = () =>
 
 /** Returns the requests for this path that the game's website has received. */
 async function asked(path: string): Promise<unknown[]> {
-  const { visits } = await (await fetch(`${player.twin.control}/log`)).json();
+  const { visits } = await (await fetch(`${player.referenceBrowser.controlUrl}/log`)).json();
   return visits.filter((visit: { path: string }) => visit.path === path);
 }
 
 test("keeps the jail's filters and quick actions when the list changes page and after a reload", async () => {
-  const { page, twin } = player;
-  await player.open("jailview.php");
+  const { page, referenceBrowser: twin } = player;
+  await player.openPath("jailview.php");
   await player.button(/^Quick bail: OFF/).tap();
   await page.getByLabel("Quick bust").tap();
   await player.button(/^JAIL/).tap();
@@ -46,11 +46,11 @@ test("keeps the jail's filters and quick actions when the list changes page and 
   const looksRight = async () => {
     const { height } = (await page.locator(".k-web:visible .k-picture").boundingBox())!;
     await twin.page.setViewportSize({ ...twin.page.viewportSize()!, height: Math.round(height) });
-    return player.looksRight();
+    return player.matchesReference();
   };
   const bustFirst = async () => {
     const link = (await twin.page.locator(".bust").first().getAttribute("href"))!;
-    await player.tapIn(".bust");
+    await player.tapElement(".bust");
     await expect.poll(() => asked(`/${link}1`)).toHaveLength(1);
   };
 
@@ -58,14 +58,14 @@ test("keeps the jail's filters and quick actions when the list changes page and 
   await filter();
   await expect.poll(looksRight).toBe(true);
   const turn = "[data-turn]:nth-child(2)";
-  await player.tapIn(turn);
+  await player.tapElement(turn);
   await twin.page.locator(turn).click();
   await twin.page.locator(`${turn}[aria-current]`).waitFor();
   await filter();
   await expect.poll(looksRight).toBe(true);
   await bustFirst();
 
-  await player.open("jailview.php");
+  await player.openPath("jailview.php");
   await twin.page.goto(`${twin.site}/jailview.php`);
   await filter();
   await expect.poll(looksRight).toBe(true);
@@ -73,13 +73,13 @@ test("keeps the jail's filters and quick actions when the list changes page and 
 });
 
 test("shows no panels on an error page", async () => {
-  await player.open("jailview.php");
+  await player.openPath("jailview.php");
   await expect.poll(panels).toEqual(["JAIL"]);
   const { folder } = player.app;
-  await game(folder, "fault", { on: "jailview.php", times: 1000, answer: "502" });
+  await controlGame(folder, "fault", { on: "jailview.php", times: 1000, answer: "502" });
   await player.button("Reload").tap();
   await expect.poll(panels).toEqual([]);
-  await game(folder, "fault", { on: "jailview.php", times: 0 });
+  await controlGame(folder, "fault", { on: "jailview.php", times: 0 });
   await player.button("Reload").tap();
   await expect.poll(panels).toEqual(["JAIL"]);
 });
@@ -109,7 +109,7 @@ test("shows the right panels on each page of the game, however slowly it loads",
   const go = async (path: string, n: number, act: () => Promise<void>) => {
     const file = `/${path.split("#")[0]}`;
     const before = (await asked(file)).length;
-    await game(app.folder, "fault", { on: `www${file}`, times: 1, seconds: seededRandom("slow", n) });
+    await controlGame(app.folder, "fault", { on: `www${file}`, times: 1, seconds: seededRandom("slow", n) });
     const tried = async () => {
       await act();
       for (let look = 0; look < 20 && (await asked(file)).length === before; look++) await page.waitForTimeout(150);
@@ -120,11 +120,13 @@ test("shows the right panels on each page of the game, however slowly it loads",
   for (let n = 0; n < steps; n++) {
     const place = seededPick(places, "walk", n);
     const { from } = place;
-    if (!from || seededRandom("link", n) < 0.4) await go(place.path, n, () => player.open(place.path));
+    if (!from || seededRandom("link", n) < 0.4) await go(place.path, n, () => player.openPath(place.path));
     else {
-      await go(from, n, () => player.open(from));
+      await go(from, n, () => player.openPath(from));
       await expect.poll(panels).toEqual(from === "city.php" ? ["City Finder"] : []);
-      await go(place.path, n, () => player.tapIn(`main a[href="${place.path}"], nav a[href="${place.path}"]`, from));
+      await go(place.path, n, () =>
+        player.tapElement(`main a[href="${place.path}"], nav a[href="${place.path}"]`, from),
+      );
     }
     // In some steps, the user leaves the page before it has loaded.
     if (seededRandom("hurry", n) < 0.3) continue;

@@ -2,13 +2,13 @@ import { type Browser, chromium, type Locator, type Page } from "playwright-core
 import type { HostContext } from "../host/context.ts";
 import { createSettings } from "../host/services/settings_file.ts";
 import type { SettingValue } from "../src/platform/stores.ts";
-import { type App, phone, startApp } from "./app.ts";
+import { type App, phoneSize, startApp } from "./app.ts";
 import { Fingers, type Point } from "./fingers.ts";
-import { patience } from "./patience.ts";
-import { Twin } from "./twin.ts";
+import { ReferenceBrowser } from "./reference_browser.ts";
+import { maxWaitMs } from "./timeouts.ts";
 
 /** Marks the app's tours as finished, as they would cover what a test wants to touch. */
-export const toursSeen = [
+export const finishedTours = [
   "webview_titleBar",
   "webview_closeButton",
   "tabs_quickMenuButton2",
@@ -37,7 +37,7 @@ interface Options {
  * Follows the messages between app and host about the web page: the text in the focused field, and which document is
  * shown.
  */
-export function heardOf(page: Page) {
+export function trackPictureMessages(page: Page) {
   const heard = { value: "", drawn: 0, shownFrom: Number.POSITIVE_INFINITY, shownAt: 0, onMissed: () => {} };
   page.on("websocket", (line) => {
     if (!line.url().includes("/pictures")) return;
@@ -60,13 +60,13 @@ export function heardOf(page: Page) {
   return heard;
 }
 /** Time that something must have been visible before the host accepts a press on it. */
-const lookMs = 200;
+const minVisibleMs = 200;
 
 /**
  * Waits until an element has a position. With many tabs, the picture may disappear again until the current tab is
  * known.
  */
-async function boxOf(element: Locator) {
+async function waitForBox(element: Locator) {
   for (;;) {
     await element.waitFor();
     const box = await element.boundingBox();
@@ -79,21 +79,26 @@ export class Player {
   readonly app: App;
   readonly page: Page;
   readonly fingers: Fingers;
-  readonly twin: Twin;
-  private readonly _heard: ReturnType<typeof heardOf>;
+  readonly referenceBrowser: ReferenceBrowser;
+  private readonly _pictureMessages: ReturnType<typeof trackPictureMessages>;
 
-  private constructor(app: App, fingers: Fingers, twin: Twin, heard: ReturnType<typeof heardOf>) {
+  private constructor(
+    app: App,
+    fingers: Fingers,
+    twin: ReferenceBrowser,
+    heard: ReturnType<typeof trackPictureMessages>,
+  ) {
     this.app = app;
     this.page = app.page;
     this.fingers = fingers;
-    this.twin = twin;
-    this._heard = heard;
+    this.referenceBrowser = twin;
+    this._pictureMessages = heard;
   }
 
   /** Starts the app, opens its browser and logs in to the local game. */
-  static async start({ browser, size = phone, settings = {} }: Options): Promise<Player> {
+  static async start({ browser, size = phoneSize, settings = {} }: Options): Promise<Player> {
     const client = typeof browser === "string" ? await chromium.connect(browser) : browser;
-    const app = await startApp({ browser: client, size, settings: { kuvo_showCases: toursSeen, ...settings } });
+    const app = await startApp({ browser: client, size, settings: { kuvo_showCases: finishedTours, ...settings } });
     try {
       return await Player._logIn(client, app);
     } catch (error) {
@@ -105,20 +110,20 @@ export class Player {
   private static async _logIn(client: Browser, app: App): Promise<Player> {
     const { page } = app;
     await app.context.grantPermissions(["clipboard-read", "clipboard-write"]);
-    const heard = heardOf(page);
+    const heard = trackPictureMessages(page);
     await page.getByRole("button", { name: "Browser", exact: true }).click();
-    const twin = await Twin.of(client, app.folder, await boxOf(page.locator(".k-picture")));
-    const player = new Player(app, await Fingers.on(page), twin, heard);
-    await player.sees("Login");
-    await player.write("input[type=password]", "kuvo");
-    await player.tapIn("main button");
-    await player.sees("Home");
+    const twin = await ReferenceBrowser.create(client, app.folder, await waitForBox(page.locator(".k-picture")));
+    const player = new Player(app, await Fingers.create(page), twin, heard);
+    await player.waitForTitle("Login");
+    await player.typeInto("input[type=password]", "kuvo");
+    await player.tapElement("main button");
+    await player.waitForTitle("Home");
     await twin.logIn();
     return player;
   }
 
   /** The title bar above the web page. */
-  get bar(): Locator {
+  get titleBar(): Locator {
     return this.page.locator(".k-web:visible .k-title");
   }
   button(name: string | RegExp): Locator {
@@ -126,15 +131,15 @@ export class Player {
   }
 
   /** Text in the focused field of the web page. Dots for a password. */
-  get typed(): string {
-    return this._heard.value;
+  get focusedFieldText(): string {
+    return this._pictureMessages.value;
   }
 
   /**
    * Whether the picture of the web page looks the same as the page in an ordinary browser, apart from its sharpness.
    */
-  async looksRight(): Promise<boolean> {
-    const plain = (await this.twin.page.screenshot()).toString("base64");
+  async matchesReference(): Promise<boolean> {
+    const plain = (await this.referenceBrowser.page.screenshot()).toString("base64");
     return this.page.evaluate(async (png) => {
       const bytes = Uint8Array.from(atob(png), (letter) => letter.charCodeAt(0));
       const pictures = [...document.querySelectorAll<HTMLCanvasElement>(".k-picture canvas")];
@@ -167,70 +172,74 @@ export class Player {
     }, color);
   }
 
-  async sees(title: string) {
-    await this.bar.getByText(title, { exact: true }).waitFor();
+  async waitForTitle(title: string) {
+    await this.titleBar.getByText(title, { exact: true }).waitFor();
   }
 
   /**
    * Taps the element that this selector finds in the web page on the screen. `path`: the page's address, if the
    * reference browser shows another one.
    */
-  async tapIn(selector: string, path?: string) {
-    await this.tapAt(await this.placeIn(selector, path));
+  async tapElement(selector: string, path?: string) {
+    await this.tapPoint(await this.locateElement(selector, path));
   }
   /** Taps a point, and taps again if the host rejects the press because the page has just changed there. */
-  async tapAt(place: Point) {
+  async tapPoint(place: Point) {
     const { fingers, page } = this;
     await fingers.tap(place);
-    const { touches } = fingers;
+    const { touchCount: touches } = fingers;
     const again = async () => {
-      await page.waitForTimeout(lookMs);
-      if (fingers.touches === touches) await this.tapAt(place);
+      await page.waitForTimeout(minVisibleMs);
+      if (fingers.touchCount === touches) await this.tapPoint(place);
     };
     // Ignores errors, as the test may be over by then.
-    this._heard.onMissed = () => void again().catch(() => undefined);
+    this._pictureMessages.onMissed = () => void again().catch(() => undefined);
   }
   /** Waits until the newest document of the web page is on the screen. */
-  async looks() {
+  async waitUntilVisible() {
     await this.page.locator(".k-web:visible .k-no-picture").waitFor({ state: "detached" });
-    const heard = this._heard;
+    const heard = this._pictureMessages;
     const start = performance.now();
-    while (heard.drawn < heard.shownFrom || performance.now() - heard.shownAt < lookMs) {
-      if (performance.now() - start > patience) throw new Error("The page doesn't come to the screen");
+    while (heard.drawn < heard.shownFrom || performance.now() - heard.shownAt < minVisibleMs) {
+      if (performance.now() - start > maxWaitMs) throw new Error("The page doesn't come to the screen");
       await this.page.waitForTimeout(20);
     }
   }
   /** Returns where an element of the web page lies now. Panels above the page may have moved it. */
-  async placeIn(selector: string, path?: string): Promise<Point> {
-    await this.looks();
-    this.twin.corner = (await this.page.locator(".k-picture").locator("visible=true").last().boundingBox())!;
-    return this.twin.place(selector, path);
+  async locateElement(selector: string, path?: string): Promise<Point> {
+    await this.waitUntilVisible();
+    this.referenceBrowser.pictureCorner = (await this.page
+      .locator(".k-picture")
+      .locator("visible=true")
+      .last()
+      .boundingBox())!;
+    return this.referenceBrowser.locateElement(selector, path);
   }
 
   /** Taps a field of the web page, types as soon as it has the focus, and waits until the text has arrived. */
-  async write(selector: string, text: string) {
-    await this.tapIn(selector);
+  async typeInto(selector: string, text: string) {
+    await this.tapElement(selector);
     await this.page.locator(".k-web:visible .k-picture :focus").waitFor({ state: "attached" });
     await this.page.keyboard.type(text);
     const start = performance.now();
-    while (!this.typed.includes(text) && !this.typed.includes("•".repeat(text.length))) {
-      if (performance.now() - start > patience)
-        throw new Error(`The page's field holds "${this.typed}" in place of "${text}"`);
+    while (!this.focusedFieldText.includes(text) && !this.focusedFieldText.includes("•".repeat(text.length))) {
+      if (performance.now() - start > maxWaitMs)
+        throw new Error(`The page's field holds "${this.focusedFieldText}" in place of "${text}"`);
       await this.page.waitForTimeout(20);
     }
   }
 
   /** Follows a link in the menu that all pages of the game have. */
-  async goTo(title: string) {
-    await this.tapIn(`nav a:text-is("${title}")`);
-    await this.sees(title);
+  async followMenuLink(title: string) {
+    await this.tapElement(`nav a:text-is("${title}")`);
+    await this.waitForTitle(title);
   }
 
   /** Opens a page of the game through the address dialog. */
-  async open(path: string) {
-    await this.bar.click();
+  async openPath(path: string) {
+    await this.titleBar.click();
     const field = this.page.getByRole("textbox", { name: "Browse URL" });
-    await field.fill(`${this.twin.site}/${path}`);
+    await field.fill(`${this.referenceBrowser.site}/${path}`);
     await field.press("Enter");
   }
 
@@ -240,16 +249,16 @@ export class Player {
   }
 
   /** Stops the host, changes settings and starts the host again. Waits until the client has reloaded itself. */
-  async startAgain(settings: Record<string, SettingValue> = {}) {
-    await this.app.kill();
+  async restartWithSettings(settings: Record<string, SettingValue> = {}) {
+    await this.app.killHost();
     await createSettings({ folder: this.app.folder } as HostContext).putAll(Object.entries(settings));
     const anew = this.page.waitForEvent("load");
-    await this.app.start();
+    await this.app.restartHost();
     await anew;
   }
 
   async end() {
-    await this.twin.close();
+    await this.referenceBrowser.close();
     await this.app.end();
   }
 }

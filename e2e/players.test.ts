@@ -1,12 +1,16 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, inject, onTestFinished, test } from "vitest";
-import { phone, startApp } from "./app.ts";
-import { game } from "./game.ts";
-import { toursSeen } from "./player.ts";
+import { phoneSize, startApp } from "./app.ts";
+import { controlGame } from "./game_control.ts";
+import { finishedTours } from "./player.ts";
 
 test("cancels and repeats a download of spy reports, and keeps the user's notes after a crash", async () => {
-  const app = await startApp({ browser: inject("browser"), size: phone, settings: { kuvo_showCases: toursSeen } });
+  const app = await startApp({
+    browser: inject("browser"),
+    size: phoneSize,
+    settings: { kuvo_showCases: finishedTours },
+  });
   onTestFinished(app.end);
   const { page } = app;
   const button = (name: string | RegExp) => page.getByRole("button", { name }).first();
@@ -15,7 +19,7 @@ test("cancels and repeats a download of spy reports, and keeps the user's notes 
   await page.getByRole("link", { name: "Settings" }).tap();
 
   await button("Manage spies").tap();
-  await game(app.folder, "fault", { on: "spies", seconds: 600 });
+  await controlGame(app.folder, "fault", { on: "spies", seconds: 600 });
   await button("Update!").tap();
   await button("Cancel").tap();
   await page.getByText("Update failed!").waitFor();
@@ -35,8 +39,8 @@ test("cancels and repeats a download of spy reports, and keeps the user's notes 
   // Waits until the host has stored the note. Before, only the page has it, and would send it to the restarted host.
   const settings = join(app.folder, "documents", "database", "zendra_kuvo_preferences.db");
   await expect.poll(() => readFileSync(settings, "utf8")).toContain("Hits back");
-  await app.kill();
-  await app.start();
+  await app.killHost();
+  await app.restartHost();
   await page.goto(app.url);
   await page.getByRole("button", { name: "Menu", exact: true }).tap();
   await page.getByRole("link", { name: "Settings" }).tap();

@@ -1,15 +1,15 @@
 import { expect, inject, onTestFinished, test } from "vitest";
-import { game } from "./game.ts";
+import { controlGame } from "./game_control.ts";
 import { Player } from "./player.ts";
 
 test("shows the card of the current player for every way to open a profile, and warns before an attack", async () => {
   const player = await Player.start({ browser: inject("browser") });
   onTestFinished(() => player.end());
-  const { page, app, twin } = player;
+  const { page, app, referenceBrowser: twin } = player;
   const button = (name: string | RegExp) => player.button(name).locator("visible=true").first();
   const card = page.locator("section[aria-label^='About ']").locator("visible=true");
   const visit = async (path: string) => {
-    await player.bar.click();
+    await player.titleBar.click();
     await page.getByLabel("Browse URL").fill(`${twin.site}/${path}`);
     await button("Go").click();
   };
@@ -19,9 +19,9 @@ test("shows the card of the current player for every way to open a profile, and 
   await button("Browser").click();
 
   // The game's response about the first player comes while the second one is on the screen.
-  await game(app.folder, "fault", { on: "id=2415838", seconds: 2 });
+  await controlGame(app.folder, "fault", { on: "id=2415838", seconds: 2 });
   await visit("profiles.php?XID=2415838");
-  await player.sees("TobiasFenn's Profile");
+  await player.waitForTitle("TobiasFenn's Profile");
   await visit("profiles.php?XID=2407919");
   await card.getByText("This is you, you're beautiful!").waitFor();
   await page.waitForTimeout(2000);
@@ -31,10 +31,10 @@ test("shows the card of the current player for every way to open a profile, and 
   let path = "profiles.php?XID=2407919";
   for (const way of [1, 2, 3, 4]) {
     const link = `.neighbours a:nth-of-type(${way})`;
-    await player.tapIn(link, path);
+    await player.tapElement(link, path);
     const name = await twin.page.locator(link).textContent();
     await card.and(page.getByLabel(`About ${name}`, { exact: true })).waitFor();
-    await player.sees(`${name}'s Profile`);
+    await player.waitForTitle(`${name}'s Profile`);
     path = `profiles.php?NID=${name}`;
   }
 

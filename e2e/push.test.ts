@@ -8,10 +8,10 @@ import { expect, inject, onTestFinished, test, vi } from "vitest";
 import { type WebSocket, WebSocketServer } from "ws";
 import { startDesktop } from "../host/desktop/testing.ts";
 import { startPushServer } from "../host/testing_push.ts";
-import { phone, startApp } from "./app.ts";
-import { Firefox, firefox } from "./firefox.ts";
-import { game } from "./game.ts";
-import { toursSeen } from "./player.ts";
+import { phoneSize, startApp } from "./app.ts";
+import { Firefox, firefoxProgram } from "./firefox.ts";
+import { controlGame } from "./game_control.ts";
+import { finishedTours } from "./player.ts";
 
 /** Starts a push service for this Firefox. Hosts send messages to one end, and the browser listens at the other. */
 async function startPushService(folder: string) {
@@ -68,7 +68,7 @@ const press = (label: string) => {
 };
 const isAt = (title: string) => document.querySelector(".k-web .k-title")?.textContent.includes(title);
 
-test.skipIf(!firefox)(
+test.skipIf(!firefoxProgram)(
   "delivers an alert to a phone whose page is closed, also at a new address, and opens its place on a tap",
   async () => {
     const folder = mkdtempSync(join(tmpdir(), "kuvo-push-"));
@@ -79,45 +79,45 @@ test.skipIf(!firefox)(
     vi.stubEnv("NODE_EXTRA_CA_CERTS", join(folder, "trusted.pem"));
     // Disables desktop notifications, so that the alert can only be a push.
     vi.stubEnv("DBUS_SESSION_BUS_ADDRESS", `unix:path=${join(folder, "none")}`);
-    const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: toursSeen } });
+    const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTours } });
     onTestFinished(app.end);
     vi.unstubAllEnvs();
-    const address = await app.wayIn();
+    const address = await app.createAccessUrl();
     await app.page.close();
     const screen = await startDesktop(folder);
     onTestFinished(screen.end);
-    const player = await Firefox.start(firefox!, phone, service.preferences);
+    const player = await Firefox.start(firefoxProgram!, phoneSize, service.preferences);
     onTestFinished(() => player.end());
 
     await player.open(address);
     await player.tap({ role: "button", name: "Use the local game's key" });
-    await player.until(shows, "ZENDRA API USER LOADED");
-    await game(app.folder, "player", { player: "MaraQuill", energy: 140 });
+    await player.waitFor(shows, "ZENDRA API USER LOADED");
+    await controlGame(app.folder, "player", { player: "MaraQuill", energy: 140 });
     // Long enough for the dashboard to refresh itself.
-    await game(app.folder, "clock", { step: 20 });
+    await controlGame(app.folder, "clock", { step: 20 });
     await player.tap({ role: "button", name: "Menu" });
     await player.tap({ role: "link", name: "Profile" });
-    await player.until(press, "Tap to activate notification energy");
-    await player.until(shows, "Arrives on this device");
+    await player.waitFor(press, "Tap to activate notification energy");
+    await player.waitFor(shows, "Arrives on this device");
     await player.closePage();
 
     const subscriptions = () => readFile(join(app.folder, "host", "push_subscriptions.json"), "utf8");
     const before = await subscriptions();
     service.forgetAll();
     await expect.poll(subscriptions).not.toBe(before);
-    await game(app.folder, "clock", { step: 1200 });
+    await controlGame(app.folder, "clock", { step: 1200 });
     await expect.poll(() => screen.notices).toEqual([{ title: "ZENDRA ENERGY", body: expect.any(String) }]);
     // Opens the app on another device. A tap on an alert then takes it over without asking.
     const desk = await app.context.newPage();
-    await desk.goto(await app.wayIn());
+    await desk.goto(await app.createAccessUrl());
     await desk.getByRole("button", { name: "Menu", exact: true }).click();
     screen.tap("ZENDRA ENERGY");
     await player.followPage();
     // The gym requires a login to the game.
-    await player.until(isAt, "Login");
+    await player.waitFor(isAt, "Login");
     await desk.getByRole("heading", { name: "In use elsewhere" }).waitFor();
 
-    await app.wayIn("--sign-out");
+    await app.createAccessUrl("--sign-out");
     expect(await subscriptions()).toBe("{}");
   },
 );

@@ -1,11 +1,11 @@
 import { expect, inject, onTestFinished, test } from "vitest";
-import { middleOf } from "./fingers.ts";
+import { getTapPoint } from "./fingers.ts";
 import { Player } from "./player.ts";
 
 test("uses an item once for each tap, and ends the selection of items when the page is left", async () => {
   const player = await Player.start({ browser: inject("browser") });
   onTestFinished(() => player.end());
-  const { page, twin } = player;
+  const { page, referenceBrowser: twin } = player;
   await player.button("Close browser").tap();
   await player.button("Use the local game's key").tap();
   await page.getByText("MaraQuill").first().waitFor();
@@ -15,15 +15,15 @@ test("uses an item once for each tap, and ends the selection of items when the p
   const chip = (name: string | RegExp) => panel.getByRole("button", { name, exact: true });
   /** Returns the actions that the game has received, without searches. */
   const deeds = async () => {
-    const { visits } = (await (await fetch(`${twin.control}/log`)).json()) as { visits: { form: string }[] };
+    const { visits } = (await (await fetch(`${twin.controlUrl}/log`)).json()) as { visits: { form: string }[] };
     return visits.flatMap(({ form }) => (/^step=(?!getSearch)/.test(form) ? form : []));
   };
   const add = async (selector: string) => {
-    const { y } = await player.placeIn(selector, "item.php");
-    await player.tapAt({ x: 350, y });
+    const { y } = await player.locateElement(selector, "item.php");
+    await player.tapPoint({ x: 350, y });
   };
 
-  await player.goTo("Items");
+  await player.followMenuLink("Items");
   await player.button("Add quick items").tap();
   await page.getByText("Choose the items you want to add from your items list").waitFor();
   await add("#candy-items li");
@@ -32,11 +32,11 @@ test("uses an item once for each tap, and ends the selection of items when the p
   await chip(/First Aid/).waitFor();
 
   // Leaves the page and comes back: the selection has ended, and the selected items are there.
-  await player.goTo("Home");
+  await player.followMenuLink("Home");
   await panel.waitFor({ state: "detached" });
-  await player.goTo("Items");
+  await player.followMenuLink("Items");
   await player.button("Add quick items").waitFor();
-  const toffee = await middleOf(chip("5 Toffee Anchor"));
+  const toffee = await getTapPoint(chip("5 Toffee Anchor"));
   for (const _ of [1, 2]) await player.fingers.tap(toffee);
   await chip("3 Toffee Anchor").waitFor();
   const id = Number(/itemID=(\d+)/.exec((await deeds())[0]!)?.[1]);

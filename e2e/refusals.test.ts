@@ -1,7 +1,7 @@
 import { expect, inject, onTestFinished, test } from "vitest";
 import { startApp } from "./app.ts";
-import { game } from "./game.ts";
-import { toursSeen } from "./player.ts";
+import { controlGame } from "./game_control.ts";
+import { finishedTours } from "./player.ts";
 
 /** Pages of the app, each with a text that depends on data of the game. */
 const screens = [
@@ -12,7 +12,7 @@ const screens = [
 ];
 
 test("reports every refusal of the game on each page, and recovers by itself", async () => {
-  const settings = { kuvo_rankedWarsInMenu: true, kuvo_showCases: toursSeen };
+  const settings = { kuvo_rankedWarsInMenu: true, kuvo_showCases: finishedTours };
   const app = await startApp({ browser: inject("browser"), settings });
   onTestFinished(app.end);
   const { page, folder } = app;
@@ -24,17 +24,17 @@ test("reports every refusal of the game on each page, and recovers by itself", a
     if (tab) await page.getByRole("tab", { name: tab }).tap();
   };
 
-  await game(folder, "fault", { on: "api/", times: 1000, answer: "empty" });
+  await controlGame(folder, "fault", { on: "api/", times: 1000, answer: "empty" });
   await page.reload();
   const isSaid = page.getByRole("alert").getByText("the game gave no usable answer").locator("visible=true");
   for (const screen of screens) {
     await open(screen);
     await isSaid.waitFor();
   }
-  await game(folder, "fault", { on: "api/", times: 0 });
+  await controlGame(folder, "fault", { on: "api/", times: 0 });
   for (const screen of screens) {
     await open(screen);
-    await game(folder, "clock", { step: 61 });
+    await controlGame(folder, "clock", { step: 61 });
     await page.getByText(screen.shows).locator("visible=true").first().waitFor();
     expect(await isSaid.count()).toBe(0);
   }

@@ -3,13 +3,13 @@ import { expect, inject, onTestFinished, test } from "vitest";
 import type { HostContext } from "../host/context.ts";
 import { createSettings } from "../host/services/settings_file.ts";
 import type { SettingValue } from "../src/platform/stores.ts";
-import { phone, startApp } from "./app.ts";
+import { phoneSize, startApp } from "./app.ts";
 import { Fingers } from "./fingers.ts";
 
 const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
 
 async function known(settings: Record<string, SettingValue> = {}) {
-  const app = await startApp({ browser: inject("browser"), size: phone, settings });
+  const app = await startApp({ browser: inject("browser"), size: phoneSize, settings });
   onTestFinished(app.end);
   await button(app.page, "Use the local game's key").click();
   await app.page.getByText("ZENDRA API USER LOADED").waitFor();
@@ -183,51 +183,48 @@ const sweeps: Sweep[] = [
   },
 ];
 
-test.each(sweeps)(
-  "stores every switch and choice of $name and keeps it after a restart",
-  async (sweep) => {
-    const { root, given, open, stored } = sweep;
-    const app = await known(given);
-    const { page } = app;
-    await open?.(page);
-    const before = await shown(page, sweep);
-    // Skips this switch, as it opens the terms of a service first.
-    delete before["Use FFScouter"];
-    expect(Object.keys(before).length).toBeGreaterThan(20);
-    // Goes backwards, as some switches hide the choices after them.
-    for (const [name, value] of Object.entries(before).reverse()) {
-      if (typeof value === "boolean") {
-        await page.locator(root).getByRole("switch", { name, exact: true }).click();
-        if (name === "Exit via header double tap") await button(page, "Disable").click();
-        continue;
-      }
-      await page.locator(root).getByRole("combobox", { name, exact: true }).click();
-      const options = page.getByRole("option");
-      const texts = await options.allInnerTexts();
-      await options.nth(texts.findLastIndex((text) => text !== value)).click();
-      if (name === "Web browser") await button(page, "Disregard").click();
+test.each(sweeps)("stores every switch and choice of $name and keeps it after a restart", async (sweep) => {
+  const { root, given, open, stored } = sweep;
+  const app = await known(given);
+  const { page } = app;
+  await open?.(page);
+  const before = await shown(page, sweep);
+  // Skips this switch, as it opens the terms of a service first.
+  delete before["Use FFScouter"];
+  expect(Object.keys(before).length).toBeGreaterThan(20);
+  // Goes backwards, as some switches hide the choices after them.
+  for (const [name, value] of Object.entries(before).reverse()) {
+    if (typeof value === "boolean") {
+      await page.locator(root).getByRole("switch", { name, exact: true }).click();
+      if (name === "Exit via header double tap") await button(page, "Disable").click();
+      continue;
     }
-    const after = await shown(page, sweep);
-    const same = Object.keys(before).filter((name) => name in after && after[name] === before[name]);
-    expect(same).toEqual([]);
+    await page.locator(root).getByRole("combobox", { name, exact: true }).click();
+    const options = page.getByRole("option");
+    const texts = await options.allInnerTexts();
+    await options.nth(texts.findLastIndex((text) => text !== value)).click();
+    if (name === "Web browser") await button(page, "Disregard").click();
+  }
+  const after = await shown(page, sweep);
+  const same = Object.keys(before).filter((name) => name in after && after[name] === before[name]);
+  expect(same).toEqual([]);
 
-    // Leaves the client, which would otherwise reload itself during the next steps.
-    await page.goto("about:blank");
-    await app.kill();
-    const settings = new Map(await createSettings({ folder: app.folder } as HostContext).all());
-    const kept = Object.keys(before).map((name) => [name, stored[name]?.[0], settings.get(stored[name]?.[0] ?? "")]);
-    // "?" marks a control that is missing in the table above.
-    expect(kept).toEqual(Object.keys(before).map((name) => [name, ...(stored[name] ?? ["?"])]));
+  // Leaves the client, which would otherwise reload itself during the next steps.
+  await page.goto("about:blank");
+  await app.killHost();
+  const settings = new Map(await createSettings({ folder: app.folder } as HostContext).all());
+  const kept = Object.keys(before).map((name) => [name, stored[name]?.[0], settings.get(stored[name]?.[0] ?? "")]);
+  // "?" marks a control that is missing in the table above.
+  expect(kept).toEqual(Object.keys(before).map((name) => [name, ...(stored[name] ?? ["?"])]));
 
-    await app.start();
-    await page.goto(app.url);
-    await button(page, "Menu").click();
-    await page.getByRole("link", { name: "Settings" }).click();
-    await page.getByText("ZENDRA API USER LOADED").waitFor();
-    await open?.(page);
-    expect(await shown(page, sweep)).toEqual(after);
-  },
-);
+  await app.restartHost();
+  await page.goto(app.url);
+  await button(page, "Menu").click();
+  await page.getByRole("link", { name: "Settings" }).click();
+  await page.getByText("ZENDRA API USER LOADED").waitFor();
+  await open?.(page);
+  expect(await shown(page, sweep)).toEqual(after);
+});
 
 test("sorts and hides the entries of the drawer by touch and by keyboard", async () => {
   const { page } = await known();
@@ -241,7 +238,7 @@ test("sorts and hides the entries of the drawer by touch and by keyboard", async
     const box = (await page.getByText(name, { exact: true }).last().boundingBox())!;
     return { x: box.x + 20, y: box.y + box.height / 2 };
   };
-  const fingers = await Fingers.on(page);
+  const fingers = await Fingers.create(page);
   const [from, to] = [await at("Tips"), await at("Profile")];
   const dragged = page.getByRole("button", { name: "Move Tips", pressed: true });
   await fingers.touch("touchStart", from);

@@ -1,7 +1,7 @@
 import { expect, inject, onTestFinished, test } from "vitest";
-import { game } from "./game.ts";
-import { patience } from "./patience.ts";
-import { Player, toursSeen } from "./player.ts";
+import { controlGame } from "./game_control.ts";
+import { finishedTours, Player } from "./player.ts";
+import { maxWaitMs } from "./timeouts.ts";
 
 test("reports a change of a watched player once, over the browser and over the dashboard", async () => {
   const player = await Player.start({ browser: inject("browser") });
@@ -10,14 +10,14 @@ test("reports a change of a watched player once, over the browser and over the d
   const tap = (name: string) => player.button(name).locator("visible=true").first().tap();
   const news = page.getByRole("alert").filter({ hasText: "OdetteMarsh" });
   const become = async (hospital: number) => {
-    await game(app.folder, "player", { player: "OdetteMarsh", hospital });
-    await game(app.folder, "clock", { step: 30 });
+    await controlGame(app.folder, "player", { player: "OdetteMarsh", hospital });
+    await controlGame(app.folder, "clock", { step: 30 });
   };
   await tap("Close browser");
   await tap("Use the local game's key");
   await page.getByText("ZENDRA API USER LOADED").waitFor();
   await tap("Browser");
-  await player.open("profiles.php?XID=2423757");
+  await player.openPath("profiles.php?XID=2423757");
   await tap("Add OdetteMarsh to a list");
   await tap("Add stakeout");
   await page.getByText("remember to activate the desired options").waitFor();
@@ -29,17 +29,17 @@ test("reports a change of a watched player once, over the browser and over the d
   await page.getByRole("switch", { name: "Is okay" }).tap();
   await page.getByRole("switch", { name: "Is hospitalized" }).tap();
   await player.button("Is hospitalized").waitFor();
-  await player.startAgain();
+  await player.restartWithSettings();
 
   await tap("Browser");
   await become(0);
   await news.getByText("OdetteMarsh is now OK!").waitFor();
-  await game(app.folder, "clock", { step: 30 });
+  await controlGame(app.folder, "clock", { step: 30 });
   await page.waitForTimeout(4000);
   expect(await news.count()).toBe(1);
   await news.getByRole("button", { name: "Profile" }).tap();
-  await player.sees("OdetteMarsh's Profile");
-  await expect.poll(() => news.count(), { timeout: patience }).toBe(0);
+  await player.waitForTitle("OdetteMarsh's Profile");
+  await expect.poll(() => news.count(), { timeout: maxWaitMs }).toBe(0);
 
   // Typed text stays when the cards are updated.
   await tap("Close browser");
@@ -59,7 +59,7 @@ test("reports a change of a watched player once, over the browser and over the d
   await page.getByText("Stakeouts alerts re-enabled!").waitFor();
 
   // Starts the app with an unfinished tour, which covers the page and catches all taps.
-  await player.startAgain({ kuvo_showCases: toursSeen.filter((id) => id !== "profile_bars") });
+  await player.restartWithSettings({ kuvo_showCases: finishedTours.filter((id) => id !== "profile_bars") });
   await tap("Menu");
   await page.getByRole("link", { name: "Profile", exact: true }).tap();
   await page.getByText("Did you know?").waitFor();

@@ -1,10 +1,10 @@
 import { expect, inject, onTestFinished, test } from "vitest";
 import { startApp } from "./app.ts";
-import { patience } from "./patience.ts";
-import { toursSeen } from "./player.ts";
+import { finishedTours } from "./player.ts";
+import { maxWaitMs } from "./timeouts.ts";
 
 test("marks an alert on the wrong side of a share's price while it is typed, and keeps a set alert after a reload", async () => {
-  const settings = { kuvo_showCases: toursSeen, kuvo_defaultSection: "stockMarket" };
+  const settings = { kuvo_showCases: finishedTours, kuvo_defaultSection: "stockMarket" };
   const app = await startApp({ browser: inject("browser"), settings });
   onTestFinished(app.end);
   const { page } = app;
@@ -20,7 +20,7 @@ test("marks an alert on the wrong side of a share's price while it is typed, and
   await price.fill("9000");
   const plain = await color();
   await price.fill("1");
-  await expect.poll(color, { timeout: patience }).not.toBe(plain);
+  await expect.poll(color, { timeout: maxWaitMs }).not.toBe(plain);
   await price.fill("9000");
   await price.press("Enter");
   // Presses Enter once too often.

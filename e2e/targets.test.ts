@@ -1,21 +1,21 @@
 import { expect, inject, onTestFinished, test } from "vitest";
 import { startApp } from "./app.ts";
 import { Fingers } from "./fingers.ts";
-import { game } from "./game.ts";
-import { patience } from "./patience.ts";
-import { toursSeen } from "./player.ts";
+import { controlGame } from "./game_control.ts";
+import { finishedTours } from "./player.ts";
+import { maxWaitMs } from "./timeouts.ts";
 
 test("imports targets from the game's list, restores a removed one, and starts attacks with a tap on the first", async () => {
-  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: toursSeen } });
+  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTours } });
   onTestFinished(app.end);
   const { page } = app;
-  page.setDefaultTimeout(patience);
+  page.setDefaultTimeout(maxWaitMs);
   const tap = (name: string) => page.getByRole("button", { name, exact: true }).click();
   const places = () => page.locator("article .k-brown").allInnerTexts();
-  const shows = (place: string) => expect.poll(places, { timeout: patience }).toContain(place);
+  const shows = (place: string) => expect.poll(places, { timeout: maxWaitMs }).toContain(place);
   await tap("Use the local game's key");
   await page.getByRole("button", { name: "Profile", exact: true }).waitFor();
-  await game(app.folder, "player", { player: "MaraQuill", targets: 110 });
+  await controlGame(app.folder, "player", { player: "MaraQuill", targets: 110 });
 
   await tap("Menu");
   await page.getByRole("link", { name: "Chaining" }).click();
@@ -29,9 +29,9 @@ test("imports targets from the game's list, restores a removed one, and starts a
   const name = (await card.getAttribute("aria-label"))!;
   await card.tap({ trial: true });
   const { x, y } = (await card.boundingBox())!;
-  await (await Fingers.on(page)).swipe({ x: x + 60, y: y + 60 }, { x: x + 320, y: y + 60 });
+  await (await Fingers.create(page)).swipe({ x: x + 60, y: y + 60 }, { x: x + 320, y: y + 60 });
   const pane = page.getByText("Remove", { exact: true }).nth(1);
-  await expect.poll(async () => (await pane.boundingBox())?.x, { timeout: patience }).toBeGreaterThanOrEqual(0);
+  await expect.poll(async () => (await pane.boundingBox())?.x, { timeout: maxWaitMs }).toBeGreaterThanOrEqual(0);
   await pane.click();
   await shows("1/109");
   await tap("Undo");

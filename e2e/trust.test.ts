@@ -9,7 +9,7 @@ import { join } from "node:path";
 import { chromium, type Page } from "playwright-core";
 import { afterAll, beforeAll, expect, inject, onTestFinished, test } from "vitest";
 import { type Authority, createCertificates } from "../host/certificate.ts";
-import { type App, phone, startApp } from "./app.ts";
+import { type App, phoneSize, startApp } from "./app.ts";
 import { findChromium } from "./browser.ts";
 
 let app: App;
@@ -22,12 +22,12 @@ beforeAll(async () => {
 afterAll(() => app.end());
 
 /** Returns the address in the QR code. */
-const wayIn = async () => (await app.wayIn()).replace("/#", "/trust#");
+const wayIn = async () => (await app.createAccessUrl()).replace("/#", "/trust#");
 /** Waits until the page has reached the app and may take it over. */
 const isLetIn = (page: Page) => page.getByRole("button", { name: "Use it here" }).waitFor();
 
 test("explains to a phone how to trust the host, and lets it continue without", async () => {
-  const context = await app.context.browser()!.newContext({ viewport: phone, ignoreHTTPSErrors: true });
+  const context = await app.context.browser()!.newContext({ viewport: phoneSize, ignoreHTTPSErrors: true });
   onTestFinished(() => context.close());
   const page = await context.newPage();
   await page.goto(new URL("/trust#code=old", app.url).href);

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { afterAll, beforeAll, expect, inject, onTestFinished, test, vi } from "vitest";
 import type { HostConfig } from "../host/host_config.ts";
 import { type TestPlatform, testPlatform } from "../host/testing.ts";
-import { Site } from "../host/web_view/testing.ts";
+import { TestSite } from "../host/web_view/testing.ts";
 import { createWebViews } from "../host/web_view/web_views.ts";
 import { type SandboxInfo, startSandbox } from "../sandbox/main.ts";
 import { provide, the } from "../src/config/registry.ts";
@@ -27,7 +27,7 @@ const settings = {
   agentSuffix: "",
   allowDownloads: true,
 };
-const echo = Object.assign(new Site(), { origin: "" });
+const echo = Object.assign(new TestSite(), { origin: "" });
 let folder: string;
 let game: SandboxInfo;
 let platform: TestPlatform;
@@ -276,10 +276,10 @@ test("runs each script once in each document, after any kind of navigation and a
     settings: { kuvo_userScriptsList: writeJson(list), kuvo_userScriptsV2FirstTime: false },
   });
   onTestFinished(() => player.end());
-  const { page, twin } = player;
+  const { page, referenceBrowser: twin } = player;
   /** Returns the names of the scripts that ran in each document, in the order of the documents. */
   const runs = async () => {
-    const { visits } = (await (await fetch(`${twin.control}/log`)).json()) as { visits: { path: string }[] };
+    const { visits } = (await (await fetch(`${twin.controlUrl}/log`)).json()) as { visits: { path: string }[] };
     const documents = new Map<string, string[]>();
     for (const { path } of visits) {
       if (!path.includes("ran?")) continue;
@@ -294,13 +294,13 @@ test("runs each script once in each document, after any kind of navigation and a
     expected.push(names);
     await expect.poll(runs).toEqual(expected);
   };
-  await player.goTo("Gym");
+  await player.followMenuLink("Gym");
   await have(all);
-  await player.goTo("Events");
+  await player.followMenuLink("Events");
   await have(all);
   await player.button("Close browser").tap();
   await player.button("Browser").tap();
-  await player.tapIn("h4", "events.php");
+  await player.tapElement("h4", "events.php");
   await have(all);
 
   for (let start = 0; start < 4; start++) {
@@ -315,7 +315,7 @@ test("runs each script once in each document, after any kind of navigation and a
       await expect.poll(() => readFileSync(copyOf(player), "utf8").match(/"enabled":false/g)).toHaveLength(2);
     }
     await player.button("Browser").tap();
-    await player.sees("Gym");
+    await player.waitForTitle("Gym");
   }
   await player.button("Reload").tap();
   await have(["First", "Last"]);
@@ -328,16 +328,16 @@ test("installs a script from an address typed into the browser, and restores a d
   });
   onTestFinished(() => player.end());
   const { page } = player;
-  await player.bar.tap();
-  const services = player.twin.site.replace("//www.", "//services.");
+  await player.titleBar.tap();
+  const services = player.referenceBrowser.site.replace("//www.", "//services.");
   await page.getByRole("textbox", { name: "Browse URL" }).fill(`${services}/userscripts/custom_gym_ratios.user.js`);
   for (const step of ["Go", "Fetch", "Load", "Continue"]) await player.button(step).tap();
   await page.getByText("Script successfully added!").waitFor();
-  await player.sees("Home");
+  await player.waitForTitle("Home");
   await expect.poll(() => readFileSync(copyOf(player), "utf8")).toContain("Custom Gym Ratios");
   await player.button("Close browser").tap();
 
-  await player.startAgain({ kuvo_userScriptsList: "KUVO_B64:damaged" });
+  await player.restartWithSettings({ kuvo_userScriptsList: "KUVO_B64:damaged" });
   await page.getByText("Scripts were recovered from backup").waitFor();
   await player.button("Advanced browser settings").tap();
   await player.button("Manage scripts").tap();

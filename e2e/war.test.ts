@@ -7,9 +7,9 @@ import { expect, inject, onTestFinished, test, vi } from "vitest";
 import { startDesktop } from "../host/desktop/testing.ts";
 import { startApp } from "./app.ts";
 import { Fingers } from "./fingers.ts";
-import { game } from "./game.ts";
-import { patience } from "./patience.ts";
-import { toursSeen } from "./player.ts";
+import { controlGame } from "./game_control.ts";
+import { finishedTours } from "./player.ts";
+import { maxWaitMs } from "./timeouts.ts";
 
 const tapOn = (page: Page) => (name: string) => page.getByRole("button", { name, exact: true }).first().tap();
 
@@ -26,7 +26,7 @@ async function goToWar(page: Page) {
 }
 
 test("adds an enemy faction from the ranked wars, and sorts its members by weights that a finger sets, also after a reload", async () => {
-  const settings = { kuvo_showCases: toursSeen, kuvo_rankedWarsInMenu: true };
+  const settings = { kuvo_showCases: finishedTours, kuvo_rankedWarsInMenu: true };
   const app = await startApp({ browser: inject("browser"), settings });
   onTestFinished(app.end);
   const { page } = app;
@@ -40,7 +40,7 @@ test("adds an enemy faction from the ranked wars, and sorts its members by weigh
   const weakestFirst = () =>
     expect
       .poll(async () => (await levels.allInnerTexts()).slice(0, 4).map((text) => Number(text.slice(1))), {
-        timeout: patience,
+        timeout: maxWaitMs,
       })
       .toSatisfy(
         ([first, ...others]: number[]) =>
@@ -63,7 +63,7 @@ test("adds an enemy faction from the ranked wars, and sorts its members by weigh
     .locator(".MuiSlider-thumb", { has: page.getByRole("slider", { name: "Level" }) })
     .boundingBox();
   const at = { x: knob!.x + knob!.width / 2, y: knob!.y + knob!.height / 2 };
-  await (await Fingers.on(page)).swipe(at, { x: at.x - 100, y: at.y });
+  await (await Fingers.create(page)).swipe(at, { x: at.x - 100, y: at.y });
   await page.getByText("Target: Low level • Importance: High").waitFor();
   await page.keyboard.press("Escape");
   await weakestFirst();
@@ -73,25 +73,25 @@ test("adds an enemy faction from the ranked wars, and sorts its members by weigh
 });
 
 test("finds enemies who can be attacked now, pins one, attacks, and updates the list afterwards", async () => {
-  const settings = { kuvo_showCases: toursSeen, kuvo_chainingCurrentPage: 2 };
+  const settings = { kuvo_showCases: finishedTours, kuvo_chainingCurrentPage: 2 };
   const app = await startApp({ browser: inject("browser"), settings });
   onTestFinished(app.end);
   const { page } = app;
   const tap = tapOn(page);
   await tap("Use the local game's key");
   await page.getByRole("button", { name: "Profile", exact: true }).waitFor();
-  await game(app.folder, "player", { player: "MaraQuill", war: 0 });
+  await controlGame(app.folder, "player", { player: "MaraQuill", war: 0 });
 
   await goToWar(page);
 
   const cards = page.getByRole("article");
   const names = () => cards.evaluateAll((all) => all.map((card) => card.getAttribute("aria-label")!));
-  const first = async (name: string) => expect.poll(async () => (await names())[0], { timeout: patience }).toBe(name);
+  const first = async (name: string) => expect.poll(async () => (await names())[0], { timeout: maxWaitMs }).toBe(name);
   await tap("Only who is okay");
   await cards.nth(1).waitFor();
   await expect.poll(() => cards.filter({ hasNotText: "Okay" }).count()).toBe(0);
   const [, second = ""] = await names();
-  const fingers = await Fingers.on(page);
+  const fingers = await Fingers.create(page);
   const card = page.getByRole("article", { name: second, exact: true });
   // Waits until the card has moved to its place.
   await card.tap({ trial: true });
@@ -102,8 +102,8 @@ test("finds enemies who can be attacked now, pins one, attacks, and updates the 
 
   await cards.first().getByText(second, { exact: true }).tap();
   await page.locator(".k-web:visible .k-title").getByText(second, { exact: true }).waitFor();
-  await game(app.folder, "player", { player: second, hit: { by: "MaraQuill", seconds: 3_000 } });
-  await game(app.folder, "clock", { step: 60 });
+  await controlGame(app.folder, "player", { player: second, hit: { by: "MaraQuill", seconds: 3_000 } });
+  await controlGame(app.folder, "clock", { step: 60 });
   await tap("Close browser");
   // The member whom the user has just attacked disappears by itself.
   await expect.poll(names).not.toContain(second);
@@ -112,7 +112,7 @@ test("finds enemies who can be attacked now, pins one, attacks, and updates the 
 test("reports an enemy's release just before it while the page is closed", async () => {
   const desk = mkdtempSync(join(tmpdir(), "kuvo-desk-"));
   const desktop = await startDesktop(desk);
-  const settings = { kuvo_showCases: toursSeen, kuvo_chainingCurrentPage: 2 };
+  const settings = { kuvo_showCases: finishedTours, kuvo_chainingCurrentPage: 2 };
   const app = await startApp({ browser: inject("browser"), settings });
   onTestFinished(async () => {
     await app.end();
@@ -126,15 +126,15 @@ test("reports an enemy's release just before it while the page is closed", async
   await goToWar(page);
 
   const name = (await page.getByRole("article").first().getAttribute("aria-label"))!;
-  await game(app.folder, "player", { player: name, hit: { by: "MaraQuill", seconds: 600 } });
+  await controlGame(app.folder, "player", { player: name, hit: { by: "MaraQuill", seconds: 600 } });
   await tap("Update");
   await tap(`Tap to activate notification release of ${name}`);
   await page.getByText(`${name}'s hospital release notification set`).waitFor();
   await page.close();
-  await game(app.folder, "clock", { step: 560 });
+  await controlGame(app.folder, "clock", { step: 560 });
   await new Promise((done) => setTimeout(done, 2000));
   expect(desktop.notices).toEqual([]);
-  await game(app.folder, "clock", { step: 25 });
+  await controlGame(app.folder, "clock", { step: 25 });
   const body = `${name} is about to be released from hospital!`;
-  await vi.waitFor(() => expect(desktop.notices).toEqual([{ title: "War target", body }]), { timeout: patience });
+  await vi.waitFor(() => expect(desktop.notices).toEqual([{ title: "War target", body }]), { timeout: maxWaitMs });
 });

@@ -4,8 +4,8 @@ import { networkInterfaces } from "node:os";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../host/testing.ts";
-import { sizeOf } from "../host/web_view/pictures.ts";
-import { never, Screen, Site } from "../host/web_view/testing.ts";
+import { readJpegSize } from "../host/web_view/pictures.ts";
+import { noResponse, TestScreen, TestSite } from "../host/web_view/testing.ts";
 import { createWebViews } from "../host/web_view/web_views.ts";
 import { fieldPlace, type PictureNews, type Rect } from "../src/platform/picture_wire.ts";
 import type { Cookie, NewView, PageScript, ViewSettings, WebViewEvent, WebViews } from "../src/platform/web_views.ts";
@@ -20,7 +20,7 @@ const settings: ViewSettings = {
   allowDownloads: true,
 };
 
-const site = new Site();
+const site = new TestSite();
 let platform: TestPlatform;
 let views: WebViews;
 let events: WebViewEvent[] = [];
@@ -55,7 +55,7 @@ const happened = <K extends WebViewEvent["is"]>(id: string, is: K, test = (_: We
     { interval: 10 },
   );
 const loaded = (id: string, end = "") => happened(id, "loadStop", ({ url }) => url.endsWith(end));
-const told = <K extends PictureNews["is"]>(screen: Screen, is: K, test = (_: PictureNews & { is: K }) => true) =>
+const told = <K extends PictureNews["is"]>(screen: TestScreen, is: K, test = (_: PictureNews & { is: K }) => true) =>
   vi.waitFor(
     () => {
       const found = screen.news.findLast((one) => one.is === is && test(one as never));
@@ -193,7 +193,7 @@ describe("popups", () => {
     await views.evaluate(id, "a.click()");
     await vi.waitFor(() => expect(asked).toHaveBeenCalledOnce());
     await views.evaluate(id, "1");
-    expect(site.seen.join()).not.toContain("/unwanted");
+    expect(site.requests.join()).not.toContain("/unwanted");
     stop();
   });
 
@@ -288,10 +288,10 @@ describe("navigations", () => {
     await loaded(id, "/to#end");
     expect(asked.at(-1)).toEqual(["POST", "http://www.game.test/to#end", true]);
     events = [];
-    site.seen.length = 0;
+    site.requests.length = 0;
     await views.reload(id);
     await loaded(id, "/to#end");
-    expect(site.seen).toEqual(["GET www.game.test/to"]);
+    expect(site.requests).toEqual(["GET www.game.test/to"]);
     asked.length = 0;
     expect(await views.goBack(id)).toBe(true);
     await until(id, "location.pathname", "/from");
@@ -433,11 +433,11 @@ test("returns an image that the page has loaded without a new request", async ()
   site.pages.set("/dot.svg", { headers: { "content-type": "image/svg+xml" }, body: dot });
   site.pages.set("/pictured", `<img src="/dot.svg">`);
   const id = await open("/pictured");
-  const requests = site.seen.length;
+  const requests = site.requests.length;
   const file = await views.loadedFile(id, "http://www.game.test/dot.svg");
   expect(new TextDecoder().decode(file!)).toBe(dot);
   expect(await views.loadedFile(id, "http://www.game.test/other.png")).toBeNull();
-  expect(site.seen.length).toBe(requests);
+  expect(site.requests.length).toBe(requests);
 });
 
 test("keeps every property of a cookie that is read and written again", async () => {
@@ -559,10 +559,10 @@ test("finishes loading a page that is hidden meanwhile, and uses no processor ti
   });
   site.pages.set("/late.gif", () => late);
   site.pages.set("/left", `<img src="/late.gif">`);
-  site.pages.set("/never.gif", never);
+  site.pages.set("/never.gif", noResponse);
   site.pages.set("/stuck", `<img src="/never.gif">`);
   const ids = [`left${++count}`, `stuck${count}`] as const;
-  const screen = new Screen(platform);
+  const screen = new TestScreen(platform);
   for (const id of ids) {
     await views.create(id, { scripts: [], settings, url: `http://www.game.test/${id === ids[0] ? "left" : "stuck"}` });
     screen.send({ is: "show", view: 1, id, width: 400, height: 600, ratio: 1 });
@@ -598,7 +598,7 @@ test("freezes a paused view, which still answers", async () => {
   await views.pauseAll();
   await views.resume(id);
   await stands();
-  const screen = new Screen(platform);
+  const screen = new TestScreen(platform);
   screen.send({ is: "show", view: 1, id, width: 400, height: 600, ratio: 1 });
   await stands();
   await views.resumeAll();
@@ -614,7 +614,7 @@ test("freezes a paused view, which still answers", async () => {
 test("handles input that comes while a page returns to the screen or changes its size", async () => {
   site.pages.set("/quick", `<input id=i style="width:300px;height:200px">`);
   const id = await open("/quick");
-  const screen = new Screen(platform);
+  const screen = new TestScreen(platform);
   const show = (height: number) => screen.send({ is: "show", view: 1, id, width: 400, height, ratio: 1 });
   await views.pauseAll();
   show(600);
@@ -650,7 +650,7 @@ test("downloads and uploads files", async () => {
   expect(file).toMatch(/^downloads\/[^/]*\/[^/]*ж{100,}\.bin$/);
   expect(Buffer.from((await platform.files.read("temporary", file!))!)).toEqual(bytes);
 
-  const screen = new Screen(platform);
+  const screen = new TestScreen(platform);
   screen.send({ is: "show", view: 1, id, width: 400, height: 600, ratio: 1 });
   await told(screen, "fields");
   const { x, y } = (await views.evaluate(id, "i.getBoundingClientRect().toJSON()")) as DOMRect;
@@ -709,7 +709,7 @@ test("finds a text in a page and moves to the next match", async () => {
     `<div style="height:5000px">top</div><p>needle</p><div style="height:3000px"></div><p>needle`,
   );
   const id = await open("/long");
-  const screen = new Screen(platform);
+  const screen = new TestScreen(platform);
   screen.send({ is: "show", view: 1, id, width: 400, height: 600, ratio: 1 });
   await told(screen, "fields");
   const place = async () => Math.round((await views.scroll(id)).y / 1000);
@@ -738,7 +738,7 @@ test("finds a text in a page and moves to the next match", async () => {
 test("leaves a page that hangs, and requests a page again at once if it doesn't come", async () => {
   site.pages.set("/stuck", "<script>for (;;);</script>");
   let asked = 0;
-  site.pages.set("/late", () => (++asked === 1 ? never : "there"));
+  site.pages.set("/late", () => (++asked === 1 ? noResponse : "there"));
   const late = "http://www.game.test/late";
   const id = await open("/any");
   await views.load(id, "http://www.game.test/stuck");
@@ -755,7 +755,7 @@ describe("live pictures and input", () => {
   test("restores the size of a page after full screen", async () => {
     site.pages.set("/full", "<body onclick='document.documentElement.requestFullscreen()'>");
     const id = await open("/full");
-    const screen = new Screen(platform);
+    const screen = new TestScreen(platform);
     screen.send({ ...show, id });
     await told(screen, "fields");
     screen.tap(1, 200, 300);
@@ -779,7 +779,7 @@ describe("live pictures and input", () => {
          document.addEventListener(e, (event) => heard.push(e + ":" + event.target.id))</script>`,
     );
     const id = await open("/form");
-    const screen = new Screen(platform);
+    const screen = new TestScreen(platform);
     screen.send({ ...show, id });
     const { fields } = await told(screen, "fields");
     expect(fields).toHaveLength(1);
@@ -848,7 +848,7 @@ describe("live pictures and input", () => {
       const last = screen.pictures.at(-1)!;
       expect(last.scrollY).toBeGreaterThan(150);
       // The picture is sharp again when the page stands still.
-      expect(sizeOf(last.jpeg).width).toBe(600);
+      expect(readJpegSize(last.jpeg).width).toBe(600);
       return last;
     });
     const top = (await views.evaluate(id, "i.getBoundingClientRect().top")) as number;
@@ -869,7 +869,7 @@ describe("live pictures and input", () => {
          })</script>`,
     );
     const id = await open("/rests");
-    const screen = new Screen(platform);
+    const screen = new TestScreen(platform);
     screen.send({ ...show, id });
     await told(screen, "fields");
     const found: unknown[] = [];
@@ -913,7 +913,7 @@ describe("live pictures and input", () => {
     );
     const id = await open("/hides");
     expect(await views.evaluate(id, "document.elementFromPoint.localName")).toBe("img");
-    const screen = new Screen(platform);
+    const screen = new TestScreen(platform);
     screen.send({ ...show, id });
     const { fields } = await told(screen, "fields", (news) => news.fields.length > 0);
     expect(fields.map(({ type, y }) => [type, y])).toEqual([
@@ -939,7 +939,7 @@ describe("live pictures and input", () => {
          i.addEventListener(e, ({ type, keyCode = "" }) => heard.push(type + keyCode + ":" + i.value))</script>`,
     );
     const id = await open("/reckons");
-    const screen = new Screen(platform);
+    const screen = new TestScreen(platform);
     screen.send({ ...show, id });
     await told(screen, "fields");
     screen.tap(1, 20, 20);
@@ -973,7 +973,7 @@ describe("live pictures and input", () => {
        <div id=album contenteditable style="${look}"><img src="${picture}" alt="rose"></div>`,
     );
     const id = await open("/editor");
-    const screen = new Screen(platform);
+    const screen = new TestScreen(platform);
     screen.send({ ...show, id });
     await told(screen, "fields", ({ fields }) => fields.length === 3);
     const tapInto = async (y: number) => {
@@ -1018,7 +1018,7 @@ describe("live pictures and input", () => {
          }</script>`,
     );
     const id = await open("/drawn");
-    const screen = new Screen(platform);
+    const screen = new TestScreen(platform);
     screen.send({ ...show, id });
     // A phone opens its keyboard only for fields that the page has reported.
     await told(screen, "fields", ({ fields }) => fields.length === 1);
@@ -1061,7 +1061,7 @@ describe("live pictures and input", () => {
     );
     const id = await open("/documents");
     await happened(id, "title", ({ title }) => title === "new");
-    const screen = new Screen(platform);
+    const screen = new TestScreen(platform);
     screen.send({ ...show, id });
     // Fields in a closed shadow root are unknown until they have the focus.
     const { fields } = await told(screen, "fields", ({ fields: found }) => found.length === 3);
@@ -1097,7 +1097,7 @@ describe("live pictures and input", () => {
        <textarea id=t style="display:block;height:40px;width:300px">old</textarea><div style="height:3000px">`,
     );
     const id = await open("/desk");
-    const screen = new Screen(platform);
+    const screen = new TestScreen(platform);
     screen.send({ ...show, id });
     const mouse = (type: "move" | "down" | "up", x: number, y: number, buttons: number) => {
       const button = type === "move" ? "none" : "left";
@@ -1164,7 +1164,7 @@ describe("live pictures and input", () => {
     );
     site.pages.set("/next", `<script>window.seen = [window.n, innerWidth, innerHeight]</script>`);
     const front = await open("/front");
-    const screen = new Screen(platform);
+    const screen = new TestScreen(platform);
     screen.send({ ...show, id: front });
     await vi.waitFor(() => expect(screen.pictures.length).toBeGreaterThan(0));
     await views.evaluate(front, "heard.length = 0");
@@ -1191,7 +1191,7 @@ describe("live pictures and input", () => {
          onkeydown = ({ key }) => pressed.push(key)</script>${html}`,
       );
       const id = await open(path);
-      const screen = new Screen(platform);
+      const screen = new TestScreen(platform);
       onTestFinished(async () => {
         screen.close();
         await views.dispose(id);
@@ -1295,7 +1295,7 @@ describe("live pictures and input", () => {
       await told(screen, "led", ({ yes }) => yes);
       tap(30);
       await told(screen, "missed");
-      await vi.waitFor(() => expect(site.seen.at(-1)).toMatch(/slow$/));
+      await vi.waitFor(() => expect(site.requests.at(-1)).toMatch(/slow$/));
       screen.news.length = 0;
       answer({ status: 204 });
       await told(screen, "led", ({ yes }) => !yes);
@@ -1383,7 +1383,7 @@ describe("live pictures and input", () => {
         return true;
       }),
     ];
-    const screen = new Screen(platform);
+    const screen = new TestScreen(platform);
     const look = async (id: string) => {
       screen.send({ ...show, id });
       await until(id, "document.visibilityState", "visible");
@@ -1414,7 +1414,7 @@ describe("live pictures and input", () => {
   test("ends with a picture of the final page after quick changes", async () => {
     site.pages.set("/bursts", `<h1 id=h>at rest</h1>`);
     const id = await open("/bursts");
-    const screen = new Screen(platform);
+    const screen = new TestScreen(platform);
     screen.send({ ...show, id });
     const shown = () => Buffer.from(screen.pictures.at(-1)?.jpeg ?? []).toString("base64");
     await vi.waitFor(() => expect(screen.pictures.length).toBeGreaterThan(0));
@@ -1434,7 +1434,7 @@ describe("live pictures and input", () => {
   test("draws only the topmost view, and then the one below it", async () => {
     site.pages.set("/moves", `<p id=p></p><script>let n = 0; setInterval(() => { p.textContent = n++ }, 10)</script>`);
     const ids = [await open("/moves"), await open("/moves")];
-    const screen = new Screen(platform);
+    const screen = new TestScreen(platform);
     const seen = () => [...new Set(screen.pictures.splice(0).map(({ view }) => view))];
     screen.send({ ...show, id: ids[0]! });
     screen.send({ ...show, view: 2, id: ids[1]! });
@@ -1473,7 +1473,7 @@ test.skipIf(process.platform !== "linux")(
     });
     const id = await open("/home", { scripts: [{ name: "n", source: "window.n = 7", at: "start" }] });
     const url = "http://www.game.test/home";
-    const screen = new Screen(platform);
+    const screen = new TestScreen(platform);
     screen.send({ is: "show", view: 1, id, width: 400, height: 600, ratio: 1 });
     const ways = [
       ["renderer", "SIGKILL"],
@@ -1515,9 +1515,9 @@ test("deletes a file whose download begins after its page was left", async () =>
   site.pages.set("/sends", `<a id=a href="/late" download></a>`);
   site.pages.set("/next", "next");
   const id = await open("/sends");
-  site.seen.length = 0;
+  site.requests.length = 0;
   await views.evaluate(id, "a.click()");
-  await vi.waitFor(() => expect(site.seen).toContain("GET www.game.test/late"));
+  await vi.waitFor(() => expect(site.requests).toContain("GET www.game.test/late"));
   await views.load(id, "http://other.test/next");
   await loaded(id, "/next");
   left.resolve();
@@ -1567,7 +1567,7 @@ test("limits the downloads, calls, popups and URLs of a hostile page", async () 
   expect(windows).not.toContain(true);
   for (const stop of stops) stop();
 
-  site.seen.length = 0;
+  site.requests.length = 0;
   await views.evaluate(
     id,
     `const long = "a".repeat(1_000_000);
@@ -1579,7 +1579,7 @@ test("limits the downloads, calls, popups and URLs of a hostile page", async () 
   await until(id, "location.search", "?short");
   expect(await views.evaluate(id, "history.length")).toBe(2);
   await views.load(id, "http://www.game.test/flood");
-  await vi.waitFor(() => expect(site.seen).toEqual(["GET www.game.test/flood"]));
+  await vi.waitFor(() => expect(site.requests).toEqual(["GET www.game.test/flood"]));
   await views.dispose(id);
 });
 
@@ -1611,7 +1611,7 @@ describe("dialogs and programs that the engine would open unseen", () => {
     const asked: string[] = [];
     const stop = platform.answer("webView.navigate", (_, { url, byTap }) => asked.push(byTap ? url : "unasked") > 0);
     const id = await open("", { url: "http://www.localhost/asks" });
-    const screen = new Screen(platform);
+    const screen = new TestScreen(platform);
     screen.send({ is: "show", view: 1, id, width: 412, height: 780, ratio: 1 });
     const tapUntil = (y: number, what: string) =>
       vi.waitFor(
@@ -1657,7 +1657,7 @@ test("opens another program only after a tap on the same page", async () => {
     return true;
   });
   const id = await open("/lures");
-  const screen = new Screen(platform);
+  const screen = new TestScreen(platform);
   screen.send({ is: "show", view: 1, id, width: 400, height: 600, ratio: 1 });
   await told(screen, "fields");
   const { document: first } = await told(screen, "document");

@@ -1,14 +1,14 @@
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, inject, test } from "vitest";
 import { type App, startApp } from "./app.ts";
-import { game } from "./game.ts";
-import { toursSeen } from "./player.ts";
+import { controlGame } from "./game_control.ts";
+import { finishedTours } from "./player.ts";
 
 let app: App;
 let widget: Page;
 
 beforeAll(async () => {
-  const settings = { kuvo_showCases: toursSeen, kuvo_appwidgetExplanationShown_v2: true };
+  const settings = { kuvo_showCases: finishedTours, kuvo_appwidgetExplanationShown_v2: true };
   app = await startApp({ browser: inject("browser"), settings });
   await app.page.getByRole("button", { name: "Use the local game's key" }).tap();
   await app.page.getByText("MaraQuill").first().waitFor();
@@ -23,7 +23,7 @@ const energy = () => widget.getByRole("link", { name: /^Energy/ });
 
 test("shows the game's current values in the user's format, and leaves the app open in its page", async () => {
   await energy().waitFor();
-  await game(app.folder, "player", { player: "MaraQuill", energy: 140 });
+  await controlGame(app.folder, "player", { player: "MaraQuill", energy: 140 });
   await widget.getByRole("button", { name: /^Refresh/ }).tap();
   await widget.getByText("140/150").waitFor();
   await widget.getByText("$", { exact: false }).waitFor();
@@ -41,7 +41,7 @@ test("loads little data and draws the values at once", async () => {
     bytes += encodedDataLength;
   });
   await line.send("Network.enable");
-  await page.goto((await app.wayIn()).replace("/#", "/widgets#"));
+  await page.goto((await app.createAccessUrl()).replace("/#", "/widgets#"));
   await page.getByRole("link", { name: /^Energy/ }).waitFor();
   await page.waitForLoadState("networkidle");
   expect(bytes).toBeGreaterThan(20_000);
@@ -66,10 +66,10 @@ test("shows that a widget was removed, and can place it again even if the host e
   const again = widget.getByRole("button", { name: "Place it again" });
   await again.waitFor();
   // Stops the host, whose connection still seems open.
-  process.kill(app.pid(), "SIGSTOP");
+  process.kill(app.getHostPid(), "SIGSTOP");
   await again.tap();
-  await app.kill();
-  await app.start();
+  await app.killHost();
+  await app.restartHost();
   await energy().waitFor();
 });
 
@@ -86,7 +86,7 @@ test("marks the focused link or button in the same way", async () => {
 
 test("keeps the keyboard's focus when the values change", async () => {
   await energy().focus();
-  await game(app.folder, "player", { player: "MaraQuill", energy: 120 });
+  await controlGame(app.folder, "player", { player: "MaraQuill", energy: 120 });
   const refresh = widget.getByRole("button", { name: /^Refresh/ });
   const hasCome = async () => (await widget.getByRole("link", { name: "Energy 120/150" }).count()) === 1;
   const ask = async () => {
@@ -101,9 +101,9 @@ test("keeps the keyboard's focus when the values change", async () => {
 
 test("never cuts off the time in a long status", async () => {
   const player = "MaraQuill";
-  await game(app.folder, "player", { player, travel: { to: "United Kingdom", seconds: 1 } });
-  await game(app.folder, "clock", { step: 5 });
-  await game(app.folder, "player", { player, hospital: 11_500 });
+  await controlGame(app.folder, "player", { player, travel: { to: "United Kingdom", seconds: 1 } });
+  await controlGame(app.folder, "clock", { step: 5 });
+  await controlGame(app.folder, "player", { player, hospital: 11_500 });
   await widget.getByRole("button", { name: /^Refresh/ }).tap();
   const time = widget.getByText("03h 11m", { exact: true });
   await time.waitFor();

@@ -3,19 +3,19 @@ import { unawaited } from "../../src/utils/unawaited.ts";
 import type { HostContext } from "../context.ts";
 import type { ScriptWorld } from "./documents.ts";
 import type { Page } from "./page.ts";
-import { callCosts, longestAddress } from "./scripts_in_page.ts";
+import { maxUrlLength, minCallSize } from "./scripts_in_page.ts";
 
 /** Timeout for a handler, which may fetch a large file or ask the user. */
-const patienceMs = 5 * 60_000;
+const handlerTimeoutMs = 5 * 60_000;
 /**
  * Maximum size of all unanswered calls of a page, in characters. Counts all frames together, as a page may create any
  * number of them.
  */
-const mostWaiting = 32_000_000;
+const maxUnansweredSize = 32_000_000;
 /** Maximum number of calls that the client gets at once. More would keep it from responding to the user. */
-const mostAtOnce = 50;
+const maxConcurrentCalls = 50;
 
-interface Call {
+interface HandlerCall {
   id: number;
   name: string;
   args: unknown[];
@@ -25,12 +25,12 @@ interface Call {
  * Passes calls of handlers from web pages to the client, and returns the results. The engine tells which frame calls,
  * as the page could lie.
  */
-export function answerCalls(context: HostContext, page: Page, settle: string) {
+export function answerHandlerCalls(context: HostContext, page: Page, settle: string) {
   let waiting = 0;
   let running = 0;
   const queue: (() => void)[] = [];
   const inTurn = async (work: () => Promise<void>) => {
-    if (running === mostAtOnce) await new Promise<void>((next) => queue.push(next));
+    if (running === maxConcurrentCalls) await new Promise<void>((next) => queue.push(next));
     else running++;
     await work().finally(() => {
       const next = queue.shift();
@@ -39,17 +39,17 @@ export function answerCalls(context: HostContext, page: Page, settle: string) {
     });
   };
   const call = async (
-    { id, name, args }: Call,
+    { id, name, args }: HandlerCall,
     { frameId: frame, origin, uniqueId }: ScriptWorld,
     isTooMuch: boolean,
   ) => {
-    const url = (page.frameUrls.get(frame) ?? origin).slice(0, longestAddress);
+    const url = (page.frameUrls.get(frame) ?? origin).slice(0, maxUrlLength);
     const question = { name, args, origin, url, isMainFrame: frame === page.targetId };
     let reply: string;
     try {
       if (isTooMuch) throw new Error("Too much at once: wait for the answers");
       if (!page.viewId || !context.isClientConnected()) throw new Error("The app isn't open");
-      const value = await context.requestFromClient("webView.handler", [page.viewId, question], patienceMs, null);
+      const value = await context.requestFromClient("webView.handler", [page.viewId, question], handlerTimeoutMs, null);
       reply = `true, ${JSON.stringify(value ?? null)}`;
     } catch (error) {
       reply = `false, ${JSON.stringify(errorText(error))}`;
@@ -57,17 +57,17 @@ export function answerCalls(context: HostContext, page: Page, settle: string) {
     page.session.post("Runtime.evaluate", { expression: `${settle}(${id}, ${reply})`, uniqueContextId: uniqueId });
   };
   page.onHandlerCall = (text, place) => {
-    const told = JSON.parse(text) as Partial<Call> & { close?: true; copied?: string };
+    const told = JSON.parse(text) as Partial<HandlerCall> & { close?: true; copied?: string };
     if (told.close) page.emit({ is: "closeWindow" });
     else if (typeof told.copied === "string") page.onViewerMessage?.({ is: "copied", text: told.copied }, place);
     else if (typeof told.id === "number" && typeof told.name === "string" && Array.isArray(told.args)) {
-      const size = text.length + callCosts;
-      const isTooMuch = waiting > 0 && waiting + size > mostWaiting;
+      const size = text.length + minCallSize;
+      const isTooMuch = waiting > 0 && waiting + size > maxUnansweredSize;
       waiting += size;
       const done = () => {
         waiting -= size;
       };
-      unawaited(inTurn(() => call(told as Call, place, isTooMuch)).finally(done), "bridge");
+      unawaited(inTurn(() => call(told as HandlerCall, place, isTooMuch)).finally(done), "bridge");
     }
   };
 }

@@ -2,11 +2,11 @@ import { join } from "node:path";
 import { PlatformError } from "../../src/platform/platform_error.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import type { HostContext } from "../context.ts";
-import { mobileAgent } from "./agent.ts";
 import { describeInstallation, findChromium, readVersion } from "./executable.ts";
 import { initialPageSize, type LaunchedChromium, launch } from "./launcher.ts";
 import { Page } from "./page.ts";
 import type { EventOf, Session } from "./protocol.ts";
+import { buildMobileUserAgent } from "./user_agent.ts";
 
 const maxExitMs = 2000;
 /** Delay before a spare page is created, as the page that has just come to the front needs the processor. */
@@ -58,7 +58,7 @@ export class Chromium {
     if (!path) throw new PlatformError("unsupported", describeInstallation(config.chromium));
     const profile = join(folder, "browser");
     const known = await readVersion(path, profile);
-    const agent = known && mobileAgent(known, config.device);
+    const agent = known && buildMobileUserAgent(known, config.device);
     const launched = await launch({
       executablePath: path,
       profileFolder: profile,
@@ -203,7 +203,7 @@ export class Chromium {
 
   private _onPageAttached({ sessionId, targetInfo }: EventOf<"Target.attachedToTarget">) {
     const { targetId, openerId, canAccessOpener } = targetInfo;
-    const session = this._launched.connection.session(sessionId);
+    const session = this._launched.connection.getSession(sessionId);
     const page = new Page(this._options.context, targetId, session, this.pages.get(openerId ?? ""), canAccessOpener);
     this.pages.set(targetId, page);
     this._options.layOut(page);

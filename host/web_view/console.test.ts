@@ -1,16 +1,19 @@
 import { PassThrough } from "node:stream";
 import { expect, test } from "vitest";
-import { readConsole } from "./console.ts";
-import { ProtocolLine } from "./protocol.ts";
+import { forwardConsole } from "./console.ts";
+import { ProtocolConnection } from "./protocol.ts";
 
 test.each([
   ["Runtime.consoleAPICalled", { type: "log", args: [{ type: "object", objectId: "1" }] }],
   ["Runtime.exceptionThrown", { exceptionDetails: { text: "Uncaught", exception: { type: "object", objectId: "1" } } }],
-])("releases logged objects, so that a page that stays open for days doesn't fill its memory: %s", async (event, params) => {
-  const out = new PassThrough({ encoding: "utf8" });
-  const page = new ProtocolLine(out, new PassThrough()).session("page");
-  readConsole(page, () => undefined);
-  for (let count = 0; count < 250; count++) page.happened(event, params);
-  await new Promise((next) => setImmediate(next));
-  expect(String(out.read()).match(/releaseObjectGroup/g)).toHaveLength(2);
-});
+])(
+  "releases logged objects, so that a page that stays open for days doesn't fill its memory: %s",
+  async (event, params) => {
+    const out = new PassThrough({ encoding: "utf8" });
+    const page = new ProtocolConnection(out, new PassThrough()).getSession("page");
+    forwardConsole(page, () => undefined);
+    for (let count = 0; count < 250; count++) page.emit(event, params);
+    await new Promise((next) => setImmediate(next));
+    expect(String(out.read()).match(/releaseObjectGroup/g)).toHaveLength(2);
+  },
+);

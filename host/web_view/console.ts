@@ -1,18 +1,18 @@
 import type { PageEvent } from "./page.ts";
 import type { EventOf, Session } from "./protocol.ts";
 
-type Value = EventOf<"Runtime.consoleAPICalled">["args"][number];
+type ConsoleValue = EventOf<"Runtime.consoleAPICalled">["args"][number];
 type Level = Extract<PageEvent, { is: "console" }>["level"];
 
-const mostLetters = 10_000;
+const maxLineLength = 10_000;
 /** Maximum number of lines and of characters that wait to be sent. The oldest lines are dropped first. */
-const mostWaiting = 5000;
-const mostWaitingLetters = 2_000_000;
-const gatherMs = 30;
+const maxWaitingLines = 5000;
+const maxWaitingLength = 2_000_000;
+const batchDelayMs = 30;
 /** Pause after each sent line, so that a page which logs without end doesn't keep the client busy. */
-const restMs = 0.25;
+const pausePerLineMs = 0.25;
 /** Number of logged objects after which they are released. Until then they stay in the page's memory. */
-const mostObjects = 100;
+const maxLoggedObjects = 100;
 
 const levels: Record<string, Level> = {
   error: "error",
@@ -22,7 +22,7 @@ const levels: Record<string, Level> = {
   info: "info",
 };
 
-function textOf({ type, value, description, preview }: Value): string {
+function formatValue({ type, value, description, preview }: ConsoleValue): string {
   if (type === "string") return value as string;
   if (!preview?.properties || (preview.subtype && preview.subtype !== "array")) return description ?? String(value);
   const parts = preview.properties.map(({ name, value: part, type: kind }) => {
@@ -34,7 +34,7 @@ function textOf({ type, value, description, preview }: Value): string {
 }
 
 /** Sends everything that a page writes to its console to the client. */
-export function readConsole(session: Session, tell: (news: PageEvent) => void) {
+export function forwardConsole(session: Session, tell: (news: PageEvent) => void) {
   let objects = 0;
   let waiting: { level: Level; text: string }[] = [];
   let letters = 0;
@@ -45,25 +45,25 @@ export function readConsole(session: Session, tell: (news: PageEvent) => void) {
     letters = 0;
     for (const line of lines) tell({ is: "console", ...line });
     isTimed = lines.length > 0;
-    if (isTimed) setTimeout(send, Math.max(gatherMs, lines.length * restMs));
+    if (isTimed) setTimeout(send, Math.max(batchDelayMs, lines.length * pausePerLineMs));
   };
   const write = (level: Level, whole: string) => {
-    const text = whole.slice(0, mostLetters);
+    const text = whole.slice(0, maxLineLength);
     waiting.push({ level, text });
     letters += text.length;
-    while (waiting.length > mostWaiting || letters > mostWaitingLetters) letters -= waiting.shift()!.text.length;
+    while (waiting.length > maxWaitingLines || letters > maxWaitingLength) letters -= waiting.shift()!.text.length;
     if (isTimed) return;
     isTimed = true;
-    setTimeout(send, gatherMs);
+    setTimeout(send, batchDelayMs);
   };
-  const letGo = (values: readonly (Value | undefined)[]) => {
+  const letGo = (values: readonly (ConsoleValue | undefined)[]) => {
     objects += values.filter((value) => value?.objectId).length;
-    if (objects < mostObjects) return;
+    if (objects < maxLoggedObjects) return;
     objects = 0;
     session.post("Runtime.releaseObjectGroup", { objectGroup: "console" });
   };
   session.on("Runtime.consoleAPICalled", ({ type, args }) => {
-    write(levels[type] ?? "log", args.map(textOf).join(" "));
+    write(levels[type] ?? "log", args.map(formatValue).join(" "));
     letGo(args);
   });
   session.on("Runtime.exceptionThrown", ({ exceptionDetails: { exception, text } }) => {

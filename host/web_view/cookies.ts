@@ -7,12 +7,12 @@ import { readIfThere, replaceFile } from "../files/atomic.ts";
 import type { Chromium } from "./chromium.ts";
 import type { Result } from "./protocol.ts";
 
-type Kept = Result<"Storage.getCookies">["cookies"];
+type EngineCookies = Result<"Storage.getCookies">["cookies"];
 
-const everyMs = 2000;
+const saveIntervalMs = 2000;
 
-const copyIn = (folder: string) => join(folder, "host", "cookies.json");
-const isWithin = (name: string, domain: string) => `.${name}`.endsWith(`.${domain.replace(/^\./, "")}`);
+const getCopyPath = (folder: string) => join(folder, "host", "cookies.json");
+const isInDomain = (name: string, domain: string) => `.${name}`.endsWith(`.${domain.replace(/^\./, "")}`);
 
 /**
  * Keeps a copy of the cookies in a file. Chromium saves them only after half a minute, and not at all when it is
@@ -21,11 +21,11 @@ const isWithin = (name: string, domain: string) => `.${name}`.endsWith(`.${domai
 export class CookieCopy {
   private readonly _path: string;
   private readonly _chromium: Chromium;
-  private _last = "";
-  private _timer: NodeJS.Timeout | undefined;
+  private _lastSaved = "";
+  private _saveInterval: NodeJS.Timeout | undefined;
 
   constructor(folder: string, chromium: Chromium) {
-    this._path = copyIn(folder);
+    this._path = getCopyPath(folder);
     this._chromium = chromium;
   }
 
@@ -34,7 +34,7 @@ export class CookieCopy {
     const bytes = await readIfThere(this._path);
     if (bytes) {
       try {
-        const cookies = JSON.parse(Buffer.from(bytes).toString("utf8")) as Kept;
+        const cookies = JSON.parse(Buffer.from(bytes).toString("utf8")) as EngineCookies;
         // Removes cookies that the user deleted just before a crash, and that Chromium's profile still has.
         await browser.send("Storage.clearCookies");
         await browser.send("Storage.setCookies", { cookies });
@@ -42,57 +42,57 @@ export class CookieCopy {
         log("The copy of the cookies couldn't be used", "browser");
       }
     }
-    this._timer = setInterval(() => unawaited(this.save(), "cookies"), everyMs);
-    this._timer.unref();
+    this._saveInterval = setInterval(() => unawaited(this.save(), "cookies"), saveIntervalMs);
+    this._saveInterval.unref();
   }
 
   async save() {
     const { cookies } = await this._chromium.browser.send("Storage.getCookies");
     const text = JSON.stringify(cookies);
-    if (text === this._last) return;
-    this._last = text;
+    if (text === this._lastSaved) return;
+    this._lastSaved = text;
     await replaceFile(this._path, text);
   }
 
   stop() {
-    clearInterval(this._timer);
+    clearInterval(this._saveInterval);
   }
 }
 
 /** Deletes a site's cookie from the copy, which the engine reads at its next start. */
 export async function deleteFromCopy(folder: string, name: string, { hostname }: URL) {
-  const path = copyIn(folder);
+  const path = getCopyPath(folder);
   const bytes = await readIfThere(path);
   if (!bytes) return;
-  const cookies = JSON.parse(Buffer.from(bytes).toString("utf8")) as Kept;
-  const left = cookies.filter((cookie) => cookie.name !== name || !isWithin(hostname, cookie.domain));
+  const cookies = JSON.parse(Buffer.from(bytes).toString("utf8")) as EngineCookies;
+  const left = cookies.filter((cookie) => cookie.name !== name || !isInDomain(hostname, cookie.domain));
   await replaceFile(path, JSON.stringify(left));
 }
 
 /**
  * Whether a partitioned cookie belongs to this very site. The engine lists such cookies only for a page of the site.
  */
-function isOwnPartOf(url: URL, { partitionKey, domain, path, secure }: Kept[number]): boolean {
+function isPartitionedForSite(url: URL, { partitionKey, domain, path, secure }: EngineCookies[number]): boolean {
   if (!partitionKey || partitionKey.hasCrossSiteAncestor) return false;
   const site = new URL(partitionKey.topLevelSite);
-  const isHere = domain.startsWith(".") ? isWithin(url.hostname, domain) : url.hostname === domain;
+  const isHere = domain.startsWith(".") ? isInDomain(url.hostname, domain) : url.hostname === domain;
   const isBelow = `${url.pathname}/`.startsWith(path.endsWith("/") ? path : `${path}/`);
   return (
     site.protocol === url.protocol &&
-    isWithin(url.hostname, site.hostname) &&
+    isInDomain(url.hostname, site.hostname) &&
     isHere &&
     isBelow &&
-    (!secure || isSafe(url))
+    (!secure || isHttps(url))
   );
 }
-const isSafe = ({ protocol }: URL) => protocol === "https:";
+const isHttps = ({ protocol }: URL) => protocol === "https:";
 
-export async function cookiesOf({ helperSession: helper, browser }: Chromium, url: string): Promise<Cookie[]> {
+export async function getCookies({ helperSession: helper, browser }: Chromium, url: string): Promise<Cookie[]> {
   const [open, all] = await Promise.all([
     helper.send("Network.getCookies", { urls: [url] }),
     browser.send("Storage.getCookies"),
   ]);
-  const cookies = [...open.cookies, ...all.cookies.filter((cookie) => isOwnPartOf(new URL(url), cookie))];
+  const cookies = [...open.cookies, ...all.cookies.filter((cookie) => isPartitionedForSite(new URL(url), cookie))];
   return cookies.map(({ name, value, domain, path, expires, session, secure, httpOnly, ...rest }) => ({
     name,
     value,
@@ -110,7 +110,7 @@ export async function cookiesOf({ helperSession: helper, browser }: Chromium, ur
 export async function setCookie(chromium: Chromium, url: string, { expiresMs, partition, ...cookie }: Cookie) {
   const { hostname } = new URL(url);
   // Checks what Chromium doesn't: it would set cookies of any site, and treat an expired cookie as a deletion.
-  if (cookie.domain && !isWithin(hostname, cookie.domain.toLowerCase()))
+  if (cookie.domain && !isInDomain(hostname, cookie.domain.toLowerCase()))
     throw new PlatformError("refused", `${hostname} can't have cookies for ${cookie.domain}`);
   if (expiresMs !== undefined && expiresMs <= Date.now())
     throw new PlatformError("refused", "A cookie can't end in the past");

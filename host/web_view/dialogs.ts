@@ -4,8 +4,8 @@ import type { HostContext } from "../context.ts";
 import type { Page } from "./page.ts";
 
 /** Timeout for the user's answer to a dialog, which blocks the page meanwhile. */
-const patienceMs = 5 * 60_000;
-const mostLetters = 10_000;
+const dialogTimeoutMs = 5 * 60_000;
+const maxTextLength = 10_000;
 
 /**
  * Shows the page's dialogs to the user. The page is blocked until the answer. `untilCurrent` waits while the user looks
@@ -25,8 +25,8 @@ export function answerDialogs(context: HostContext, page: Page, untilCurrent: ()
     if (ownTurn !== turn || page.isClosed || page.isLost) return;
     const dialog = {
       kind: type,
-      text: message.slice(0, mostLetters),
-      initial: (defaultPrompt ?? "").slice(0, mostLetters),
+      text: message.slice(0, maxTextLength),
+      initial: (defaultPrompt ?? "").slice(0, maxTextLength),
       host: URL.canParse(url) ? new URL(url).host : "",
     };
     // The answer for dialogs that the user doesn't see. It lets pages go that no tab shows or that open dialogs in a
@@ -37,7 +37,7 @@ export function answerDialogs(context: HostContext, page: Page, untilCurrent: ()
     if (page.viewId && !isAsked) await setTimeout(1000);
     // Declines without an answer, as the user could lose unsaved text.
     const { accept, text } = isAsked
-      ? await context.requestFromClient("webView.dialog", [page.viewId, dialog], patienceMs, { accept: false })
+      ? await context.requestFromClient("webView.dialog", [page.viewId, dialog], dialogTimeoutMs, { accept: false })
       : unasked;
     page.session.post("Page.handleJavaScriptDialog", { accept, promptText: text });
   });

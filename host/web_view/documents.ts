@@ -1,8 +1,8 @@
 import type { Rect } from "../../src/platform/picture_wire.ts";
 import { PlatformError } from "../../src/platform/platform_error.ts";
 import type { Session } from "./protocol.ts";
-import { world, worldBinding, worldSource } from "./scripts_in_page.ts";
-import type { Origin } from "./told_by_page.ts";
+import { isolatedWorldName, messageBindingName, pageScriptsSource } from "./scripts_in_page.ts";
+import type { DocumentPosition } from "./told_by_page.ts";
 
 /** One script world of one document in the engine: that of the web page's own scripts, or our isolated world. */
 export interface ScriptWorld {
@@ -16,13 +16,13 @@ export interface ScriptWorld {
 }
 
 /** Position and scale of a frame's document in the page's main document. */
-export interface FrameBox extends Origin {
+export interface FrameBox extends DocumentPosition {
   /** The visible part of the frame, in the coordinates of the main document. */
   visibleRect: Rect;
 }
 
 /** Converts a rectangle from a document's coordinates to those of the surrounding document. */
-export const toOuterRect = ({ x, y, scale }: Origin, rect: Rect): Rect => ({
+export const toOuterRect = ({ x, y, scale }: DocumentPosition, rect: Rect): Rect => ({
   x: x + rect.x * scale,
   y: y + rect.y * scale,
   width: rect.width * scale,
@@ -61,10 +61,14 @@ export class Documents {
   installPageScripts(session = this._pageSession) {
     session.post("Page.enable");
     session.post("Runtime.enable");
-    session.post("Runtime.addBinding", { name: worldBinding, executionContextName: world });
+    session.post("Runtime.addBinding", { name: messageBindingName, executionContextName: isolatedWorldName });
     // The engine doesn't hold up frames of other sites, so their document may exist already.
     const runImmediately = session !== this._pageSession;
-    session.post("Page.addScriptToEvaluateOnNewDocument", { source: worldSource, worldName: world, runImmediately });
+    session.post("Page.addScriptToEvaluateOnNewDocument", {
+      source: pageScriptsSource,
+      worldName: isolatedWorldName,
+      runImmediately,
+    });
     const filter = [{ type: "iframe" }];
     session.post("Target.setAutoAttach", { autoAttach: true, waitForDebuggerOnStart: false, flatten: true, filter });
   }
@@ -144,7 +148,7 @@ export class Documents {
         uniqueId,
         origin,
         frameId: auxData?.frameId as string,
-        isIsolated: name === world,
+        isIsolated: name === isolatedWorldName,
       });
     });
     session.on("Runtime.executionContextDestroyed", ({ executionContextId }) => {
@@ -159,7 +163,7 @@ export class Documents {
       if (place) this._onBindingCall(name, payload, place);
     });
     session.on("Target.attachedToTarget", ({ sessionId, targetInfo }) => {
-      const inner = session.inner(sessionId);
+      const inner = session.getFrameSession(sessionId);
       this._frameSessions.set(inner, { frame: targetInfo.targetId, outer: session });
       this._listen(inner);
       this.installPageScripts(inner);

@@ -10,34 +10,34 @@ import type { Chromium } from "./chromium.ts";
 import type { Page, PageEvent } from "./page.ts";
 
 /** Time without data after which a download counts as broken, as the engine doesn't report lost connections. */
-const silenceMs = 30_000;
-const tellEveryMs = 200;
-const lookEveryMs = 2000;
+const maxSilenceMs = 30_000;
+const progressIntervalMs = 200;
+const unknownFilesIntervalMs = 2000;
 /**
  * Maximum size of a download in bytes, as the client holds the file in memory. The limit is lower without a tap, when
  * the user may not be there to cancel.
  */
-const mostBytes = { byTap: 500_000_000, unasked: 50_000_000 };
-const freeBytes = 500_000_000;
-const tooLarge = "it is too large";
+const maxBytes = { byTap: 500_000_000, withoutTap: 50_000_000 };
+const minFreeDiskBytes = 500_000_000;
+const tooLargeReason = "it is too large";
 
-interface Running {
+interface RunningDownload {
   /** Emits an event for the view that started the download, even if its tab is closed by now. */
-  tell(news: PageEvent): void;
+  emit(news: PageEvent): void;
   name: string;
-  most: number;
-  reason?: string;
-  silence?: NodeJS.Timeout;
-  toldAt: number;
+  maxBytes: number;
+  failureReason?: string;
+  silenceTimer?: NodeJS.Timeout;
+  reportedAt: number;
 }
 
 /** Returns the id of a download from its file's name. Unfinished files also have an extension. */
-const idOf = (file: string) => file.replace(/\..*$/, "");
+const getDownloadId = (file: string) => file.replace(/\..*$/, "");
 
 /** Maximum length of a file name on most disks. Many characters take several bytes. */
-const mostNameBytes = 255;
+const maxNameBytes = 255;
 
-export function safeName(name: string): string {
+export function makeSafeFileName(name: string): string {
   const safe = basename(name.replaceAll("\\", "/"))
     // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what must go
     .replace(/[\u0000-\u001f<>:"|?*]/g, "_")
@@ -46,7 +46,7 @@ export function safeName(name: string): string {
   const ending = extname(safe);
   const kind = Buffer.byteLength(ending) > 20 ? "" : ending;
   const stem = safe.slice(0, safe.length - kind.length);
-  const { read } = new TextEncoder().encodeInto(stem, new Uint8Array(mostNameBytes - Buffer.byteLength(kind)));
+  const { read } = new TextEncoder().encodeInto(stem, new Uint8Array(maxNameBytes - Buffer.byteLength(kind)));
   return stem.slice(0, read) + kind || "file";
 }
 
@@ -55,11 +55,11 @@ export class Downloads {
   private readonly _context: HostContext;
   private readonly _folder: string;
   private readonly _chromium: Chromium;
-  private readonly _running = new Map<string, Running>();
+  private readonly _runningDownloads = new Map<string, RunningDownload>();
   /** Ids of files that belonged to no known download at the last check. */
-  private _strays = new Set<string>();
+  private _unknownIds = new Set<string>();
   /** Type and length of the last documents by URL, as some of them turn out to be downloads. */
-  private readonly _answers = new Map<string, { mime: string; length: number }>();
+  private readonly _responses = new Map<string, { mime: string; length: number }>();
 
   constructor(context: HostContext, chromium: Chromium) {
     this._context = context;
@@ -82,18 +82,29 @@ export class Downloads {
         this.cancel(guid);
         return;
       }
-      const { mime, length } = this._answers.get(url) ?? { mime: /^data:([\w/+.-]+)/.exec(url)?.[1] ?? "", length: 0 };
-      const name = safeName(suggestedFilename);
+      const { mime, length } = this._responses.get(url) ?? {
+        mime: /^data:([\w/+.-]+)/.exec(url)?.[1] ?? "",
+        length: 0,
+      };
+      const name = makeSafeFileName(suggestedFilename);
       const { viewId: view } = page;
       const tell = (news: PageEvent) => this._context.emit("webView", { view, ...news } as WebViewEvent);
-      this._running.set(guid, { tell, name, toldAt: 0, most: byTap ? mostBytes.byTap : mostBytes.unasked });
+      this._runningDownloads.set(guid, {
+        emit: tell,
+        name,
+        reportedAt: 0,
+        maxBytes: byTap ? maxBytes.byTap : maxBytes.withoutTap,
+      });
       tell({ is: "download", id: guid, url, name, mime, length, byTap });
     });
     browser.on("Browser.downloadProgress", ({ guid, receivedBytes, totalBytes, state }) => {
-      unawaited(this._progress(guid, receivedBytes, totalBytes, state), "download");
+      unawaited(this._onProgress(guid, receivedBytes, totalBytes, state), "download");
     });
     await browser.send("Browser.setDownloadBehavior", { behavior: "allowAndName", downloadPath, eventsEnabled: true });
-    const looking = setInterval(() => unawaited(this._endStrays(downloadPath), "downloads"), lookEveryMs).unref();
+    const looking = setInterval(
+      () => unawaited(this._deleteUnknownFiles(downloadPath), "downloads"),
+      unknownFilesIntervalMs,
+    ).unref();
     void this._chromium.ended.then(() => clearInterval(looking));
   }
 
@@ -101,60 +112,65 @@ export class Downloads {
    * Deletes files of unknown downloads. The engine doesn't report a download whose page was left early, and an endless
    * one would fill the disk.
    */
-  private async _endStrays(folder: string) {
+  private async _deleteUnknownFiles(folder: string) {
     const files = (await readdir(folder, { withFileTypes: true })).filter((entry) => entry.isFile());
-    const unknown = files.map(({ name }) => name).filter((name) => !this._running.has(idOf(name)));
-    for (const name of unknown.filter((one) => this._strays.has(idOf(one)))) {
-      this.cancel(idOf(name));
+    const unknown = files.map(({ name }) => name).filter((name) => !this._runningDownloads.has(getDownloadId(name)));
+    for (const name of unknown.filter((one) => this._unknownIds.has(getDownloadId(one)))) {
+      this.cancel(getDownloadId(name));
       await rm(join(folder, name), { force: true });
     }
-    this._strays = new Set(unknown.map(idOf));
+    this._unknownIds = new Set(unknown.map(getDownloadId));
   }
 
-  remember(url: string, answer: { mime: string; length: number }) {
-    this._answers.delete(url);
-    this._answers.set(url, answer);
-    const oldest = this._answers.keys().next().value;
-    if (this._answers.size > 50 && oldest !== undefined) this._answers.delete(oldest);
+  rememberResponse(url: string, answer: { mime: string; length: number }) {
+    this._responses.delete(url);
+    this._responses.set(url, answer);
+    const oldest = this._responses.keys().next().value;
+    if (this._responses.size > 50 && oldest !== undefined) this._responses.delete(oldest);
   }
 
   cancel(id: string) {
     this._chromium.browser.post("Browser.cancelDownload", { guid: id });
   }
 
-  private async _progress(id: string, received: number, total: number, state: "inProgress" | "completed" | "canceled") {
-    const running = this._running.get(id);
+  private async _onProgress(
+    id: string,
+    received: number,
+    total: number,
+    state: "inProgress" | "completed" | "canceled",
+  ) {
+    const running = this._runningDownloads.get(id);
     if (!running) return;
-    const { tell, name } = running;
-    clearTimeout(running.silence);
+    const { emit: tell, name } = running;
+    clearTimeout(running.silenceTimer);
     if (state === "inProgress") {
-      running.silence = setTimeout(() => this.cancel(id), silenceMs);
-      if (Math.max(received, total) > running.most) {
-        running.reason = tooLarge;
+      running.silenceTimer = setTimeout(() => this.cancel(id), maxSilenceMs);
+      if (Math.max(received, total) > running.maxBytes) {
+        running.failureReason = tooLargeReason;
         this.cancel(id);
         return;
       }
-      if (Date.now() - running.toldAt < tellEveryMs) return;
-      running.toldAt = Date.now();
+      if (Date.now() - running.reportedAt < progressIntervalMs) return;
+      running.reportedAt = Date.now();
       const { bavail, bsize } = await statfs(this._folder);
       // The download may have ended meanwhile.
-      if (!this._running.has(id)) return;
-      if (bavail * bsize < freeBytes) {
-        running.reason = "the disk is nearly full";
+      if (!this._runningDownloads.has(id)) return;
+      if (bavail * bsize < minFreeDiskBytes) {
+        running.failureReason = "the disk is nearly full";
         this.cancel(id);
         return;
       }
       tell({ is: "downloadProgress", id, received, total, state: "running" });
       return;
     }
-    this._running.delete(id);
+    this._runningDownloads.delete(id);
     const saved = join(this._folder, "downloads", id);
     // Checks the size again, as a fast download may be complete before its first progress event or before its
     // cancellation.
-    if (received > running.most) running.reason = tooLarge;
-    if (state === "canceled" || running.reason) {
+    if (received > running.maxBytes) running.failureReason = tooLargeReason;
+    if (state === "canceled" || running.failureReason) {
       await rm(saved, { force: true });
-      tell({ is: "downloadProgress", id, received, total, state: "failed", reason: running.reason });
+      tell({ is: "downloadProgress", id, received, total, state: "failed", reason: running.failureReason });
       return;
     }
     // Uses a new folder, so that two files can have the same name.
@@ -165,7 +181,7 @@ export class Downloads {
   }
 
   /** Reports to the client when a web page asks for files. If the user chooses none, the page needs no answer. */
-  watchChoosers(page: Page) {
+  reportFileChoosers(page: Page) {
     page.session.on("Page.fileChooserOpened", async ({ backendNodeId, mode }) => {
       if (backendNodeId === undefined) return;
       const { node } = await page.session.send("DOM.describeNode", { backendNodeId });
@@ -184,20 +200,20 @@ export class Downloads {
    * Returns the path of an uploaded file. The engine reads the file when the form is submitted, so files stay until the
    * next start.
    */
-  private _pathOf({ id, name }: Upload) {
-    return join(this._folder, "uploads", safeName(id), safeName(name));
+  private _getUploadPath({ id, name }: Upload) {
+    return join(this._folder, "uploads", makeSafeFileName(id), makeSafeFileName(name));
   }
 
   async addToUpload(upload: Upload, bytes: Uint8Array) {
-    const path = this._pathOf(upload);
+    const path = this._getUploadPath(upload);
     await mkdir(dirname(path), { recursive: true, mode: 0o700 });
     await appendFile(path, bytes, { mode: 0o600 });
   }
 
-  async give(page: Page, chooser: string, uploads: Upload[]) {
+  async giveFiles(page: Page, chooser: string, uploads: Upload[]) {
     const backendNodeId = Number(chooser);
     if (!Number.isInteger(backendNodeId)) throw new PlatformError("missing", "There is no such chooser");
-    const files = uploads.map((upload) => this._pathOf(upload));
+    const files = uploads.map((upload) => this._getUploadPath(upload));
     if (files.length > 0) await page.session.send("DOM.setFileInputFiles", { files, backendNodeId });
   }
 }

@@ -6,20 +6,20 @@ import type { NewView, PageScript } from "../../src/platform/web_views.ts";
 import { log } from "../../src/utils/log.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import type { HostContext } from "../context.ts";
-import { answerCalls } from "./bridge.ts";
+import { answerHandlerCalls } from "./bridge.ts";
 import { Chromium } from "./chromium.ts";
-import { readConsole } from "./console.ts";
+import { forwardConsole } from "./console.ts";
 import { CookieCopy } from "./cookies.ts";
 import { answerDialogs } from "./dialogs.ts";
 import { Downloads } from "./downloads.ts";
 import { initialPageSize } from "./launcher.ts";
+import { NewWindows } from "./new_windows.ts";
 import { createGoneError, needsOtherProgram, type Page } from "./page.ts";
+import { PageSettings } from "./page_settings.ts";
 import { FilteringProxy } from "./proxy.ts";
-import { asSecure, keepsHttp, Requests } from "./requests.ts";
+import { createHttpCheck, Requests, toHttps } from "./requests.ts";
 import type { BridgeNames } from "./scripts_in_page.ts";
-import { PageSettings } from "./settings.ts";
 import { View, type ViewEngine } from "./view.ts";
-import { Windows } from "./windows.ts";
 
 /** Maximum time between the closing of a page and the exit of the engine, when the whole engine ends. */
 const maxExitDelayMs = 1000;
@@ -27,7 +27,7 @@ const maxExitDelayMs = 1000;
 /** One run of the engine process, with everything that belongs to it. */
 export interface EngineRun extends ViewEngine {
   chromium: Chromium;
-  windows: Windows;
+  windows: NewWindows;
   downloads: Downloads;
   cookies: CookieCopy;
 }
@@ -59,8 +59,8 @@ export class Engine {
     this._proxy = new FilteringProxy(context.config.localNames);
     const secret = randomBytes(8).toString("hex");
     this._bridgeNames = { binding: `call_${secret}`, settle: `settle_${secret}`, ...context.config.client.bridge };
-    const keeps = keepsHttp(context.config);
-    this._toHttps = (url) => asSecure(url, keeps);
+    const keeps = createHttpCheck(context.config);
+    this._toHttps = (url) => toHttps(url, keeps);
     context.onShutdown(() => this.shutDown());
   }
 
@@ -107,9 +107,9 @@ export class Engine {
     this.views.set(id, view);
     try {
       const { windows } = await this.start();
-      const window = options.windowId === undefined ? undefined : windows.take(options.windowId);
+      const window = options.windowId === undefined ? undefined : windows.getPage(options.windowId);
       await view.create(options, window);
-      if (window) windows.taken(window);
+      if (window) windows.onAdopted(window);
       // Closes the new page if its tab was closed in the meantime.
       if (this.views.get(id) !== view && view.page) this._closePage(view.page);
     } catch (error) {
@@ -136,7 +136,7 @@ export class Engine {
 
   private _installScripts(page: Page) {
     const view = this.views.get(page.viewId);
-    page.scripts.set([...(view?.scripts ?? []), ...(view?.isOutsideTabs ? [] : this._tabScripts)]);
+    page.scripts.setScripts([...(view?.scripts ?? []), ...(view?.isOutsideTabs ? [] : this._tabScripts)]);
   }
 
   private _closePage(page: Page) {
@@ -255,12 +255,12 @@ export class Engine {
       onPageInFront: this._notifyPageListeners,
       onPageClosed: (page) => unawaited(this._onPageClosed(page, running.chromium), "web view"),
     });
-    const windows = new Windows(context, chromium);
+    const windows = new NewWindows(context, chromium);
     const downloads = new Downloads(context, chromium);
     const cookies = new CookieCopy(context.folder, chromium);
     const requests = new Requests(context, chromium, {
-      onWindow: (page, url) => windows.offer(page, url),
-      onAnswer: (url, answer) => downloads.remember(url, answer),
+      onNewWindow: (page, url) => windows.offerToClient(page, url),
+      onResponse: (url, answer) => downloads.rememberResponse(url, answer),
     });
     const settings = new WeakMap<Page, PageSettings>();
     const running: EngineRun = {
@@ -293,14 +293,17 @@ export class Engine {
       return;
     }
     page.prepare(this._bridgeNames);
-    answerCalls(this.context, page, this._bridgeNames.settle);
+    answerHandlerCalls(this.context, page, this._bridgeNames.settle);
     answerDialogs(this.context, page, () => this._waitUntilShown(page));
-    readConsole(page.session, (news) => page.emit(news));
-    downloads.watchChoosers(page);
+    forwardConsole(page.session, (news) => page.emit(news));
+    downloads.reportFileChoosers(page);
     // A page in a paused view still loads, and is frozen again afterwards.
     page.onLoadEnd = () => unawaited(this._applyPauses(), "web view");
     page.onOtherProgramUrl = (url, isMainFrame) => {
-      unawaited(requests.askForMove(page.viewId ? page : (page.opener ?? page), url, "GET", isMainFrame), "web view");
+      unawaited(
+        requests.askForNavigation(page.viewId ? page : (page.opener ?? page), url, "GET", isMainFrame),
+        "web view",
+      );
     };
     const opener = this.views.get(page.opener?.viewId ?? "");
     if (!opener) return;
@@ -308,7 +311,7 @@ export class Engine {
     this._installScripts(page);
     pageSettings(page).apply(opener.settings);
     // Offers a window without a URL to the client here, as no request would announce it.
-    if (page.opener?.lastOpenedUrl === "about:blank") unawaited(windows.offer(page, null), "web view");
+    if (page.opener?.lastOpenedUrl === "about:blank") unawaited(windows.offerToClient(page, null), "web view");
   }
 
   /**

@@ -14,12 +14,12 @@ test("sends a tap after the text that was typed before it, however long the page
   };
   const input = new Input({ session, touch: () => undefined } as unknown as Page);
   const tap = () => {
-    input.play({ is: "touch", view: 1, type: "start", points: [{ id: 0, x: 5, y: 5 }] });
-    input.play({ is: "touch", view: 1, type: "end", points: [] });
+    input.send({ is: "touch", view: 1, type: "start", points: [{ id: 0, x: 5, y: 5 }] });
+    input.send({ is: "touch", view: 1, type: "end", points: [] });
   };
   const [touch, key] = ["Input.dispatchTouchEvent", "Input.dispatchKeyEvent"];
   tap();
-  input.play({ is: "insert", view: 1, text: "secret" });
+  input.send({ is: "insert", view: 1, text: "secret" });
   tap();
   for (const before of [
     [touch, touch],

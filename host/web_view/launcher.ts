@@ -7,8 +7,8 @@ import { PlatformError } from "../../src/platform/platform_error.ts";
 import { log } from "../../src/utils/log.ts";
 import { makePrivateFolder } from "../files/atomic.ts";
 import { describeInstallation, getFetchedChromiumPath } from "./executable.ts";
-import { setPreferences } from "./preferences.ts";
-import { ProtocolLine } from "./protocol.ts";
+import { writePreferences } from "./preferences.ts";
+import { ProtocolConnection } from "./protocol.ts";
 
 /** Chromium's exit code if another process uses the same profile. */
 const profileInUseExitCode = 21;
@@ -27,7 +27,7 @@ export interface LaunchOptions {
 }
 
 export interface LaunchedChromium {
-  connection: ProtocolLine;
+  connection: ProtocolConnection;
   process: ChildProcess;
   /** Resolves when the process has exited, and with that has saved its data. */
   exited: Promise<void>;
@@ -111,7 +111,7 @@ async function tryLaunch(options: LaunchOptions): Promise<LaunchedChromium | num
     child.once("error", () => done());
   });
   void exited.then(() => process.off("exit", kill));
-  const line = new ProtocolLine(child.stdio[3] as Writable, child.stdio[4] as Readable);
+  const line = new ProtocolConnection(child.stdio[3] as Writable, child.stdio[4] as Readable);
   try {
     await line.browser.send("Browser.getVersion");
     return { connection: line, process: child, exited };
@@ -124,7 +124,7 @@ async function tryLaunch(options: LaunchOptions): Promise<LaunchedChromium | num
 /** Starts Chromium. If a killed host has left a Chromium behind, waits until that one has exited. */
 export async function launch(options: LaunchOptions): Promise<LaunchedChromium> {
   makePrivateFolder(options.profileFolder);
-  await setPreferences(options.profileFolder);
+  await writePreferences(options.profileFolder);
   const until = Date.now() + maxProfileWaitMs;
   for (;;) {
     const result = await tryLaunch(options);

@@ -1,48 +1,48 @@
 import type { SiteLogin } from "../../src/platform/web_views.ts";
 import { keepOutOfLogs } from "../../src/utils/log.ts";
 
-type Space = Pick<SiteLogin, "host" | "realm">;
+type LoginArea = Pick<SiteLogin, "host" | "realm">;
 
-const nameOf = ({ host, realm }: Space) => `${host} ${realm}`;
+const getKey = ({ host, realm }: LoginArea) => `${host} ${realm}`;
 
 /**
  * The user's logins for sites that use HTTP authentication. Chromium keeps a login until the site refuses one or
  * Chromium ends. To delete a login, the next request to its host therefore carries a wrong one.
  */
 export class Logins {
-  private readonly _known = new Map<string, SiteLogin>();
+  private readonly _loginsByKey = new Map<string, SiteLogin>();
   /** Logins that the user has deleted, but Chromium still has. */
-  private readonly _stale = new Map<string, Space>();
+  private readonly _deletedLogins = new Map<string, LoginArea>();
   /** Logins that Chromium has dropped together with a deleted one of the same host. */
-  private readonly _lost = new Set<string>();
-  private readonly _spoiled = new Set<string>();
+  private readonly _droppedKeys = new Set<string>();
+  private readonly _wrongLoginRequests = new Set<string>();
   /** URLs that are requested a second time, without a wrong login. */
-  private readonly _again = new Set<string>();
+  private readonly _repeatedUrls = new Set<string>();
 
-  get known(): SiteLogin[] {
-    return [...this._known.values()];
+  get all(): SiteLogin[] {
+    return [...this._loginsByKey.values()];
   }
 
-  keep(login: SiteLogin) {
+  add(login: SiteLogin) {
     keepOutOfLogs(login.password);
-    this._known.set(nameOf(login), login);
+    this._loginsByKey.set(getKey(login), login);
   }
 
   /**
    * Returns the stored login if only Chromium has lost it. Otherwise the site has refused the login, which is deleted.
    */
-  take(space: Space): SiteLogin | undefined {
-    const name = nameOf(space);
-    const login = this._lost.delete(name) ? this._known.get(name) : undefined;
-    if (!login) this._known.delete(name);
+  takeDropped(space: LoginArea): SiteLogin | undefined {
+    const name = getKey(space);
+    const login = this._droppedKeys.delete(name) ? this._loginsByKey.get(name) : undefined;
+    if (!login) this._loginsByKey.delete(name);
     return login;
   }
 
-  forget(spaces: readonly Space[]) {
+  delete(spaces: readonly LoginArea[]) {
     for (const space of spaces) {
-      this._known.delete(nameOf(space));
-      this._lost.delete(nameOf(space));
-      this._stale.set(nameOf(space), space);
+      this._loginsByKey.delete(getKey(space));
+      this._droppedKeys.delete(getKey(space));
+      this._deletedLogins.set(getKey(space), space);
     }
   }
 
@@ -50,23 +50,24 @@ export class Logins {
    * Returns request headers with a wrong login if the user has deleted a login for this host. Undefined: the request
    * stays as it is.
    */
-  spoil(requestId: string, url: string, headers: Record<string, string>) {
+  addWrongLogin(requestId: string, url: string, headers: Record<string, string>) {
     const { host } = new URL(url);
-    if (this._again.delete(url) || ![...this._stale.values()].some((space) => space.host === host)) return undefined;
-    this._spoiled.add(requestId);
+    if (this._repeatedUrls.delete(url) || ![...this._deletedLogins.values()].some((space) => space.host === host))
+      return undefined;
+    this._wrongLoginRequests.add(requestId);
     return Object.entries({ ...headers, Authorization: "Basic Og==" }).map(([name, value]) => ({ name, value }));
   }
   /** Whether the site has refused the wrong login of this request. Chromium then has no login for the site any more. */
-  isSpoiled(requestId: string, space: Space): boolean {
-    if (!this._spoiled.has(requestId)) return false;
-    const name = nameOf(space);
-    if (!this._stale.delete(name) && this._known.has(name)) this._lost.add(name);
+  isWrongLoginRefused(requestId: string, space: LoginArea): boolean {
+    if (!this._wrongLoginRequests.has(requestId)) return false;
+    const name = getKey(space);
+    if (!this._deletedLogins.delete(name) && this._loginsByKey.has(name)) this._droppedKeys.add(name);
     return true;
   }
   /** Returns whether a page failed to load only because of the wrong login, and has to be requested again. */
-  settle(requestId: string, url: string, status: number | undefined): boolean {
-    const isRefused = this._spoiled.delete(requestId) && status === 401;
-    if (isRefused) this._again.add(url);
+  mustRepeatPage(requestId: string, url: string, status: number | undefined): boolean {
+    const isRefused = this._wrongLoginRequests.delete(requestId) && status === 401;
+    if (isRefused) this._repeatedUrls.add(url);
     return isRefused;
   }
 }

@@ -7,8 +7,8 @@ import { Documents, type ScriptWorld } from "./documents.ts";
 import { PageFields } from "./page_fields.ts";
 import { PageScripts } from "./page_scripts.ts";
 import type { EventOf, Params, Result, Session } from "./protocol.ts";
-import { type BridgeNames, bridgeSource, longestAddress, worldBinding } from "./scripts_in_page.ts";
-import type { InPage, ShownNews, ToldByPage } from "./told_by_page.ts";
+import { type BridgeNames, buildBridgeSource, maxUrlLength, messageBindingName } from "./scripts_in_page.ts";
+import type { InPage, PageScriptMessage, ViewerMessage } from "./told_by_page.ts";
 
 type OmitFromEach<T, K extends string> = T extends unknown ? Omit<T, K> : never;
 export type PageEvent = OmitFromEach<WebViewEvent, "view">;
@@ -37,7 +37,12 @@ const maxOldDocumentMs = 5000;
 /**
  * Functions that run with user activation, as after a tap, so that the web page may open a window or copy in response.
  */
-const functionsWithActivation: readonly (keyof InPage)[] = ["copy", "pastes", "choose", "pick"];
+const functionsWithActivation: readonly (keyof InPage)[] = [
+  "copySelection",
+  "pasteText",
+  "chooseOptions",
+  "setPickerValue",
+];
 /** Maximum time that a hidden page may load before it is frozen. */
 const maxLoadMs = 60_000;
 const minOtherProgramIntervalMs = 10_000;
@@ -109,7 +114,7 @@ export class Page {
   readonly documents: Documents;
   readonly scripts: PageScripts;
   /** Receives messages about fields, focus and selection, for the connection that shows the page. */
-  onViewerMessage: ((news: ShownNews, place: ScriptWorld) => void) | undefined;
+  onViewerMessage: ((news: ViewerMessage, place: ScriptWorld) => void) | undefined;
   /** Called when the current document has drawn itself for the first time. */
   onFirstPaint: (() => void) | undefined;
   /** Called when `isNavigatedByApp` changes. */
@@ -149,7 +154,7 @@ export class Page {
     this.opener = opener;
     this.canAccessOpener = canAccessOpener;
     this._fields = new PageFields(this);
-    this.documents = new Documents(session, this._onBindingCall, (place) => this._fields.forget(place));
+    this.documents = new Documents(session, this._onBindingCall, (place) => this._fields.removeDocument(place));
     this.scripts = new PageScripts(this);
     this.lastUserActionAt = opener?.lastUserActionAt ?? 0;
     this._lastDocumentActionAt = opener?._lastDocumentActionAt ?? 0;
@@ -167,7 +172,7 @@ export class Page {
     this.documents.installPageScripts();
     session.post("Log.enable");
     session.post("Runtime.addBinding", { name: names.binding });
-    session.post("Page.addScriptToEvaluateOnNewDocument", { source: bridgeSource(names) });
+    session.post("Page.addScriptToEvaluateOnNewDocument", { source: buildBridgeSource(names) });
     session.post("Page.setInterceptFileChooserDialog", { enabled: true });
     // Makes passkeys fail at once, as their dialog would open in a window that nobody sees.
     session.post("WebAuthn.enable", { enableUI: false });
@@ -177,7 +182,7 @@ export class Page {
   emit(news: PageEvent) {
     if (!this.viewId) return;
     const event = { view: this.viewId, ...news } as WebViewEvent;
-    if ("url" in event) event.url = event.url.slice(0, longestAddress);
+    if ("url" in event) event.url = event.url.slice(0, maxUrlLength);
     this._context.emit("webView", event);
   }
 
@@ -304,13 +309,14 @@ export class Page {
     y: number,
   ): Promise<{ place: ScriptWorld | undefined; point: [x: number, y: number] }> {
     const place = this.pressedFrame;
-    const point = place && (await this._fields.pointIn(place, x, y));
+    const point = place && (await this._fields.toFramePoint(place, x, y));
     return point ? { place, point } : { place: undefined, point: [x, y] };
   }
 
   /** Makes all documents report their whole state again, for a connection that has just begun to show the page. */
   reportAllDocuments() {
-    for (const place of this.documents.isolatedWorlds) this.callPageScript("tellAll", [], place).catch(() => undefined);
+    for (const place of this.documents.isolatedWorlds)
+      this.callPageScript("reportAll", [], place).catch(() => undefined);
   }
 
   /**
@@ -404,7 +410,7 @@ export class Page {
   }
 
   private _onBindingCall = (binding: string, payload: string, place: ScriptWorld) => {
-    if (binding === worldBinding) this._onPageScriptMessage(JSON.parse(payload) as ToldByPage, place);
+    if (binding === messageBindingName) this._onPageScriptMessage(JSON.parse(payload) as PageScriptMessage, place);
     else this.onHandlerCall?.(payload, place);
   };
 
@@ -518,7 +524,7 @@ export class Page {
       .catch(() => undefined);
   }
 
-  private _onPageScriptMessage(news: ToldByPage, place: ScriptWorld) {
+  private _onPageScriptMessage(news: PageScriptMessage, place: ScriptWorld) {
     const isMain = place.frameId === this.targetId;
     if (news.is === "outside") {
       this.reportOtherProgramUrl(news.url, isMain);
@@ -534,7 +540,7 @@ export class Page {
         this.lastHit = news.hit;
         this._pressedWorld = place;
       }
-      this._fields.hear(news, place);
+      this._fields.handleMessage(news, place);
     }
   }
 }

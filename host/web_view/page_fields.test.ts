@@ -3,12 +3,12 @@ import type { Field, FocusedField } from "../../src/platform/picture_wire.ts";
 import type { ScriptWorld } from "./documents.ts";
 import type { Page } from "./page.ts";
 import { PageFields } from "./page_fields.ts";
-import type { ShownNews } from "./told_by_page.ts";
+import type { ViewerMessage } from "./told_by_page.ts";
 
 const main = { frameId: "main" } as ScriptWorld;
 const frame = { frameId: "frame" } as ScriptWorld;
 const kind = { type: "text", inputMode: "", enterHint: "", autocapitalize: "", autocorrects: true };
-let heard: ShownNews[];
+let heard: ViewerMessage[];
 let left: ScriptWorld[];
 let fields: PageFields;
 
@@ -19,14 +19,14 @@ beforeEach(() => {
   const page = {
     target: "main",
     documents: { boxOf: async () => box },
-    onInput: (news: ShownNews) => heard.push(news),
+    onInput: (news: ViewerMessage) => heard.push(news),
     inWorld: async (name: string, _: unknown[], place: ScriptWorld) => name === "leaveSelection" && left.push(place),
   };
   fields = new PageFields(page as unknown as Page);
 });
 
 const tellFields = (place: ScriptWorld, ...found: Field[]) =>
-  fields.hear(
+  fields.handleMessage(
     { is: "fields", scrollX: 0, scrollY: 30, fields: found, here: { x: -20, y: -60, scale: 2 }, frames: [] },
     place,
   );
@@ -39,8 +39,8 @@ test("places a frame's fields where the engine shows the frame, and cuts them at
   const inFrame = { ...own, x: 0, y: 160, width: 300, height: 60 };
   expect(heard).toEqual([{ is: "fields", scrollX: 0, scrollY: 30, fields: [own, inFrame] }]);
   // A point at the upper edge of the frame's field.
-  expect(await fields.pointIn(frame, 0, 160)).toEqual([0, 20]);
-  fields.forget(frame);
+  expect(await fields.toFramePoint(frame, 0, 160)).toEqual([0, 20]);
+  fields.removeDocument(frame);
   await expect.poll(() => heard.at(-1)).toMatchObject({ fields: [own] });
 });
 
@@ -48,7 +48,7 @@ test("reports a lost focus only if no other document gets it", async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const focus = (place: ScriptWorld, field: { focus: number } | null) =>
-    fields.hear({ is: "focus", field: field as FocusedField | null }, place);
+    fields.handleMessage({ is: "focus", field: field as FocusedField | null }, place);
   const told = async (ms: number) => {
     await vi.advanceTimersByTimeAsync(ms);
     return heard.splice(0).map((news) => news.is === "focus" && (news.field?.focus ?? null));
@@ -63,21 +63,22 @@ test("reports a lost focus only if no other document gets it", async () => {
   focus(main, { focus: 2 });
   focus(main, { focus: 2 });
   expect(await told(1000)).toEqual([3, 3]);
-  fields.forget(frame);
+  fields.removeDocument(frame);
   expect(await told(1000)).toEqual([]);
-  fields.forget(main);
+  fields.removeDocument(main);
   expect(await told(1000)).toEqual([null]);
 });
 
 test("hides the selection handles when their frame is gone or the user presses elsewhere", async () => {
   const line = { x: 0, y: 0, width: 0, height: 9 };
-  fields.hear({ is: "selection", selection: { start: line, end: line, editable: false } }, frame);
+  fields.handleMessage({ is: "selection", selection: { start: line, end: line, editable: false } }, frame);
   await expect.poll(() => heard).toHaveLength(1);
-  const press = (place: ScriptWorld) => fields.hear({ is: "pressed", hit: { type: 0, extra: null, url: null } }, place);
+  const press = (place: ScriptWorld) =>
+    fields.handleMessage({ is: "pressed", hit: { type: 0, extra: null, url: null } }, place);
   press(frame);
   expect(left).toEqual([]);
   press(main);
   expect(left).toEqual([frame]);
-  fields.forget(frame);
+  fields.removeDocument(frame);
   expect(heard.at(-1)).toEqual({ is: "selection", selection: null });
 });

@@ -4,7 +4,7 @@ import { createUrlCondition, shouldRunAt } from "../../src/providers/userscripts
 import { unawaited } from "../../src/utils/unawaited.ts";
 import type { Session } from "./protocol.ts";
 
-const site = /^https?:/;
+const webUrlStart = /^https?:/;
 
 /** The parts of a page that `PageScripts` needs. */
 interface ScriptedPage {
@@ -19,68 +19,68 @@ interface ScriptedPage {
 /** Runs the scripts of one page, and keeps the engine's list of them up to date. */
 export class PageScripts {
   private readonly _page: ScriptedPage;
-  private _wanted: readonly PageScript[] = [];
+  private _scripts: readonly PageScript[] = [];
   /** Scripts that the engine will run in the next document, with their ids in the engine. */
-  private readonly _installed = new Map<PageScript, string>();
-  private _isChanging = false;
-  private _isBehind = false;
+  private readonly _installedIds = new Map<PageScript, string>();
+  private _isUpdating = false;
+  private _isOutdated = false;
   private _hasDocument = false;
   /** Scripts that the current document gets once it has loaded. */
-  private _due: readonly PageScript[] = [];
+  private _scriptsAfterLoad: readonly PageScript[] = [];
 
   constructor(page: ScriptedPage) {
     this._page = page;
     page.session.on("Page.frameNavigated", ({ frame }) => {
       if (frame.parentId) return;
-      const isForScripts = site.test(frame.url);
-      this._due = isForScripts ? this._wanted : [];
+      const isForScripts = webUrlStart.test(frame.url);
+      this._scriptsAfterLoad = isForScripts ? this._scripts : [];
       this._hasDocument ||= isForScripts;
-      void this._follow();
+      void this._updateEngine();
     });
     page.session.on("Page.frameStoppedLoading", ({ frameId }) => {
-      if (frameId === page.targetId) this._end();
+      if (frameId === page.targetId) this._runScriptsAfterLoad();
     });
   }
 
   /** Replaces the list of scripts. Unchanged scripts must be the same objects as before. */
-  set(scripts: readonly PageScript[]) {
-    this._wanted = scripts;
-    void this._follow();
+  setScripts(scripts: readonly PageScript[]) {
+    this._scripts = scripts;
+    void this._updateEngine();
   }
 
   /**
    * Brings the engine's list up to date, one change at a time: without its id, a script couldn't be removed and would
    * run twice. Sends the first command before it returns, so that later commands to the page follow it.
    */
-  private async _follow() {
-    this._isBehind = true;
-    if (this._isChanging) return;
-    this._isChanging = true;
-    while (this._isBehind) {
-      this._isBehind = false;
-      await this._change().catch(() => undefined);
+  private async _updateEngine() {
+    this._isOutdated = true;
+    if (this._isUpdating) return;
+    this._isUpdating = true;
+    while (this._isOutdated) {
+      this._isOutdated = false;
+      await this._installScripts().catch(() => undefined);
     }
-    this._isChanging = false;
+    this._isUpdating = false;
   }
 
-  private async _change() {
+  private async _installScripts() {
     const { session, isFormResponse } = this._page;
     // The first document of a popup that a form opened ignores scripts that are installed after the popup.
     if (isFormResponse && !this._hasDocument) return;
-    const wanted = this._wanted.filter(({ at }) => at === "start");
+    const wanted = this._scripts.filter(({ at }) => at === "start");
     // The engine runs scripts in the order of their installation, so all scripts after a new one are installed again.
-    const firstNew = wanted.findIndex((script) => !this._installed.has(script));
+    const firstNew = wanted.findIndex((script) => !this._installedIds.has(script));
     const stay = firstNew === -1 ? wanted : wanted.slice(0, firstNew);
-    for (const [script, identifier] of this._installed) {
+    for (const [script, identifier] of this._installedIds) {
       if (stay.includes(script)) continue;
-      this._installed.delete(script);
+      this._installedIds.delete(script);
       session.post("Page.removeScriptToEvaluateOnNewDocument", { identifier });
     }
     await Promise.all(
       wanted.slice(stay.length).map(async (script) => {
-        const source = onlyWhereItBelongs(script);
+        const source = addUrlCheck(script);
         const { identifier } = await session.send("Page.addScriptToEvaluateOnNewDocument", { source });
-        this._installed.set(script, identifier);
+        this._installedIds.set(script, identifier);
       }),
     );
   }
@@ -89,18 +89,18 @@ export class PageScripts {
    * Runs the scripts for loaded pages. Checks the URL in the host, as the web page may have changed the functions that
    * such a check would use there.
    */
-  private _end() {
+  private _runScriptsAfterLoad() {
     const { url, mainWorld } = this._page;
-    const due = this._due.filter(
-      (script) => script.at === "end" && this._wanted.includes(script) && shouldRunAt(script, url),
+    const due = this._scriptsAfterLoad.filter(
+      (script) => script.at === "end" && this._scripts.includes(script) && shouldRunAt(script, url),
     );
-    this._due = [];
+    this._scriptsAfterLoad = [];
     if (!mainWorld) return;
-    for (const script of due) unawaited(this._page.evaluate(runnableText(script), mainWorld), "script");
+    for (const script of due) unawaited(this._page.evaluate(getRunnableText(script), mainWorld), "script");
   }
 }
 
-function canBeRead(source: string): boolean {
+function canCompile(source: string): boolean {
   try {
     compileFunction(source);
     return true;
@@ -110,17 +110,17 @@ function canBeRead(source: string): boolean {
 }
 
 /** Results of `getRunnableText`. Scripts may be large, and run in many pages. */
-const runnable = new WeakMap<PageScript, string>();
+const runnableTexts = new WeakMap<PageScript, string>();
 
-export function runnableText(script: PageScript): string {
+export function getRunnableText(script: PageScript): string {
   const { source, asWritten } = script;
   if (asWritten === undefined) return source;
-  const text = runnable.get(script) ?? (canBeRead(source) || !canBeRead(asWritten) ? source : asWritten);
-  runnable.set(script, text);
+  const text = runnableTexts.get(script) ?? (canCompile(source) || !canCompile(asWritten) ? source : asWritten);
+  runnableTexts.set(script, text);
   return text;
 }
 
 /** Adds a check of the URL to a script, as the engine runs it in every frame and document. */
-function onlyWhereItBelongs(script: PageScript): string {
-  return `if (window === top && ${site}.test(location.href) && ${createUrlCondition(script)}) {\n${runnableText(script)}\n}`;
+function addUrlCheck(script: PageScript): string {
+  return `if (window === top && ${webUrlStart}.test(location.href) && ${createUrlCondition(script)}) {\n${getRunnableText(script)}\n}`;
 }

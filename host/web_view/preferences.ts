@@ -1,15 +1,15 @@
 import { join } from "node:path";
 import { readIfThere, replaceFile } from "../files/atomic.ts";
 
-type Tree = { [name: string]: unknown };
+type PreferenceTree = { [name: string]: unknown };
 
-const refuses = 2;
+const blocked = 2;
 
 /**
  * Preferences that prevent Chromium's own dialogs and external programs. Nobody would see such a dialog, which blocks
  * all input of its tab, and programs would open on the host's machine.
  */
-const ours: Tree = {
+const requiredPreferences: PreferenceTree = {
   // Blocks URLs that open other programs. The client opens them on the user's own device instead.
   policy: {
     url_blocklist: ["*"],
@@ -27,31 +27,33 @@ const ours: Tree = {
   profile: {
     password_manager_enabled: false,
     default_content_setting_values: {
-      bluetooth_guard: refuses,
-      federated_identity_api: refuses,
+      bluetooth_guard: blocked,
+      federated_identity_api: blocked,
       // Blocks location, camera and microphone, which would be those of the host's machine. Web pages then offer
       // alternatives at once.
-      geolocation: refuses,
-      hid_guard: refuses,
-      media_stream_camera: refuses,
-      media_stream_mic: refuses,
-      notifications: refuses,
-      serial_guard: refuses,
-      usb_guard: refuses,
+      geolocation: blocked,
+      hid_guard: blocked,
+      media_stream_camera: blocked,
+      media_stream_mic: blocked,
+      notifications: blocked,
+      serial_guard: blocked,
+      usb_guard: blocked,
     },
   },
 };
 
-const isTree = (value: unknown): value is Tree => typeof value === "object" && value !== null && !Array.isArray(value);
+const isTree = (value: unknown): value is PreferenceTree =>
+  typeof value === "object" && value !== null && !Array.isArray(value);
 
-function merged(old: unknown, wanted: Tree): Tree {
+function mergePreferences(old: unknown, wanted: PreferenceTree): PreferenceTree {
   const tree = isTree(old) ? { ...old } : {};
-  for (const [name, value] of Object.entries(wanted)) tree[name] = isTree(value) ? merged(tree[name], value) : value;
+  for (const [name, value] of Object.entries(wanted))
+    tree[name] = isTree(value) ? mergePreferences(tree[name], value) : value;
   return tree;
 }
 
 /** Writes the preferences to the profile. Has to run before each start, as Chromium rewrites the file while it runs. */
-export async function setPreferences(profile: string) {
+export async function writePreferences(profile: string) {
   const path = join(profile, "Default", "Preferences");
   const bytes = await readIfThere(path);
   let old: unknown;
@@ -60,5 +62,5 @@ export async function setPreferences(profile: string) {
   } catch {
     // Replaces an unreadable file, as Chromium itself would do.
   }
-  await replaceFile(path, JSON.stringify(merged(old, ours)));
+  await replaceFile(path, JSON.stringify(mergePreferences(old, requiredPreferences)));
 }

@@ -1,6 +1,6 @@
 import { PassThrough } from "node:stream";
 import { expect, test } from "vitest";
-import { MessageReader, ProtocolLine } from "./protocol.ts";
+import { MessageReader, ProtocolConnection } from "./protocol.ts";
 
 test("joins messages from pieces and skips oversized ones", () => {
   const messages: string[] = [];
@@ -22,8 +22,8 @@ test("joins messages from pieces and skips oversized ones", () => {
 
 test("settles each call by its response or error, or by the end of its page or the browser", async () => {
   const [out, input] = [new PassThrough(), new PassThrough()];
-  const line = new ProtocolLine(out, input);
-  const page = line.session("page");
+  const line = new ProtocolConnection(out, input);
+  const page = line.getSession("page");
   const fine = line.browser.send("Browser.getVersion");
   const wrong = page.send("Page.reload");
   const lost = page.send("Page.enable");

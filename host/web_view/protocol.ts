@@ -11,22 +11,22 @@ export type Result<M extends keyof Commands> = Commands[M]["returnType"];
 export type EventOf<E extends keyof Events> = Events[E][0];
 
 /** Maximum size of a message. Larger ones are skipped, as a web page may log any amount of text. */
-const mostBytes = 16 * 1024 * 1024;
+const maxMessageBytes = 16 * 1024 * 1024;
 /** Number of bytes kept of a skipped message, to find out its type. */
-const headBytes = 400;
+const skippedHeadBytes = 400;
 
 /** Splits a stream of bytes into messages, each of which ends with a zero byte. */
 export class MessageReader {
   private readonly _onMessage: (text: string) => void;
   private readonly _onSkipped: (head: string) => void;
-  private readonly _most: number;
+  private readonly _maxBytes: number;
   private _parts: Buffer[] = [];
   private _size = 0;
 
-  constructor(onMessage: (text: string) => void, onSkipped: (head: string) => void, most = mostBytes) {
+  constructor(onMessage: (text: string) => void, onSkipped: (head: string) => void, most = maxMessageBytes) {
     this._onMessage = onMessage;
     this._onSkipped = onSkipped;
-    this._most = most;
+    this._maxBytes = most;
   }
 
   read(bytes: Buffer) {
@@ -41,15 +41,15 @@ export class MessageReader {
 
   private _add(part: Buffer) {
     this._size += part.length;
-    if (this._size <= this._most) this._parts.push(part);
-    else if (this._parts.length > 1 || this._parts[0]?.length !== headBytes) {
-      this._parts = [Buffer.from(Buffer.concat([...this._parts, part]).subarray(0, headBytes))];
+    if (this._size <= this._maxBytes) this._parts.push(part);
+    else if (this._parts.length > 1 || this._parts[0]?.length !== skippedHeadBytes) {
+      this._parts = [Buffer.from(Buffer.concat([...this._parts, part]).subarray(0, skippedHeadBytes))];
     }
   }
 
   private _finish() {
     const parts = this._parts;
-    const isWhole = this._size <= this._most;
+    const isWhole = this._size <= this._maxBytes;
     this._parts = [];
     this._size = 0;
     const text = (parts.length === 1 ? parts[0]! : Buffer.concat(parts)).toString("utf8");
@@ -58,8 +58,8 @@ export class MessageReader {
   }
 }
 
-interface Call {
-  session: string;
+interface PendingCall {
+  sessionId: string;
   done(result: never): void;
   fail(error: PlatformError): void;
 }
@@ -76,16 +76,16 @@ interface Message {
 /** One session of the browser's debugging protocol: with the browser as a whole, or with one page or frame. */
 export class Session {
   readonly id: string;
-  private readonly _line: ProtocolLine;
+  private readonly _connection: ProtocolConnection;
   private readonly _listeners = new Map<string, ((event: never) => unknown)[]>();
 
-  constructor(line: ProtocolLine, id: string) {
-    this._line = line;
+  constructor(line: ProtocolConnection, id: string) {
+    this._connection = line;
     this.id = id;
   }
 
   send<M extends keyof Commands>(method: M, params?: Params<M>): Promise<Result<M>> {
-    return this._line.send(this.id, method, params);
+    return this._connection.send(this.id, method, params);
   }
 
   /** Sends a command whose response doesn't matter, such as the movement of a finger. */
@@ -94,11 +94,11 @@ export class Session {
   }
 
   /** Returns the session for a frame that runs in a process of its own. */
-  inner(id: string): Session {
-    return this._line.session(id);
+  getFrameSession(id: string): Session {
+    return this._connection.getSession(id);
   }
   end() {
-    this._line.endSession(this.id);
+    this._connection.endSession(this.id);
   }
 
   /** Adds a listener. Returns a function that removes it. */
@@ -110,37 +110,37 @@ export class Session {
 
   /** Rejects all open calls, as Chromium never answers them after a page has crashed. */
   rejectCalls(error: PlatformError) {
-    this._line.rejectCalls(this.id, error);
+    this._connection.rejectCalls(this.id, error);
   }
 
-  happened(event: string, params: unknown) {
+  emit(event: string, params: unknown) {
     for (const listener of this._listeners.get(event) ?? []) unawaited(async () => listener(params as never), event);
   }
 }
 
 /** The connection to Chromium through a pipe. When the pipe closes, all open calls fail. */
-export class ProtocolLine {
+export class ProtocolConnection {
   /** Session for commands that concern the browser as a whole. */
   readonly browser: Session;
-  private readonly _out: Writable;
+  private readonly _output: Writable;
   private readonly _sessions = new Map<string, Session>();
-  private readonly _calls = new Map<number, Call>();
-  private _count = 0;
+  private readonly _pendingCalls = new Map<number, PendingCall>();
+  private _lastCallId = 0;
   private _isOpen = true;
   private _onEnd: (() => void) | undefined;
 
   constructor(out: Writable, input: Readable) {
-    this._out = out;
-    this.browser = this.session("");
+    this._output = out;
+    this.browser = this.getSession("");
     const reader = new MessageReader(
-      (text) => this._receive(JSON.parse(text) as Message),
-      (head) => this._skipped(head),
+      (text) => this._onMessage(JSON.parse(text) as Message),
+      (head) => this._onSkippedMessage(head),
     );
     const end = () => {
       if (!this._isOpen) return;
       this._isOpen = false;
-      for (const call of this._calls.values()) call.fail(new PlatformError("disposed", "The browser ended"));
-      this._calls.clear();
+      for (const call of this._pendingCalls.values()) call.fail(new PlatformError("disposed", "The browser ended"));
+      this._pendingCalls.clear();
       this._onEnd?.();
     };
     input.on("data", (bytes: Buffer) => reader.read(bytes));
@@ -155,7 +155,7 @@ export class ProtocolLine {
     if (!this._isOpen) listener();
   }
 
-  session(id: string): Session {
+  getSession(id: string): Session {
     let session = this._sessions.get(id);
     if (!session) {
       session = new Session(this, id);
@@ -175,42 +175,42 @@ export class ProtocolLine {
         fail(new PlatformError("disposed", "The browser ended"));
         return;
       }
-      const id = ++this._count;
-      this._calls.set(id, { session, done, fail });
-      this._out.write(`${JSON.stringify({ id, method, params, sessionId: session || undefined })}\0`);
+      const id = ++this._lastCallId;
+      this._pendingCalls.set(id, { sessionId: session, done, fail });
+      this._output.write(`${JSON.stringify({ id, method, params, sessionId: session || undefined })}\0`);
     });
   }
 
   rejectCalls(session: string, error: PlatformError) {
-    for (const [id, call] of this._calls) {
-      if (call.session !== session) continue;
-      this._calls.delete(id);
+    for (const [id, call] of this._pendingCalls) {
+      if (call.sessionId !== session) continue;
+      this._pendingCalls.delete(id);
       call.fail(error);
     }
   }
 
   close() {
-    this._out.end();
+    this._output.end();
   }
 
-  private _receive({ id, sessionId, method, params, result, error }: Message) {
+  private _onMessage({ id, sessionId, method, params, result, error }: Message) {
     if (id === undefined) {
-      if (method) this._sessions.get(sessionId ?? "")?.happened(method, params);
+      if (method) this._sessions.get(sessionId ?? "")?.emit(method, params);
       return;
     }
-    const call = this._calls.get(id);
-    this._calls.delete(id);
-    if (error) call?.fail(new PlatformError("other", withoutAddresses(error.message), error.code));
+    const call = this._pendingCalls.get(id);
+    this._pendingCalls.delete(id);
+    if (error) call?.fail(new PlatformError("other", removeUrls(error.message), error.code));
     else call?.done(result as never);
   }
 
-  private _skipped(head: string) {
+  private _onSkippedMessage(head: string) {
     const id = Number(/^{"id":(\d+)/.exec(head)?.[1]);
-    const call = this._calls.get(id);
-    this._calls.delete(id);
+    const call = this._pendingCalls.get(id);
+    this._pendingCalls.delete(id);
     call?.fail(new PlatformError("other", "The answer is too large"));
     log(`Passed over ${/"method":"([\w.]+)"/.exec(head)?.[1] ?? "an answer"}: too large`, "browser");
   }
 }
 
-const withoutAddresses = (text: string) => text.replace(/\b\w+:\/\/\S+/g, "…");
+const removeUrls = (text: string) => text.replace(/\b\w+:\/\/\S+/g, "…");

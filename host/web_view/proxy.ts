@@ -4,22 +4,22 @@ import { PlatformError } from "../../src/platform/platform_error.ts";
 import { lookupOf, type Place, resolvePlace } from "../services/addresses.ts";
 
 /** Hosts that Chromium contacts for itself, without any web page. */
-const errands = new Set([
+const blockedHosts = new Set([
   "clients2.google.com",
   "optimizationguide-pa.googleapis.com",
   "safebrowsing.googleapis.com",
   "update.googleapis.com",
 ]);
 
-const version = 5;
-const toConnect = 1;
-const byName = 3;
-const unreachable = 4;
+const socksVersion = 5;
+const connectCommand = 1;
+const hostNameType = 3;
+const hostUnreachable = 4;
 /**
  * Detects dead connections to servers. After sleep or a change of network, a web page that only listens would otherwise
  * wait forever. Chromium's own check only reaches this proxy.
  */
-const alive = { keepAlive: true, keepAliveInitialDelay: 45_000 };
+const keepAliveOptions = { keepAlive: true, keepAliveInitialDelay: 45_000 };
 
 /**
  * The proxy through which all connections of web pages go, WebSockets included. It blocks this machine and its network:
@@ -37,7 +37,7 @@ export class FilteringProxy {
       this._sockets.add(socket);
       socket.on("close", () => this._sockets.delete(socket));
       socket.on("error", () => socket.destroy());
-      this._greet(socket);
+      this._startHandshake(socket);
     });
   }
 
@@ -57,8 +57,8 @@ export class FilteringProxy {
     for (const socket of this._sockets) socket.destroy();
   }
 
-  private async _placeOf(host: string, port: number): Promise<Place> {
-    if (errands.has(host)) throw new PlatformError("refused", "Not asked for by any page");
+  private async _resolveAllowedAddress(host: string, port: number): Promise<Place> {
+    if (blockedHosts.has(host)) throw new PlatformError("refused", "Not asked for by any page");
     const place = await resolvePlace(host, port, this._localNames, false);
     if (this._localNames[host]) return place;
     // Blocks the public addresses of this machine, too, as the host may be reachable there.
@@ -69,29 +69,29 @@ export class FilteringProxy {
   }
 
   /** Handles the first step of SOCKS 5. Chromium sends each step in one piece, and then waits for the response. */
-  private _greet(socket: Socket) {
+  private _startHandshake(socket: Socket) {
     socket.once("data", (greeting) => {
-      if (greeting[0] !== version) {
+      if (greeting[0] !== socksVersion) {
         socket.destroy();
         return;
       }
-      socket.write(Buffer.from([version, 0]));
+      socket.write(Buffer.from([socksVersion, 0]));
       socket.once("data", (question) => this._connect(socket, question));
     });
   }
 
   private _connect(socket: Socket, question: Buffer) {
-    const answer = (outcome: number) => Buffer.from([version, outcome, 0, 1, 0, 0, 0, 0, 0, 0]);
-    const refuse = () => socket.end(answer(unreachable));
+    const answer = (outcome: number) => Buffer.from([socksVersion, outcome, 0, 1, 0, 0, 0, 0, 0, 0]);
+    const refuse = () => socket.end(answer(hostUnreachable));
     const portAt = 5 + (question[4] ?? 0);
-    if (question[1] !== toConnect || question[3] !== byName || question.length !== portAt + 2) {
+    if (question[1] !== connectCommand || question[3] !== hostNameType || question.length !== portAt + 2) {
       refuse();
       return;
     }
     const host = question.toString("latin1", 5, portAt).toLowerCase();
-    this._placeOf(host, question.readUInt16BE(portAt))
+    this._resolveAllowedAddress(host, question.readUInt16BE(portAt))
       .then((place) => {
-        const onward = connect({ host, port: place.port, lookup: lookupOf(place), noDelay: true, ...alive });
+        const onward = connect({ host, port: place.port, lookup: lookupOf(place), noDelay: true, ...keepAliveOptions });
         socket.on("close", () => onward.destroy());
         onward.on("connect", () => {
           onward.on("close", () => socket.destroy());

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { makeConfig } from "../configuration.ts";
-import { mobileAgent } from "./agent.ts";
-import { asSecure, keepsHttp } from "./requests.ts";
+import { createHttpCheck, toHttps } from "./requests.ts";
+import { buildMobileUserAgent } from "./user_agent.ts";
 import { checkUrl } from "./view.ts";
 
 test.each([
@@ -15,7 +15,7 @@ test.each([
 ])("%s is loaded as %s", (url, loaded) => {
   const config = makeConfig(undefined, { port: 9, key: "" });
   config.client.services.ovik = "http://plain.test:81/base";
-  expect(asSecure(url, keepsHttp(config))).toBe(loaded);
+  expect(toHttps(url, createHttpCheck(config))).toBe(loaded);
 });
 
 test("opens only web addresses", () => {
@@ -35,7 +35,7 @@ test("opens only web addresses", () => {
 
 test("sends the user agent of an ordinary phone's browser", () => {
   const device = { brand: "Kuvo", model: "K1", buildId: "B", apiLevel: 34 };
-  expect(mobileAgent("156.0.8078.159", device)).toBe(
+  expect(buildMobileUserAgent("156.0.8078.159", device)).toBe(
     "Mozilla/5.0 (Linux; Android 14; K1) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/156.0.0.0 Mobile Safari/537.36",
   );
 });

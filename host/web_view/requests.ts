@@ -5,36 +5,36 @@ import { Logins } from "./logins.ts";
 import { needsOtherProgram, type Page } from "./page.ts";
 import type { EventOf } from "./protocol.ts";
 
-type Paused = EventOf<"Fetch.requestPaused">;
+type PausedRequest = EventOf<"Fetch.requestPaused">;
 
-const decisionMs = 5000;
-const loginMs = 5 * 60_000;
+const decisionTimeoutMs = 5000;
+const loginTimeoutMs = 5 * 60_000;
 /**
  * Maximum length of a requested URL in characters. Ordinary servers accept no longer one, and the engine would be busy
  * with it for long.
  */
-const longestRequest = 32_000;
+const maxRequestUrlLength = 32_000;
 
-export interface RequestOwner {
+export interface RequestCallbacks {
   /**
    * Called when a new window requests its first document. Resolves to true when a view has taken the window, and to
    * false when the window was closed.
    */
-  onWindow(page: Page, url: string): Promise<boolean>;
+  onNewWindow(page: Page, url: string): Promise<boolean>;
   /** Called with the type and length of each document that a server sends. */
-  onAnswer(url: string, headers: { mime: string; length: number }): void;
+  onResponse(url: string, headers: { mime: string; length: number }): void;
 }
 
 /**
  * Returns a function that checks whether a URL stays http, as the configuration says so. All others change to https.
  */
-export function keepsHttp({ client: page, localNames }: HostContext["config"]): (url: URL) => boolean {
+export function createHttpCheck({ client: page, localNames }: HostContext["config"]): (url: URL) => boolean {
   const given = [page.gameSite, page.gameApi, ...Object.values(page.services)].filter((url) => URL.canParse(url));
   const origins = new Set(given.map((url) => new URL(url).origin));
   return (url) => origins.has(url.origin) || localNames[url.hostname] !== undefined;
 }
 
-export function asSecure(url: string, keeps: (url: URL) => boolean): string {
+export function toHttps(url: string, keeps: (url: URL) => boolean): string {
   if (!/^http:/i.test(url) || !URL.canParse(url) || keeps(new URL(url))) return url;
   const secure = new URL(url);
   secure.protocol = "https:";
@@ -49,41 +49,41 @@ export class Requests {
   readonly logins = new Logins();
   private readonly _context: HostContext;
   private readonly _chromium: Chromium;
-  private readonly _owner: RequestOwner;
-  private readonly _keepsHttp: (url: URL) => boolean;
+  private readonly _callbacks: RequestCallbacks;
+  private readonly _staysHttp: (url: URL) => boolean;
   /** HTML that the app has provided for the next document of a page. */
-  private readonly _written = new Map<Page, string>();
+  private readonly _providedHtml = new Map<Page, string>();
   /** Pages whose current navigation was started by the web page itself. Redirects belong to the same navigation. */
-  private readonly _theirs = new WeakSet<Page>();
+  private readonly _pagesNavigatingThemselves = new WeakSet<Page>();
   /** New windows whose first navigation the client has already allowed. */
-  private readonly _decided = new WeakSet<Page>();
+  private readonly _allowedWindows = new WeakSet<Page>();
 
-  constructor(context: HostContext, chromium: Chromium, owner: RequestOwner) {
+  constructor(context: HostContext, chromium: Chromium, owner: RequestCallbacks) {
     this._context = context;
     this._chromium = chromium;
-    this._owner = owner;
-    this._keepsHttp = keepsHttp(context.config);
+    this._callbacks = owner;
+    this._staysHttp = createHttpCheck(context.config);
   }
 
   start() {
     const { browser } = this._chromium;
-    browser.on("Fetch.requestPaused", (event) => this._paused(event));
-    browser.on("Fetch.authRequired", (event) => this._login(event));
+    browser.on("Fetch.requestPaused", (event) => this._onRequest(event));
+    browser.on("Fetch.authRequired", (event) => this._onLoginRequest(event));
     // Intercepts all types of requests, as an image that needs a login would otherwise block its page forever.
     return browser.send("Fetch.enable", { patterns: [{ urlPattern: "*" }], handleAuthRequests: true });
   }
 
   /** Sets the HTML of the page's next document, in place of the server's response. */
-  write(page: Page, html: string) {
-    this._written.set(page, html);
+  provideHtml(page: Page, html: string) {
+    this._providedHtml.set(page, html);
   }
 
-  private _paused(event: Paused) {
+  private _onRequest(event: PausedRequest) {
     const isDocument = event.resourceType === "Document";
     const page = isDocument ? this._chromium.pages.get(event.frameId) : undefined;
     const { requestId, request } = event;
     if (page) {
-      this._document(page, event).catch((error) => {
+      this._onDocumentRequest(page, event).catch((error) => {
         log(`A move was let through: ${errorText(error)}`, "browser");
         this._chromium.browser.post("Fetch.continueRequest", { requestId });
       });
@@ -94,7 +94,7 @@ export class Requests {
       this._chromium.browser.post("Fetch.failRequest", { requestId, errorReason: "BlockedByClient" });
       return;
     }
-    if (isDocument && this._leadsOut(event)) return;
+    if (isDocument && this._blockOtherProgramRedirect(event)) return;
     this._chromium.browser.post("Fetch.continueRequest", { requestId, interceptResponse: isDocument });
   }
 
@@ -102,7 +102,7 @@ export class Requests {
    * Blocks a redirect of a frame to a URL of another program, over which the engine would crash. Returns whether there
    * was one.
    */
-  private _leadsOut({ requestId, frameId, responseHeaders }: Paused): boolean {
+  private _blockOtherProgramRedirect({ requestId, frameId, responseHeaders }: PausedRequest): boolean {
     const target = responseHeaders?.find(({ name }) => name.toLowerCase() === "location")?.value ?? "";
     if (!needsOtherProgram(target)) return false;
     this._chromium.browser.post("Fetch.failRequest", { requestId, errorReason: "Aborted" });
@@ -110,7 +110,7 @@ export class Requests {
     return true;
   }
 
-  private async _document(page: Page, event: Paused) {
+  private async _onDocumentRequest(page: Page, event: PausedRequest) {
     const { browser } = this._chromium;
     const { requestId, request } = event;
     const refuse = () => browser.post("Fetch.failRequest", { requestId, errorReason: "Aborted" });
@@ -122,7 +122,7 @@ export class Requests {
       });
 
     if (event.responseStatusCode !== undefined || event.responseErrorReason !== undefined) {
-      if (this.logins.settle(requestId, request.url, event.responseStatusCode)) {
+      if (this.logins.mustRepeatPage(requestId, request.url, event.responseStatusCode)) {
         refuse();
         page.navigate("Page.navigate", {
           url: request.url + (request.urlFragment ?? ""),
@@ -142,17 +142,18 @@ export class Requests {
       }
       if (!target) page.isFormResponse = request.method !== "GET";
       const [mime = ""] = header("content-type").split(";");
-      this._owner.onAnswer(request.url, { mime: mime.trim(), length: Number(header("content-length")) || 0 });
+      this._callbacks.onResponse(request.url, { mime: mime.trim(), length: Number(header("content-length")) || 0 });
       // Sets a time limit for documents that the app has requested. Others aren't requested again after a timeout, as
       // the request may have spent something in the game.
-      if (!target && !this._theirs.has(page)) page.expectDocument(request.url + (request.urlFragment ?? ""));
+      if (!target && !this._pagesNavigatingThemselves.has(page))
+        page.expectDocument(request.url + (request.urlFragment ?? ""));
       browser.post("Fetch.continueRequest", { requestId });
       return;
     }
 
-    const html = this._written.get(page);
+    const html = this._providedHtml.get(page);
     if (html !== undefined) {
-      this._written.delete(page);
+      this._providedHtml.delete(page);
       browser.post("Fetch.fulfillRequest", {
         requestId,
         responseCode: 200,
@@ -163,9 +164,9 @@ export class Requests {
     }
     // Redirects belong to the navigation that they continue.
     if (!event.redirectedRequestId) {
-      const isDecided = this._decided.delete(page);
-      if (page.hasRequestedNavigation && !isDecided) this._theirs.add(page);
-      else this._theirs.delete(page);
+      const isDecided = this._allowedWindows.delete(page);
+      if (page.hasRequestedNavigation && !isDecided) this._pagesNavigatingThemselves.add(page);
+      else this._pagesNavigatingThemselves.delete(page);
       page.hasRequestedNavigation = false;
     }
     // Reloads the result of a form without sending the form again, which would train or buy a second time.
@@ -173,31 +174,31 @@ export class Requests {
       send(request.url, 303);
       return;
     }
-    if (request.url.length + (request.urlFragment?.length ?? 0) > longestRequest) {
+    if (request.url.length + (request.urlFragment?.length ?? 0) > maxRequestUrlLength) {
       refuse();
       if (!page.viewId) this._chromium.closePage(page);
       return;
     }
-    const secure = asSecure(request.url, this._keepsHttp);
+    const secure = toHttps(request.url, this._staysHttp);
     if (secure !== request.url) {
       send(secure);
       return;
     }
     if (!page.viewId) {
       page.isFormResponse = request.method !== "GET";
-      if (!(await this._owner.onWindow(page, request.url + (request.urlFragment ?? "")))) return;
+      if (!(await this._callbacks.onNewWindow(page, request.url + (request.urlFragment ?? "")))) return;
       if (request.method === "GET") {
         refuse();
-        this._startAgain(page, request);
+        this._restartNavigation(page, request);
         return;
       }
-    } else if (this._theirs.has(page)) {
-      if (!(await this.askForMove(page, request.url + (request.urlFragment ?? ""), request.method))) {
+    } else if (this._pagesNavigatingThemselves.has(page)) {
+      if (!(await this.askForNavigation(page, request.url + (request.urlFragment ?? ""), request.method))) {
         refuse();
         return;
       }
     }
-    const headers = this.logins.spoil(requestId, request.url, request.headers);
+    const headers = this.logins.addWrongLogin(requestId, request.url, request.headers);
     browser.post("Fetch.continueRequest", { requestId, interceptResponse: true, headers });
   }
 
@@ -205,24 +206,25 @@ export class Requests {
    * Restarts the first navigation of a new window, as start scripts only run from the second document on. Navigates
    * from inside the window if possible, to send the same cookies and referrer as the opener.
    */
-  private _startAgain(page: Page, { url, urlFragment = "", headers }: Paused["request"]) {
-    this._decided.add(page);
+  private _restartNavigation(page: Page, { url, urlFragment = "", headers }: PausedRequest["request"]) {
+    this._allowedWindows.add(page);
     const address = url + urlFragment;
     if (page.canAccessOpener) {
       page.session.post("Runtime.evaluate", { expression: `location.replace(${JSON.stringify(address)})` });
     } else page.navigate("Page.navigate", { url: address, referrer: headers.Referer });
   }
 
-  askForMove(page: Page, url: string, method: string, isMainFrame = true): Promise<boolean> {
+  askForNavigation(page: Page, url: string, method: string, isMainFrame = true): Promise<boolean> {
     const move = { url, isMainFrame, method, byTap: page.hasRecentUserInput };
-    return this._context.requestFromClient("webView.navigate", [page.viewId, move], decisionMs, true);
+    return this._context.requestFromClient("webView.navigate", [page.viewId, move], decisionTimeoutMs, true);
   }
 
-  private async _login({ requestId, frameId, resourceType, authChallenge }: EventOf<"Fetch.authRequired">) {
+  private async _onLoginRequest({ requestId, frameId, resourceType, authChallenge }: EventOf<"Fetch.authRequired">) {
     const space = { host: new URL(authChallenge.origin).host, realm: authChallenge.realm };
     const page = this._chromium.findPageOfFrame(frameId);
     const asks = page?.viewId && resourceType === "Document" && authChallenge.source !== "Proxy";
-    const given = asks && !this.logins.isSpoiled(requestId, space) ? await this._loginFor(page, space) : null;
+    const given =
+      asks && !this.logins.isWrongLoginRefused(requestId, space) ? await this._findLogin(page, space) : null;
     this._chromium.browser.post("Fetch.continueWithAuth", {
       requestId,
       authChallengeResponse: given
@@ -231,11 +233,11 @@ export class Requests {
     });
   }
 
-  private async _loginFor(page: Page, space: { host: string; realm: string }) {
-    const known = this.logins.take(space);
+  private async _findLogin(page: Page, space: { host: string; realm: string }) {
+    const known = this.logins.takeDropped(space);
     if (known || !page.loginAllowance.tryAcquire()) return known;
-    const given = await this._context.requestFromClient("webView.login", [page.viewId, space], loginMs, null);
-    if (given) this.logins.keep({ ...space, ...given });
+    const given = await this._context.requestFromClient("webView.login", [page.viewId, space], loginTimeoutMs, null);
+    if (given) this.logins.add({ ...space, ...given });
     return given;
   }
 }

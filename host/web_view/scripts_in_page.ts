@@ -2,13 +2,17 @@
  * Loads the page scripts of the host as text. The functions in `in_page/` use the globals of a browser instead of those
  * of Node.js, so they are type-checked separately.
  */
-const functionIn = async (file: string): Promise<string> =>
+const loadFunctionText = async (file: string): Promise<string> =>
   String(Object.values(await import(new URL(`./in_page/${file}.ts`, import.meta.url).href))[0]);
 
-const files = ["bridge", "tools", "watch", "touch", "fields", "lists", "styles", "search"];
-const [bridge, tools, watch, touch, fields, lists, styles, search] = await Promise.all(files.map(functionIn));
-const guards = ["new_document", "tap_targets", "layout_history", "tap_guard"];
-const [refuseEarlyPresses, tapTargets, layoutHistory, tapGuard] = await Promise.all(guards.map(functionIn));
+const pageScriptFiles = ["bridge", "tools", "watch", "touch", "fields", "lists", "styles", "search"];
+const [bridge, tools, watch, touch, fields, lists, styles, search] = await Promise.all(
+  pageScriptFiles.map(loadFunctionText),
+);
+const tapScriptFiles = ["new_document", "tap_targets", "layout_history", "tap_guard"];
+const [refuseEarlyPresses, tapTargets, layoutHistory, tapGuard] = await Promise.all(
+  tapScriptFiles.map(loadFunctionText),
+);
 
 export interface BridgeNames {
   binding: string;
@@ -21,25 +25,25 @@ export interface BridgeNames {
  * Size that even the shortest handler call counts for, in characters. Thousands of tiny calls would otherwise keep the
  * client busy.
  */
-export const callCosts = 1000;
-export const bridgeSource = (names: BridgeNames) => `(${bridge})(${JSON.stringify(names)}, ${callCosts})`;
+export const minCallSize = 1000;
+export const buildBridgeSource = (names: BridgeNames) => `(${bridge})(${JSON.stringify(names)}, ${minCallSize})`;
 
 /**
  * Maximum length of a page's URL in characters. The client stores URLs, and the engine freezes for a second when it
  * displays one with a million characters.
  */
-export const longestAddress = 8000;
+export const maxUrlLength = 8000;
 
 /** Name of the isolated world for our page scripts, and of the object in it that holds their functions. */
-export const world = "kuvo";
-export const worldBinding = "kuvoTell";
-export const worldSource = `if (globalThis.${worldBinding} && !Object.hasOwn(globalThis, "kuvo")) {
-  const tools = (${tools})("${worldBinding}");
+export const isolatedWorldName = "kuvo";
+export const messageBindingName = "kuvoTell";
+export const pageScriptsSource = `if (globalThis.${messageBindingName} && !Object.hasOwn(globalThis, "kuvo")) {
+  const tools = (${tools})("${messageBindingName}");
   // Must come first, so that our other listeners don't receive refused presses.
   (${refuseEarlyPresses})(tools);
   // Only the main document checks taps. It treats a frame as one of its elements.
   const guard = window === top && (${tapGuard})(tools, (${layoutHistory})(tools, (${tapTargets})(tools)));
-  (${watch})(${longestAddress}, tools);
+  (${watch})(${maxUrlLength}, tools);
   const touch = (${touch})(tools);
   const other = { ...(${fields})(tools, touch.tellSelection), ...(${lists})(tools), ...(${styles})(tools), ...(${search})(tools) };
   globalThis.kuvo = { ...touch, ...other, ...guard };

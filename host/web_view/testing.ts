@@ -6,23 +6,26 @@ import { type Picture, type PictureNews, type PictureRequest, readPicture } from
 import type { TestPlatform } from "../testing.ts";
 
 /** Stands for a response that never comes. */
-export const never = Symbol("never");
-type Answer =
-  typeof never | string | { status?: number; headers?: Record<string, string | string[]>; body?: string | Buffer };
+export const noResponse = Symbol("never");
+type SiteResponse =
+  typeof noResponse | string | { status?: number; headers?: Record<string, string | string[]>; body?: string | Buffer };
 
 /** A web server for tests, which provide its pages. */
-export class Site {
-  readonly pages = new Map<string, Answer | ((request: IncomingMessage) => Answer | Promise<Answer>)>();
-  readonly seen: string[] = [];
+export class TestSite {
+  readonly pages = new Map<
+    string,
+    SiteResponse | ((request: IncomingMessage) => SiteResponse | Promise<SiteResponse>)
+  >();
+  readonly requests: string[] = [];
   private readonly _server: Server;
 
   constructor() {
     this._server = createServer(async (request, response) => {
       const path = request.url ?? "/";
-      this.seen.push(`${request.method} ${request.headers.host}${path}`);
+      this.requests.push(`${request.method} ${request.headers.host}${path}`);
       const page = this.pages.get(path) ?? { status: 404 };
       const given = typeof page === "function" ? await page(request) : page;
-      if (given === never) return;
+      if (given === noResponse) return;
       const answer = typeof given === "string" ? { body: given } : given;
       response.writeHead(answer.status ?? 200, { "content-type": "text/html; charset=utf-8", ...answer.headers });
       response.end(answer.body);
@@ -40,24 +43,24 @@ export class Site {
 }
 
 /** A client without a screen that receives pictures in tests. Reports each picture as drawn at once. */
-export class Screen {
+export class TestScreen {
   readonly news: PictureNews[] = [];
   pictures: (Picture & { jpeg: Uint8Array; at: number })[] = [];
   onPicture: (() => void) | undefined;
-  private readonly _line = new EventEmitter();
+  private readonly _connection = new EventEmitter();
   private readonly _delayMs: number;
   /** For each view: the number of its document, the first picture that shows it, and when this was reported. */
   private readonly _documents = new Map<number, { document: number; picture: number; at: number }>();
-  private _picture = 0;
-  private _acts: Promise<void> = Promise.resolve();
+  private _lastPictureNumber = 0;
+  private _inputQueue: Promise<void> = Promise.resolve();
 
   /** `delayMs`: duration of the transfer in each direction. */
   constructor(platform: TestPlatform, delayMs = 0) {
     this._delayMs = delayMs;
-    const socket = Object.assign(this._line, {
+    const socket = Object.assign(this._connection, {
       readyState: 1,
-      send: (message: string | Uint8Array<ArrayBuffer>) => this._later(() => this._receive(message)),
-      ping: () => void setTimeout(() => this._line.emit("pong"), 2 * delayMs),
+      send: (message: string | Uint8Array<ArrayBuffer>) => this._afterDelay(() => this._receive(message)),
+      ping: () => void setTimeout(() => this._connection.emit("pong"), 2 * delayMs),
     });
     platform.lines.get("/pictures")!(socket as unknown as WebSocket, "page");
   }
@@ -69,34 +72,34 @@ export class Screen {
   send(request: PictureRequest) {
     if (request.is === "show" || request.is === "hide" || request.is === "drawn") this._send(request);
     else {
-      this._acts = this._acts.then(async () => {
-        const { document, picture, at } = await this._look(request.view);
+      this._inputQueue = this._inputQueue.then(async () => {
+        const { document, picture, at } = await this._waitForPicture(request.view);
         const rest = at + 150 - performance.now();
         if (rest > 0) await new Promise((done) => setTimeout(done, rest));
-        this._send({ seen: { document, picture: Math.max(picture, this._picture) }, ...request });
+        this._send({ seen: { document, picture: Math.max(picture, this._lastPictureNumber) }, ...request });
       });
     }
   }
-  private async _look(view: number) {
+  private async _waitForPicture(view: number) {
     for (;;) {
       const shown = this._documents.get(view);
-      if (shown && shown.picture <= this._picture) return shown;
+      if (shown && shown.picture <= this._lastPictureNumber) return shown;
       await new Promise((done) => setTimeout(done, 5));
     }
   }
   private _send(request: PictureRequest) {
     const text = JSON.stringify(request);
-    this._later(() => this._line.emit("message", Buffer.from(text), false));
+    this._afterDelay(() => this._connection.emit("message", Buffer.from(text), false));
   }
   tap(view: number, x: number, y: number) {
     this.send({ is: "touch", view, type: "start", points: [{ id: 0, x, y }] });
     this.send({ is: "touch", view, type: "end", points: [] });
   }
   close() {
-    this._line.emit("close");
+    this._connection.emit("close");
   }
 
-  private _later(work: () => void) {
+  private _afterDelay(work: () => void) {
     if (this._delayMs > 0) setTimeout(work, this._delayMs);
     else work();
   }
@@ -110,7 +113,7 @@ export class Screen {
     }
     const picture = readPicture(message.buffer);
     this.pictures.push({ ...picture, at: performance.now() });
-    this._picture = picture.picture;
+    this._lastPictureNumber = picture.picture;
     this.send({ is: "drawn", view: picture.view, picture: picture.picture });
     this.onPicture?.();
   }

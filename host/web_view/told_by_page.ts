@@ -2,7 +2,7 @@ import type { PictureNews, Rect } from "../../src/platform/picture_wire.ts";
 import type { HitResult } from "../../src/platform/web_views.ts";
 
 /** Position and scale of a document in its surroundings. */
-export interface Origin {
+export interface DocumentPosition {
   x: number;
   y: number;
   scale: number;
@@ -17,7 +17,7 @@ export interface Shift {
 type WithoutView<T> = T extends unknown ? Omit<T, "view"> : never;
 
 /** Messages from page scripts that concern the connection which shows the page. */
-export type ShownNews =
+export type ViewerMessage =
   | WithoutView<
       Extract<
         PictureNews,
@@ -39,12 +39,12 @@ export type ShownNews =
  * Positions of the editable fields. `here`: where the document lies in the box that shows it. `frames`: positions of
  * its frames, included so that the message is sent again when a frame moves.
  */
-export type ToldFields = Extract<ShownNews, { is: "fields" }> & { here: Origin; frames: Rect[] };
+export type FieldsMessage = Extract<ViewerMessage, { is: "fields" }> & { here: DocumentPosition; frames: Rect[] };
 
 /** All messages from our page scripts to the host. Positions in a frame's messages are relative to the frame. */
-export type ToldByPage =
-  | Exclude<ShownNews, { is: "fields" }>
-  | ToldFields
+export type PageScriptMessage =
+  | Exclude<ViewerMessage, { is: "fields" }>
+  | FieldsMessage
   /** The focus is in a closed shadow root, which no script can access. */
   | { is: "closedPart" }
   /** The document was resized while a frame in it had the focus. The focused field may be hidden now. */
@@ -58,9 +58,9 @@ export type ToldByPage =
 
 /** Functions that the host calls in a document. All positions are relative to the box that shows the document. */
 export interface InPage {
-  hitAt(x: number, y: number): HitResult;
+  getHitAt(x: number, y: number): HitResult;
   /** Reports fields, focus and selection again, even if they haven't changed. */
-  tellAll(): void;
+  reportAll(): void;
   /**
    * Finds the element that lay at this point between two times, in epoch milliseconds. Returns how far it has moved
    * since. "missed": it is gone, covered or replaced. "scrolls": the page is still scrolling it.
@@ -71,31 +71,31 @@ export interface InPage {
    * finger is on a text field. `takes`: a menu opens or text was selected, so the page gets no more events of this
    * finger.
    */
-  hold(x: number, y: number): { hit: HitResult; editable: boolean; takes: boolean };
-  selectTo(edge: "start" | "end", x: number, y: number): void;
+  handleLongPress(x: number, y: number): { hit: HitResult; editable: boolean; takes: boolean };
+  moveSelectionEdge(edge: "start" | "end", x: number, y: number): void;
   selectAll(): void;
-  unselect(): void;
+  clearSelection(): void;
   /**
    * Hides the selection handles when the user continues in another document. The text stays selected, as buttons of an
    * editor there may apply to it.
    */
-  leaveSelection(): void;
+  hideSelectionHandles(): void;
   /** Scrolls the focused field into view. */
-  showField(): void;
+  scrollToFocusedField(): void;
   /** Sets the caret or selection in the focused field. */
   setCaret(start: number, end: number): void;
   blur(): void;
   /** Copies or cuts the selection. False: only the engine's own command can do that here. */
-  copy(cut: boolean): boolean;
+  copySelection(cut: boolean): boolean;
   /**
    * Pastes into the focused field. Returns "done" if the web page handled it, "text" if the host has to insert the
    * text, and "whole" if the host has to run the engine's paste command. `html`: formatted content for the engine's
    * clipboard; "": the clipboard has it already; null: only plain text.
    */
-  pastes(text: string, html: string | null): "done" | "text" | "whole";
-  choose(list: number, chosen: number[]): void;
-  pick(picker: number, value: string): void;
-  zoomText(percent: number): void;
+  pasteText(text: string, html: string | null): "done" | "text" | "whole";
+  chooseOptions(list: number, chosen: number[]): void;
+  setPickerValue(picker: number, value: string): void;
+  setTextZoom(percent: number): void;
   /** Whether a search for this text could find anything. */
-  holds(text: string): boolean;
+  containsText(text: string): boolean;
 }

@@ -2,8 +2,8 @@ import { PlatformError } from "../../src/platform/platform_error.ts";
 import type { NewView, PageScript, StorageItem, ViewSettings } from "../../src/platform/web_views.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import { createGoneError, type Page } from "./page.ts";
+import { defaultSettings, type PageSettings } from "./page_settings.ts";
 import type { Requests } from "./requests.ts";
-import { type PageSettings, standardSettings } from "./settings.ts";
 
 type StorageKind = "local" | "session";
 
@@ -56,7 +56,7 @@ export class View {
 
   constructor(id: string, settings: ViewSettings, start: () => Promise<ViewEngine>, asSecure: (url: string) => string) {
     this.id = id;
-    this.settings = { ...standardSettings, ...settings };
+    this.settings = { ...defaultSettings, ...settings };
     this._startEngine = start;
     this._toHttps = asSecure;
   }
@@ -67,7 +67,7 @@ export class View {
     this.page = page;
     this._pageSettings = host.getPageSettings(page);
     this._pageSettings.apply(this.settings);
-    page.onNewDocument = () => this._pageSettings?.scale();
+    page.onNewDocument = () => this._pageSettings?.applyInitialScale();
     page.onNavigationTimeout = (url) => {
       if (page.viewId !== this.id) return;
       page.isLost = true;
@@ -94,7 +94,7 @@ export class View {
     const address = checkUrl(baseUrl);
     const page = await this._ensureLivePage();
     const { requests } = await this._startEngine();
-    requests.write(page, html);
+    requests.provideHtml(page, html);
     page.navigate("Page.navigate", { url: address });
   }
 

@@ -1,15 +1,15 @@
 import type { WebViews } from "../../src/platform/web_views.ts";
 import type { HostContext } from "../context.ts";
-import { cookiesOf, deleteCookie, setCookie } from "./cookies.ts";
+import { deleteCookie, getCookies, setCookie } from "./cookies.ts";
 import { Engine } from "./engine.ts";
 import { describeInstallation, findChromium } from "./executable.ts";
-import { attachPictures } from "./pictures.ts";
-import { endSession, forgetSession, keepSession, restoreSession } from "./session.ts";
+import { endSession, forgetSession, keepSession, restoreSession } from "./game_session.ts";
+import { servePictures } from "./pictures.ts";
 
 /** Creates the service that controls the in-app browser: one Chromium process, with a page for each view. */
 export function createWebViews(context: HostContext): WebViews {
   const engine = new Engine(context);
-  context.addSocketHandler("/pictures", (socket) => attachPictures(engine, socket));
+  context.addSocketHandler("/pictures", (socket) => servePictures(engine, socket));
   const view = (id: string) => engine.getView(id);
   const page = (id: string) => engine.getView(id).livePage;
   const chromium = async () => (await engine.start()).chromium;
@@ -46,7 +46,7 @@ export function createWebViews(context: HostContext): WebViews {
     async findAll(id, text) {
       const shown = page(id);
       await shown.sendWithRetries("FindInPage.findFirst", { query: text });
-      return (await shown.callPageScript("holds", [text])) ?? true;
+      return (await shown.callPageScript("containsText", [text])) ?? true;
     },
     findNext: async (id, forward) =>
       void (await page(id).sendWithRetries(forward ? "FindInPage.findNext" : "FindInPage.findPrev")),
@@ -58,7 +58,7 @@ export function createWebViews(context: HostContext): WebViews {
     resumeAll: () => engine.pauseAll(false),
 
     clearCache: async () => void (await (await chromium()).helperSession.send("Network.clearBrowserCache")),
-    cookies: async (url) => cookiesOf(await chromium(), url),
+    cookies: async (url) => getCookies(await chromium(), url),
     setCookie: async (url, cookie) => setCookie(await chromium(), url, cookie),
     async deleteCookie(url, name, domain, path, partition) {
       const running = await engine.start();
@@ -80,12 +80,12 @@ export function createWebViews(context: HostContext): WebViews {
     removeStorageItem: async (id, kind, key) => view(id).removeStorageItem(kind, key),
     quota: async (id) => view(id).getQuota(),
     deleteOrigin: async (id) => view(id).deleteSiteData(),
-    logins: async () => (await engine.start()).requests.logins.known,
-    forgetLogins: async (which) => (await engine.start()).requests.logins.forget(which),
+    logins: async () => (await engine.start()).requests.logins.all,
+    forgetLogins: async (which) => (await engine.start()).requests.logins.delete(which),
     loadedFile: async (id, url) => page(id).loadedFile(url),
 
     cancelDownload: async (id) => (await engine.start()).downloads.cancel(id),
     addToUpload: async (upload, bytes) => (await engine.start()).downloads.addToUpload(upload, bytes),
-    giveFiles: async (id, chooser, uploads) => (await engine.start()).downloads.give(page(id), chooser, uploads),
+    giveFiles: async (id, chooser, uploads) => (await engine.start()).downloads.giveFiles(page(id), chooser, uploads),
   };
 }

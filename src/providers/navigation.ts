@@ -18,7 +18,7 @@ export interface OpenPage {
 export class Navigation {
   pages: OpenPage[] = [];
   dialogs: OpenPage[] = [];
-  private _count = 0;
+  private _lastId = 0;
 
   constructor() {
     makeAutoObservable(this, { pages: observableRef, dialogs: observableRef }, { autoBind: true });
@@ -35,7 +35,7 @@ export class Navigation {
   open<N extends keyof Pages>(name: N, props: Pages[N], isUrgent = this.pages.at(-1)?.isUrgent ?? false) {
     return new Promise<DialogResult<N> | undefined>((done) => {
       const tell = done as OpenPage["onClosed"];
-      this.pages = [...this.pages, { id: ++this._count, name: name as string, props, isUrgent, onClosed: tell }];
+      this.pages = [...this.pages, { id: ++this._lastId, name: name as string, props, isUrgent, onClosed: tell }];
     });
   }
 
@@ -61,7 +61,7 @@ export class Navigation {
       const tell = done as OpenPage["onClosed"];
       this.dialogs = [
         ...this.dialogs,
-        { id: ++this._count, name: name as string, props, isUrgent: false, onClosed: tell },
+        { id: ++this._lastId, name: name as string, props, isUrgent: false, onClosed: tell },
       ];
     });
   }

@@ -111,7 +111,7 @@ test("moves addresses to the current website, except for those that the player c
     stock("Forums: Zendra Kuvo", `${old}/shipped.php`),
     textOf(own("Typed long ago", "forum.example/new")),
   );
-  expect(provider.activeShortcuts.map(provider.addressOf)).toEqual([
+  expect(provider.activeShortcuts.map(provider.getAddress)).toEqual([
     `${platform.config.gameSite}/gym.php`,
     "https://old.example/changed.php",
     platform.config.services.support_thread,
@@ -153,8 +153,8 @@ test("fills the player's ids into the addresses of shortcuts that need them", as
   const user = register("UserController", new UserController());
   user.playerId = 12;
   user.factionId = 34;
-  const path = (name: string) => provider.addressOf(find(provider, name)).replace(platform.config.gameSite, "");
+  const path = (name: string) => provider.getAddress(find(provider, name)).replace(platform.config.gameSite, "");
   expect(path("Personal Stats")).toBe("/personalstats.php?ID=12&stats=useractivity&from=1%20month");
   expect(path("Forums: My faction")).toBe("/forums.php?p=forums&f=999&b=1&a=34");
-  expect(provider.addressOf(own("Mine", "https://a/##F##"))).toBe("https://a/##F##");
+  expect(provider.getAddress(own("Mine", "https://a/##F##"))).toBe("https://a/##F##");
 });

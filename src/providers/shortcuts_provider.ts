@@ -29,7 +29,13 @@ export class ShortcutsProvider {
   constructor() {
     makeAutoObservable<this, "_builtInShortcuts" | "_activeShortcuts" | "_loading" | "_isLoaded" | "_lastStoredList">(
       this,
-      { _builtInShortcuts: observableRef, _activeShortcuts: observableRef, _loading: false, _isLoaded: false, _lastStoredList: false },
+      {
+        _builtInShortcuts: observableRef,
+        _activeShortcuts: observableRef,
+        _loading: false,
+        _isLoaded: false,
+        _lastStoredList: false,
+      },
       { autoBind: true },
     );
     this._loading = this._initializeStockShortcuts();

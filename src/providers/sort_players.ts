@@ -54,7 +54,11 @@ const compareRanks = (one: SortRank, other: SortRank) =>
   one.direction * compare(one.value, other.value) ||
   compare(one.name, other.name);
 
-function createRanking<P>(sort: string, { criterionBySort: by, name }: SortCriteria<P>, block = 0): (player: P) => SortRank {
+function createRanking<P>(
+  sort: string,
+  { criterionBySort: by, name }: SortCriteria<P>,
+  block = 0,
+): (player: P) => SortRank {
   const { value, group } = by[sort.replace(/(Asc|Desc?)$/, "")]!;
   const direction = sort.endsWith("Asc") ? 1 : -1;
   return (player) => ({
@@ -75,8 +79,15 @@ function createHospitalRanking<P>(sort: string, criteria: HospitalCriteria<P>): 
 }
 
 /** Returns the players in this sort order. Players with equal values are sorted by name. */
-export function sortPlayers<P>(players: readonly P[], sort: string, criteria: SortCriteria<P> | HospitalCriteria<P>): P[] {
-  const rank = "isOkay" in criteria && isHospitalSort(sort) ? createHospitalRanking(sort, criteria) : createRanking(sort, criteria);
+export function sortPlayers<P>(
+  players: readonly P[],
+  sort: string,
+  criteria: SortCriteria<P> | HospitalCriteria<P>,
+): P[] {
+  const rank =
+    "isOkay" in criteria && isHospitalSort(sort)
+      ? createHospitalRanking(sort, criteria)
+      : createRanking(sort, criteria);
   return players
     .map((player) => ({ player, rank: rank(player) }))
     .sort((one, other) => compareRanks(one.rank, other.rank))

@@ -6,12 +6,13 @@ import type { Tools } from "./tools.ts";
 export function fields(
   tools: Tools,
   tellSelection: () => void,
-): Pick<InPage, "tellAll" | "showField" | "setCaret" | "blur" | "pastes"> & {
+): Pick<InPage, "reportAll" | "scrollToFocusedField" | "setCaret" | "blur" | "pasteText"> & {
   /** Returns the element whose closed shadow root may have the focus, so that the host can open it. */
   closedPart(): Element | null;
   enter(host: Element, part: ShadowRoot): void;
 } {
-  const { tell, listen, placeOf, isTyped, isTextField, drawnText, focused, deepest, closed, unshadowed } = tools;
+  const { tell, listen, toBoxRect, isTyped, isTextField, drawnText, getFocusedField, deepest, closed, unshadowed } =
+    tools;
   const page = unshadowed(document);
   const exact = "[autocorrect=off i], [type=email], [type=url], [autocomplete=username], [autocomplete=email]";
   const kindOf = (field: HTMLElement): FieldKind => {
@@ -34,7 +35,7 @@ export function fields(
   /** Shadow roots in which the focus has been. */
   const parts = new Set<ShadowRoot>();
   const editable = "input, textarea, [contenteditable]:not([contenteditable=false]), [tabindex], canvas";
-  const places = tools.teller();
+  const places = tools.createReporter();
   const tellFields = () => {
     if (page.visibilityState !== "visible") return;
     for (const part of parts) if (!part.isConnected) parts.delete(part);
@@ -50,12 +51,12 @@ export function fields(
       const isNear = rect.bottom > -2 * innerHeight && rect.top < 3 * innerHeight;
       if (!isNear || rect.width < 4 || rect.height < 4 || !element.checkVisibility({ visibilityProperty: true }))
         continue;
-      found.push({ ...placeOf(rect), ...kindOf(field), fixed: isFixed(field) });
+      found.push({ ...toBoxRect(rect), ...kindOf(field), fixed: isFixed(field) });
     }
     const { pageLeft: scrollX, pageTop: scrollY } = window.visualViewport!;
     const frames = [...page.querySelectorAll("iframe")].slice(0, 50);
-    const framePlaces = frames.map((frame) => placeOf(frame.getBoundingClientRect()));
-    const { x, y } = placeOf(new DOMRect());
+    const framePlaces = frames.map((frame) => toBoxRect(frame.getBoundingClientRect()));
+    const { x, y } = toBoxRect(new DOMRect());
     const here = { x, y, scale: window.visualViewport!.scale };
     places.tell({ is: "fields", scrollX, scrollY, fields: found, here, frames: framePlaces });
   };
@@ -81,9 +82,9 @@ export function fields(
   });
 
   let focus = 0;
-  const focusTeller = tools.teller();
+  const focusTeller = tools.createReporter();
   const describe = (element: HTMLElement): FocusedField => {
-    const common = { focus, ...placeOf(unshadowed(element).getBoundingClientRect()), ...kindOf(element) };
+    const common = { focus, ...toBoxRect(unshadowed(element).getBoundingClientRect()), ...kindOf(element) };
     const drawn = drawnText(element);
     if (drawn) {
       const [start, end] = [drawn.selectionStart, drawn.selectionEnd].sort((one, other) => one - other);
@@ -115,7 +116,7 @@ export function fields(
   const tellFocus = () => {
     telling = false;
     // A frame remembers its active element even after it has lost the focus.
-    const element = window === top || page.hasFocus() ? focused() : null;
+    const element = window === top || page.hasFocus() ? getFocusedField() : null;
     focusTeller.tell({ is: "focus", field: element && describe(element) });
     const host = deepest();
     if (element || !host || asked.has(host)) return;
@@ -166,7 +167,7 @@ export function fields(
     if (event.isTrusted && /^(Copy|Cut|Paste)$/.test(event.key)) event.stopImmediatePropagation();
   });
   const showField = () => {
-    const field = focused();
+    const field = getFocusedField();
     if (field) unshadowed(field).scrollIntoView({ block: "nearest" });
   };
   // The keyboard of a phone makes the page smaller, which frames in it don't notice.
@@ -176,14 +177,14 @@ export function fields(
   });
 
   return {
-    tellAll() {
+    reportAll() {
       places.forget();
       focusTeller.forget();
       tellFields();
       tellFocus();
       tellSelection();
     },
-    showField,
+    scrollToFocusedField: showField,
     closedPart: () => hiding,
     enter(host, part) {
       closed.set(host, part);
@@ -192,7 +193,7 @@ export function fields(
       lookSoon();
     },
     setCaret(start, end) {
-      const field = focused();
+      const field = getFocusedField();
       if (isTextField(field)) {
         if (field.selectionStart !== null) field.setSelectionRange(start, end);
         else if (start === 0 && end >= field.value.length) field.select();
@@ -212,8 +213,8 @@ export function fields(
       const element = deepest();
       if (element instanceof HTMLElement) unshadowed(element).blur();
     },
-    pastes(text, html) {
-      if (html !== null && !isTextField(focused())) {
+    pasteText(text, html) {
+      if (html !== null && !isTextField(getFocusedField())) {
         if (html) fillClipboard(text, html);
         return "whole";
       }

@@ -2,12 +2,12 @@ import type { InPage } from "../told_by_page.ts";
 import type { Tools } from "./tools.ts";
 
 /** Checks whether the page contains a text, as the engine's own search doesn't report whether it found one. */
-export function search({ unshadowed }: Tools): Pick<InPage, "holds"> {
+export function search({ unshadowed }: Tools): Pick<InPage, "containsText"> {
   const page = unshadowed(document);
   /** Removes case, accents and repeated spaces from a text, which the engine's search ignores as well. */
   const plain = (text: string) => text.normalize("NFKD").replace(/\p{M}/gu, "").replace(/\s+/g, " ").toLowerCase();
   return {
-    holds(text) {
+    containsText(text) {
       const wanted = plain(text);
       const texts = function* () {
         // biome-ignore lint/performance/useDomNodeTextContent: that has what nobody sees, too

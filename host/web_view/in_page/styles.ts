@@ -5,7 +5,7 @@ import type { Tools } from "./tools.ts";
  * Changes the styles of the document. Adds them as style sheet objects, as a site's content security policy could block
  * a style element.
  */
-export function styles({ listen, unshadowed }: Tools): Pick<InPage, "zoomText"> {
+export function styles({ listen, unshadowed }: Tools): Pick<InPage, "setTextZoom"> {
   const add = (css: string) => {
     const sheet = new CSSStyleSheet();
     sheet.replaceSync(css);
@@ -32,7 +32,7 @@ export function styles({ listen, unshadowed }: Tools): Pick<InPage, "zoomText"> 
   });
   let zoom: CSSStyleSheet | undefined;
   return {
-    zoomText(percent) {
+    setTextZoom(percent) {
       zoom ??= add("");
       zoom.replaceSync(percent === 100 ? "" : `html { -webkit-text-size-adjust: ${percent}% !important }`);
     },

@@ -1,9 +1,9 @@
 import type { Rect } from "../../../src/platform/picture_wire.ts";
-import type { ToldByPage } from "../told_by_page.ts";
+import type { PageScriptMessage } from "../told_by_page.ts";
 
 export type Tools = ReturnType<typeof tools>;
 export type TextField = HTMLInputElement | HTMLTextAreaElement;
-interface DrawnText {
+interface EditContextLike {
   text: string;
   selectionStart: number;
   selectionEnd: number;
@@ -44,11 +44,13 @@ export function tools(binding: string) {
    * Returns the object into which the engine writes if an editor draws its own text. Null: the element is no such
    * editor.
    */
-  const drawnText = (element: Element | null) =>
-    (element && (unshadowed(element) as { editContext?: DrawnText }).editContext) ?? null;
-  const isTyped = (element: Element | null): element is HTMLElement => {
+  const getEditContext = (element: Element | null) =>
+    (element && (unshadowed(element) as { editContext?: EditContextLike }).editContext) ?? null;
+  const isEditable = (element: Element | null): element is HTMLElement => {
     if (isTextField(element)) return !element.disabled;
-    return element instanceof HTMLElement && (unshadowed(element).isContentEditable || drawnText(element) !== null);
+    return (
+      element instanceof HTMLElement && (unshadowed(element).isContentEditable || getEditContext(element) !== null)
+    );
   };
 
   // Adds all listeners again when a script rewrites the whole document, which removes them. Observers of the document
@@ -70,7 +72,7 @@ export function tools(binding: string) {
 
   /** Closed shadow roots by their elements. The engine has given our scripts access to them. */
   const closed = new WeakMap<Element, ShadowRoot>();
-  const deepest = () => {
+  const getActiveElement = () => {
     let element = page.activeElement;
     for (;;) {
       const inside = element && (unshadowed(element).shadowRoot ?? closed.get(element))?.activeElement;
@@ -81,12 +83,12 @@ export function tools(binding: string) {
 
   return {
     unshadowed,
-    tell: (news: ToldByPage) => send(JSON.stringify(news)),
+    tell: (news: PageScriptMessage) => send(JSON.stringify(news)),
     /** Creates a function that sends a message only if it differs from its last one. */
-    teller() {
+    createReporter() {
       let last = "";
       return {
-        tell(news: ToldByPage) {
+        tell(news: PageScriptMessage) {
           const text = JSON.stringify(news);
           if (text !== last) send(text);
           last = text;
@@ -104,10 +106,10 @@ export function tools(binding: string) {
     },
 
     /**
-     * `placeOf` converts a rectangle in this document to the box that shows it. `pointAt` converts a point of the box
+     * `toBoxRect` converts a rectangle in this document to the box that shows it. `pointAt` converts a point of the box
      * back.
      */
-    placeOf(rect: { left: number; top: number; width: number; height: number }): Rect {
+    toBoxRect(rect: { left: number; top: number; width: number; height: number }): Rect {
       const { offsetLeft, offsetTop, scale } = window.visualViewport!;
       const [x, y] = [(rect.left - offsetLeft) * scale, (rect.top - offsetTop) * scale];
       return { x, y, width: rect.width * scale, height: rect.height * scale };
@@ -119,16 +121,16 @@ export function tools(binding: string) {
 
     isTextField,
     /** Whether the user can type into the element, also if it is an editable part of the page. */
-    isTyped,
-    drawnText,
+    isTyped: isEditable,
+    drawnText: getEditContext,
     isPicker: (element: unknown): element is HTMLInputElement =>
       element instanceof HTMLInputElement && pickers.includes(element.type),
     closed,
     /** Returns the element that has the focus, also inside shadow roots. */
-    deepest,
-    focused() {
-      const element = deepest();
-      return isTyped(element) ? element : null;
+    deepest: getActiveElement,
+    getFocusedField() {
+      const element = getActiveElement();
+      return isEditable(element) ? element : null;
     },
   };
 }

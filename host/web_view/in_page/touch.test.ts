@@ -1,9 +1,9 @@
 import { Window } from "happy-dom";
 import { afterEach, expect, test, vi } from "vitest";
-import type { ToldByPage } from "../told_by_page.ts";
+import type { PageScriptMessage } from "../told_by_page.ts";
+import { documentEvents } from "./document_events.ts";
 import { type Tools, tools } from "./tools.ts";
 import { touch } from "./touch.ts";
-import { watch } from "./watch.ts";
 
 afterEach(() => void vi.unstubAllGlobals());
 
@@ -51,11 +51,11 @@ async function mayPull(html: string, { keeps = "" } = {}): Promise<boolean> {
     node = parentNode ?? host;
   }
 
-  const told: ToldByPage[] = [];
+  const told: PageScriptMessage[] = [];
   const heard = new Map<string, (event: unknown) => void>();
   touch({
     ...tools(""),
-    tell: (news: ToldByPage) => told.push(news),
+    tell: (news: PageScriptMessage) => told.push(news),
     listen: (type: string, listener: (event: unknown) => void) => heard.set(type, listener),
     teller: () => ({ tell: () => undefined }),
   } as unknown as Tools);
@@ -90,14 +90,14 @@ test("refreshes by pulling down only if nothing under the finger scrolls or foll
 test("offers to paste after a long press on a field, even if there is nothing to select", () => {
   const price = `<input id="price" type="number" value="5">`;
   const document = openPage(`<b>copied</b><p id="letter" contenteditable="true"></p><input id="name">${price}`);
-  const told: ToldByPage[] = [];
+  const told: PageScriptMessage[] = [];
   vi.stubGlobal("tell", (text: string) => told.push(JSON.parse(text)));
   extend(document, { caretPositionFromPoint: () => null });
   const finger = touch(tools("tell"));
   const rest = (id: string) => {
     const field = document.getElementById(id) as unknown as HTMLInputElement;
     extend(document, { elementFromPoint: () => field });
-    finger.hold(1, 1);
+    finger.handleLongPress(1, 1);
     // The engine reports the new position of the caret a moment later.
     finger.tellSelection();
     return field;
@@ -109,9 +109,9 @@ test("offers to paste after a long press on a field, even if there is nothing to
   expect(told.at(-1)).toEqual({ is: "selection", selection: null });
   // A word that stayed selected while the user was in another document gets its menu back.
   rest("name");
-  finger.leaveSelection();
+  finger.hideSelectionHandles();
   expect(told.at(-1)).toEqual({ is: "selection", selection: null });
-  finger.hold(1, 1);
+  finger.handleLongPress(1, 1);
   expect(told.at(-1)).toMatchObject({ is: "selection", selection: { editable: true, isEmpty: false } });
   document.getSelection().selectAllChildren(document.querySelector("b")!);
   rest("letter");
@@ -125,7 +125,7 @@ test("offers to paste after a long press on a field, even if there is nothing to
   extend(document, { getSelection: () => "5" });
   const heard = new Map<string, (event: unknown) => void>();
   const listen = (type: string, listener: (event: unknown) => void) => heard.set(type, listener);
-  watch(100, { ...tools("tell"), listen } as unknown as Tools);
+  documentEvents(100, { ...tools("tell"), listen } as unknown as Tools);
   heard.get("copy")!({ isTrusted: true, defaultPrevented: false });
   expect(told.at(-1)).toEqual({ is: "copied", text: "5", isFormatted: false });
 });
@@ -138,7 +138,7 @@ test("finds links inside and around shadow roots", () => {
     part.innerHTML = place === 0 ? "<i></i>" : `<a href="https://a.test/inside"><i></i></a>`;
     extend(document, { elementFromPoint: () => component });
     Object.assign(part, { elementFromPoint: () => part.querySelector("i") });
-    return finger.hitAt(1, 1).url;
+    return finger.getHitAt(1, 1).url;
   });
   expect(found).toEqual(["https://a.test/around", "https://a.test/inside"]);
 });

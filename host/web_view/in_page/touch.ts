@@ -5,11 +5,18 @@ import type { Tools } from "./tools.ts";
 /** Finds links and images under a finger, and selects text by touch. */
 export function touch(tools: Tools): Pick<
   InPage,
-  "hitAt" | "hold" | "selectTo" | "selectAll" | "unselect" | "leaveSelection" | "copy"
+  | "getHitAt"
+  | "handleLongPress"
+  | "moveSelectionEdge"
+  | "selectAll"
+  | "clearSelection"
+  | "hideSelectionHandles"
+  | "copySelection"
 > & {
   tellSelection(): void;
 } {
-  const { tell, listen, placeOf, pointAt, isTyped, isTextField, drawnText, focused, closed, unshadowed } = tools;
+  const { tell, listen, toBoxRect, pointAt, isTyped, isTextField, drawnText, getFocusedField, closed, unshadowed } =
+    tools;
   const page = unshadowed(document);
 
   /** Finds the element at a point, also inside shadow roots. */
@@ -167,17 +174,17 @@ export function touch(tools: Tools): Pick<
     const below = field.localName === "input" ? bottom : Math.min(textTop + high, next);
     const x = firstOf(left, right, (at) => (letterAt(field, at, below - high / 2) ?? 0) >= letter);
     const textLeft = Math.max(x, left + field.clientLeft + Number.parseFloat(paddingLeft));
-    return placeOf({ left: textLeft, top, width: 0, height: below - top });
+    return toBoxRect({ left: textLeft, top, width: 0, height: below - top });
   };
-  const teller = tools.teller();
+  const teller = tools.createReporter();
   const tellSelection = () => {
     if (!byTouch) return;
     const selection = page.getSelection();
-    const field = focused();
+    const field = getFocusedField();
     const offer = field && held?.field === field && held.text === textIn(field) ? held : null;
     if (field && (offer || (isTextField(field) && field.selectionStart !== field.selectionEnd))) {
       const isEmpty = offer?.isEmpty === true;
-      const { x, y, width, height } = placeOf(unshadowed(field).getBoundingClientRect());
+      const { x, y, width, height } = toBoxRect(unshadowed(field).getBoundingClientRect());
       const [start, end] =
         isTextField(field) && !isEmpty && field.selectionStart !== null
           ? [edgeIn(field, "start"), edgeIn(field, "end")]
@@ -193,8 +200,8 @@ export function touch(tools: Tools): Pick<
       teller.tell({ is: "selection", selection: null });
       return;
     }
-    const start = placeOf({ left: first.left, top: first.top, width: 0, height: first.height });
-    const end = placeOf({ left: last.right, top: last.top, width: 0, height: last.height });
+    const start = toBoxRect({ left: first.left, top: first.top, width: 0, height: first.height });
+    const end = toBoxRect({ left: last.right, top: last.top, width: 0, height: last.height });
     teller.tell({ is: "selection", selection: { start, end, editable: field !== null } });
   };
   listen("selectionchange", tellSelection);
@@ -220,7 +227,7 @@ export function touch(tools: Tools): Pick<
       caret = page.caretPositionFromPoint(x, y);
       if (caret && unshadowed(editor).contains(caret.offsetNode)) selection?.collapse(caret.offsetNode, caret.offset);
     } else if (element.selectionStart !== element.selectionEnd) return;
-    const field = focused();
+    const field = getFocusedField();
     // Some fields, such as those for numbers, are selected as a whole and don't report it.
     const isEmpty = !(isTextField(field) && field.selectionStart === null && field.value !== "");
     held = field ? { field, text: textIn(field), isEmpty } : undefined;
@@ -254,7 +261,7 @@ export function touch(tools: Tools): Pick<
     );
     if (!isInside) return false;
     // Removes the focus from a field, as copying would otherwise use that field.
-    const field = focused();
+    const field = getFocusedField();
     if (field) unshadowed(field).blur();
     const before = /[^\s\p{P}]*$/u.exec(text.slice(0, caret.offset))![0].length;
     const after = /^[^\s\p{P}]*/u.exec(text.slice(caret.offset))![0].length;
@@ -265,8 +272,8 @@ export function touch(tools: Tools): Pick<
 
   return {
     tellSelection,
-    hitAt: (x, y) => hitOf(elementAt(...pointAt(x, y))),
-    hold(x, y) {
+    getHitAt: (x, y) => hitOf(elementAt(...pointAt(x, y))),
+    handleLongPress(x, y) {
       const point = pointAt(x, y);
       const element = elementAt(...point);
       if (finger?.isKept || !wantsMenu(element, ...point)) return { hit: hitOf(null), editable: false, takes: false };
@@ -285,8 +292,8 @@ export function touch(tools: Tools): Pick<
       }
       return { hit, editable, takes };
     },
-    selectTo(edge, x, y) {
-      const field = focused();
+    moveSelectionEdge(edge, x, y) {
+      const field = getFocusedField();
       if (isTextField(field)) {
         const letter = letterAt(field, ...pointAt(x, y));
         const { selectionStart: first, selectionEnd: last } = field;
@@ -308,20 +315,20 @@ export function touch(tools: Tools): Pick<
       if (held?.isEmpty) held = undefined;
       page.execCommand("selectAll");
     },
-    unselect() {
-      const field = focused();
+    clearSelection() {
+      const field = getFocusedField();
       if (isTextField(field) && field.selectionEnd !== null) {
         field.setSelectionRange(field.selectionEnd, field.selectionEnd);
       } else page.getSelection()?.removeAllRanges();
     },
-    leaveSelection() {
+    hideSelectionHandles() {
       byTouch = false;
       held = undefined;
       teller.tell({ is: "selection", selection: null });
     },
-    copy(cut) {
+    copySelection(cut) {
       // An editor that draws its own text can be cut from only by the engine's command.
-      if (drawnText(focused())) return false;
+      if (drawnText(getFocusedField())) return false;
       page.execCommand(cut ? "cut" : "copy");
       tell({ is: "copied", text: "" });
       return true;

@@ -54,7 +54,7 @@ test("the market loads by itself once a source answers, and stays while none doe
   act(() => {
     choices.showCountry("MEXICO", false);
     choices.showKind("Drugs", false);
-    choices.hide({ id: 5, name: "Tea", countryCode: "jap" } as ReportedStock);
+    choices.hideStock({ id: 5, name: "Tea", countryCode: "jap" } as ReportedStock);
   });
   // It brings back items only.
   expect(screen.getByRole("button", { name: "Show all" }).parentElement?.textContent).toMatch(/^Items: /);

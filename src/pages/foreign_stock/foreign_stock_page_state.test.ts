@@ -6,7 +6,7 @@ import { Item } from "../../models/items/items_model.ts";
 import type { PricedStock } from "../../models/travel/foreign_stock_in.ts";
 import { PlatformError } from "../../platform/platform_error.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
-import type { Items } from "../../providers/items/item_catalogue.ts";
+import type { ItemsById } from "../../providers/items/item_catalogue.ts";
 import type { StockHistory } from "../../services/travel/restocks.ts";
 import { standIn, type TestApp, testApp } from "../../testing.ts";
 import { clock, ticker } from "../../utils/clock.ts";
@@ -22,7 +22,7 @@ const tea = { id: 5, name: "Tea", quantity: 3, cost: 7000 };
 const bear = { id: 8, name: "Bear / brown", quantity: 0, cost: 500 };
 
 let app: TestApp;
-let catalogue: Items | ApiError;
+let catalogue: ItemsById | ApiError;
 let asked: number;
 beforeEach(async () => {
   clock.stopAt(start);

@@ -8,7 +8,7 @@ import { ApiError } from "../../providers/api/api_error.ts";
 import { readAsUser } from "../../providers/cloud/read_as_user.ts";
 import "../../providers/foreign_stocks/stock_choices.ts";
 import { fetchStocks, type StockData } from "../../providers/foreign_stocks/stock_sources.ts";
-import type { Items } from "../../providers/items/item_catalogue.ts";
+import type { ItemsById } from "../../providers/items/item_catalogue.ts";
 import { countryCheck } from "../../services/places.ts";
 import { type Flight, findEarliestTrip } from "../../services/travel/flights.ts";
 import { readStockHistory, type StockHistory } from "../../services/travel/restocks.ts";
@@ -48,7 +48,7 @@ const byText = (one: string, other: string) => (one < other ? -1 : Number(one > 
 /** The foreign market while its page is open. */
 export class ForeignStockPageState {
   data: StockData | null = null;
-  items: Items | null = null;
+  items: ItemsById | null = null;
   /** Who left the last load without an answer; `null`: nobody. The list of an earlier load stays. */
   unanswered: "sources" | "game" | null = null;
   /** The player wants to see the other countries, too, until they leave. */

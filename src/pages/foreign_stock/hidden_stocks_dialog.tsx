@@ -5,13 +5,13 @@ import { useEffect } from "react";
 import { the } from "../../config/registry.ts";
 import { CountryHelper, countries } from "../../models/travel/country_name.ts";
 import { getShortName } from "../../providers/foreign_stocks/stock_choices.ts";
-import type { Items } from "../../providers/items/item_catalogue.ts";
+import type { ItemsById } from "../../providers/items/item_catalogue.ts";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { Flag } from "../../widgets/travel/flag.tsx";
 
 interface Props {
-  items: Items | null;
+  items: ItemsById | null;
   onClose(): void;
 }
 
@@ -45,7 +45,7 @@ export const HiddenStocksDialog = observer(({ items, onClose }: Props) => {
             {hidden.map((stock) => {
               const { id, name, countryCode } = stock;
               const country = countries.find(([, code]) => code === countryCode?.toLowerCase())?.[2];
-              return row(`${countryCode}-${id}`, name ?? `Item #${id}`, () => choices.unhide(stock), country);
+              return row(`${countryCode}-${id}`, name ?? `Item #${id}`, () => choices.unhideStock(stock), country);
             })}
           </ul>
         </section>
@@ -58,7 +58,7 @@ export const HiddenStocksDialog = observer(({ items, onClose }: Props) => {
           <ul>
             {blacklisted.map((id) => {
               const name = items?.get(String(id))?.name ?? `Item #${id}`;
-              return row(String(id), `${name} (all countries)`, () => choices.blacklist(id, false));
+              return row(String(id), `${name} (all countries)`, () => choices.setItemHidden(id, false));
             })}
           </ul>
         </section>

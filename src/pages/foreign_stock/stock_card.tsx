@@ -48,8 +48,8 @@ export const StockCard = observer(({ state, stock, onFlag }: Props) => {
   const cash = cashFor(state, stock);
   const title = `${name}, ${countryFullName}`;
   const actions = [
-    { path: mdiEyeOff, label: "Hide", color: "#1565C0", run: () => choices.hide(stock) },
-    { path: mdiPlaylistRemove, label: "Blacklist", color: "#C62828", run: () => choices.blacklist(stock.id, true) },
+    { path: mdiEyeOff, label: "Hide", color: "#1565C0", run: () => choices.hideStock(stock) },
+    { path: mdiPlaylistRemove, label: "Blacklist", color: "#C62828", run: () => choices.setItemHidden(stock.id, true) },
   ];
   const times = useClockValue((now) => [...timesOf(stock, flight, now), ...ageOf(now - lastUpdated * 1000)].join("|"));
   const [there, back, at, tone, age = "", ageTone] = times.split("|");

@@ -9,10 +9,13 @@ export const hourText = (ms: number): string => createTimeFormatter(ms).formatHo
 
 /** "14:05 LT on Mar 07" where that isn't within a day. */
 export const hourAndDayText = (ms: number): string =>
-  Math.floor((ms - clock.now()) / hourMs) > 24 ? `${hourText(ms)} on ${createTimeFormatter(ms).formatMonthDay}` : hourText(ms);
+  Math.floor((ms - clock.now()) / hourMs) > 24
+    ? `${hourText(ms)} on ${createTimeFormatter(ms).formatMonthDay}`
+    : hourText(ms);
 
 /** "14:05 LT today" */
-export const hourAndDaysText = (ms: number): string => createTimeFormatter(ms).formatHourWithDaysElapsed({ includeToday: true });
+export const hourAndDaysText = (ms: number): string =>
+  createTimeFormatter(ms).formatHourWithDaysElapsed({ includeToday: true });
 
 const units = [
   [86_400_000, "day"],

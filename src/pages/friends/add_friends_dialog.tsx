@@ -98,7 +98,7 @@ function AddOne() {
   );
 }
 
-const Progress = observer(({ of: { message, current, total } }: { of: FactionImport }) => (
+const Progress = observer(({ of: { message, processedCount: current, memberCount: total } }: { of: FactionImport }) => (
   <div className="fr-progress" role="status">
     <FillBar fraction={current / total} color="#4CAF50" size="l" label="Import" className={total > 0 ? "" : "k-run"}>
       {total > 0 && `${current} / ${total}`}

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { Item } from "../../models/items/items_model.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
-import type { Items } from "../../providers/items/item_catalogue.ts";
+import type { ItemsById } from "../../providers/items/item_catalogue.ts";
 import { prefs } from "../../services/prefs.ts";
 import { standIn, type TestApp, testApp } from "../../testing.ts";
 import { ItemsState } from "./items_state.ts";
@@ -16,7 +16,7 @@ const items = new Map([
 ]);
 
 let app: TestApp;
-let answer: Items | ApiError;
+let answer: ItemsById | ApiError;
 beforeEach(async () => {
   app = await testApp();
   answer = items;

@@ -4,7 +4,7 @@ import type { ItemType } from "../../models/items/item_type.ts";
 import type { Item } from "../../models/items/items_model.ts";
 import { type ItemsSortType, itemsSortTypes } from "../../models/items/items_sort.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
-import type { Items } from "../../providers/items/item_catalogue.ts";
+import type { ItemsById } from "../../providers/items/item_catalogue.ts";
 import { prefs } from "../../services/prefs.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ItemOffers } from "./item_offers.ts";
@@ -58,7 +58,7 @@ export class ItemsState {
   search = "";
   sort: ItemsSortType = "nameAsc";
   hidden: readonly string[] = [];
-  private _items: Items | null = null;
+  private _items: ItemsById | null = null;
   private _pinned: readonly string[] = [];
   private readonly _open = observable.set<string>();
   private readonly _offers = new Map<string, ItemOffers>();

@@ -1,7 +1,7 @@
 import { the } from "../../config/registry.ts";
 import type { LootModel, LootSchedule } from "../../models/loot/loot_model.ts";
-import { type ReminderContent, Reminders } from "../../providers/notifications/reminders.ts";
 import { createTimeFormatter } from "../../providers/create_time_formatter.ts";
+import { type ReminderContent, Reminders } from "../../providers/notifications/reminders.ts";
 import type { NotificationType } from "../../services/exact_alarms.ts";
 import { getLevelStart } from "../../services/loot_levels.ts";
 import { getChannel } from "../../services/notification_channels.ts";

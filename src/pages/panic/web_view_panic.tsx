@@ -46,10 +46,10 @@ const WebViewPanic = observer((series: ChainingPayload) => {
       {problem === null ? (
         <PictureView
           id={controller.id}
-          shown={isSeen}
-          nameOf={page.attackNavigator.getTargetNameAt}
+          isShown={isSeen}
+          getTargetName={page.attackNavigator.getTargetNameAt}
           onRefresh={page.reload}
-          onHeld={() => undefined}
+          onLongPress={() => undefined}
         />
       ) : (
         <EmptyMessage icon={mdiWebOff} text="This page can't be shown">

@@ -216,8 +216,8 @@ function useSavedHeights(
 }
 
 /**
- * Shows a placeholder for a card until the first data is loaded, then the card. Cards without `estimateHeight` need no data and
- * appear immediately.
+ * Shows a placeholder for a card until the first data is loaded, then the card. Cards without `estimateHeight` need no
+ * data and appear immediately.
  */
 const CardSlot = observer(({ name, page, savedHeight }: CardProps & { name: string; savedHeight?: number }) => {
   const { View, estimateHeight, loadsLate } = findCard(name)!;

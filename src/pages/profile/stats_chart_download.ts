@@ -66,8 +66,8 @@ interface ChartResult {
 
 /**
  * Returns the player's stats history: the saved one while it is fresh or Zendra Stats fails, else a new one. Returns
- * null if the chart is switched off or Zendra Stats isn't configured. `lastResult`: the previous result, whose error may
- * still delay the next request.
+ * null if the chart is switched off or Zendra Stats isn't configured. `lastResult`: its error may still delay the next
+ * request.
  */
 export async function downloadStatsChart(lastResult: ChartResult | null = null): Promise<ChartResult | null> {
   const settings = the("SettingsProvider");
@@ -97,7 +97,7 @@ export async function downloadStatsChart(lastResult: ChartResult | null = null):
   }
 }
 
-/** Query for the dashboard's cards. */
+/** Fetches the stats history for the dashboard's cards. */
 export const fetchStatsHistory: CardQuery<ChartResult> = (_, last) => downloadStatsChart(last);
 
 async function requestHistory(key: string): Promise<string> {

@@ -114,8 +114,8 @@ export class SettingsPageState {
   }
 
   /**
-   * Repeats the request for the stored key after an error, and refreshes details older than a minute. `areDetailsVisible`:
-   * whether the details are visible.
+   * Repeats the request for the stored key after an error, and refreshes details older than a minute.
+   * `areDetailsVisible`: whether the player sees the details.
    */
   async refreshIfNeeded(areDetailsVisible = this.areDetailsOpen) {
     const { apiKey } = the("UserController");
@@ -213,7 +213,7 @@ export class SettingsPageState {
 
   private async _setUpCloud(profile: OwnProfileBasic) {
     const settings = the("SettingsProvider");
-    // Makes the app's shell retry the registration if it fails here or the page is reloaded.
+    // Makes the app retry the registration later if it fails here or the page is reloaded.
     settings.updateLastUsed(0);
     // Waits until the previous player's data is deleted, which could otherwise delete the new player's.
     await the("UserController").previousPlayerSignedOut;

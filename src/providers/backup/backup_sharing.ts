@@ -40,7 +40,7 @@ export class BackupSharing {
   setPassword(password: string) {
     this.password = password;
   }
-  choose(group: BackupPrefs, isChosen: boolean) {
+  setChosen(group: BackupPrefs, isChosen: boolean) {
     this.groups = backupGroups.filter((one) => (one === group ? isChosen : this.groups.includes(one)));
   }
 

@@ -68,13 +68,13 @@ test("imports another player's userscripts disabled and without API keys, even i
   const list = writeJson([script("Mine", "Theirs"), script("Bad", "Theirs")]);
   const copy = new JsonObject([["kuvo_userScriptsList", list]]);
   const chosen = new ChosenGroups(["userscripts", "targets"]);
-  chosen.overwrite("userscripts", false);
+  chosen.setOverwritten("userscripts", false);
   await backup.importShared(copy, chosen);
   expect(scripts()).toEqual([
     ["Bad", false, ""],
     ["Mine", true, "SecretKey"],
   ]);
-  chosen.overwrite("userscripts", true);
+  chosen.setOverwritten("userscripts", true);
   await backup.importShared(copy, chosen);
   expect(scripts()).toEqual([
     ["Bad", false, ""],
@@ -145,17 +145,17 @@ test("treats sharing choices as saved unless the cloud refuses them, and rejects
   const share = new BackupSharing();
   share.loadFromCloud(new JsonObject([["ownSharePrefs", ["targets", "unknown"]]]));
   expect([share.groups, share.isSaved]).toEqual([["targets"], true]);
-  share.choose("shortcuts", true);
+  share.setChosen("shortcuts", true);
   expect(share.isSaved).toBe(false);
   const answer = Promise.withResolvers<boolean>();
   const saving = share.save(() => answer.promise);
   // Closing the dialog now must not cause a warning about unsaved changes.
   expect(share.isSaved).toBe(true);
-  share.choose("shortcuts", false);
+  share.setChosen("shortcuts", false);
   expect(share.isSaved).toBe(false);
   answer.resolve(false);
   await saving;
   expect(share.isSaved).toBe(true);
-  share.choose("shortcuts", true);
+  share.setChosen("shortcuts", true);
   expect(share.isSaved).toBe(false);
 });

@@ -24,7 +24,7 @@ async function fetchCopy(key: string, id: number) {
   const reply = await firebaseFunctions.getUserPrefs(key, id);
   if (reply.get("success") !== true) return { loadError: asText(reply.get("message")) || connectionError };
   const nothing = new JsonObject();
-  return { settingsCopy: reply.object("prefs", nothing), configuration: reply.object("configuration", nothing) };
+  return { settingsCopy: reply.object("prefs", nothing), sharingSettings: reply.object("configuration", nothing) };
 }
 
 /**
@@ -47,10 +47,10 @@ export class ChosenGroups {
     this.groups = groups;
     makeAutoObservable(this, { groups: observableRef, overwritten: observableRef }, { autoBind: true });
   }
-  choose(group: BackupPrefs, isChosen: boolean) {
+  setChosen(group: BackupPrefs, isChosen: boolean) {
     this.groups = isChosen ? [...this.groups, group] : this.groups.filter((one) => one !== group);
   }
-  overwrite(group: BackupPrefs, isOverwritten: boolean) {
+  setOverwritten(group: BackupPrefs, isOverwritten: boolean) {
     const others = this.overwritten.filter((one) => one !== group);
     this.overwritten = isOverwritten ? [...others, group] : others;
   }
@@ -63,7 +63,7 @@ export class OnlineBackup {
   loadError = "";
   settingsCopy = new JsonObject();
   /** Which parts of the backup the player shares, as the cloud has stored it. */
-  configuration = new JsonObject();
+  sharingSettings = new JsonObject();
   isBusy = false;
   private readonly _key: string;
   private readonly _id: number;
@@ -75,7 +75,7 @@ export class OnlineBackup {
     this._id = playerId;
     makeAutoObservable<this, "_key" | "_id" | "_isOpen">(
       this,
-      { settingsCopy: observableRef, configuration: observableRef, _key: false, _id: false, _isOpen: false },
+      { settingsCopy: observableRef, sharingSettings: observableRef, _key: false, _id: false, _isOpen: false },
       { autoBind: true },
     );
   }

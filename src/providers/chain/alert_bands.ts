@@ -80,7 +80,7 @@ export class AlertBands {
     const upper = above.find(isOn);
     const lower = below.find(isOn);
     if (!upper) return;
-    if (lower) this.setRange(this._nameOf(lower), lower.min, upper.min);
+    if (lower) this.setRange(this._getName(lower), lower.min, upper.min);
     else upper.min = 0;
   }
 
@@ -88,7 +88,7 @@ export class AlertBands {
    * Changes a band's range while the player drags one of its edges. The neighbours follow as far as their minimum width
    * allows.
    */
-  setRange(name: BandName, min: number, max: number, pulls = true) {
+  setRange(name: BandName, min: number, max: number, movesNeighbours = true) {
     const { band, below, above } = this._getNeighbours(name);
     if (min !== band.min && min > band.max - minBandSeconds) band.min = band.max - minBandSeconds;
     else if (max !== band.max && max < band.min + minBandSeconds) band.max = band.min + minBandSeconds;
@@ -96,8 +96,8 @@ export class AlertBands {
 
     const upper = above.find(isOn);
     const lower = below.find(isOn);
-    if (pulls && upper) this.setRange(this._nameOf(upper), band.max, upper.max, false);
-    if (pulls && lower) this.setRange(this._nameOf(lower), lower.min, band.min, false);
+    if (movesNeighbours && upper) this.setRange(this._getName(upper), band.max, upper.max, false);
+    if (movesNeighbours && lower) this.setRange(this._getName(lower), lower.min, band.min, false);
     band.min = lower ? Math.max(band.min, lower.min + minBandSeconds) : 0;
     band.max = Math.min(band.max, upper ? upper.max - minBandSeconds : maxSecondsLeft);
   }
@@ -108,7 +108,7 @@ export class AlertBands {
     return { band: this.get(name), below: this._bands.slice(place + 1), above: this._bands.slice(0, place).reverse() };
   }
 
-  private _nameOf(band: Band): BandName {
+  private _getName(band: Band): BandName {
     return bandNames[this._bands.indexOf(band)]!;
   }
 }

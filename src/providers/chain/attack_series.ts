@@ -11,7 +11,7 @@ interface Opponent {
 }
 
 /** Settings for the browser that shows the attacks. Missing ones are the same as for the player's target list. */
-interface Options extends Partial<Omit<ChainingPayload, `attack${string}`>> {
+interface AttackSeriesOptions extends Partial<Omit<ChainingPayload, `attack${string}`>> {
   /**
    * The tap that started the attacks: short or long. Each kind has its own setting for opening the browser in full
    * screen.
@@ -23,7 +23,10 @@ interface Options extends Partial<Omit<ChainingPayload, `attack${string}`>> {
  * Opens the browser on the attack page of the first opponent. The browser then leads through all opponents in this
  * order, even if the original list changes.
  */
-export async function startAttackSeries(opponents: readonly Opponent[], { tap = "chainShort", ...rest }: Options = {}) {
+export async function startAttackSeries(
+  opponents: readonly Opponent[],
+  { tap = "chainShort", ...rest }: AttackSeriesOptions = {},
+) {
   const {
     showTargetsNotes: showNotes,
     showBlankTargetsNotes: showBlankNotes,

@@ -17,34 +17,34 @@ const maxHeartbeatAgeMs = 3 * heartbeatSeconds * 1000;
 export async function resumeChainWatcher() {
   const chain = find("ChainStatusController");
   if (!chain) return;
-  const watch = () => (chain.panicModeActive ? "panic" : chain.watcherActive ? "chain" : "");
-  /** Stores the state of the chain watcher for this tab. `left` is the state for the next page, which may differ. */
-  const tell = (left = watch()) => {
+  const getActiveWatch = () => (chain.panicModeActive ? "panic" : chain.watcherActive ? "chain" : "");
+  /** Stores the state of the chain watcher for this tab. `nextPageWatch` is the state for the next page, which may differ. */
+  const storeWatch = (nextPageWatch = getActiveWatch()) => {
     const now = String(clock.now());
-    sessionStorage.setItem(watchStorageKey, `${now} ${watch()}`);
-    unawaited(platform().keyValue.set(watchStorageKey, [left, now]), "chain watcher");
+    sessionStorage.setItem(watchStorageKey, `${now} ${getActiveWatch()}`);
+    unawaited(platform().keyValue.set(watchStorageKey, [nextPageWatch, now]), "chain watcher");
   };
   const before = await getPreviousWatch(sessionStorage.getItem(watchStorageKey) ?? "");
   if (before) {
     await chain.resumeWatcher(before === "panic");
-    tell();
+    storeWatch();
   }
-  reaction(watch, () => tell());
+  reaction(getActiveWatch, () => storeWatch());
   const link = find("PageLink")?.state;
   let beatAt = clock.now();
   ticker.every(heartbeatSeconds, () => {
     // While this page slept, another device may have ended the chain watcher. That newer state must not be overwritten.
     const hasSlept = clock.since(beatAt) > maxHeartbeatAgeMs;
     beatAt = clock.now();
-    if (!hasSlept && watch() !== "" && link?.value === "open") tell();
+    if (!hasSlept && getActiveWatch() !== "" && link?.value === "open") storeWatch();
   });
   // Closing the app switches the chain watcher off for the next page. A page that was reloaded or unloaded by the phone
   // still has its own state in the tab.
   globalThis.addEventListener?.("pagehide", () => {
-    if (watch() && link?.value === "open") tell("");
+    if (getActiveWatch() && link?.value === "open") storeWatch("");
   });
   link?.listen((state) => {
-    if (state !== "elsewhere" || watch() === "") return;
+    if (state !== "elsewhere" || getActiveWatch() === "") return;
     chain.deactivateWatcher();
     // Deletes this tab's own state. If the player comes back soon, the state of the other device counts.
     sessionStorage.removeItem(watchStorageKey);

@@ -7,7 +7,7 @@ export interface LevelLook {
   alarm?: { sound: string; title: string };
 }
 
-const clear = "transparent";
+const transparent = "transparent";
 const red = "#f44336";
 const orange = "#ff9800";
 const green = "#4caf50";
@@ -16,16 +16,16 @@ export const panicArmedColor = "#ffeb3b";
 const createAlarm = (sound: string, title: string) => ({ sound: `../sounds/alerts/${sound}.wav`, title });
 
 export const levelLooks: Record<WatchDefcon, LevelLook> = {
-  off: { colors: [clear] },
+  off: { colors: [transparent] },
   cooldown: { colors: ["#4fc3f7"] },
   green1: { colors: [green] },
-  green2: { colors: [green, clear] },
+  green2: { colors: [green, transparent] },
   orange1: { colors: [orange], alarm: createAlarm("alert1", "RED CHAIN CAUTION!") },
-  orange2: { colors: [orange, clear], alarm: createAlarm("alert2", "RED CHAIN CAUTION!") },
+  orange2: { colors: [orange, transparent], alarm: createAlarm("alert2", "RED CHAIN CAUTION!") },
   red1: { colors: [red], alarm: createAlarm("warning1", "RED CHAIN ALERT!") },
-  red2: { colors: [red, clear], alarm: createAlarm("warning2", "RED CHAIN ALERT!") },
+  red2: { colors: [red, transparent], alarm: createAlarm("warning2", "RED CHAIN ALERT!") },
   panic: { colors: ["#000", panicArmedColor], alarm: createAlarm("warning2", "CHAIN PANIC ALERT!") },
-  apiFail: { colors: ["#8e24aa", clear], alarm: createAlarm("connection", "API FAILED UNDER WATCH!") },
+  apiFail: { colors: ["#8e24aa", transparent], alarm: createAlarm("connection", "API FAILED UNDER WATCH!") },
 };
 
 export const tickSound = "../sounds/alerts/tick.wav";

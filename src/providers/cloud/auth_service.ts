@@ -7,7 +7,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { withTimeout } from "../../utils/with_timeout.ts";
 
 const logAuthStep = (text: string) => log(`🔒 FirebaseAuth: ${text}`, "AUTH CHECKS");
-const waitMs = (ms: number) => new Promise((done) => setTimeout(done, ms));
+const pauseMs = (ms: number) => new Promise((done) => setTimeout(done, ms));
 const maxAttemptMs = 15_000;
 
 /** Whether trying again at once can't help or would make the problem worse. */
@@ -31,7 +31,7 @@ export class AuthService {
       logAuthStep(`Signing in anonymously (attempt ${i}/${maxRetries}, app_update: ${isAppUpdate})`);
       if (isAppUpdate && i > 1) {
         logAuthStep(`App update detected, adding ${i * 1000}ms delay before attempt ${i}`);
-        await waitMs(i * 1000);
+        await pauseMs(i * 1000);
       }
       try {
         const user = await signInWithinLimit();
@@ -56,7 +56,7 @@ export class AuthService {
           logAuthStep(`Critical error detected, not retrying: ${errorText(error)}`);
           return null;
         }
-        if (i < maxRetries) await waitMs(i * 500);
+        if (i < maxRetries) await pauseMs(i * 500);
       }
     }
     return null;

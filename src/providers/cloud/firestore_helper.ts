@@ -148,12 +148,12 @@ export class FirestoreHelper {
    * Replaced when another player signs in. Work that was started for a previous player compares it and then changes
    * nothing.
    */
-  private _session = {};
+  private _playerSession = {};
 
   constructor() {
     makeAutoObservable<
       this,
-      "_readAt" | "_document" | "_pendingChanges" | "_uid" | "_playerUpload" | "_requiredRead" | "_session"
+      "_readAt" | "_document" | "_pendingChanges" | "_uid" | "_playerUpload" | "_requiredRead" | "_playerSession"
     >(
       this,
       {
@@ -163,7 +163,7 @@ export class FirestoreHelper {
         _uid: false,
         _playerUpload: false,
         _requiredRead: false,
-        _session: false,
+        _playerSession: false,
       },
       { autoBind: true },
     );
@@ -208,7 +208,7 @@ export class FirestoreHelper {
 
   /** Discards everything about the previous player. */
   reset() {
-    this._session = {};
+    this._playerSession = {};
     this._requiredRead = undefined;
     this._playerUpload = undefined;
     this._document = null;
@@ -222,7 +222,7 @@ export class FirestoreHelper {
    * throws; `loadError` says why it failed.
    */
   async refresh() {
-    const session = this._session;
+    const session = this._playerSession;
     const read = the("AuthRecovery")
       .userReady()
       .then(() => this._readDocument());
@@ -235,7 +235,7 @@ export class FirestoreHelper {
     );
     const copy = this._document ?? (await this.loadLocalSnapshot());
     const set = (values: Partial<Pick<this, "loadError">> & { _document?: FirebaseUserModel | null }) => {
-      if (session === this._session) runInAction(() => Object.assign(this, values));
+      if (session === this._playerSession) runInAction(() => Object.assign(this, values));
     };
     if (!this._document) set({ _document: copy });
     set({ loadError: await told });
@@ -248,10 +248,10 @@ export class FirestoreHelper {
 
   /** Reads the document from the cloud. Returns null if there is none yet. */
   private async _readDocument(): Promise<CloudFields | null> {
-    const session = this._session;
+    const session = this._playerSession;
     const found = await platform().cloud.readDocument(playersCollection, this._uid || (await this.getUserId()));
     const user = found ? FirebaseUserModel.fromMap(found) : FirebaseUserModel.empty();
-    if (session !== this._session) return found;
+    if (session !== this._playerSession) return found;
     runInAction(() => {
       this._document = user;
       this._readAt = clock.now();
@@ -265,7 +265,7 @@ export class FirestoreHelper {
   /** Writes the player's profile, the app's version and the push token into the document. The alerts stay unchanged. */
   async uploadUsersProfileDetail(profile: OwnProfileBasic): Promise<FirebaseUserModel> {
     const { name, level, life, playerId, faction, userApiKey: apiKey } = profile;
-    const session = this._session;
+    const session = this._playerSession;
     const token = await getTokenForUpload();
     const found = await this._readDocument();
     // A document without `uid` was created by a recovery, and contains only the API key or the recovered alerts.
@@ -290,7 +290,7 @@ export class FirestoreHelper {
     if (the("UserController").apiKey === apiKey) {
       await platform().cloud.writeDocument(playersCollection, this._uid, fields, "merge");
       runInAction(() => {
-        if (session !== this._session || !this._document) return;
+        if (session !== this._playerSession || !this._document) return;
         this._document = {
           ...this._document,
           name,
@@ -396,12 +396,12 @@ export class FirestoreHelper {
   }
 
   private async _sendChange(change: DocumentChange): Promise<boolean> {
-    const session = this._session;
+    const session = this._playerSession;
     this._pendingChanges = [...this._pendingChanges, change];
     let isDone = false;
     try {
       if (this._requiredRead) await this._requiredRead;
-      if (session !== this._session) return false;
+      if (session !== this._playerSession) return false;
       const earlier = this._pendingChanges.slice(0, this._pendingChanges.indexOf(change));
       const fields = change.fields(earlier.reduce(applyChange, this._document ?? FirebaseUserModel.empty()));
       change.fields = () => fields;
@@ -409,10 +409,10 @@ export class FirestoreHelper {
       isDone = true;
     } catch (error) {
       log(`Alerts: ${errorText(error)}`);
-      if (session === this._session) showRefusal(error);
+      if (session === this._playerSession) showRefusal(error);
     }
     runInAction(() => {
-      if (session !== this._session) return;
+      if (session !== this._playerSession) return;
       this._pendingChanges = this._pendingChanges.filter((one) => one !== change);
       if (!isDone) return;
       this._document = applyChange(this._document ?? FirebaseUserModel.empty(), change);
@@ -443,18 +443,18 @@ export class FirestoreHelper {
   }
 
   private async _writeOnceKnown(fields: CloudFields, how: DocumentChange["how"]) {
-    const session = this._session;
+    const session = this._playerSession;
     // The alert server also needs the player's profile and push token. Without them, an alert that is switched on would
     // never arrive.
     if (this._playerUpload || !isKnownToAlertServer()) await this._uploadPlayer();
-    if (session !== this._session) throw new Error("Another player has signed in");
+    if (session !== this._playerSession) throw new Error("Another player has signed in");
     try {
       await this._writeDocument(fields, how);
     } catch (error) {
-      if (!isFailure(error, "missing") || session !== this._session) throw error;
+      if (!isFailure(error, "missing") || session !== this._playerSession) throw error;
       the("SettingsProvider").updateLastUsed(0);
       await this._uploadPlayer();
-      if (session !== this._session) throw error;
+      if (session !== this._playerSession) throw error;
       await this._writeDocument(fields, how);
     }
   }

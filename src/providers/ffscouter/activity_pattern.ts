@@ -2,7 +2,7 @@ import type { FFScouterActivityBucket, FFScouterActivityResponse } from "../../m
 import { clock } from "../../utils/clock.ts";
 
 const daySeconds = 86_400;
-const mean = (values: readonly number[]) =>
+const getMean = (values: readonly number[]) =>
   values.length === 0 ? 0 : values.reduce((sum, value) => sum + value, 0) / values.length;
 
 /**
@@ -31,14 +31,14 @@ export class FFScouterActivityPattern {
       const time = ((bucket.ts % daySeconds) + daySeconds) % daySeconds;
       slots[Math.floor(time / length) % slots.length]!.push(activityOf(bucket));
     }
-    return new FFScouterActivityPattern(length, slots.map(mean));
+    return new FFScouterActivityPattern(length, slots.map(getMean));
   }
 
   get hasData() {
     return this.values.some((value) => value > 0);
   }
   get overallActivity() {
-    return mean(this.values);
+    return getMean(this.values);
   }
 
   /** Returns the activity at the current time of day. */
@@ -50,6 +50,6 @@ export class FFScouterActivityPattern {
   /** Returns the activity for each of the 24 hours. */
   hourly(): number[] {
     const slots = Math.min(720, Math.max(1, Math.floor(3600 / this.bucketSeconds)));
-    return Array.from({ length: 24 }, (_, hour) => mean(this.values.slice(hour * slots, (hour + 1) * slots)));
+    return Array.from({ length: 24 }, (_, hour) => getMean(this.values.slice(hour * slots, (hour + 1) * slots)));
   }
 }

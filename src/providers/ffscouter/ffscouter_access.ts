@@ -18,13 +18,13 @@ export function mayAskFFScouter(): boolean {
   );
 }
 
-const registrations = observable.box(0);
+const registrationCount = observable.box(0);
 /** Call this after the service has registered an API key, as it may have refused that key before. */
-export const onKeyRegistered = () => runInAction(() => registrations.set(registrations.get() + 1));
+export const onKeyRegistered = () => runInAction(() => registrationCount.set(registrationCount.get() + 1));
 
 /**
  * Returns a text that changes with the API key and its registration, so that an earlier refusal no longer counts.
  * Empty: no requests are allowed.
  */
 export const getFFScouterAccessId = (): string =>
-  mayAskFFScouter() ? `${the("UserController").alternativeFFScouterKey} ${registrations.get()}` : "";
+  mayAskFFScouter() ? `${the("UserController").alternativeFFScouterKey} ${registrationCount.get()}` : "";

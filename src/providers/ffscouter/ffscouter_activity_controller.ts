@@ -7,9 +7,14 @@ import { FFScouterRequestCache } from "./ffscouter_request_cache.ts";
 const weekSeconds = 604_800;
 const maxCacheAgeSeconds = 21_600;
 
-type Ask = (key: string, id: number, start: number, end: number) => Promise<FFScouterResult<FFScouterActivityResponse>>;
+type FetchActivity = (
+  key: string,
+  id: number,
+  start: number,
+  end: number,
+) => Promise<FFScouterResult<FFScouterActivityResponse>>;
 
-const createPatternCache = (ask: Ask, activityOf: (bucket: FFScouterActivityBucket) => number) =>
+const createPatternCache = (ask: FetchActivity, activityOf: (bucket: FFScouterActivityBucket) => number) =>
   new FFScouterRequestCache(maxCacheAgeSeconds, async (key, id) => {
     const now = clock.seconds();
     const result = await ask(key, id, now - weekSeconds, now);

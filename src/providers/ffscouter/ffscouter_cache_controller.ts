@@ -131,13 +131,13 @@ export class FFScouterCacheController {
   private async _requestAll() {
     this._isRequesting = true;
     try {
-      await pause(this._pace.gatherMs);
+      await waitMs(this._pace.gatherMs);
       while (this._requestedPlayers.size > 0) {
         const ids = [...this._requestedPlayers.keys()].slice(0, maxIdsPerRequest);
         const answered = mayAskFFScouter() && (await this._request(ids));
         this._resolveRequests(answered ? ids : [...this._requestedPlayers.keys()]);
         if (this._requestedPlayers.size === 0) unawaited(this._save(), "battle scores");
-        await pause(this._pace.pauseMs);
+        await waitMs(this._pace.pauseMs);
       }
     } finally {
       this._isRequesting = false;
@@ -213,4 +213,4 @@ export class FFScouterCacheController {
   }
 }
 
-const pause = (ms: number) => new Promise((done) => setTimeout(done, ms));
+const waitMs = (ms: number) => new Promise((done) => setTimeout(done, ms));

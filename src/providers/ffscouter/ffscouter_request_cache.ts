@@ -20,26 +20,26 @@ const refusalPauseMs = 20_000;
  * share one request.
  */
 export class FFScouterRequestCache<T> {
-  private readonly _known = observable.map<number, { atMs: number; answer: T }>([], { deep: false });
+  private readonly _responses = observable.map<number, { atMs: number; answer: T }>([], { deep: false });
   /** Running requests, by the id of the player or faction and by the API key. */
-  private readonly _pending = new Map<string, Promise<T | null>>();
+  private readonly _runningRequests = new Map<string, Promise<T | null>>();
   private readonly _mayAsk = computed(mayAskFFScouter);
-  private readonly _keepSeconds: number;
-  private readonly _ask: (key: string, id: number) => Promise<FFScouterResult<T>>;
-  private _refused = { asker: "", atMs: 0 };
-  private _running = 0;
-  private readonly _waiting: (() => void)[] = [];
+  private readonly _maxAgeSeconds: number;
+  private readonly _sendRequest: (key: string, id: number) => Promise<FFScouterResult<T>>;
+  private _lastRefusal = { asker: "", atMs: 0 };
+  private _runningCount = 0;
+  private readonly _startWaiting: (() => void)[] = [];
 
   constructor(keepSeconds: number, ask: (key: string, id: number) => Promise<FFScouterResult<T>>) {
-    this._keepSeconds = keepSeconds;
-    this._ask = ask;
+    this._maxAgeSeconds = keepSeconds;
+    this._sendRequest = ask;
   }
 
   /** Returns the cached response. Null: there is none, it is too old, or the service is switched off. */
   get(id: number): T | null {
     if (!this._mayAsk.get()) return null;
-    const known = this._known.get(id);
-    return known && clock.since(known.atMs) <= this._keepSeconds * 1000 ? known.answer : null;
+    const known = this._responses.get(id);
+    return known && clock.since(known.atMs) <= this._maxAgeSeconds * 1000 ? known.answer : null;
   }
 
   /** Returns the cached response or fetches a new one. Null: the service sent none; the next call tries again. */
@@ -47,29 +47,31 @@ export class FFScouterRequestCache<T> {
     const known = this.get(id);
     if (known !== null) return Promise.resolve(known);
     const question = `${id} ${getFFScouterAccessId()}`;
-    const pending = this._pending.get(question) ?? this._fetch(id).finally(() => this._pending.delete(question));
-    this._pending.set(question, pending);
+    const pending =
+      this._runningRequests.get(question) ?? this._fetch(id).finally(() => this._runningRequests.delete(question));
+    this._runningRequests.set(question, pending);
     return pending;
   }
 
   private async _fetch(id: number): Promise<T | null> {
-    if (this._running < maxParallelRequests) this._running++;
-    else await new Promise<void>((go) => this._waiting.push(go));
+    if (this._runningCount < maxParallelRequests) this._runningCount++;
+    else await new Promise<void>((go) => this._startWaiting.push(go));
     try {
       // The player may have switched the service off while this request was waiting.
       const asker = getFFScouterAccessId();
-      if (!asker || (asker === this._refused.asker && clock.since(this._refused.atMs) < refusalPauseMs)) return null;
-      const result = await this._ask(the("UserController").alternativeFFScouterKey, id);
+      if (!asker || (asker === this._lastRefusal.asker && clock.since(this._lastRefusal.atMs) < refusalPauseMs))
+        return null;
+      const result = await this._sendRequest(the("UserController").alternativeFFScouterKey, id);
       if (!result.success) {
-        if (result.errorCode === errorCodes.keyNotRegistered) this._refused = { asker, atMs: clock.now() };
+        if (result.errorCode === errorCodes.keyNotRegistered) this._lastRefusal = { asker, atMs: clock.now() };
         return null;
       }
-      runInAction(() => this._known.set(id, { atMs: clock.now(), answer: result.data }));
+      runInAction(() => this._responses.set(id, { atMs: clock.now(), answer: result.data }));
       return result.data;
     } finally {
-      const next = this._waiting.shift();
+      const next = this._startWaiting.shift();
       if (next) next();
-      else this._running--;
+      else this._runningCount--;
     }
   }
 }

@@ -40,18 +40,18 @@ test("keeps the filter of each country when their order changes, also after a re
 
 test("hides a stock in one country or an item everywhere, and shows it again with one tap", async () => {
   const choices = await loaded();
-  choices.hide(tea);
-  choices.hide({ ...tea, cost: 80 });
+  choices.hideStock(tea);
+  choices.hideStock({ ...tea, cost: 80 });
   expect([choices.isShown(tea), choices.isShown(inCanada), choices.hiddenStocks.length]).toEqual([false, true, 1]);
   await vi.waitFor(async () => expect(await prefs.getHiddenForeignStocks()).toHaveLength(1));
   expect(await prefs.getHiddenForeignStocks()).toEqual([
     '{"id":5,"name":"Tea","quantity":3,"cost":70,"countryCode":"mex"}',
   ]);
   const again = await loaded();
-  again.unhide(again.hiddenStocks[0]!);
-  again.blacklist(5, true);
+  again.unhideStock(again.hiddenStocks[0]!);
+  again.setItemHidden(5, true);
   expect([again.isShown(tea), again.isShown(inCanada)]).toEqual([false, false]);
-  again.blacklist(5, false);
+  again.setItemHidden(5, false);
   expect([again.isShown(tea), again.isShown(inCanada)]).toEqual([true, true]);
 });
 

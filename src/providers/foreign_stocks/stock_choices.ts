@@ -18,14 +18,14 @@ export type StockKind = (typeof storedKinds)[number];
 /** Kinds of items in the order in which the app shows them. */
 export const stockKinds: readonly StockKind[] = ["Flowers", "Plushies", "Drugs", "OC Items", "Others"];
 
-const kindsOfTypes: Partial<Record<ItemType, StockKind>> = {
+const kindByItemType: Partial<Record<ItemType, StockKind>> = {
   FLOWER: "Flowers",
   PLUSHIE: "Plushies",
   DRUG: "Drugs",
   MATERIAL: "OC Items",
   TOOL: "OC Items",
 };
-export const getStockKind = (type: ItemType): StockKind => kindsOfTypes[type] ?? "Others";
+export const getStockKind = (type: ItemType): StockKind => kindByItemType[type] ?? "Others";
 
 const foreignCountries = countries.map(([country]) => country).filter((country) => country !== "ZENDRA");
 const getFlightMinutes = (countryCode: CountryName) => TravelTimes.travelTimeMinutesOneWay("standard", { countryCode });
@@ -38,7 +38,7 @@ const shortNames: Record<string, string> = { CHINA: "CHN", JAPAN: "JPN", SOUTH_A
 /** Returns the short name that players use for a country, such as "JPN". Stock data has other codes. */
 export const getShortName = (country: CountryName): string => shortNames[country] ?? country.slice(0, 3);
 
-const isSame = (one: Pick<ForeignStock, "id" | "countryCode">, other: typeof one) =>
+const isSameStock = (one: Pick<ForeignStock, "id" | "countryCode">, other: typeof one) =>
   one.id === other.id && one.countryCode === other.countryCode;
 const formatSelection = (names: readonly string[], all: number) =>
   names.length === 0 ? "NONE" : names.length === all ? "ALL" : names.join(", ");
@@ -100,7 +100,7 @@ export class StockChoices {
   }
   /** Whether the player has hidden this single stock or item. Filters don't matter here. */
   isHidden(stock: Pick<ReportedStock, "id" | "countryCode">): boolean {
-    return this.hiddenItemIds.includes(stock.id) || this.hiddenStocks.some((one) => isSame(one, stock));
+    return this.hiddenItemIds.includes(stock.id) || this.hiddenStocks.some((one) => isSameStock(one, stock));
   }
 
   sortBy(sort: StockSortType) {
@@ -132,16 +132,16 @@ export class StockChoices {
     this._onceLoaded(() => this._setKinds([]));
   }
 
-  hide({ id, name, quantity, cost, countryCode }: ReportedStock) {
+  hideStock({ id, name, quantity, cost, countryCode }: ReportedStock) {
     const stock = { id, name, quantity, cost, countryCode };
     this._onceLoaded(() => {
-      if (!this.hiddenStocks.some((one) => isSame(one, stock))) this._setHidden([...this.hiddenStocks, stock]);
+      if (!this.hiddenStocks.some((one) => isSameStock(one, stock))) this._setHidden([...this.hiddenStocks, stock]);
     });
   }
-  unhide(stock: ForeignStock) {
-    this._onceLoaded(() => this._setHidden(this.hiddenStocks.filter((one) => !isSame(one, stock))));
+  unhideStock(stock: ForeignStock) {
+    this._onceLoaded(() => this._setHidden(this.hiddenStocks.filter((one) => !isSameStock(one, stock))));
   }
-  blacklist(id: number, isListed: boolean) {
+  setItemHidden(id: number, isListed: boolean) {
     this._onceLoaded(() => {
       const others = this.hiddenItemIds.filter((one) => one !== id);
       this.hiddenItemIds = isListed ? [...others, id] : others;
@@ -152,19 +152,19 @@ export class StockChoices {
   /**
    * Stores the filter together with the order of the countries, as the filter has one value per country in that order.
    */
-  private _setCountries(countriesOff: readonly CountryName[], isAlphabetical: boolean) {
-    this.hiddenCountries = countriesOff;
+  private _setCountries(hiddenCountries: readonly CountryName[], isAlphabetical: boolean) {
+    this.hiddenCountries = hiddenCountries;
     this.isAlphabetical = isAlphabetical;
-    const switches = [...toStoredSwitches(this.countries, countriesOff), countriesOff.length === 0 ? "1" : "0"];
+    const switches = [...toStoredSwitches(this.countries, hiddenCountries), hiddenCountries.length === 0 ? "1" : "0"];
     const stored = platform().settings.putAll([
       ["kuvo_countriesAlphabeticalFilter", isAlphabetical],
       ["kuvo_stockCountryFilter", switches],
     ]);
     unawaited(stored, "countries of the foreign market");
   }
-  private _setKinds(kindsOff: readonly StockKind[]) {
-    this.hiddenKinds = kindsOff;
-    unawaited(prefs.setStockTypeFilter(toStoredSwitches(storedKinds, kindsOff)), "kinds of the foreign market");
+  private _setKinds(hiddenKinds: readonly StockKind[]) {
+    this.hiddenKinds = hiddenKinds;
+    unawaited(prefs.setStockTypeFilter(toStoredSwitches(storedKinds, hiddenKinds)), "kinds of the foreign market");
   }
   private _setHidden(hidden: readonly ForeignStock[]) {
     this.hiddenStocks = hidden;

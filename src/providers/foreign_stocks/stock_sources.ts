@@ -10,7 +10,7 @@ import { FirebaseRtdbHelper } from "../cloud/firebase_rtdb_helper.ts";
 /** Websites where players share what the foreign shops have in stock. */
 type StockProvider = "ovik" | "prometheus";
 export const providerNames: Record<StockProvider, string> = { ovik: "OVIK", prometheus: "Prometheus" };
-const paths: Record<StockProvider, string> = {
+const sitePaths: Record<StockProvider, string> = {
   ovik: "/api/v1/travel/export/",
   prometheus: "/api/travel",
 };
@@ -81,7 +81,7 @@ Please try again later.`,
 
 async function fetchFromSite(source: StockProvider): Promise<StockData | null> {
   try {
-    const { status, text } = await requestService(source, paths[source], { totalMs: maxResponseMs });
+    const { status, text } = await requestService(source, sitePaths[source], { totalMs: maxResponseMs });
     if (status !== 200) throw new Error(`Replied with status code ${status}`);
     const { stocks, timestamp } = foreignStockInModelFromJson(text);
     const seen = [...(stocks ?? [])].flatMap(([code, details]) =>

@@ -33,29 +33,29 @@ const isTooManyRequests = (answer: unknown) =>
 export class FactionImport {
   message = "Fetching...";
   /** Number of members; 0 until the faction is known. */
-  total = 0;
+  memberCount = 0;
   addedCount = 0;
   existingCount = 0;
   errorCount = 0;
   /** Whether the import stops at its next step. */
   isCancelled = false;
   private readonly _friends: KeptPlayers<FriendModel>;
-  private readonly _askAbout: FetchPlayer<FriendModel>;
+  private readonly _fetchFriend: FetchPlayer<FriendModel>;
   private _wasRefused = false;
   /** An API error that every other request would get too, for example for a paused API key. */
   private _generalError: ApiError | null = null;
 
   constructor(friends: KeptPlayers<FriendModel>, askAbout: FetchPlayer<FriendModel>) {
     this._friends = friends;
-    this._askAbout = askAbout;
-    makeAutoObservable<this, "_friends" | "_askAbout" | "_wasRefused" | "_generalError">(
+    this._fetchFriend = askAbout;
+    makeAutoObservable<this, "_friends" | "_fetchFriend" | "_wasRefused" | "_generalError">(
       this,
-      { _friends: false, _askAbout: false, _wasRefused: false, _generalError: false },
+      { _friends: false, _fetchFriend: false, _wasRefused: false, _generalError: false },
       { autoBind: true },
     );
   }
 
-  get current() {
+  get processedCount() {
     return this.addedCount + this.existingCount + this.errorCount;
   }
 
@@ -83,7 +83,7 @@ export class FactionImport {
     const members = [...(faction.members?.keys() ?? [])];
     if (members.length === 0) return this._createResult("No members found for this faction!", id, name);
     await this._friends.loaded;
-    this._setProgress({ total: members.length });
+    this._setProgress({ memberCount: members.length });
     for (const member of members) {
       if (this.isCancelled) break;
       await this._add(member);
@@ -99,7 +99,7 @@ export class FactionImport {
     }
     this._wasRefused = false;
     const ask: FetchPlayer<FriendModel> = async (playerId) => {
-      const answer = this._generalError ?? (await this._requestWithRetries(() => this._askAbout(playerId)));
+      const answer = this._generalError ?? (await this._requestWithRetries(() => this._fetchFriend(playerId)));
       if (answer instanceof ApiError && answer.affectsAllRequests) this._generalError = answer;
       return this.isCancelled ? new ApiError({ zendraErrorDetails: "The import was cancelled" }) : answer;
     };
@@ -108,7 +108,7 @@ export class FactionImport {
       this._setProgress({ message: `Imported: ${added.name || "Unknown"}`, addedCount: this.addedCount + 1 });
     else if (this.isCancelled) return;
     else this._setProgress({ message: "Error fetching...", errorCount: this.errorCount + 1 });
-    if (!this._generalError && (this._wasRefused || this.total > maxUnpacedMembers)) await pause(1);
+    if (!this._generalError && (this._wasRefused || this.memberCount > maxUnpacedMembers)) await pause(1);
   }
 
   /**
@@ -123,14 +123,16 @@ export class FactionImport {
     let answer = await ask();
     for (let retry = 1; retry <= maxRetries && isTooManyRequests(answer) && !this.isCancelled; retry++) {
       this._wasRefused = true;
-      this._setProgress({ message: `API Limit: Waiting... (Retry ${retry})`, total: this.total || 1 });
+      this._setProgress({ message: `API Limit: Waiting... (Retry ${retry})`, memberCount: this.memberCount || 1 });
       await pause(retry * retrySeconds);
       if (!this.isCancelled) answer = await ask();
     }
     return answer;
   }
 
-  private _setProgress(news: Partial<Pick<this, "message" | "total" | "addedCount" | "existingCount" | "errorCount">>) {
+  private _setProgress(
+    news: Partial<Pick<this, "message" | "memberCount" | "addedCount" | "existingCount" | "errorCount">>,
+  ) {
     Object.assign(this, news);
   }
 

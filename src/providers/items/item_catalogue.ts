@@ -4,7 +4,7 @@ import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
 
 /** Items by their ids. */
-export type Items = ReadonlyMap<string, Item>;
+export type ItemsById = ReadonlyMap<string, Item>;
 
 /** How long fetched items are used. Their market values change once a day. */
 const maxCacheAgeMs = 3_600_000;
@@ -13,12 +13,12 @@ const maxCacheAgeMs = 3_600_000;
 export class ItemCatalogue {
   /** Error of the last request. The known items are older than usual then. */
   lastError: ApiError | null = null;
-  private _items: Items | null = null;
+  private _items: ItemsById | null = null;
   private _fetchedAt = 0;
-  private _runningRequest: Promise<Items | ApiError> | null = null;
+  private _runningRequest: Promise<ItemsById | ApiError> | null = null;
 
   /** Returns the items. If the request fails, returns the older ones if there are any. */
-  async get(): Promise<Items | ApiError> {
+  async get(): Promise<ItemsById | ApiError> {
     if (this._items && clock.since(this._fetchedAt) < maxCacheAgeMs) return this._items;
     this._runningRequest ??= this._fetch().finally(() => {
       this._runningRequest = null;
@@ -28,7 +28,7 @@ export class ItemCatalogue {
     return items instanceof ApiError ? (this._items ?? items) : items;
   }
 
-  private async _fetch(): Promise<Items | ApiError> {
+  private async _fetch(): Promise<ItemsById | ApiError> {
     const answer = await ApiCallsV1.getItems();
     if (answer instanceof ApiError) return answer;
     if (!answer.items?.size) return new ApiError({ errorId: 101 });

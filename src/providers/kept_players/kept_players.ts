@@ -25,7 +25,7 @@ export interface PlayerChange<P> {
 }
 
 /** Defines what differs between the lists: their records, requests and order. */
-export interface ListKind<P> {
+export interface KeptPlayersOptions<P> {
   /** Name of the list, such as "targets". */
   name: string;
   /** Error text for adding a player who is already in the list. */
@@ -89,7 +89,7 @@ const createRefusal = (reason: string | ApiError): AddResult =>
 
 /**
  * A stored list of other players, such as targets, friends or stakeouts. Loads, adds, imports, refreshes, restores and
- * stores the players, and contains each only once. A feature creates its list with a `ListKind`, which says what the
+ * stores the players, and contains each only once. A feature creates its list with a `KeptPlayersOptions`, which says what the
  * records are and how they are fetched; `FriendsProvider` is an example. The widgets that all lists share are in
  * `src/widgets/kept_players/`: the dialog to add a player, the text backup and "Refresh all".
  */
@@ -106,16 +106,16 @@ export class KeptPlayers<P extends { name: string | null }> {
   readonly refresh = new PacedRefresh();
   /** Resolves once the stored list is loaded. Changes wait for this. */
   readonly loaded: Promise<void>;
-  private readonly _kind: ListKind<P>;
-  private _import: Promise<RefreshRun | ApiError> | null = null;
+  private readonly _options: KeptPlayersOptions<P>;
+  private _currentImport: Promise<RefreshRun | ApiError> | null = null;
   /** Number of times that the list was wiped. A player who was requested before a wipe isn't added after it. */
   private _wipeCount = 0;
-  private readonly _writer: ListSaver;
+  private readonly _saver: ListSaver;
 
-  constructor(kind: ListKind<P>) {
-    this._kind = kind;
-    this._writer = new ListSaver(kind.name, () => kind.saveTexts(this.players.map(kind.write)));
-    makeAutoObservable<this, "_kind" | "_writer" | "_import" | "_wipeCount">(
+  constructor(kind: KeptPlayersOptions<P>) {
+    this._options = kind;
+    this._saver = new ListSaver(kind.name, () => kind.saveTexts(this.players.map(kind.write)));
+    makeAutoObservable<this, "_options" | "_saver" | "_currentImport" | "_wipeCount">(
       this,
       {
         players: observableRef,
@@ -123,10 +123,10 @@ export class KeptPlayers<P extends { name: string | null }> {
         runningImport: observableRef,
         refresh: false,
         loaded: false,
-        _kind: false,
-        _import: false,
+        _options: false,
+        _currentImport: false,
         _wipeCount: false,
-        _writer: false,
+        _saver: false,
       },
       { autoBind: true },
     );
@@ -134,14 +134,14 @@ export class KeptPlayers<P extends { name: string | null }> {
   }
 
   get name(): string {
-    return this._kind.name;
+    return this._options.name;
   }
 
   idOf(player: P): number {
-    return this._kind.idOf(player) ?? 0;
+    return this._options.idOf(player) ?? 0;
   }
   get(playerId: number): P | undefined {
-    return this.players.find((player) => this._kind.idOf(player) === playerId);
+    return this.players.find((player) => this._options.idOf(player) === playerId);
   }
 
   async add(playerId: string, ask: FetchPlayer<P>, options: AddOptions = {}): Promise<AddResult> {
@@ -157,13 +157,13 @@ export class KeptPlayers<P extends { name: string | null }> {
     const isTwice = () => !replaces && this.get(id) !== undefined;
     const wipes = this._wipeCount;
     await this.loaded;
-    if (isTwice()) return createRefusal(this._kind.alreadyAddedError);
+    if (isTwice()) return createRefusal(this._options.alreadyAddedError);
     const fresh = await this._fetchPlayer(id, ask);
     cancelled?.throwIfAborted();
     if (fresh instanceof ApiError) return createRefusal(fresh);
-    if (wipes !== this._wipeCount) return createRefusal(`You have wiped your ${this._kind.name} meanwhile`);
+    if (wipes !== this._wipeCount) return createRefusal(`You have wiped your ${this._options.name} meanwhile`);
     // The player may have been added in another way during the request.
-    if (isTwice()) return createRefusal(this._kind.alreadyAddedError);
+    if (isTwice()) return createRefusal(this._options.alreadyAddedError);
     const name = fresh().name ?? "";
     try {
       // A colour alone doesn't replace an existing note.
@@ -173,8 +173,8 @@ export class KeptPlayers<P extends { name: string | null }> {
       const before = this.get(id);
       const player = fresh(before);
       const players = before ? this.players.with(this.players.indexOf(before), player) : [...this.players, player];
-      this._set(this._sorted(players));
-      if (isOneOfMany) this._writer.saveLater();
+      this._setPlayers(this._sorted(players));
+      if (isOneOfMany) this._saver.saveLater();
       else await this.save();
     } catch (error) {
       return createRefusal(errorText(error));
@@ -194,19 +194,19 @@ export class KeptPlayers<P extends { name: string | null }> {
   ): Promise<RefreshRun | ApiError> {
     const ids = newcomers.map(({ id }) => String(id));
     const run = () => this._importAll(newcomers, begin, options);
-    this._import ??= getPendingImportIds(this.name)
+    this._currentImport ??= getPendingImportIds(this.name)
       .until(ids, run)
       .finally(() => {
-        this._import = null;
+        this._currentImport = null;
       });
-    return this._import;
+    return this._currentImport;
   }
 
   /** Puts a removed player back into the list with the same record. */
   async putBack(player: P, place = this.players.length) {
     await this.loaded;
     if (this.get(this.idOf(player))) return;
-    this._set(this._sorted(this.players.toSpliced(place, 0, player)));
+    this._setPlayers(this._sorted(this.players.toSpliced(place, 0, player)));
     await this.save();
   }
 
@@ -224,14 +224,14 @@ export class KeptPlayers<P extends { name: string | null }> {
   /** Replaces the list by the result of `to`, which receives the current list. */
   async change(to: (players: readonly P[]) => readonly P[]) {
     await this.loaded;
-    this._set(this._withoutDuplicates(to(this.players)));
+    this._setPlayers(this._withoutDuplicates(to(this.players)));
     await this.save();
   }
 
   /** Sorts the whole list again, if it has a fixed order. */
   async sortAgain() {
     await this.loaded;
-    this._set(this._sorted(this.players));
+    this._setPlayers(this._sorted(this.players));
     await this.save();
   }
 
@@ -247,15 +247,15 @@ export class KeptPlayers<P extends { name: string | null }> {
    */
   async fetchAndUpdate(
     playerId: number,
-    ask = this._kind.startRefresh([playerId]),
+    ask = this._options.startRefresh([playerId]),
   ): Promise<PlayerChange<P> | ApiError | null> {
     const fresh = await this._fetchPlayer(playerId, ask);
     if (fresh instanceof ApiError) return fresh;
     const before = this.get(playerId);
     if (!before) return null;
     const now = fresh(before);
-    this._set(this.players.with(this.players.indexOf(before), now));
-    this._writer.saveLater();
+    this._setPlayers(this.players.with(this.players.indexOf(before), now));
+    this._saver.saveLater();
     return { before, now };
   }
 
@@ -270,7 +270,7 @@ export class KeptPlayers<P extends { name: string | null }> {
   async updateAll(): Promise<RefreshRun> {
     await this.loaded;
     if (this.runningUpdate) return this.runningUpdate;
-    const run = this.updateSome(this.players.map(this.idOf), this._kind.maxUnpaced);
+    const run = this.updateSome(this.players.map(this.idOf), this._options.maxUnpaced);
     runInAction(() => {
       this.runningUpdate = run;
     });
@@ -287,7 +287,7 @@ export class KeptPlayers<P extends { name: string | null }> {
   }
 
   save(): Promise<void> {
-    return this._writer.saveNow();
+    return this._saver.saveNow();
   }
 
   /** Parses stored records. Unreadable records and those without a player's id are moved to a file with the given name. */
@@ -296,8 +296,8 @@ export class KeptPlayers<P extends { name: string | null }> {
   }
   private _parseReadable(texts: readonly string[], unreadableFileName: string): Promise<P[]> {
     const read = (text: string) => {
-      const player = this._kind.read(text);
-      return isPlayerId(String(this._kind.idOf(player))) ? player : undefined;
+      const player = this._options.read(text);
+      return isPlayerId(String(this._options.idOf(player))) ? player : undefined;
     };
     return readEntries(unreadableFileName, texts, read);
   }
@@ -339,13 +339,13 @@ export class KeptPlayers<P extends { name: string | null }> {
       this.runningImport = null;
     });
     if (replacesAll && !run.isStopped && run.updatedCount > 0)
-      this._set(this.players.filter((player) => byId.has(this.idOf(player)) || !before.has(this.idOf(player))));
+      this._setPlayers(this.players.filter((player) => byId.has(this.idOf(player)) || !before.has(this.idOf(player))));
     await this.save();
     return run;
   }
 
   private _createRefresh(playerIds: readonly number[]): RefreshPlayer {
-    const ask = this._kind.startRefresh(playerIds);
+    const ask = this._options.startRefresh(playerIds);
     return async (playerId) => {
       const seen = await this.fetchAndUpdate(playerId, ask);
       return seen instanceof ApiError ? seen : null;
@@ -359,7 +359,7 @@ export class KeptPlayers<P extends { name: string | null }> {
   }
 
   private _sorted(players: readonly P[]): readonly P[] {
-    return this._kind.sort?.(players) ?? players;
+    return this._options.sort?.(players) ?? players;
   }
 
   private _withoutDuplicates(players: readonly P[]): P[] {
@@ -368,12 +368,12 @@ export class KeptPlayers<P extends { name: string | null }> {
     return [...byId.values()];
   }
 
-  private _set(players: readonly P[]) {
+  private _setPlayers(players: readonly P[]) {
     this.players = players;
   }
 
   private async _load() {
-    const { name, loadTexts: stored, prepareLoaded: first } = this._kind;
+    const { name, loadTexts: stored, prepareLoaded: first } = this._options;
     const texts = await stored();
     const readable = await this._parseReadable(texts, `${name}_unreadable`);
     const read = this._withoutDuplicates(readable);

@@ -7,14 +7,14 @@ import type { KeptPlayers } from "./kept_players.ts";
 
 const PlayerBackup = record({ id: nullable(int), notes: nullable(text), notes_color: required(text) });
 export type PlayerBackup = RecordOf<typeof PlayerBackup>;
-const entries = listOf(PlayerBackup);
+const playerBackupList = listOf(PlayerBackup);
 
 /** The only key in the backup's JSON. Says which list the backup contains. */
 export type BackupKey = "target_backup" | "friend_backup";
 
 /** Returns players and their notes as JSON text, which the player can keep and share. */
 export const writeBackup = (key: BackupKey, players: PlayerBackup[]): string =>
-  writeJson({ [key]: entries.write(players) });
+  writeJson({ [key]: playerBackupList.write(players) });
 
 /**
  * Returns the players in a backup. Empty: the text isn't a backup, or the backup has no players. Colours that notes
@@ -22,7 +22,7 @@ export const writeBackup = (key: BackupKey, players: PlayerBackup[]): string =>
  */
 export function readBackup(key: BackupKey, json: string): PlayerBackup[] {
   try {
-    const players = entries.read(readJsonObject(json).get(key) ?? null) ?? [];
+    const players = playerBackupList.read(readJsonObject(json).get(key) ?? null) ?? [];
     return players.map((one) => ({ ...one, notesColor: noteColorOf(one.notesColor) ? one.notesColor : "" }));
   } catch {
     return [];

@@ -28,7 +28,7 @@ const loginSettingFields = {
   tryAutomaticLogins: storedField("kuvo_tryAutomaticLogins"),
 };
 
-const isTransient = (error: unknown) =>
+const isTransientError = (error: unknown) =>
   error instanceof PlatformError && ["timeout", "network", "gone", "cancelled"].includes(error.kind);
 
 /** Logs the current player in to the game's website. */
@@ -73,7 +73,7 @@ export class NativeAuthProvider extends createHolderClass(loginSettingFields) {
       return {
         ...none,
         message: kind,
-        retryable: isTransient(error),
+        retryable: isTransientError(error),
         statusCode: typeof code === "number" ? code : null,
       };
     }

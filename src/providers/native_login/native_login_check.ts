@@ -8,7 +8,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { isOnGameSite } from "../web_view/game_address.ts";
 
 const hourMs = 3_600_000;
-const failuresBeforeErasing = 3;
+const maxFailuresBeforeErasing = 3;
 
 export const hasNativeLogin = () => find("NativeUserProvider")?.isLoggedIn ?? false;
 
@@ -47,7 +47,7 @@ export async function assessNativeAuth(url: string) {
     if (runFlags.cloudServicesReady) unawaited(platform().telemetry.crashLine(redactSecrets(line)), "crash line");
     return;
   }
-  if (auth.authErrorCount < failuresBeforeErasing) {
+  if (auth.authErrorCount < maxFailuresBeforeErasing) {
     auth.authErrorCount++;
     const text = "Authentication error, please check your username and password in Settings!";
     showBrowserToast({ text, color: toastColors.red, seconds: 4 });

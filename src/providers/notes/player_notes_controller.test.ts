@@ -15,29 +15,29 @@ afterEach(async () => {
   await platform.end();
 });
 
-const kept = async () => JSON.parse(String((await platform.settings.get("kuvo_playerNotes")) ?? "[]"));
-async function start(notes?: object[]) {
+const loadStoredNotes = async () => JSON.parse(String((await platform.settings.get("kuvo_playerNotes")) ?? "[]"));
+async function createController(notes?: object[]) {
   if (notes) await platform.settings.put("kuvo_playerNotes", JSON.stringify(notes));
   await platform.settings.put("kuvo_playerNotesMigrationCompleted", true);
   return new PlayerNotesController();
 }
 
 test("keeps a note's creation time and player name, and removes a note without text and colour", async () => {
-  const notes = await start();
+  const notes = await createController();
   await notes.setPlayerNote("7", " hits back ", null, { playerName: " Otter " });
   clock.step(60_000);
   await notes.setPlayerNote("7", "", "red");
   const [created, updated] = [1_700_000_000_000, 1_700_000_060_000];
-  expect(await kept()).toEqual([
+  expect(await loadStoredNotes()).toEqual([
     { playerId: "7", note: "", color: "red", playerName: "Otter", createdAt: created, updatedAt: updated },
   ]);
   await notes.setPlayerNote("7", "", "z");
-  expect([notes.notes.size, await kept()]).toEqual([0, []]);
+  expect([notes.notes.size, await loadStoredNotes()]).toEqual([0, []]);
   await expect(notes.setPlayerNote("Otter", "x", null)).rejects.toThrow("id");
 });
 
 test("restores a removed note, unless a newer note was written meanwhile", async () => {
-  const notes = await start();
+  const notes = await createController();
   const textOf = () => notes.getNoteForPlayer("7")?.note;
   await notes.setPlayerNote("7", "hits back", null);
   const removed = notes.getNoteForPlayer("7")!;
@@ -51,12 +51,14 @@ test("restores a removed note, unless a newer note was written meanwhile", async
 });
 
 test("adds a note written during loading to the stored notes, and sets unreadable notes aside", async () => {
-  const notes = await start([
+  const notes = await createController([
     { playerId: "7", note: "old", color: "" },
     { playerId: "x7", note: "whose?" },
   ]);
   await notes.setPlayerNote("8", "new", null);
-  expect((await kept()).map(({ playerId, color }: { playerId: string; color: string }) => [playerId, color])).toEqual([
+  expect(
+    (await loadStoredNotes()).map(({ playerId, color }: { playerId: string; color: string }) => [playerId, color]),
+  ).toEqual([
     ["7", "z"],
     ["8", "z"],
   ]);

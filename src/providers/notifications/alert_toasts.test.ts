@@ -9,7 +9,7 @@ import { requestNotificationPermission, showAlertSetToast, switchAlert } from ".
 
 let platform: TestPlatform;
 let toasts: ToastRequest[];
-let state: ValueStream<NoticesState>;
+let permissionState: ValueStream<NoticesState>;
 
 beforeEach(async () => {
   platform = await testPlatform();
@@ -19,30 +19,30 @@ afterEach(async () => {
   await platform.end();
 });
 
-function holds(first: NoticesState, askOnce = async () => undefined as unknown) {
-  state = new ValueStream(first);
+function setUpDevice(first: NoticesState, askOnce = async () => undefined as unknown) {
+  permissionState = new ValueStream(first);
   const isOn = first.is === "on" || first.is === "while open";
-  const device = { state, isOn, askOnce, settled: async () => undefined };
+  const device = { state: permissionState, isOn, askOnce, settled: async () => undefined };
   provide("DeviceNotices", () => device as unknown as DeviceNotices);
 }
-const reaches = (key: string | null, atComputer: boolean) => {
+const setPushTargets = (key: string | null, atComputer: boolean) => {
   platform.webPush.ways = async () => ({ key, atComputer });
 };
 
-const why = "No push service";
+const reason = "No push service";
 test.each([
   ["notification", { is: "on" }, ["key", false], "Arrives on this device", undefined],
   ["notification", { is: "ask" }, [null, true], "Arrives on this device", undefined],
   ["notification", { is: "ask" }, ["key", true], "Arrives at your computer", "Allow here"],
-  ["notification", { is: "while open", why }, ["key", true], "Arrives at your computer", "Why not here?"],
+  ["notification", { is: "while open", why: reason }, ["key", true], "Arrives at your computer", "Why not here?"],
   [
     "notification",
-    { is: "while open", why },
+    { is: "while open", why: reason },
     ["key", false],
     "Arrives here only while the app is open",
     "Why not here?",
   ],
-  ["notification", { is: "refused", why }, ["key", false], "Arrives only in the app's tray", "Why not here?"],
+  ["notification", { is: "refused", why: reason }, ["key", false], "Arrives only in the app's tray", "Why not here?"],
   [
     "alarm",
     { is: "on" },
@@ -51,8 +51,8 @@ test.each([
     undefined,
   ],
 ] as const)("says where a %s arrives: %j, %j", async (kind, is, [key, atComputer], arrival, help) => {
-  holds(is);
-  reaches(key, atComputer);
+  setUpDevice(is);
+  setPushTargets(key, atComputer);
   for (const text of ["Energy set", "Nerve set"]) showAlertSetToast(kind, { text, seconds: 0 });
   await vi.waitFor(() => expect(toasts).toHaveLength(2));
   expect(toasts.map(({ text }) => text)).toEqual([`Energy set\n${arrival}`, `Nerve set\n${arrival}`]);
@@ -61,8 +61,8 @@ test.each([
 });
 
 test("shows only the last message when alerts are set in a row, and still offers help", async () => {
-  holds({ is: "while open", why });
-  reaches("key", false);
+  setUpDevice({ is: "while open", why: reason });
+  setPushTargets("key", false);
   const closed: string[] = [];
   const shown = recordToasts(
     ({ text, action }) => `${text.split("\n")[0]}: ${action?.text}`,
@@ -75,20 +75,20 @@ test("shows only the last message when alerts are set in a row, and still offers
 
 test("asks for permission with the first alert, then says where the alert arrives", async () => {
   const question = Promise.withResolvers<void>();
-  holds({ is: "ask" }, () => question.promise);
-  reaches("key", false);
+  setUpDevice({ is: "ask" }, () => question.promise);
+  setPushTargets("key", false);
   requestNotificationPermission();
   showAlertSetToast("notification", { text: "Energy set" });
   await new Promise((done) => setTimeout(done, 50));
   expect(toasts).toEqual([]);
-  state.set({ is: "on" });
+  permissionState.set({ is: "on" });
   question.resolve();
   await vi.waitFor(() => expect(toasts[0]?.text).toBe("Energy set\nArrives on this device"));
 });
 
 test("says where a switched-on alert arrives, while the alert is on and a server sends it", async () => {
-  holds({ is: "on" });
-  reaches("key", false);
+  setUpDevice({ is: "on" });
+  setPushTargets("key", false);
   const closed: string[] = [];
   const shown = recordToasts(
     ({ text }) => text,

@@ -15,7 +15,7 @@ import { PushReceiver } from "./push_receiver.ts";
 import { RingingAlarms } from "./ringing_alarms.ts";
 import { listenForAlerts } from "./start_notifications.ts";
 
-const start = Date.UTC(2026, 0, 5, 12);
+const startTime = Date.UTC(2026, 0, 5, 12);
 const device = {
   isOn: false,
   pageIsHidden: false,
@@ -27,7 +27,7 @@ let platform: TestPlatform;
 
 beforeEach(async () => {
   platform = await testPlatform();
-  clock.stopAt(start);
+  clock.stopAt(startTime);
   Object.assign(device, { isOn: false, pageIsHidden: false });
   vi.clearAllMocks();
   provide("Navigation", () => new Navigation());
@@ -40,17 +40,19 @@ afterEach(async () => {
   clock.reset();
 });
 
-const alert = (body: string, title = "Energy") => ({ data: { channelId: "Alerts energy medium", title, body } });
-const bodies = async () => (await platform.notifications.shown()).map(({ id, body }) => `${id} ${body}`);
+const createAlertPush = (body: string, title = "Energy") => ({
+  data: { channelId: "Alerts energy medium", title, body },
+});
+const getShownBodies = async () => (await platform.notifications.shown()).map(({ id, body }) => `${id} ${body}`);
 
 test("spreads out pushes that arrive together, drops repeats, and lets the host do the waiting", async () => {
   const intake = new PushReceiver();
-  await intake.handlePush(alert("one"));
-  await vi.waitFor(async () => expect(await bodies()).toEqual(["901 one"]));
+  await intake.handlePush(createAlertPush("one"));
+  await vi.waitFor(async () => expect(await getShownBodies()).toEqual(["901 one"]));
   clock.step(1500);
-  await intake.handlePush(alert("one"));
-  await intake.handlePush(alert("two"));
-  await intake.handlePush(alert("two", "Nerve"));
+  await intake.handlePush(createAlertPush("one"));
+  await intake.handlePush(createAlertPush("two"));
+  await intake.handlePush(createAlertPush("two", "Nerve"));
   await intake.handlePush({ data: { "google.c.a.c_id": "7" }, notification: { title: "T", body: "three" } });
   const waiting = (await platform.notifications.pending()).map(({ id, body, at }) => [id, body, at - clock.now()]);
   expect(waiting).toEqual([
@@ -59,8 +61,8 @@ test("spreads out pushes that arrive together, drops repeats, and lets the host 
     [904, "three", 24_000],
   ]);
   clock.step(2000);
-  await intake.handlePush(alert("one"));
-  await vi.waitFor(async () => expect(await bodies()).toEqual(["901 one", "905 one"]));
+  await intake.handlePush(createAlertPush("one"));
+  await vi.waitFor(async () => expect(await getShownBodies()).toEqual(["901 one", "905 one"]));
 });
 
 test("shows two test notifications in a row without delay", async () => {
@@ -68,21 +70,21 @@ test("shows two test notifications in a row without delay", async () => {
   const push = { data: { channelId: "Alerts test medium", title: "Test notification", body: "Here" } };
   await intake.handlePush(push);
   await intake.handlePush(push);
-  await vi.waitFor(async () => expect(await bodies()).toEqual(["901 Here", "902 Here"]));
+  await vi.waitFor(async () => expect(await getShownBodies()).toEqual(["901 Here", "902 Here"]));
 });
 
 test("gives two alerts that arrive right after loading different ids", async () => {
   const intake = new PushReceiver();
-  await Promise.all([intake.handlePush(alert("one")), intake.handlePush(alert("two"))]);
-  await vi.waitFor(async () => expect(await bodies()).toEqual(["901 one"]));
+  await Promise.all([intake.handlePush(createAlertPush("one")), intake.handlePush(createAlertPush("two"))]);
+  await vi.waitFor(async () => expect(await getShownBodies()).toEqual(["901 one"]));
   expect((await platform.notifications.pending()).map(({ id, body }) => [id, body])).toEqual([[902, "two"]]);
 });
 
 test("ignores a push that the host has already shown while the page slept", async () => {
   new PushReceiver().start();
-  const ask = (until: number) => platform.ask("push", [alert("Full"), until], 0, false);
-  expect([await ask(start), await ask(start + 5000)]).toEqual([false, true]);
-  await vi.waitFor(async () => expect(await bodies()).toEqual(["901 Full"]));
+  const ask = (until: number) => platform.ask("push", [createAlertPush("Full"), until], 0, false);
+  expect([await ask(startTime), await ask(startTime + 5000)]).toEqual([false, true]);
+  await vi.waitFor(async () => expect(await getShownBodies()).toEqual(["901 Full"]));
 });
 
 test("opens the reply field after a tap on a notification that takes a reply, and keeps it open", async () => {
@@ -90,8 +92,8 @@ test("opens the reply field after a tap on a notification that takes a reply, an
   const tray = find("NotificationTray")!;
   const [tap] = device.onTap.mock.lastCall as [DeviceNotices["onTap"] extends (answer: infer A) => void ? A : never];
   const reply = { id: "reply", title: "Reply", inputLabel: "Your words" };
-  await platform.notifications.show({ ...shown(), id: 1, actions: [reply] });
-  await platform.notifications.show({ ...shown(), id: 2 });
+  await platform.notifications.show({ ...createNotification(), id: 1, actions: [reply] });
+  await platform.notifications.show({ ...createNotification(), id: 2 });
   await tap({ purpose: "alert", id: 2 });
   expect(tray.isOpen).toBe(false);
   await tap({ purpose: "alert", id: 1 });
@@ -112,13 +114,13 @@ test("continues notification ids after a reload, and starts again after 990", as
   await post(989);
   const intake = new PushReceiver();
   for (const body of ["a", "b", "c"]) {
-    await intake.handlePush(alert(body));
+    await intake.handlePush(createAlertPush(body));
     clock.step(5000);
   }
-  await vi.waitFor(async () => expect(await bodies()).toEqual(["989 old", "990 a", "900 b", "901 c"]));
+  await vi.waitFor(async () => expect(await getShownBodies()).toEqual(["989 old", "990 a", "900 b", "901 c"]));
 });
 
-const channel = (more: Partial<Channel> = {}): Channel => ({
+const createChannel = (more: Partial<Channel> = {}): Channel => ({
   id: "c",
   name: "c",
   description: "",
@@ -126,13 +128,13 @@ const channel = (more: Partial<Channel> = {}): Channel => ({
   vibration: [0, 400],
   ...more,
 });
-const shown = (more: Partial<Channel> = {}): ShownNotification => ({
+const createNotification = (more: Partial<Channel> = {}): ShownNotification => ({
   purpose: "alert",
   id: 1,
   title: "T",
   body: "",
-  channel: channel(more),
-  shownAt: start,
+  channel: createChannel(more),
+  shownAt: startTime,
   lateMs: 0,
 });
 
@@ -147,7 +149,7 @@ test.each([
 ] as const)("signals an alert %s", (_, own, state, allowed, played, vibrated, silent) => {
   Object.assign(device, state);
   platform.hand.soundAllowed = () => allowed;
-  signalNotification(shown(own as Partial<Channel>));
+  signalNotification(createNotification(own as Partial<Channel>));
   expect(platform.did).toMatchObject({ played, vibrated });
   expect(device.show.mock.calls.map(([, isSilent]) => isSilent)).toEqual(silent === undefined ? [] : [silent]);
 });
@@ -162,8 +164,8 @@ test("explains once that the browser blocks sound, until a tap allows it", () =>
     (text) => closed.push(text),
   );
   platform.hand.soundAllowed = () => false;
-  signalNotification(shown());
-  signalNotification(shown());
+  signalNotification(createNotification());
+  signalNotification(createNotification());
   expect(toasts.filter((text) => text)).toEqual(["Tap for sound"]);
   expect(platform.did.played).toEqual(["alerts/car_start.wav"]);
   platform.hand.soundAllowed = () => true;
@@ -178,9 +180,9 @@ test("shows a toast for a notification that the device doesn't show, and opens i
   const responses: unknown[] = [];
   platform.on("notification.response", ({ payload }) => responses.push(payload));
   const post = (more = {}) =>
-    platform.notifications.show({ purpose: "alert", id: 1, title: "T", body: "B", channel: channel(), ...more });
+    platform.notifications.show({ purpose: "alert", id: 1, title: "T", body: "B", channel: createChannel(), ...more });
   await post({ ongoing: true });
-  await ring("energy");
+  await setAlarm("energy");
   await vi.waitFor(() => expect(find("RingingAlarms")!.ringing).toHaveLength(1));
   device.isOn = true;
   await post();
@@ -194,7 +196,7 @@ test("shows a toast for a notification that the device doesn't show, and opens i
 
 test("removes only seen notifications when the user returns to the app", async () => {
   const post = (id: number, ongoing = false) =>
-    platform.notifications.show({ purpose: "alert", id, title: "", body: "", channel: channel(), ongoing });
+    platform.notifications.show({ purpose: "alert", id, title: "", body: "", channel: createChannel(), ongoing });
   await post(1);
   await post(2, true);
   const tray = new NotificationTray();
@@ -218,7 +220,7 @@ test("removes only seen notifications when the user returns to the app", async (
 test("keeps as many notifications as the host, and the one being replied to", async () => {
   const tray = new NotificationTray();
   await tray.start();
-  const post = (id: number) => platform.notifications.show({ ...shown(), id });
+  const post = (id: number) => platform.notifications.show({ ...createNotification(), id });
   await Promise.all(Array.from({ length: 102 }, (_, id) => post(id)));
   const held = (await platform.notifications.shown()).map(({ id }) => id);
   expect(tray.notifications.map(({ id }) => id)).toEqual(held.reverse());
@@ -230,7 +232,7 @@ test("keeps as many notifications as the host, and the one being replied to", as
 
 test("keeps an alert that arrives while the user dismisses all others", async () => {
   const post = (id: number) =>
-    platform.notifications.show({ purpose: "alert", id, title: "", body: "", channel: channel() });
+    platform.notifications.show({ purpose: "alert", id, title: "", body: "", channel: createChannel() });
   const tray = new NotificationTray();
   await tray.start();
   await post(1);
@@ -242,12 +244,12 @@ test("keeps an alert that arrives while the user dismisses all others", async ()
   };
   await tray.dismissAll();
   expect(tray.notifications.map(({ id }) => id)).toEqual([2]);
-  expect(await bodies()).toHaveLength(1);
+  expect(await getShownBodies()).toHaveLength(1);
 });
 
-const ring = (id: string, more: Partial<Alarm> = {}) =>
+const setAlarm = (id: string, more: Partial<Alarm> = {}) =>
   platform.alarms.set({ id, kind: "alarm", at: clock.now(), message: id, vibrate: true, silent: false, ...more });
-const beat = () => {
+const countSoundsInTwoSeconds = () => {
   platform.did.played.length = 0;
   clock.step(2000);
   ticker.tick();
@@ -257,33 +259,33 @@ const beat = () => {
 test("rings alarms until they are stopped or their notification is gone", async () => {
   listenForAlerts(device as unknown as DeviceNotices);
   const alarms = find("RingingAlarms")!;
-  await ring("energy");
-  await ring("travel", { silent: true });
+  await setAlarm("energy");
+  await setAlarm("travel", { silent: true });
   await vi.waitFor(() => expect(alarms.ringing).toHaveLength(2));
   expect(await platform.notifications.shown()).toHaveLength(2);
   expect(find("Navigation")!.dialogs).toHaveLength(1);
-  expect(beat()).toBe(1);
+  expect(countSoundsInTwoSeconds()).toBe(1);
   await platform.notifications.dismiss("alarm energy", 0);
   expect(alarms.ringing.map(({ id }) => id)).toEqual(["travel"]);
-  expect(beat()).toBe(0);
-  await ring("energy");
+  expect(countSoundsInTwoSeconds()).toBe(0);
+  await setAlarm("energy");
   await vi.waitFor(() => expect(alarms.ringing).toHaveLength(2));
-  expect(beat()).toBe(1);
+  expect(countSoundsInTwoSeconds()).toBe(1);
   alarms.stop();
-  expect(beat()).toBe(0);
+  expect(countSoundsInTwoSeconds()).toBe(0);
   await vi.waitFor(async () => expect(await platform.notifications.shown()).toEqual([]));
 });
 
 test("rings an alarm that came due during a reload, unless that was long ago", async () => {
-  await ring("energy");
+  await setAlarm("energy");
   await vi.waitFor(async () => expect(await platform.notifications.shown()).toHaveLength(1));
   const alarms = find("RingingAlarms")!;
   alarms.start();
   await vi.waitFor(() => expect(alarms.ringing.map(({ id }) => id)).toEqual(["energy"]));
-  expect(beat()).toBe(1);
+  expect(countSoundsInTwoSeconds()).toBe(1);
   alarms.stop();
   // The host was down when the alarm came due. Hours later the alarm is only a notification.
-  await ring("late", { at: clock.now() + 1000 });
+  await setAlarm("late", { at: clock.now() + 1000 });
   clock.step(3_600_000);
   await vi.waitFor(async () => expect(await platform.notifications.shown()).toMatchObject([{ rings: { id: "late" } }]));
   expect(alarms.ringing).toEqual([]);
@@ -296,17 +298,17 @@ test.each(["elsewhere", "refused"] as const)(
     standIn("PageLink", { state });
     listenForAlerts(device as unknown as DeviceNotices);
     const before = find("RingingAlarms")!;
-    await ring("energy");
-    await ring("travel");
+    await setAlarm("energy");
+    await setAlarm("travel");
     await vi.waitFor(() => expect(before.ringing).toHaveLength(2));
     state.set(lost);
-    expect([before.ringing, beat()]).toEqual([[], 0]);
+    expect([before.ringing, countSoundsInTwoSeconds()]).toEqual([[], 0]);
     await platform.notifications.dismiss("alarm travel", 0);
     state.set("open");
     const next = new RingingAlarms();
     next.start();
     await vi.waitFor(() => expect(next.ringing.map(({ id }) => id)).toEqual(["energy"]));
-    expect(beat()).toBe(1);
+    expect(countSoundsInTwoSeconds()).toBe(1);
     clock.step(3_600_000);
     const muchLater = new RingingAlarms();
     muchLater.start();

@@ -14,25 +14,25 @@ import { SettingsProvider } from "../settings_provider.ts";
 import { startSendingQueuedReminders } from "./reminder_queue.ts";
 import { Reminders } from "./reminders.ts";
 
-const minute = 60_000;
+const minuteMs = 60_000;
 let platform: TestPlatform;
-let start: number;
+let startTime: number;
 let toasts: string[];
 /** Times at which players leave hospital, in epoch milliseconds, by player id. */
-let releases: Map<number, number | null>;
+let releaseTimes: Map<number, number | null>;
 let reminders: Reminders;
 
 beforeEach(async () => {
   platform = await testPlatform();
-  start = Date.UTC(2026, 0, 5, 12);
-  clock.stopAt(start);
+  startTime = Date.UTC(2026, 0, 5, 12);
+  clock.stopAt(startTime);
   toasts = recordToasts(({ text }) => text);
   register("SettingsProvider", new SettingsProvider());
   standIn("UserController", { playerId: 7 });
-  releases = new Map([[123, start + 30 * minute]]);
+  releaseTimes = new Map([[123, startTime + 30 * minuteMs]]);
   reminders = new Reminders({
     purpose: "release",
-    getEventTime: (player) => releases.get(player),
+    getEventTime: (player) => releaseTimes.get(player),
     getContent: (player) => ({
       name: `Release of ${player}`,
       shortName: "W",
@@ -50,26 +50,28 @@ afterEach(async () => {
   clock.reset();
 });
 
-const planned = async () =>
-  (await platform.notifications.pending()).map(({ id, at, body }) => `${id} in ${(at - start) / minute}: ${body}`);
+const getPendingReminders = async () =>
+  (await platform.notifications.pending()).map(
+    ({ id, at, body }) => `${id} in ${(at - startTime) / minuteMs}: ${body}`,
+  );
 
 test("moves a reminder with its event, keeps it while the time is unknown, and cancels it when the event is over", async () => {
   await reminders.toggle(123);
-  expect([reminders.isSet(123), reminders.isSet(124), await planned()]).toEqual([
+  expect([reminders.isSet(123), reminders.isSet(124), await getPendingReminders()]).toEqual([
     true,
     false,
     ["123 in 30: 123 leaves hospital"],
   ]);
-  releases.set(123, start + 20 * minute);
+  releaseTimes.set(123, startTime + 20 * minuteMs);
   await reminders.syncWithEvents();
-  expect(await planned()).toEqual(["123 in 20: 123 leaves hospital"]);
+  expect(await getPendingReminders()).toEqual(["123 in 20: 123 leaves hospital"]);
   // A newly opened page that hasn't fetched the members yet.
-  releases.delete(123);
+  releaseTimes.delete(123);
   await reminders.syncWithEvents();
   expect(reminders.isSet(123)).toBe(true);
-  releases.set(123, null);
+  releaseTimes.set(123, null);
   await reminders.syncWithEvents();
-  expect([reminders.isSet(123), await planned()]).toEqual([false, []]);
+  expect([reminders.isSet(123), await getPendingReminders()]).toEqual([false, []]);
 });
 
 test("sends a tapped reminder when the page ends while the host is still busy with another request", async () => {
@@ -84,9 +86,9 @@ test("sends a tapped reminder when the page ends while the host is still busy wi
 
 test("ignores a second tap that comes before the first one has taken effect", async () => {
   await Promise.all([reminders.toggle(123), reminders.toggle(123)]);
-  expect([reminders.isSet(123), (await planned()).length]).toEqual([true, 1]);
+  expect([reminders.isSet(123), (await getPendingReminders()).length]).toEqual([true, 1]);
   await Promise.all([reminders.toggle(123), reminders.toggle(123)]);
-  expect([reminders.isSet(123), await planned()]).toEqual([false, []]);
+  expect([reminders.isSet(123), await getPendingReminders()]).toEqual([false, []]);
 });
 
 test.each([
@@ -105,13 +107,13 @@ test.each([
   vi.useRealTimers();
   await tap;
   platform.notifications.pending = pending;
-  expect([toasts, await planned()]).toEqual([[expect.stringMatching(said)], []]);
+  expect([toasts, await getPendingReminders()]).toEqual([[expect.stringMatching(said)], []]);
 });
 
 test.each([
   ["reaches the computer from the next page", () => undefined, 1, /notification set for/],
   ["can be cancelled again", () => reminders.toggle(123), 0, /notification cancelled!$/],
-  ["isn't set once its time is over", () => clock.stopAt(start + 31 * minute), 0, /not set: it was due at/],
+  ["isn't set once its time is over", () => clock.stopAt(startTime + 31 * minuteMs), 0, /not set: it was due at/],
   [
     "is none of another player's",
     () => void standIn("UserController", { playerId: 8 }),
@@ -122,7 +124,7 @@ test.each([
   stubSessionStorage();
   standIn("PageLink", { state: new ValueStream<LinkState>("lost") });
   await reminders.toggle(123);
-  expect([reminders.isSet(123), toasts, await planned()]).toEqual([
+  expect([reminders.isSet(123), toasts, await getPendingReminders()]).toEqual([
     true,
     ["Release of 123 notification will be set once your computer answers"],
     [],
@@ -134,7 +136,7 @@ test.each([
   state.set("open");
   await vi.waitFor(() => expect(sessionStorage.getItem("kuvo_heldReminders")).toBe("[]"));
   await vi.waitFor(() => expect(toasts.at(-1)).toMatch(said));
-  expect(await planned()).toHaveLength(count);
+  expect(await getPendingReminders()).toHaveLength(count);
 });
 
 test("sends a reminder from the next page if the connection was dead without notice", async () => {
@@ -151,19 +153,19 @@ test("sends a reminder from the next page if the connection was dead without not
   Object.assign(platform.notifications, { pending, schedule });
   standIn("PageLink", { state: new ValueStream<LinkState>("open") });
   startSendingQueuedReminders();
-  await vi.waitFor(async () => expect(await planned()).toHaveLength(1));
+  await vi.waitFor(async () => expect(await getPendingReminders()).toHaveLength(1));
   await vi.waitFor(() => expect(sessionStorage.getItem("kuvo_heldReminders")).toBe("[]"));
 });
 
 test("hides a player's reminders and notifications from the next player", async () => {
   await reminders.toggle(123);
   await cancelAlertsOfOtherPlayers(7);
-  expect(await planned()).toHaveLength(1);
+  expect(await getPendingReminders()).toHaveLength(1);
   standIn("UserController", { playerId: 8 });
   await reminders.load();
   expect(reminders.isSet(123)).toBe(false);
   const channel = getChannel("Alerts messages", { name: "short", pattern: [] });
   await platform.notifications.show({ purpose: "alert", id: 901, title: "Message", body: "For player 7", channel });
   await cancelAlertsOfOtherPlayers(8);
-  expect([await planned(), await platform.notifications.shown()]).toEqual([[], []]);
+  expect([await getPendingReminders(), await platform.notifications.shown()]).toEqual([[], []]);
 });

@@ -2,7 +2,7 @@ import type { ItemType } from "../../models/items/item_type.ts";
 import type { Item } from "../../models/items/items_model.ts";
 import { QuickItem } from "../../models/items/quick_item.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
-import type { Items } from "../items/item_catalogue.ts";
+import type { ItemsById } from "../items/item_catalogue.ts";
 
 const consumableTypes: readonly ItemType[] = [
   "ALCOHOL",
@@ -86,7 +86,7 @@ export function toQuickItem(owner: QuickItemOwner, id: string, item: Item | unde
 }
 
 /** Returns all items of the game that the list accepts, sorted by name. */
-export const listAvailableQuickItems = (owner: QuickItemOwner, items: Items): QuickItem[] =>
+export const listAvailableQuickItems = (owner: QuickItemOwner, items: ItemsById): QuickItem[] =>
   [...items]
     .flatMap(([id, item]) => toQuickItem(owner, id, item) ?? [])
     .sort((one, other) => (one.name! < other.name! ? -1 : 1));

@@ -5,11 +5,11 @@ import { Item } from "../../models/items/items_model.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import { onLog } from "../../utils/log.ts";
 import { ApiError } from "../api/api_error.ts";
-import type { ItemCatalogue, Items } from "../items/item_catalogue.ts";
+import type { ItemCatalogue, ItemsById } from "../items/item_catalogue.ts";
 import { listAvailableQuickItems, quickItemLists } from "./quick_item_lists.ts";
 import { type PickedItem, QuickItemsProvider } from "./quick_items_provider.ts";
 
-const catalogue: Items = new Map(
+const catalogue: ItemsById = new Map(
   Object.entries({
     1: ["Sleepless Tea", "DRUG"],
     2: ["Frying Pan", "MELEE"],
@@ -21,19 +21,19 @@ const catalogue: Items = new Map(
 );
 let platform: TestPlatform;
 let stopLog: () => void;
-let items: Items | ApiError;
+let catalogueResult: ItemsById | ApiError;
 beforeEach(async () => {
   stopLog = onLog(() => undefined);
   platform = await testPlatform();
-  items = catalogue;
-  register("ItemCatalogue", { get: async () => items } as ItemCatalogue);
+  catalogueResult = catalogue;
+  register("ItemCatalogue", { get: async () => catalogueResult } as ItemCatalogue);
 });
 afterEach(async () => {
   await platform.end();
   stopLog();
 });
 
-const picked = (number: number, more: Partial<PickedItem> = {}): PickedItem => ({
+const createPickedItem = (number: number, more: Partial<PickedItem> = {}): PickedItem => ({
   number,
   instanceId: "",
   armoryId: null,
@@ -44,24 +44,24 @@ const picked = (number: number, more: Partial<PickedItem> = {}): PickedItem => (
   defense: null,
   ...more,
 });
-const names = ({ active }: QuickItemsProvider) => active.map(({ name }) => name);
+const getNames = ({ active }: QuickItemsProvider) => active.map(({ name }) => name);
 const { key, extras } = quickItemLists.own;
-const stored = async () => ((await platform.settings.get(key)) as string[]).map(readJsonObject);
+const loadStoredItems = async () => ((await platform.settings.get(key)) as string[]).map(readJsonObject);
 
 test("keeps one entry for a stack and one for each weapon, and updates quantities, also after a restart", async () => {
   const own = new QuickItemsProvider("own");
-  const tea = picked(1, { rowKey: "g1", quantity: 3 });
+  const tea = createPickedItem(1, { rowKey: "g1", quantity: 3 });
   expect(await own.addPickedItem(tea)).toBe("added");
   expect(await own.addPickedItem({ ...tea, quantity: 5 })).toBe("duplicate");
   const pan = { rowKey: "g2", quantity: 2, damage: 20.5 };
   for (const instanceId of ["81", "82"])
-    expect(await own.addPickedItem(picked(2, { ...pan, instanceId }))).toBe("added");
-  expect(await own.addPickedItem(picked(2, { instanceId: "81", accuracy: 50 }))).toBe("duplicate");
-  expect(await own.addPickedItem(picked(3))).toBe("added");
+    expect(await own.addPickedItem(createPickedItem(2, { ...pan, instanceId }))).toBe("added");
+  expect(await own.addPickedItem(createPickedItem(2, { instanceId: "81", accuracy: 50 }))).toBe("duplicate");
+  expect(await own.addPickedItem(createPickedItem(3))).toBe("added");
   await own.updateInstanceId(3, "900");
-  expect(await own.addPickedItem(picked(3))).toBe("duplicate");
-  for (const none of [5, 6, 99]) expect(await own.addPickedItem(picked(none)), `${none}`).toBe("missing");
-  expect(await own.addPickedItem(picked(4))).toBe("added");
+  expect(await own.addPickedItem(createPickedItem(3))).toBe("duplicate");
+  for (const none of [5, 6, 99]) expect(await own.addPickedItem(createPickedItem(none)), `${none}`).toBe("missing");
+  expect(await own.addPickedItem(createPickedItem(4))).toBe("added");
 
   await own.updateQuantity("Frying Pan", 2, true);
   await own.updateQuantity("Smoke Bomb", 0, null);
@@ -74,7 +74,7 @@ test("keeps one entry for a stack and one for each weapon, and updates quantitie
     { name: "Box of Tissues" },
   ];
   expect(own.active).toMatchObject(expected);
-  await vi.waitFor(async () => expect((await stored())[0]!.get("inventory")).toBe(0));
+  await vi.waitFor(async () => expect((await loadStoredItems())[0]!.get("inventory")).toBe(0));
   const next = new QuickItemsProvider("own");
   await next.loaded;
   expect(next.active).toMatchObject(expected);
@@ -86,15 +86,15 @@ test("adds an item picked during loading to the stored list, and sets unreadable
   await platform.settings.put(key, [...unreadable, entry('"itemType":"Drug"'), entry('"itemType":"Drug"')]);
   const keep = vi.spyOn(platform.storage, "keepUnreadable");
   const own = new QuickItemsProvider("own");
-  expect(await own.addPickedItem(picked(3))).toBe("added");
-  expect(names(own)).toEqual(["Sleepless Tea", "Smoke Bomb"]);
+  expect(await own.addPickedItem(createPickedItem(3))).toBe("added");
+  expect(getNames(own)).toEqual(["Sleepless Tea", "Smoke Bomb"]);
   expect(keep.mock.calls.map(([, text]) => text)).toEqual(unreadable);
 });
 
 test("returns the API error when the item catalogue can't be fetched", async () => {
-  items = new ApiError({ errorId: 9 });
+  catalogueResult = new ApiError({ errorId: 9 });
   const own = new QuickItemsProvider("own");
-  expect(await own.addPickedItem(picked(1))).toBe(items);
+  expect(await own.addPickedItem(createPickedItem(1))).toBe(catalogueResult);
   expect(own.active).toEqual([]);
 });
 
@@ -106,9 +106,9 @@ test("reorders, renames and removes loadouts, and rejects duplicates", async () 
   own.renameLoadout(3, "War kit");
   expect(own.active.map(({ loadoutName }) => loadoutName)).toEqual(["Loadout 2", "War kit", "Loadout 1"]);
   own.remove(extras[2]!);
-  expect(names(own)).toEqual(["Loadout 2", "Loadout 1"]);
+  expect(getNames(own)).toEqual(["Loadout 2", "Loadout 1"]);
   own.wipe();
-  await vi.waitFor(async () => expect(await stored()).toEqual([]));
+  await vi.waitFor(async () => expect(await loadStoredItems()).toEqual([]));
 });
 
 test("offers the armoury's usable items by name, and stores the faction's list separately", async () => {
@@ -123,6 +123,6 @@ test("offers the armoury's usable items by name, and stores the faction's list s
   ]);
   const faction = new QuickItemsProvider("faction");
   await faction.loaded;
-  expect(names(faction)).toEqual(["Faction nerve refill"]);
+  expect(getNames(faction)).toEqual(["Faction nerve refill"]);
   expect(quickItemLists.faction.extras.map(faction.has)).toEqual([false, true]);
 });

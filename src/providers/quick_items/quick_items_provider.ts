@@ -67,7 +67,7 @@ export class QuickItemsProvider {
   remove(item: QuickItem) {
     this._setItems(this.active.filter((entry) => quickItemKeyOf(entry) !== quickItemKeyOf(item)));
   }
-  /** Moves an entry. `to` is its index in the list after it was taken out. */
+  /** Moves an entry. `toIndex` is its index in the list after its removal. */
   move(fromIndex: number, toIndex: number) {
     this._setItems(this.active.toSpliced(fromIndex, 1).toSpliced(toIndex, 0, this.active[fromIndex]!));
   }

@@ -12,12 +12,12 @@ afterEach(() => {
   clearRegistry();
 });
 
-const settle = () => new Promise((done) => setTimeout(done));
-async function pass(seconds: number) {
+const waitForPromises = () => new Promise((done) => setTimeout(done));
+async function passSeconds(seconds: number) {
   for (let second = 0; second < seconds; second++) {
     clock.step(1000);
     ticker.tick();
-    await settle();
+    await waitForPromises();
   }
 }
 
@@ -33,10 +33,10 @@ test("refreshes one player a second, and repeats a refused request after a pause
     },
     { intervalMs: 1000 },
   );
-  await settle();
-  await pass(2);
+  await waitForPromises();
+  await passSeconds(2);
   expect(run).toMatchObject({ isPaused: true, updatedCount: 1, doneCount: 1 });
-  await pass(20);
+  await passSeconds(20);
   expect(asked).toEqual(["1 at 0", "2 at 1", "2 at 6", "2 at 16", "3 at 18"]);
   expect(run).toMatchObject({ updatedCount: 3, failedCount: 0, isPaused: false });
 });
@@ -51,8 +51,8 @@ test("refreshes several players at once until one fails, and repeats that one at
     return id === 2 && asked.length < 5 ? new ApiError() : null;
   };
   const run = new PacedRefresh().refreshAll([1, 2, 3, 4, 5], ask, { maxParallel: 3, shouldRetryFailed: true });
-  await settle();
-  await pass(12);
+  await waitForPromises();
+  await passSeconds(12);
   expect(asked).toEqual(["1 beside 0", "2 beside 1", "3 beside 2", "4 beside 0", "5 beside 0", "2 beside 0"]);
   expect(run).toMatchObject({ updatedCount: 5, failedCount: 0 });
 });
@@ -68,7 +68,7 @@ test("stops after the first request that a paused API key refuses", async () => 
 test("ends a pause when stopped, and sends no further request", async () => {
   const refresh = vi.fn(async () => new ApiError({ errorId: 5 }));
   const run = new PacedRefresh().refreshAll([1, 2], refresh);
-  await settle();
+  await waitForPromises();
   run.stop();
   await run.finished;
   expect(refresh).toHaveBeenCalledTimes(1);
@@ -81,7 +81,7 @@ test("shares one request between a card's refresh and the list's", async () => {
   const one = refresh.refreshOne(7, ask);
   const run = refresh.refreshAll([7, 8], async () => null);
   expect(refresh.statusOf(7)).toBe("running");
-  await settle();
+  await waitForPromises();
   answer.resolve(new ApiError());
   expect(await one).toBe(false);
   await run.finished;
@@ -102,13 +102,13 @@ test("leaves part of the request limit to the page in front", async () => {
     ask,
     { maxParallel: 3 },
   );
-  await settle();
-  await pass(30);
+  await waitForPromises();
+  await passSeconds(30);
   expect(run).toMatchObject({ doneCount: 75, isPaused: true, isBlocked: false });
   expect(caller.getMinSecondsForBulkCalls(75)).toBe(30);
   // The user opens other pages, which send requests, too.
   for (let n = 0; n < 20; n++) await ask();
-  await pass(300);
+  await passSeconds(300);
   expect(run).toMatchObject({ updatedCount: 150, failedCount: 0, isPaused: false });
   const busiest = Math.max(...calls.map((end) => calls.filter((at) => at <= end && at > end - 60).length));
   expect(busiest).toBeLessThan(100);

@@ -17,20 +17,20 @@ import { findOpenRetals } from "./open_retals.ts";
 import { RetalsController } from "./retals_controller.ts";
 
 const now = 1_900_000_000;
-const own = 10;
+const ownFactionId = 10;
 
 /**
  * Builds the game's response from short texts: "7 > 1, 60" is an attack by player 7 on player 1, 60 seconds ago. Ids
  * below 5 belong to the user's faction.
  */
-function attacks(...lines: string[]) {
+function createAttacks(...lines: string[]) {
   const all = lines.map((line, n) => {
     const [, by, on, ago, more] = /^(\d*) > (\d+), (\d+)(.*)$/.exec(line)!;
     const attack = {
       timestamp_ended: now - Number(ago),
       attacker_id: by === "" ? "" : Number(by),
       attacker_name: by && "Namesake",
-      attacker_faction: by === "" ? "" : Number(by) < 5 ? own : 20,
+      attacker_faction: by === "" ? "" : Number(by) < 5 ? ownFactionId : 20,
       defender_id: Number(on),
       defender_name: "Namesake",
       respect: more === " in vain" ? 0 : 2.5,
@@ -53,16 +53,17 @@ test.each([
   ["avenged in vain", ["7 > 1, 90", "2 > 7, 20 in vain"], "7 for 210"],
   ["a namesake was beaten", ["7 > 1, 90", "2 > 8, 20"], "7 for 210"],
 ])("lists players who can be hit back: %s", (_, lines, expected) => {
-  const open = findOpenRetals(attacks(...lines), own, now);
+  const open = findOpenRetals(createAttacks(...lines), ownFactionId, now);
   expect(open.map(({ playerId, expiry }) => `${playerId} for ${expiry - now}`).join(", ")).toBe(expected);
 });
 
 let platform: TestPlatform;
 let retals: RetalsController;
 let stopLog: () => void;
-const signIn = (apiKey: string) => runInAction(() => Object.assign(the("UserController"), { apiKey, factionId: own }));
-const ask = vi.spyOn(ApiCallsV1, "getFactionAttacks");
-const profile = vi.spyOn(ApiCallsV2, "getOtherUserProfile_v2");
+const signIn = (apiKey: string) =>
+  runInAction(() => Object.assign(the("UserController"), { apiKey, factionId: ownFactionId }));
+const getFactionAttacks = vi.spyOn(ApiCallsV1, "getFactionAttacks");
+const getProfile = vi.spyOn(ApiCallsV2, "getOtherUserProfile_v2");
 beforeEach(async () => {
   stopLog = onLog(() => undefined);
   platform = await testPlatform();
@@ -71,8 +72,8 @@ beforeEach(async () => {
   register("UserController", new UserController());
   signIn("first");
   retals = new RetalsController();
-  ask.mockReset().mockResolvedValue(attacks("7 > 1, 1"));
-  profile.mockReset().mockResolvedValue(new ApiError({ errorId: 9 }));
+  getFactionAttacks.mockReset().mockResolvedValue(createAttacks("7 > 1, 1"));
+  getProfile.mockReset().mockResolvedValue(new ApiError({ errorId: 9 }));
   vi.spyOn(ApiCallsV1, "getAttacks").mockResolvedValue(new ApiError());
   vi.spyOn(ApiCallsV1, "getOwnPersonalStats").mockResolvedValue(new ApiError());
 });
@@ -82,46 +83,46 @@ afterEach(async () => {
 });
 
 /** Lets seconds pass, and waits for the requests that follow. */
-async function wait(seconds: number) {
+async function passSeconds(seconds: number) {
   for (let n = 0; n < seconds; n++) {
     clock.step(1000);
     ticker.tick();
     await vi.waitFor(() => expect(retals.isUpdating).toBe(false));
   }
 }
-const open = () => retals.getOpenRetalsAt(clock.now()).map(({ playerId }) => playerId);
+const getOpenRetalIds = () => retals.getOpenRetalsAt(clock.now()).map(({ playerId }) => playerId);
 
 test("fetches the list every 20 seconds while it is shown, and drops expired players without a request", async () => {
   const stop = retals.startUpdating();
-  await vi.waitFor(() => expect(open()).toEqual([7]));
-  await wait(19);
-  expect(ask).toHaveBeenCalledTimes(1);
-  await wait(1);
-  expect(ask).toHaveBeenCalledTimes(2);
+  await vi.waitFor(() => expect(getOpenRetalIds()).toEqual([7]));
+  await passSeconds(19);
+  expect(getFactionAttacks).toHaveBeenCalledTimes(1);
+  await passSeconds(1);
+  expect(getFactionAttacks).toHaveBeenCalledTimes(2);
   stop();
-  await wait(278);
-  expect([ask.mock.calls.length, open()]).toEqual([2, [7]]);
-  await wait(1);
-  expect([ask.mock.calls.length, open()]).toEqual([2, []]);
+  await passSeconds(278);
+  expect([getFactionAttacks.mock.calls.length, getOpenRetalIds()]).toEqual([2, [7]]);
+  await passSeconds(1);
+  expect([getFactionAttacks.mock.calls.length, getOpenRetalIds()]).toEqual([2, []]);
 });
 
 test("stops fetching when the API key lacks permission, until the user retries or the key changes", async () => {
-  ask.mockResolvedValue(new ApiError({ errorId: 7 }));
+  getFactionAttacks.mockResolvedValue(new ApiError({ errorId: 7 }));
   const stop = retals.startUpdating();
-  await wait(60);
-  expect([retals.isAccessDenied, ask.mock.calls.length]).toEqual([true, 1]);
+  await passSeconds(60);
+  expect([retals.isAccessDenied, getFactionAttacks.mock.calls.length]).toEqual([true, 1]);
   await retals.update();
-  expect(ask).toHaveBeenCalledTimes(2);
-  ask.mockResolvedValue(attacks("8 > 1, 1"));
+  expect(getFactionAttacks).toHaveBeenCalledTimes(2);
+  getFactionAttacks.mockResolvedValue(createAttacks("8 > 1, 1"));
   signIn("second");
-  await wait(1);
-  expect([retals.isAccessDenied, open()]).toEqual([false, [8]]);
+  await passSeconds(1);
+  expect([retals.isAccessDenied, getOpenRetalIds()]).toEqual([false, [8]]);
   stop();
 });
 
 test("discards a response for the former user's API key", async () => {
   let answer!: (attacks: FactionAttacksModel) => void;
-  ask.mockReturnValueOnce(
+  getFactionAttacks.mockReturnValueOnce(
     new Promise((done) => {
       answer = done;
     }),
@@ -129,14 +130,14 @@ test("discards a response for the former user's API key", async () => {
   const first = retals.update();
   expect(retals.update()).toBe(first);
   signIn("second");
-  ask.mockResolvedValue(attacks("8 > 1, 1"));
-  answer(attacks("7 > 1, 1"));
+  getFactionAttacks.mockResolvedValue(createAttacks("8 > 1, 1"));
+  answer(createAttacks("7 > 1, 1"));
   expect(await first).toBe(true);
-  expect(open()).toEqual([8]);
+  expect(getOpenRetalIds()).toEqual([8]);
 });
 
 test("discards the former user's fight history with a player", async () => {
-  profile.mockResolvedValue(OtherProfileAdapter.fromJson(readJsonObject('{"player_id":7,"name":"Ann","level":9}')));
+  getProfile.mockResolvedValue(OtherProfileAdapter.fromJson(readJsonObject('{"player_id":7,"name":"Ann","level":9}')));
   let answer!: (attacks: AttackModel) => void;
   vi.spyOn(ApiCallsV1, "getAttacks").mockReturnValueOnce(
     new Promise((done) => {
@@ -158,7 +159,7 @@ test("keeps a player in the list, with any earlier details, when fetching detail
   await retals.update();
   expect(retals.retals).toMatchObject([{ playerId: 7, name: "Namesake", details: null }]);
   const known = OtherProfileAdapter.fromJson(readJsonObject('{"player_id":7,"name":"Ann","level":9}'));
-  profile.mockResolvedValueOnce(known);
+  getProfile.mockResolvedValueOnce(known);
   await retals.update();
   await vi.waitFor(() => expect(retals.retals[0]!.details?.profile.level).toBe(9));
   await retals.update();
@@ -166,16 +167,16 @@ test("keeps a player in the list, with any earlier details, when fetching detail
 });
 
 test("fetches details of the longest-waiting players first, and stops when the page is left", async () => {
-  ask.mockResolvedValue(attacks("5 > 1, 1", "6 > 1, 2", "7 > 1, 3", "8 > 1, 4", "9 > 1, 5"));
+  getFactionAttacks.mockResolvedValue(createAttacks("5 > 1, 1", "6 > 1, 2", "7 > 1, 3", "8 > 1, 4", "9 > 1, 5"));
   const answers: (() => void)[] = [];
   const known = OtherProfileAdapter.fromJson(readJsonObject('{"player_id":7,"name":"Ann","level":9}'));
-  profile.mockImplementation(() => new Promise((done) => answers.push(() => done(known))));
-  const asked = () => profile.mock.calls.map(([{ id }]) => Number(id));
+  getProfile.mockImplementation(() => new Promise((done) => answers.push(() => done(known))));
+  const asked = () => getProfile.mock.calls.map(([{ id }]) => Number(id));
   const stop = retals.startUpdating();
   await vi.waitFor(() => expect(asked()).toEqual([5, 6, 7, 8]));
   answers.shift()!();
   await vi.waitFor(() => expect(asked().at(-1)).toBe(9));
-  profile.mockClear();
+  getProfile.mockClear();
   for (const answer of answers.splice(0, 3)) answer();
   await vi.waitFor(() => expect(retals.retals.filter(({ details }) => details)).toHaveLength(4));
   clock.step(1000);

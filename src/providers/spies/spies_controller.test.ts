@@ -16,12 +16,12 @@ let game: SandboxInfo;
 let settings: SettingsProvider;
 let user: UserController;
 let spies: SpiesController;
-let logged: string[];
+let loggedTexts: string[];
 let stopLog: () => void;
 
 beforeEach(async () => {
-  logged = [];
-  stopLog = onLog(({ text }) => logged.push(text));
+  loggedTexts = [];
+  stopLog = onLog(({ text }) => loggedTexts.push(text));
   platform = await testPlatform();
   game = await startSandbox({ stateFolder: platform.folder });
   await platform.end();
@@ -40,7 +40,7 @@ afterEach(async () => {
 });
 
 /** Holds back the site's responses until the test sends them. */
-function hold() {
+function holdResponses() {
   const replies: ((body: unknown, status?: number) => void)[] = [];
   vi.spyOn(platform.http, "request").mockImplementation(
     () =>
@@ -52,8 +52,10 @@ function hold() {
   );
   return replies;
 }
-const ovik = (...players: object[]) => ({ spies: Object.fromEntries(players.map((one, n) => [String(n + 1), one])) });
-const names = () => spies.list.spies.map(({ playerName }) => playerName);
+const createOvikResponse = (...players: object[]) => ({
+  spies: Object.fromEntries(players.map((one, n) => [String(n + 1), one])),
+});
+const getSpyNames = () => spies.list.spies.map(({ playerName }) => playerName);
 
 test.each(["ovik", "zendraStats"] as const)(
   "loads stored spies of %s after a restart, with their age",
@@ -81,34 +83,34 @@ test.each(["ovik", "zendraStats"] as const)(
 );
 
 test("ignores a cancelled fetch, and uses the result of the next one", async () => {
-  const replies = hold();
+  const replies = holdResponses();
   const first = spies.fetchSpies();
   spies.cancelRequests();
   const second = spies.fetchSpies();
-  replies[0]!(ovik({ target_name: "Late" }));
-  expect([await first, spies.runningFetch === null, names()]).toEqual([false, false, []]);
-  replies[1]!(ovik({ target_name: "Otter" }));
-  expect([await second, spies.runningFetch, names()]).toEqual([true, null, ["Otter"]]);
+  replies[0]!(createOvikResponse({ target_name: "Late" }));
+  expect([await first, spies.runningFetch === null, getSpyNames()]).toEqual([false, false, []]);
+  replies[1]!(createOvikResponse({ target_name: "Otter" }));
+  expect([await second, spies.runningFetch, getSpyNames()]).toEqual([true, null, ["Otter"]]);
 });
 
 test.each([
   ["nonsense", () => {}, "x"],
-  ["an error", () => {}, ovik(), 500],
-  ["spies that can't be parsed", () => {}, ovik({ strength: "much" })],
-  ["a response for the former user", () => Object.assign(user, { apiKey: "AnotherKey123456" }), ovik({})],
+  ["an error", () => {}, createOvikResponse(), 500],
+  ["spies that can't be parsed", () => {}, createOvikResponse({ strength: "much" })],
+  ["a response for the former user", () => Object.assign(user, { apiKey: "AnotherKey123456" }), createOvikResponse({})],
 ])("keeps the old list after %s, and logs no API key", async (_, meanwhile, body, status = 200) => {
   await spies.fetchSpies();
   const before = spies.list;
-  const replies = hold();
+  const replies = holdResponses();
   const fetched = spies.fetchSpies();
   meanwhile();
   replies[0]!(body, status);
   expect(await fetched).toBe(false);
   expect(spies.list).toBe(before);
-  expect(logged.join()).not.toContain(game.key);
+  expect(loggedTexts.join()).not.toContain(game.key);
 });
 
-const stats = (more: object) => ({ status: true, message: "", user: null, ...more });
+const createZendraStatsResponse = (more: object) => ({ status: true, message: "", user: null, ...more });
 test.each([
   ["ovik", null, true],
   ["ovik", { spies: [] }, true],
@@ -117,15 +119,15 @@ test.each([
   ["ovik", { error: { code: 2, error: "Incorrect key" } }, false],
   ["ovik", { spies: { detail: {} } }, false],
   ["ovik", { spies: null, error: "Try again later" }, false],
-  ["zendraStats", stats({ spies: [] }), true],
-  ["zendraStats", stats({ spies: null }), true],
-  ["zendraStats", stats({}), false],
-  ["zendraStats", stats({ spies: ["Incorrect key"] }), false],
-  ["zendraStats", stats({ spies: null, status: false, message: "User not found." }), false],
+  ["zendraStats", createZendraStatsResponse({ spies: [] }), true],
+  ["zendraStats", createZendraStatsResponse({ spies: null }), true],
+  ["zendraStats", createZendraStatsResponse({}), false],
+  ["zendraStats", createZendraStatsResponse({ spies: ["Incorrect key"] }), false],
+  ["zendraStats", createZendraStatsResponse({ spies: null, status: false, message: "User not found." }), false],
 ] as const)("accepts the response of %s as an empty list: %j, %s", async (source, body, isList) => {
   settings.spiesSource = source;
   await spies.fetchSpies();
-  const replies = hold();
+  const replies = holdResponses();
   const fetched = spies.fetchSpies();
   replies[0]!(body);
   expect([await fetched, spies.list.spies.length === 0]).toEqual([isList, isList]);
@@ -146,7 +148,7 @@ test("keeps the spies when the same player signs in again, and deletes them for 
 });
 
 test("finds a spy by player id, else by name if the spy has no id, and skips damaged spies", async () => {
-  const replies = hold();
+  const replies = holdResponses();
   const fetched = spies.fetchSpies();
   const byId = {
     "": { target_name: "Nameless", speed: 3 },

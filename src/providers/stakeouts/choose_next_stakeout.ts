@@ -5,7 +5,7 @@ export const minRefetchMs = 28_000;
 
 /**
  * Returns the stakeout whose player is fetched next: the one that has waited longest, or the last in the list if
- * several have. `picked` holds the time of each player's last turn in this run, by player id.
+ * several have. `lastTurns` holds the time of each player's last turn in this run, by player id.
  */
 export function chooseNextStakeout(
   stakeouts: readonly Stakeout[],

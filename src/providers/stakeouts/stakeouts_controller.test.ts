@@ -13,19 +13,19 @@ import { ApiError } from "../api/api_error.ts";
 import { stakeoutKinds } from "./stakeout_kinds.ts";
 import { StakeoutsController } from "./stakeouts_controller.ts";
 
-const start = 1_700_000_000_000;
-const minute = 60_000;
+const startTime = 1_700_000_000_000;
+const minuteMs = 60_000;
 const status = { description: null, details: null, color: null, until: null };
-const profileOf = (id: string, state = "Okay", more: Partial<BasicProfileModel> = {}): BasicProfileModel => ({
+const createProfile = (id: string, state = "Okay", more: Partial<BasicProfileModel> = {}): BasicProfileModel => ({
   ...BasicProfileModel.empty(),
   playerId: Number(id),
   name: `P${id}`,
   status: { ...status, state },
-  lastAction: { status: "Idle", timestamp: start / 1000, relative: "" },
+  lastAction: { status: "Idle", timestamp: startTime / 1000, relative: "" },
   life: { ...Life.empty(), current: 600, maximum: 1000 },
   ...more,
 });
-const stored = (id: string, more: Partial<Stakeout> = {}) =>
+const createStoredStakeout = (id: string, more: Partial<Stakeout> = {}) =>
   writeJson(
     Stakeout.toJson({
       ...Stakeout.empty(),
@@ -33,7 +33,7 @@ const stored = (id: string, more: Partial<Stakeout> = {}) =>
       name: `P${id}`,
       status: { ...status, state: "Hospital" },
       lastAction: { status: null, timestamp: null, relative: null },
-      lastFetch: start - minute,
+      lastFetch: startTime - minuteMs,
       okayEnabled: true,
       hospitalLast: true,
       landedLast: true,
@@ -42,170 +42,187 @@ const stored = (id: string, more: Partial<Stakeout> = {}) =>
   );
 
 let app: TestApp;
-const ask = vi.spyOn(ApiCallsV1, "getOtherProfileBasic");
-const told: string[] = [];
+const getProfile = vi.spyOn(ApiCallsV1, "getOtherProfileBasic");
+const shownAlerts: string[] = [];
 let toasts: string[];
 beforeEach(async () => {
   app = await testApp();
-  clock.stopAt(start);
+  clock.stopAt(startTime);
   standIn("UserController", { apiKey: "key" });
-  ask.mockReset().mockImplementation(async (id) => profileOf(id));
+  getProfile.mockReset().mockImplementation(async (id) => createProfile(id));
   toasts = recordToasts(({ text }) => text);
 });
 afterEach(async () => {
-  told.length = 0;
+  shownAlerts.length = 0;
   clock.reset();
   await app.end();
 });
 
-async function begin(...texts: string[]) {
+async function startController(...texts: string[]) {
   await prefs.setStakeouts(texts);
   const tell = vi.fn<ConstructorParameters<typeof StakeoutsController>[0]>((stakeout, news) => {
-    told.push(news.map((kind) => `${stakeout.name} ${kind.getAlertText(stakeout)}`).join(" "));
+    shownAlerts.push(news.map((kind) => `${stakeout.name} ${kind.getAlertText(stakeout)}`).join(" "));
   });
   const stakeouts = register("StakeoutsController", new StakeoutsController(tell));
   await Promise.all([stakeouts.list.loaded, the("SettingsProvider").loaded]);
   stakeouts.startTimer();
   return stakeouts;
 }
-const settle = async () => {
+const waitForPromises = async () => {
   for (let turn = 0; turn < 20; turn++) await new Promise((done) => setImmediate(done));
 };
-async function pass(seconds: number) {
+async function passSeconds(seconds: number) {
   for (let second = 0; second < seconds; second++) {
     clock.step(1000);
     ticker.tick();
-    await settle();
+    await waitForPromises();
   }
 }
-const asked = () => ask.mock.calls.map(([id]) => id);
+const getRequestedIds = () => getProfile.mock.calls.map(([id]) => id);
 
 test("fetches one player every two seconds, last in the list first, each at most every 28 seconds, and only enabled stakeouts", async () => {
-  const stakeouts = await begin(stored("1"), stored("2", { okayEnabled: false }), stored("3"), stored("4"));
+  const stakeouts = await startController(
+    createStoredStakeout("1"),
+    createStoredStakeout("2", { okayEnabled: false }),
+    createStoredStakeout("3"),
+    createStoredStakeout("4"),
+  );
   const times = new Map<string, number[]>();
-  ask.mockImplementation(async (id) => {
-    times.set(id, [...(times.get(id) ?? []), (clock.now() - start) / 1000]);
-    return id === "4" ? new ApiError() : profileOf(id);
+  getProfile.mockImplementation(async (id) => {
+    times.set(id, [...(times.get(id) ?? []), (clock.now() - startTime) / 1000]);
+    return id === "4" ? new ApiError() : createProfile(id);
   });
-  await pass(8);
-  expect(asked()).toEqual(["4", "3", "1"]);
-  await pass(92);
+  await passSeconds(8);
+  expect(getRequestedIds()).toEqual(["4", "3", "1"]);
+  await passSeconds(92);
   for (const all of times.values()) {
     expect(all.length).toBeGreaterThan(2);
     for (const [turn, at] of all.slice(1).entries()) expect(at - all[turn]!).toBeGreaterThan(28);
   }
-  const before = ask.mock.calls.length;
+  const before = getProfile.mock.calls.length;
   stakeouts.stopTimer();
-  await pass(60);
+  await passSeconds(60);
   stakeouts.startTimer();
   stakeouts.disableStakeouts();
-  await pass(60);
-  expect(ask).toHaveBeenCalledTimes(before);
+  await passSeconds(60);
+  expect(getProfile).toHaveBeenCalledTimes(before);
 });
 
-const offline = (seconds: number) => ({
-  lastAction: { status: "Offline", timestamp: start / 1000 + 2 - seconds, relative: "" },
+const createOfflineAction = (seconds: number) => ({
+  lastAction: { status: "Offline", timestamp: startTime / 1000 + 2 - seconds, relative: "" },
 });
 const allEnabled = Object.fromEntries(stakeoutKinds.map(({ enabledField }) => [enabledField, true]));
 test.each<[string, Partial<Stakeout>, BasicProfileModel, string[]]>([
-  ["out of hospital", {}, profileOf("1"), ["P1 is now OK!"]],
-  ["it was so before", { okayLast: true }, profileOf("1"), []],
+  ["out of hospital", {}, createProfile("1"), ["P1 is now OK!"]],
+  ["it was so before", { okayLast: true }, createProfile("1"), []],
   [
     "two at once",
     { ...allEnabled, hospitalLast: false },
-    profileOf("1", "Hospital", { revivable: 1 }),
+    createProfile("1", "Hospital", { revivable: 1 }),
     ["P1 has been hospitalized! P1 is now revivable!"],
   ],
-  ["landed abroad", { landedEnabled: true, landedLast: false }, profileOf("1", "Abroad"), ["P1 has landed!"]],
-  ["still in the air", { landedEnabled: true, landedLast: false }, profileOf("1", "Traveling"), []],
+  ["landed abroad", { landedEnabled: true, landedLast: false }, createProfile("1", "Abroad"), ["P1 has landed!"]],
+  ["still in the air", { landedEnabled: true, landedLast: false }, createProfile("1", "Traveling"), []],
   [
     "little life",
     { lifeBelowPercentageEnabled: true, lifePercentageLimit: 61 },
-    profileOf("1", "Jail"),
+    createProfile("1", "Jail"),
     ["P1 life is below 61%!"],
   ],
-  ["enough life", { lifeBelowPercentageEnabled: true, lifePercentageLimit: 60 }, profileOf("1", "Jail"), []],
+  ["enough life", { lifeBelowPercentageEnabled: true, lifePercentageLimit: 60 }, createProfile("1", "Jail"), []],
   [
     "three hours away",
     { offlineTimeEnabled: true, offlineTimeLimit: 2 },
-    profileOf("1", "Jail", offline(10_800)),
+    createProfile("1", "Jail", createOfflineAction(10_800)),
     ["P1 offline for longer than 2 hours!"],
   ],
-  ["a minute less", { offlineTimeEnabled: true, offlineTimeLimit: 2 }, profileOf("1", "Jail", offline(10_740)), []],
-  ["an hour ago", { lastFetch: start + 2000 - 60 * minute }, profileOf("1"), ["P1 is now OK!"]],
-  ["longer ago than the player cares", { lastFetch: start + 1999 - 60 * minute }, profileOf("1"), []],
+  [
+    "a minute less",
+    { offlineTimeEnabled: true, offlineTimeLimit: 2 },
+    createProfile("1", "Jail", createOfflineAction(10_740)),
+    [],
+  ],
+  ["an hour ago", { lastFetch: startTime + 2000 - 60 * minuteMs }, createProfile("1"), ["P1 is now OK!"]],
+  ["longer ago than the player cares", { lastFetch: startTime + 1999 - 60 * minuteMs }, createProfile("1"), []],
 ])("the player hears what has come true, once: %s", async (_, before, profile, news) => {
-  await begin(stored("1", before));
-  ask.mockResolvedValue(profile);
-  await pass(40);
-  expect(ask).toHaveBeenCalledTimes(2);
-  expect(told).toEqual(news);
+  await startController(createStoredStakeout("1", before));
+  getProfile.mockResolvedValue(profile);
+  await passSeconds(40);
+  expect(getProfile).toHaveBeenCalledTimes(2);
+  expect(shownAlerts).toEqual(news);
 });
 
 test("silences alerts for ten minutes, without alerting later to events from that time", async () => {
-  const stakeouts = await begin(stored("1"));
+  const stakeouts = await startController(createStoredStakeout("1"));
   stakeouts.sleepStakeouts();
-  await pass(599);
-  expect(ask.mock.calls.length).toBeGreaterThan(10);
-  await pass(60);
-  expect([told, the("SettingsProvider").stakeoutsSleepTime]).toEqual([[], 0]);
-  ask.mockImplementation(async (id) => profileOf(id, "Jail"));
-  await pass(40);
-  ask.mockImplementation(async (id) => profileOf(id));
-  await pass(40);
-  expect(told).toEqual(["P1 is now OK!"]);
+  await passSeconds(599);
+  expect(getProfile.mock.calls.length).toBeGreaterThan(10);
+  await passSeconds(60);
+  expect([shownAlerts, the("SettingsProvider").stakeoutsSleepTime]).toEqual([[], 0]);
+  getProfile.mockImplementation(async (id) => createProfile(id, "Jail"));
+  await passSeconds(40);
+  getProfile.mockImplementation(async (id) => createProfile(id));
+  await passSeconds(40);
+  expect(shownAlerts).toEqual(["P1 is now OK!"]);
 });
 
 test("drops a response that arrives after a newer one", async () => {
-  const stakeouts = await begin(stored("1"));
+  const stakeouts = await startController(createStoredStakeout("1"));
   const late = Promise.withResolvers<BasicProfileModel>();
-  ask.mockReturnValueOnce(late.promise);
-  await pass(2);
+  getProfile.mockReturnValueOnce(late.promise);
+  await passSeconds(2);
   await stakeouts.list.remove(1);
   expect(await stakeouts.addStakeout("1")).toMatchObject({ success: true });
   await stakeouts.setEnabled(stakeouts.list.get(1)!, stakeoutKinds[0]!, true);
-  late.resolve(profileOf("1", "Hospital"));
-  await settle();
+  late.resolve(createProfile("1", "Hospital"));
+  await waitForPromises();
   expect(stakeouts.list.get(1)).toMatchObject({ okayLast: true, status: { state: "Okay" } });
-  await pass(60);
-  expect(told).toEqual([]);
+  await passSeconds(60);
+  expect(shownAlerts).toEqual([]);
 });
 
 test("gives no alert for a player's first known state, even if fetching it succeeds only later", async () => {
-  const stakeouts = await begin(stored("1", { okayEnabled: false }));
+  const stakeouts = await startController(createStoredStakeout("1", { okayEnabled: false }));
   const switchOn = () => stakeouts.setEnabled(stakeouts.list.get(1)!, stakeoutKinds[0]!, true);
-  ask.mockResolvedValueOnce(new ApiError());
+  getProfile.mockResolvedValueOnce(new ApiError());
   await switchOn();
-  await settle();
-  expect(ask).toHaveBeenCalledTimes(1);
-  await pass(28);
-  expect(ask).toHaveBeenCalledTimes(1);
-  await pass(10);
-  expect([ask.mock.calls.length, told]).toEqual([2, []]);
+  await waitForPromises();
+  expect(getProfile).toHaveBeenCalledTimes(1);
+  await passSeconds(28);
+  expect(getProfile).toHaveBeenCalledTimes(1);
+  await passSeconds(10);
+  expect([getProfile.mock.calls.length, shownAlerts]).toEqual([2, []]);
 });
 
 test("updates all players before alerts are enabled again, and reports a failure", async () => {
-  const stakeouts = await begin(stored("1"), stored("2", { lastFetch: start }), stored("3", { okayEnabled: false }));
+  const stakeouts = await startController(
+    createStoredStakeout("1"),
+    createStoredStakeout("2", { lastFetch: startTime }),
+    createStoredStakeout("3", { okayEnabled: false }),
+  );
   stakeouts.disableStakeouts();
   const answer = Promise.withResolvers<BasicProfileModel>();
-  ask.mockReturnValueOnce(answer.promise);
+  getProfile.mockReturnValueOnce(answer.promise);
   const enabling = stakeouts.enableStakeOuts();
-  await settle();
+  await waitForPromises();
   // The setting is saved at once, in case the page is closed now.
   expect([stakeouts.stakeoutsEnabled, await prefs.getStakeoutsEnabled()]).toEqual([false, true]);
-  answer.resolve(profileOf("1"));
+  answer.resolve(createProfile("1"));
   await enabling;
-  expect([stakeouts.stakeoutsEnabled, asked(), told, toasts]).toEqual([true, ["1"], [], []]);
+  expect([stakeouts.stakeoutsEnabled, getRequestedIds(), shownAlerts, toasts]).toEqual([true, ["1"], [], []]);
 
-  clock.step(minute);
+  clock.step(minuteMs);
   stakeouts.disableStakeouts();
-  ask.mockResolvedValue(new ApiError());
+  getProfile.mockResolvedValue(new ApiError());
   await stakeouts.enableStakeOuts();
   expect([stakeouts.stakeoutsEnabled, toasts]).toEqual([true, [expect.stringContaining("could not be updated")]]);
 });
 
 test("adds a player once, without alerts, and loads lists in the old format", async () => {
-  const stakeouts = await begin('{"id":"7","name":"Old","status":{},"lastAction":{},"okayEnabled":true}', "{}");
+  const stakeouts = await startController(
+    '{"id":"7","name":"Old","status":{},"lastAction":{},"okayEnabled":true}',
+    "{}",
+  );
   expect(await stakeouts.addStakeout("7")).toMatchObject({ success: false, errorReason: "already exists!" });
   await stakeouts.addStakeout("8");
   const kept = (await prefs.getStakeouts()).map((text) => JSON.parse(text));

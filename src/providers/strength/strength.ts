@@ -129,7 +129,7 @@ export const getStrengthTier = ({ source }: Strength): number => tierBySource[so
 export const maxFairFight = 3;
 
 /**
- * Returns how fair a fight with a player would be, or -1 if unknown. `known` is the value from the user's own attacks,
+ * Returns how fair a fight with a player would be, or -1 if unknown. `fairFightOfAttacks` is the value from the user's own attacks,
  * or -1.
  */
 export function fairFightOf(

@@ -8,17 +8,21 @@ import { compareTraining, getItemUses, getOwnItemUses } from "./training.ts";
 beforeEach(() => void register("UserController", { basic: { awards: 40 } } as never));
 afterEach(clearRegistry);
 
-const own = OwnPersonalStatsModel.fromJson(
+const ownStats = OwnPersonalStatsModel.fromJson(
   readJsonObject('{"personalstats":{"xantaken":100,"refills":20,"energydrinkused":3}}'),
 );
-const training = (more: Partial<PersonalStats>) => {
+const compareWithOwn = (more: Partial<PersonalStats>) => {
   const none = { xanax: 0, ecstasy: 0, lsd: 0, statEnhancers: 0, energyDrinks: 0, energyRefills: 0 };
   const personalStats = { ...none, networth: 0, criminalOffenses: 0, ...more };
-  return compareTraining(getItemUses({ awards: 41, personalStats })!, getOwnItemUses(own));
+  return compareTraining(getItemUses({ awards: 41, personalStats })!, getOwnItemUses(ownStats));
 };
 
 test("ignores small differences in common drugs, but not in rare items", () => {
-  const { xanax, refills, enhancers, cans, awards } = training({ xanax: 111, energyRefills: 30, energyDrinks: 2 });
+  const { xanax, refills, enhancers, cans, awards } = compareWithOwn({
+    xanax: 111,
+    energyRefills: 30,
+    energyDrinks: 2,
+  });
   expect([xanax, refills, enhancers, cans, awards!].map(({ difference, tone }) => `${difference} ${tone}`)).toEqual([
     "11 red",
     "10 orange",
@@ -35,5 +39,5 @@ test.each([
   [150, 100, "red"],
   [151, 0, null],
 ])("judges the use of the restricted gym by %i xanax and %i LSD: %s", (xanax, lsd, tone) => {
-  expect(training({ xanax, lsd }).restrictedGymTone).toBe(tone);
+  expect(compareWithOwn({ xanax, lsd }).restrictedGymTone).toBe(tone);
 });

@@ -8,11 +8,11 @@ import { ApiError } from "../api/api_error.ts";
 import { UserController } from "../user_controller.ts";
 import { AttacksProvider, groupByOpponent } from "./attacks_provider.ts";
 
-const model = (...attacks: object[]) =>
+const createAttackModel = (...attacks: object[]) =>
   AttackModel.fromJson(
     readJsonObject(JSON.stringify({ attacks: Object.fromEntries(attacks.map((one, n) => [`a${n}`, one])) })),
   );
-const mine = (defender: number, result: string, more = {}) => ({
+const createOwnAttack = (defender: number, result: string, more = {}) => ({
   attacker_id: 1,
   attacker_name: "Me",
   defender_id: defender,
@@ -20,7 +20,7 @@ const mine = (defender: number, result: string, more = {}) => ({
   result,
   ...more,
 });
-const theirs = (attacker: number | "", result: string) => ({
+const createAttackOnUser = (attacker: number | "", result: string) => ({
   attacker_id: attacker,
   attacker_name: attacker && `P${attacker}`,
   defender_id: 1,
@@ -29,9 +29,16 @@ const theirs = (attacker: number | "", result: string) => ({
 });
 
 test("groups attacks by opponent, latest first, and keeps anonymous attacks apart", () => {
-  const anonymous = theirs("", "Hospitalized");
-  const attacks = [mine(7, "Mugged"), mine(7, "Lost"), anonymous, theirs(7, "Lost"), anonymous, mine(7, "Assist")];
-  const series = groupByOpponent(model(...attacks, { ...anonymous, attacker_name: null }), "1");
+  const anonymous = createAttackOnUser("", "Hospitalized");
+  const attacks = [
+    createOwnAttack(7, "Mugged"),
+    createOwnAttack(7, "Lost"),
+    anonymous,
+    createAttackOnUser(7, "Lost"),
+    anonymous,
+    createOwnAttack(7, "Assist"),
+  ];
+  const series = groupByOpponent(createAttackModel(...attacks, { ...anonymous, attacker_name: null }), "1");
   expect(series.map(({ targetName, seriesResults }) => [targetName, seriesResults])).toEqual([
     ["P7", [true, false, true, true]],
     ["", [false]],
@@ -40,14 +47,19 @@ test("groups attacks by opponent, latest first, and keeps anonymous attacks apar
 });
 
 test.each<[string, object, number, number]>([
-  ["won", mine(7, "Hospitalized", { respect_gain: "2.475" }), 293, 2.475],
-  ["mugged", mine(7, "Mugged", { respect_gain: 0.75 }), 1, 0.75],
-  ["with bonuses", mine(7, "Attacked", { respect_gain: 9, modifiers: { fair_fight: 3, chain_bonus: "2" } }), 100, 9],
-  ["without a bonus that could be", mine(7, "Attacked", { respect_gain: 1, modifiers: { war: 0 } }), -1, 1],
-  ["for nothing", mine(7, "Attacked", { respect_gain: 0 }), -1, 0],
-  ["lost", mine(7, "Lost", { respect_gain: 3 }), -1, 0],
+  ["won", createOwnAttack(7, "Hospitalized", { respect_gain: "2.475" }), 293, 2.475],
+  ["mugged", createOwnAttack(7, "Mugged", { respect_gain: 0.75 }), 1, 0.75],
+  [
+    "with bonuses",
+    createOwnAttack(7, "Attacked", { respect_gain: 9, modifiers: { fair_fight: 3, chain_bonus: "2" } }),
+    100,
+    9,
+  ],
+  ["without a bonus that could be", createOwnAttack(7, "Attacked", { respect_gain: 1, modifiers: { war: 0 } }), -1, 1],
+  ["for nothing", createOwnAttack(7, "Attacked", { respect_gain: 0 }), -1, 0],
+  ["lost", createOwnAttack(7, "Lost", { respect_gain: 3 }), -1, 0],
 ])("calculates level and respect of an opponent: %s", (_, attack, level, respect) => {
-  expect(groupByOpponent(model(attack), "1")).toMatchObject([{ targetLevel: level, respectGain: respect }]);
+  expect(groupByOpponent(createAttackModel(attack), "1")).toMatchObject([{ targetLevel: level, respectGain: respect }]);
 });
 
 let platform: TestPlatform;
@@ -60,7 +72,12 @@ afterEach(() => platform.end());
 
 test("keeps the attacks and the chosen order when a load fails, and discards the former user's attacks", async () => {
   const provider = new AttacksProvider();
-  getAttacks.mockResolvedValue(model(mine(7, "Lost", { timestamp_ended: 5 }), mine(8, "Lost", { timestamp_ended: 9 })));
+  getAttacks.mockResolvedValue(
+    createAttackModel(
+      createOwnAttack(7, "Lost", { timestamp_ended: 5 }),
+      createOwnAttack(8, "Lost", { timestamp_ended: 9 }),
+    ),
+  );
   expect(await provider.load()).toBe(true);
   provider.sortAttacks("levelDes");
   const refusal = Promise.withResolvers<ApiError>();
@@ -74,13 +91,13 @@ test("keeps the attacks and the chosen order when a load fails, and discards the
   expect(provider.apiErrorReason).toContain("too many requests");
 
   const late = Promise.withResolvers<AttackModel>();
-  getAttacks.mockReturnValueOnce(late.promise).mockResolvedValue(model());
+  getAttacks.mockReturnValueOnce(late.promise).mockResolvedValue(createAttackModel());
   const load = provider.load();
   await vi.waitFor(() => expect(getAttacks).toHaveBeenCalledTimes(3));
   the("UserController").playerId = 2;
   provider.clear();
   expect(provider.attacks).toEqual([]);
-  late.resolve(model(mine(9, "Lost")));
+  late.resolve(createAttackModel(createOwnAttack(9, "Lost")));
   await load;
   expect(provider).toMatchObject({ attacks: [], isLoaded: true, currentSort: "dateAsc" });
 });

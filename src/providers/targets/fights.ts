@@ -11,7 +11,7 @@ const calculateRespect = (fairFight: number, level: number) => fairFight * 0.25 
 
 /**
  * Calculates respect gain, fair fight and the latest result of the user's fights with an opponent. Without such fights,
- * the values in `before` stay. Fights of a former user are ignored.
+ * the values in `earlierResults` stay. Fights of a former user are ignored.
  */
 export function summarizeFights(
   { attacks }: AttackModel,

@@ -15,51 +15,51 @@ import { fetchGameTargetList, mergeGameList } from "./game_target_list.ts";
 import { compareWithOvik, sendToOvik } from "./ovik_targets.ts";
 import { TargetsProvider } from "./targets_provider.ts";
 
-const made = (json: object) => TargetModel.fromJson(readJsonObject(JSON.stringify(json)));
+const createTarget = (json: object) => TargetModel.fromJson(readJsonObject(JSON.stringify(json)));
 let platform: TestPlatform;
 let notes: PlayerNotesController;
-const http = vi.fn();
+const sendHttpRequest = vi.fn();
 const getAttacks = vi.spyOn(ApiCallsV1, "getAttacks");
 const getTarget = vi.spyOn(ApiCallsV1, "getTarget");
 beforeEach(async () => {
   platform = await testPlatform();
-  platform.http.request = http;
+  platform.http.request = sendHttpRequest;
   register("UserController", new UserController()).apiKey = "a+b";
   notes = register("PlayerNotesController", new PlayerNotesController());
   getAttacks.mockResolvedValue({ attacks: null });
-  getTarget.mockImplementation(async (id) => made({ player_id: Number(id), name: `P${id}` }));
+  getTarget.mockImplementation(async (id) => createTarget({ player_id: Number(id), name: `P${id}` }));
 });
 afterEach(() => platform.end());
 
-async function listOf(...ids: string[]) {
+async function createProviderWith(...ids: string[]) {
   const targets = new TargetsProvider();
   for (const id of ids) await targets.addTarget({ attacks: null }, id);
   return targets;
 }
-const idsOf = ({ targets }: TargetsProvider) => targets.map(({ playerId }) => playerId).sort();
+const getIds = ({ targets }: TargetsProvider) => targets.map(({ playerId }) => playerId).sort();
 
 test("replaces the list with a backup only after a successful fetch, and keeps targets added meanwhile", async () => {
-  const targets = await listOf("1", "2");
+  const targets = await createProviderWith("1", "2");
   await notes.setPlayerNote("2", "mine", "red");
   const backup = [2, 3].map((id) => ({ id, notes: "", notesColor: "" }));
   getAttacks.mockResolvedValueOnce(new ApiError({ errorId: 8 }));
   expect(await targets.importTargets(backup, true)).toBeInstanceOf(ApiError);
   getTarget.mockResolvedValueOnce(new ApiError()).mockResolvedValueOnce(new ApiError());
   await targets.importTargets(backup, true);
-  expect(idsOf(targets)).toEqual([1, 2]);
+  expect(getIds(targets)).toEqual([1, 2]);
 
   const run = targets.importTargets(backup, true);
   await targets.addTarget({ attacks: null }, "9");
   expect(await run).toMatchObject({ updatedCount: 2, failedCount: 0 });
-  expect(idsOf(targets)).toEqual([2, 3, 9]);
+  expect(getIds(targets)).toEqual([2, 3, 9]);
   expect(notes.getNoteForPlayer("2")?.note).toBe("mine");
 });
 
 test("imports the note of a target that is being refreshed", async () => {
-  const targets = await listOf("1");
+  const targets = await createProviderWith("1");
   getTarget.mockImplementationOnce(async () => {
     await new Promise((done) => setTimeout(done, 50));
-    return made({ player_id: 1 });
+    return createTarget({ player_id: 1 });
   });
   const refreshed = targets.updateTarget(1);
   expect(await targets.importTargets([{ id: 1, notes: "Easy", notesColor: "green" }])).toMatchObject({
@@ -70,7 +70,7 @@ test("imports the note of a target that is being refreshed", async () => {
 });
 
 test("keeps newer notes when a backup is added to the list", async () => {
-  const targets = await listOf("1");
+  const targets = await createProviderWith("1");
   await notes.setPlayerNote("1", "Now in hospital until May", "red");
   await notes.setPlayerNote("3", "Helped me", "");
   const backup = [
@@ -87,14 +87,14 @@ test("keeps newer notes when a backup is added to the list", async () => {
 });
 
 test("stops an import when the list is cleared or the user changes, and ignores the former user's fights", async () => {
-  const targets = await listOf("1");
+  const targets = await createProviderWith("1");
   const backup = [2, 3, 4].map((id) => ({ id, notes: "", notesColor: "" }));
   const attack = { attackerId: "7", defenderId: 2, respectGain: 3, result: "HOSPITALIZED" };
   getAttacks.mockResolvedValueOnce({ attacks: new Map([["1", attack as never]]) });
   const answers = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
   getTarget.mockImplementation(async (id) => {
     await answers[Number(id) - 2]!.promise;
-    return made({ player_id: Number(id) });
+    return createTarget({ player_id: Number(id) });
   });
   const waitFor = (id: number) => vi.waitFor(() => expect(targets.refresh.statusOf(id)).toBe("running"));
   const user = the("UserController");
@@ -116,7 +116,7 @@ test("stops an import when the list is cleared or the user changes, and ignores 
   answers[1]!.resolve();
   expect(await second).toMatchObject({ isStopped: true });
   await vi.waitFor(() => expect(targets.refresh.statusOf(3)).toBe("failed"));
-  expect(idsOf(targets)).toEqual([]);
+  expect(getIds(targets)).toEqual([]);
 });
 
 test.each([
@@ -126,7 +126,7 @@ test.each([
   ['{"target_backup":[{"id":7,"notes":null,"notes_color":"pink"}]}', 1],
 ])("reads the backup %s as %d targets", (text, count) => expect(readBackup("target_backup", text)).toHaveLength(count));
 
-const entry = (id: number, faction: number, state = "Okay") => ({
+const createListEntry = (id: number, faction: number, state = "Okay") => ({
   id,
   name: `New${id}`,
   level: 40,
@@ -134,15 +134,19 @@ const entry = (id: number, faction: number, state = "Okay") => ({
   last_action: { status: "Online", timestamp: 5, relative: "now" },
   status: { description: state, details: null, state, until: state === "Hospital" ? "99" : null },
 });
-const page = (...entries: object[]) =>
+const createListPage = (...entries: object[]) =>
   UserListResponse.fromJson(readJsonObject(JSON.stringify({ list: entries, _metadata: { links: {} } })));
 
 test("keeps the fields that the game's own list lacks", () => {
   const life = { current: 5, maximum: 9 };
   const faction = { faction_id: 3, faction_name: "Fox", position: "Lead" };
   const old = { name: "Old", respectGain: 2.5, life, faction };
-  const known = [made({ player_id: 1 }), made({ ...old, player_id: 2 }), made({ ...old, player_id: 3 })];
-  const { list } = page(entry(3, 4, "Hospital"), entry(2, 3), entry(8, 0));
+  const known = [
+    createTarget({ player_id: 1 }),
+    createTarget({ ...old, player_id: 2 }),
+    createTarget({ ...old, player_id: 3 }),
+  ];
+  const { list } = createListPage(createListEntry(3, 4, "Hospital"), createListEntry(2, 3), createListEntry(8, 0));
   const merged = mergeGameList(list, known);
   expect(merged.map(({ playerId }) => playerId)).toEqual([3, 2, 8, 1]);
   const kept = { respectGain: 2.5, life };
@@ -153,8 +157,8 @@ test("keeps the fields that the game's own list lacks", () => {
 
 test("fetches the game's list page by page, and returns null if a page fails", async () => {
   const ask = vi.spyOn(ApiCallsV2, "getUserTargetsList_v2");
-  const full = page(...Array.from({ length: 50 }, (_, n) => entry(n + 1, 0)));
-  ask.mockImplementation(async (offset) => (offset < 100 ? full : page(entry(999, 0))));
+  const full = createListPage(...Array.from({ length: 50 }, (_, n) => createListEntry(n + 1, 0)));
+  ask.mockImplementation(async (offset) => (offset < 100 ? full : createListPage(createListEntry(999, 0))));
   const told: number[] = [];
   expect(
     await fetchGameTargetList(
@@ -182,30 +186,36 @@ test("fetches the game's list page by page, and returns null if a page fails", a
   ).toBeNull();
 });
 
-const answer = (status: number, body: string) =>
-  http.mockResolvedValueOnce({ status, reason: "", headers: {}, cookies: [], body: new TextEncoder().encode(body) });
+const mockResponse = (status: number, body: string) =>
+  sendHttpRequest.mockResolvedValueOnce({
+    status,
+    reason: "",
+    headers: {},
+    cookies: [],
+    body: new TextEncoder().encode(body),
+  });
 
 test("compares the Ovik site's list with the app's, and sends all of the app's targets", async () => {
-  const targets = await listOf("1", "2");
+  const targets = await createProviderWith("1", "2");
   await notes.setPlayerNote("2", "x".repeat(129), "orange");
-  answer(
+  mockResponse(
     200,
     '{"targets":{"7":{"name":"Seven","note":null,"color":3},"2":{"name":"P2","note":"Hi","color":1},"../x":{}}}',
   );
   const rows = await compareWithOvik(targets.targets);
-  expect(http.mock.lastCall![0].url).toContain("/api/v1/targets/export/?key=a%2Bb");
+  expect(sendHttpRequest.mock.lastCall![0].url).toContain("/api/v1/targets/export/?key=a%2Bb");
   expect(rows).toMatchObject([
     { id: "7", ovik: { note: "", color: 3 }, local: null },
     { id: "2", ovik: { note: "Hi", color: 1 }, local: { color: 2 } },
     { id: "1", ovik: null, local: { note: "", color: 0 } },
   ]);
-  answer(200, '{"message":"You added 1 targets"}');
+  mockResponse(200, '{"message":"You added 1 targets"}');
   expect(await sendToOvik(rows as never)).toMatchObject({
     success: true,
     text: expect.stringContaining("overwritten"),
   });
   const note = "x".repeat(127);
-  expect(JSON.parse(http.mock.lastCall![0].body)).toEqual({
+  expect(JSON.parse(sendHttpRequest.mock.lastCall![0].body)).toEqual({
     targets: { 1: { note: "", color: 0 }, 2: { note, color: 2 } },
     key: "a+b",
   });
@@ -218,8 +228,8 @@ test.each([
   [200, "{}", "There was a problem contacting Ovik"],
   [200, '{"error":"Incorrect key"}', "There was a problem contacting Ovik"],
 ])("explains an unusable response of the Ovik site: %d %s", async (status, body, problem) => {
-  answer(status, body);
+  mockResponse(status, body);
   expect(await compareWithOvik([])).toEqual({ problem: expect.stringContaining(problem) });
-  answer(status, body);
+  mockResponse(status, body);
   expect((await sendToOvik([])).success).toBe(false);
 });

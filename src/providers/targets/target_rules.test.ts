@@ -12,17 +12,21 @@ import { type SortContext, sortTargets, type TargetSortType } from "./target_ord
 beforeEach(clearRegistry);
 
 const [me, them] = [1, 7];
-const fight = (attacker: number, result: string, gain: JsonWritable = 0, fairFight = 1) => {
+const createFight = (attacker: number, result: string, gain: JsonWritable = 0, fairFight = 1) => {
   const sides = { attacker_id: attacker, defender_id: attacker === me ? them : me };
   return { ...sides, result, respect_gain: gain, modifiers: { fair_fight: fairFight } };
 };
 
 test.each<[string, object[], [number, number, boolean]]>([
-  ["no fight: what was known stays", [{ ...fight(me, "Lost"), defender_id: 8 }], [5, 2, false]],
-  ["a fight for respect", [fight(me, "Hospitalized", 3.5, 3)], [2.9968, 3, true]],
-  ["only lost ones", [fight(me, "Lost"), fight(me, "Stalemate")], [0, 1, false]],
-  ["held off", [fight(them, "Lost")], [0, 1, true]],
-  ["beaten by them, after an older win", [fight(them, "Mugged"), fight(me, "Mugged", "1.5", 2)], [1.9979, 2, false]],
+  ["no fight: what was known stays", [{ ...createFight(me, "Lost"), defender_id: 8 }], [5, 2, false]],
+  ["a fight for respect", [createFight(me, "Hospitalized", 3.5, 3)], [2.9968, 3, true]],
+  ["only lost ones", [createFight(me, "Lost"), createFight(me, "Stalemate")], [0, 1, false]],
+  ["held off", [createFight(them, "Lost")], [0, 1, true]],
+  [
+    "beaten by them, after an older win",
+    [createFight(them, "Mugged"), createFight(me, "Mugged", "1.5", 2)],
+    [1.9979, 2, false],
+  ],
 ])("summarizes the fights with a player: %s", (_, fights, [respectGain, fairFight, userWonOrDefended]) => {
   const attacks = AttackModel.fromJson(readJsonObject(JSON.stringify({ attacks: { ...fights } })));
   const before = { respectGain: 5, fairFight: 2, userWonOrDefended: false };
@@ -36,12 +40,12 @@ test.each([
   ["Bounty", null],
 ])("reads the bounty from %s", (text, amount) => expect(parseBounty(text)).toBe(amount));
 
-const hospital = (until: number) => ({ status: { state: "Hospital", until }, hospitalSort: until });
+const createHospitalStatus = (until: number) => ({ status: { state: "Hospital", until }, hospitalSort: until });
 const targets = Object.entries<Record<string, JsonWritable>>({
   ann: { level: 3, fairFight: 2, bountyAmount: null },
   Bob: { level: 9, fairFight: -1, bountyAmount: 5, status: { state: "Okay" } },
-  cid: { level: 5, fairFight: 1, ...hospital(50) },
-  Dot: { level: 7, fairFight: 3, ...hospital(20) },
+  cid: { level: 5, fairFight: 1, ...createHospitalStatus(50) },
+  Dot: { level: 7, fairFight: 3, ...createHospitalStatus(20) },
 }).map(([name, more]) => TargetModel.fromJson(readJsonObject(writeJson({ name, ...more }))));
 const notes: Record<string, Partial<PlayerNote>> = {
   Bob: { note: "Zebra", color: "z" },

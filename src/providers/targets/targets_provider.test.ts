@@ -19,9 +19,9 @@ import { PlayerNotesController } from "../notes/player_notes_controller.ts";
 import { UserController } from "../user_controller.ts";
 import { TargetsProvider } from "./targets_provider.ts";
 
-const made = (id: number, more: Record<string, JsonWritable> = {}) =>
+const createTarget = (id: number, more: Record<string, JsonWritable> = {}) =>
   TargetModel.fromJson(readJsonObject(writeJson({ player_id: id, name: `P${id}`, level: id, ...more })));
-const stored = (id: number, more = {}) => writeJson(TargetModel.toJson(made(id, more)));
+const createStoredTarget = (id: number, more = {}) => writeJson(TargetModel.toJson(createTarget(id, more)));
 const noAttacks: AttackModel = { attacks: new Map() };
 
 let platform: TestPlatform;
@@ -31,21 +31,21 @@ beforeEach(async () => {
   platform = await testPlatform();
   notes = register("PlayerNotesController", new PlayerNotesController());
   vi.spyOn(ApiCallsV1, "getAttacks").mockResolvedValue(noAttacks);
-  getTarget.mockReset().mockImplementation(async (id) => made(Number(id), { rank: "fresh" }));
+  getTarget.mockReset().mockImplementation(async (id) => createTarget(Number(id), { rank: "fresh" }));
 });
 afterEach(() => platform.end());
 
-async function start(...texts: string[]) {
+async function createProvider(...texts: string[]) {
   await prefs.setTargetsList(texts);
   const targets = new TargetsProvider();
   await targets.loaded;
   return targets;
 }
-const idsOf = ({ targets }: TargetsProvider) => targets.map(({ playerId }) => playerId);
-const keptIds = async () => (await prefs.getTargetsList()).map((text) => JSON.parse(text).player_id);
+const getIds = ({ targets }: TargetsProvider) => targets.map(({ playerId }) => playerId);
+const loadStoredIds = async () => (await prefs.getTargetsList()).map((text) => JSON.parse(text).player_id);
 
 test("stops an import when the user changes while the attacks are being fetched", async () => {
-  const targets = await start(stored(1));
+  const targets = await createProvider(createStoredTarget(1));
   const user = register("UserController", new UserController());
   const attacks = Promise.withResolvers<AttackModel>();
   vi.spyOn(ApiCallsV1, "getAttacks").mockReturnValue(attacks.promise);
@@ -54,11 +54,11 @@ test("stops an import when the user changes while the attacks are being fetched"
   user.playerId = 2;
   attacks.resolve(noAttacks);
   expect(await run).toMatchObject({ isStopped: true });
-  expect([getTarget.mock.calls, idsOf(targets)]).toEqual([[], [1]]);
+  expect([getTarget.mock.calls, getIds(targets)]).toEqual([[], [1]]);
 });
 
 test("updates targets correctly while the list is sorted and changed", async () => {
-  const targets = await start(stored(1), stored(2), stored(3));
+  const targets = await createProvider(createStoredTarget(1), createStoredTarget(2), createStoredTarget(3));
   const answers = new Map<string, PromiseWithResolvers<TargetModel>>();
   getTarget.mockImplementation((id) => {
     const answer = answers.get(id) ?? Promise.withResolvers<TargetModel>();
@@ -67,7 +67,7 @@ test("updates targets correctly while the list is sorted and changed", async () 
   });
   const answer = async (id: number) => {
     await vi.waitFor(() => expect(answers.has(String(id))).toBe(true));
-    answers.get(String(id))!.resolve(made(id, { rank: "fresh" }));
+    answers.get(String(id))!.resolve(createTarget(id, { rank: "fresh" }));
   };
   const run = targets.updateAllTargets();
   await vi.waitFor(() => expect(answers.has("3")).toBe(true));
@@ -82,26 +82,26 @@ test("updates targets correctly while the list is sorted and changed", async () 
   expect([(await added).success, (await twice).success]).toEqual([true, false]);
   expect(await run).toMatchObject({ updatedCount: 3, failedCount: 0 });
   expect(targets.targets.map(({ playerId, rank }) => [playerId, rank])).toEqual([1, 3, 4].map((id) => [id, "fresh"]));
-  expect(await keptIds()).toEqual([1, 3, 4]);
+  expect(await loadStoredIds()).toEqual([1, 3, 4]);
 });
 
 test("doesn't add a target whose request was cancelled", async () => {
-  const targets = await start();
+  const targets = await createProvider();
   const answer = Promise.withResolvers<TargetModel>();
   getTarget.mockReturnValue(answer.promise);
   const cancelling = new AbortController();
   const added = targets.addTarget(noAttacks, "4", { cancelled: cancelling.signal });
   cancelling.abort();
-  answer.resolve(made(4));
+  answer.resolve(createTarget(4));
   await expect(added).rejects.toBe(cancelling.signal.reason);
   expect(targets.targets).toEqual([]);
 });
 
 test("adds a target during loading to the stored list, and sets unreadable entries aside", async () => {
-  await prefs.setTargetsList([stored(5), "{damaged", stored(5), '{"player_id":null}']);
+  await prefs.setTargetsList([createStoredTarget(5), "{damaged", createStoredTarget(5), '{"player_id":null}']);
   const targets = new TargetsProvider();
   await targets.addTarget(noAttacks, "6", { notes: "Easy", notesColor: "green" });
-  expect(await keptIds()).toEqual([6, 5]);
+  expect(await loadStoredIds()).toEqual([6, 5]);
   expect(targets.list.unreadableCount).toBe(2);
   expect(notes.getNoteForPlayer("6")).toMatchObject({ note: "Easy", color: "green", playerName: "P6" });
   const aside = readFileSync(join(platform.folder, "documents/backup/targets_unreadable.txt"), "utf8");
@@ -127,11 +127,16 @@ test("sorts by fair fight after a reload, and again when new scores arrive", asy
   await prefs.setFFScouterStatsCache(JSON.stringify(cached));
   register("FFScouterCacheController", new FFScouterCacheController({ gatherMs: 0, pauseMs: 0 }));
   await prefs.setTargetsSort("ffDes");
-  const targets = await start(stored(1), stored(3), stored(4), stored(2));
-  expect(idsOf(targets)).toEqual([3, 2, 1, 4]);
+  const targets = await createProvider(
+    createStoredTarget(1),
+    createStoredTarget(3),
+    createStoredTarget(4),
+    createStoredTarget(2),
+  );
+  expect(getIds(targets)).toEqual([3, 2, 1, 4]);
   await vi.waitFor(() => expect(ask).toHaveBeenCalledWith("key", [4]));
   answer.resolve({ success: true, data: [score(4, 2.5)] } as never);
-  await vi.waitFor(() => expect(idsOf(targets)).toEqual([3, 4, 2, 1]));
+  await vi.waitFor(() => expect(getIds(targets)).toEqual([3, 4, 2, 1]));
 });
 
 test("fetches missing scores when the user starts to prefer them", async () => {
@@ -144,7 +149,7 @@ test("fetches missing scores when the user starts to prefer them", async () => {
   standIn("UserController", { apiKey: "key", alternativeFFScouterKey: "key" });
   const ensureFresh = vi.fn(async () => 0);
   standIn("FFScouterCacheController", { ensureFresh });
-  await start(stored(1), stored(2));
+  await createProvider(createStoredTarget(1), createStoredTarget(2));
   expect(ensureFresh).not.toHaveBeenCalled();
   runInAction(() => {
     settings.preferFFScouterOverEstimated = true;
@@ -158,19 +163,19 @@ test.each<[string, AttackModel | ApiError, string]>([
   ["9", new ApiError({ errorId: 2 }), "incorrect Key"],
   ["404", noAttacks, "incorrect ID"],
 ])("returns the reason why player %s can't be added", async (id, attacks, errorReason) => {
-  const targets = await start(stored(5));
+  const targets = await createProvider(createStoredTarget(5));
   getTarget.mockResolvedValue(new ApiError({ errorId: 6 }));
   expect(await targets.addTarget(attacks, id)).toMatchObject({ success: false, errorReason });
-  expect(idsOf(targets)).toEqual([5]);
+  expect(getIds(targets)).toEqual([5]);
 });
 
 test("keeps the app's own data when a target is refreshed", async () => {
   const fights = { respectGain: 0, fairFight: 1, userWonOrDefended: true };
   const own = { timeAdded: 12, noteBackup: "x", personalNote: "old", ...fights };
-  const targets = await start(stored(5, own));
+  const targets = await createProvider(createStoredTarget(5, own));
   const status = { state: "Hospital", until: 99 };
   const basicicons = { icon13: "Bounty - On this person's head for $1,250,000" };
-  getTarget.mockResolvedValue(made(5, { status, basicicons, faction: { faction_id: 3 } }));
+  getTarget.mockResolvedValue(createTarget(5, { status, basicicons, faction: { faction_id: 3 } }));
   expect(await targets.updateTarget(5)).toBe(true);
   const known = { ...own, hospitalSort: 99, bountyAmount: 1_250_000, hasFaction: true };
   expect(targets.targets).toMatchObject([known]);
@@ -181,7 +186,7 @@ test("keeps the app's own data when a target is refreshed", async () => {
 
 test("shows at once that a target is being refreshed, and ignores the former user's fights", async () => {
   const user = standIn("UserController", { playerId: 1 });
-  const targets = await start(stored(5));
+  const targets = await createProvider(createStoredTarget(5));
   const attacks = Promise.withResolvers<AttackModel>();
   vi.mocked(ApiCallsV1.getAttacks).mockReturnValue(attacks.promise);
   const done = targets.updateTarget(5);
@@ -194,22 +199,29 @@ test("shows at once that a target is being refreshed, and ignores the former use
 });
 
 test("adds an online backup to the list or replaces the list with it, but never with a damaged backup", async () => {
-  const targets = await start(stored(1, { rank: "mine" }));
+  const targets = await createProvider(createStoredTarget(1, { rank: "mine" }));
   await expect(targets.restoreTargetsFromServerSave(["{damaged"], true)).rejects.toThrow("None of the targets");
-  expect(idsOf(targets)).toEqual([1]);
-  const noted = [stored(2, { noteBackup: "Slow", colorBackup: "red" }), stored(3, { noteBackup: "Quick" })];
+  expect(getIds(targets)).toEqual([1]);
+  const noted = [
+    createStoredTarget(2, { noteBackup: "Slow", colorBackup: "red" }),
+    createStoredTarget(3, { noteBackup: "Quick" }),
+  ];
   const writes = vi.spyOn(prefs, "setPlayerNotes");
-  await targets.restoreTargetsFromServerSave([stored(1), ...noted], false);
+  await targets.restoreTargetsFromServerSave([createStoredTarget(1), ...noted], false);
   expect(targets.targets).toMatchObject([{ playerId: 3 }, { playerId: 2 }, { playerId: 1, rank: "mine" }]);
   expect(notes.getNoteForPlayer("2")).toMatchObject({ note: "Slow", color: "red" });
   // All notes are saved together.
   expect(writes).toHaveBeenCalledOnce();
-  await targets.restoreTargetsFromServerSave([stored(3)], true);
-  expect(await keptIds()).toEqual([3]);
+  await targets.restoreTargetsFromServerSave([createStoredTarget(3)], true);
+  expect(await loadStoredIds()).toEqual([3]);
 });
 
 test("hides targets by search text, colour and ranges", async () => {
-  const targets = await start(stored(1), stored(12), stored(30, { status: { state: "Hospital", until: 1800 } }));
+  const targets = await createProvider(
+    createStoredTarget(1),
+    createStoredTarget(12),
+    createStoredTarget(30, { status: { state: "Hospital", until: 1800 } }),
+  );
   const { listSettings: choices } = targets;
   const shown = () => targets.getFilteredTargets(0).map(({ playerId }) => playerId);
   // Phone keyboards add a space after a completed word.
@@ -227,7 +239,7 @@ test("hides targets by search text, colour and ranges", async () => {
   expect(shown()).toEqual([12, 1]);
   choices.setFilters({ ...none, enabled: false, fairFightRange: { start: 1, end: 3 } });
   expect(shown()).toHaveLength(3);
-  expect((await start(...(await prefs.getTargetsList()))).listSettings.filters.fairFightRange).toEqual({
+  expect((await createProvider(...(await prefs.getTargetsList()))).listSettings.filters.fairFightRange).toEqual({
     start: 1,
     end: 3,
   });

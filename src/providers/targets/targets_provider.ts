@@ -242,7 +242,7 @@ const withoutFights = (target: TargetModel): TargetModel => ({ ...target, ...unk
 
 const noteOf = ({ playerId }: TargetModel) => find("PlayerNotesController")?.getNoteForPlayer(String(playerId));
 
-/** Fetches one player. `asked` holds the user's own attacks, fetched once for many players. */
+/** Fetches one player. `attacksRequest` loads the user's own attacks, once for many players. */
 async function fetchTarget(playerId: number, attacksRequest: AttacksResult | Promise<AttacksResult>) {
   const [profile, attacks] = await Promise.all([ApiCallsV1.getTarget(String(playerId)), attacksRequest]);
   return profile instanceof ApiError ? profile : (before?: TargetModel) => completeTarget(profile, attacks, before);

@@ -11,18 +11,18 @@ import { UserController } from "../user_controller.ts";
 import { OpenTrade, type TradeTexts } from "./open_trade.ts";
 
 let platform: TestPlatform;
-const http = vi.fn();
+const sendHttpRequest = vi.fn();
 const getItems = vi.fn();
 const catalogue = new Map([["1", { ...Item.empty(), name: "Teapot", marketValue: 250 }]]);
 beforeEach(async () => {
   platform = await testPlatform();
-  platform.http.request = http;
+  platform.http.request = sendHttpRequest;
   Object.assign(platform.config.services, { zendraexchange: "https://ze.test", zendraw3b: "https://w3b.test" });
   register("UserController", new UserController()).playerId = 7;
   await register("SettingsProvider", new SettingsProvider()).loadPreferences();
   register("ItemCatalogue", { get: getItems } as never);
   getItems.mockResolvedValue(catalogue);
-  http.mockReset();
+  sendHttpRequest.mockReset();
   // The app waits before it asks a site for prices.
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
 });
@@ -32,17 +32,17 @@ afterEach(() => {
   return platform.end();
 });
 
-const soon = (check: () => void) =>
+const expectAfterDelay = (check: () => void) =>
   vi.waitFor(async () => {
     await vi.advanceTimersByTimeAsync(700);
     check();
   });
 
-const texts = (...items: string[]): TradeTexts => {
+const createTradeTexts = (...items: string[]): TradeTexts => {
   const none = { money: [], items: [], properties: [], shares: [] };
   return { left: none, right: { ...none, items }, seller: "<b>Ann</b>" };
 };
-function open(first: TradeTexts | null) {
+function openTrade(first: TradeTexts | null) {
   const shown = observable({ texts: first, id: 1 }, {}, { deep: false });
   const trade = new OpenTrade(
     () => shown.texts,
@@ -53,101 +53,109 @@ function open(first: TradeTexts | null) {
     show: (next: TradeTexts | null, id = 1) => runInAction(() => Object.assign(shown, { texts: next, id })),
   };
 }
-const reply = (body: unknown, status = 200, reason = "") => ({
+const createResponse = (body: unknown, status = 200, reason = "") => ({
   status,
   reason,
   headers: {},
   cookies: [],
   body: new TextEncoder().encode(typeof body === "string" ? body : JSON.stringify(body)),
 });
-const exchange = (quantity: number, price: number) =>
-  reply({ items: ["Teapot"], quantities: [quantity], prices: [price], profit_per_item: [9] });
+const createExchangeResponse = (quantity: number, price: number) =>
+  createResponse({ items: ["Teapot"], quantities: [quantity], prices: [price], profit_per_item: [9] });
 
 test("shows no total while market values are missing, until a retry succeeds", async () => {
   the("SettingsProvider").tradePriceProvider = "none";
   getItems.mockResolvedValueOnce(new ApiError({ errorId: 100 })).mockResolvedValueOnce(new ApiError({ errorId: 9 }));
-  const { trade, show } = open(texts("Teapot x2"));
-  await soon(() => expect(trade.totalsError).not.toBe(""));
+  const { trade, show } = openTrade(createTradeTexts("Teapot x2"));
+  await expectAfterDelay(() => expect(trade.totalsError).not.toBe(""));
   // A new API key also causes a retry.
   runInAction(() => Object.assign(the("UserController"), { apiKey: "Key" }));
-  await soon(() => expect(trade.totalsError).toContain("API disabled"));
+  await expectAfterDelay(() => expect(trade.totalsError).toContain("API disabled"));
   expect(trade.sides).toBeNull();
   // A side with only money needs no market values.
-  const { left, right, seller } = texts();
+  const { left, right, seller } = createTradeTexts();
   show({ left: { ...left, money: ["$5"] }, right, seller });
   expect([trade.totalsError, trade.sides?.left.total]).toEqual(["", 5]);
-  show(texts("Teapot x2"));
+  show(createTradeTexts("Teapot x2"));
   const again = trade.fetchMarketValues();
   // The error message stays during the retry, so that the page doesn't move twice.
   expect([trade.totalsError === "", trade.isMissingValues]).toEqual([false, true]);
   await again;
   expect([trade.sides?.right.total, trade.isMissingValues]).toEqual([500, false]);
-  expect(http).not.toHaveBeenCalled();
+  expect(sendHttpRequest).not.toHaveBeenCalled();
   trade.dispose();
 });
 
 test("requests prices once for the same items, and ignores late responses and their receipts", async () => {
   the("SettingsProvider").tradePriceProvider = "zendraExchange";
   const late = Promise.withResolvers<unknown>();
-  http.mockReturnValueOnce(late.promise).mockResolvedValueOnce(exchange(3, 200));
-  const { trade, show } = open(texts("Teapot x2"));
-  await soon(() => expect(http).toHaveBeenCalledTimes(1));
-  expect(JSON.parse(http.mock.lastCall![0].body)).toMatchObject({ quantities: [2], trade_id: "1" });
-  show({ ...texts("Teapot x2"), seller: "<b class='online'>Ann</b>" });
-  show(texts("Teapot x3"));
-  await soon(() => expect(trade.siteView?.prices.total).toBe(600));
-  late.resolve(exchange(2, 200));
+  sendHttpRequest.mockReturnValueOnce(late.promise).mockResolvedValueOnce(createExchangeResponse(3, 200));
+  const { trade, show } = openTrade(createTradeTexts("Teapot x2"));
+  await expectAfterDelay(() => expect(sendHttpRequest).toHaveBeenCalledTimes(1));
+  expect(JSON.parse(sendHttpRequest.mock.lastCall![0].body)).toMatchObject({ quantities: [2], trade_id: "1" });
+  show({ ...createTradeTexts("Teapot x2"), seller: "<b class='online'>Ann</b>" });
+  show(createTradeTexts("Teapot x3"));
+  await expectAfterDelay(() => expect(trade.siteView?.prices.total).toBe(600));
+  late.resolve(createExchangeResponse(2, 200));
   await Promise.resolve();
   expect(trade.siteView?.prices.total).toBe(600);
 
-  http.mockResolvedValueOnce(reply({ receipt_id: "a/b", trade_message: "Thanks &amp; bye", total: 600, profit: 9 }));
+  sendHttpRequest.mockResolvedValueOnce(
+    createResponse({ receipt_id: "a/b", trade_message: "Thanks &amp; bye", total: 600, profit: 9 }),
+  );
   const receipt = await trade.getReceipt();
   expect(receipt).toEqual({ id: "a/b", url: "https://ze.test/receipt/a%2Fb", message: "Thanks & bye" });
   expect(await trade.getReceipt()).toBe(receipt);
-  expect(http).toHaveBeenCalledTimes(3);
-  show(texts("Teapot x4"));
+  expect(sendHttpRequest).toHaveBeenCalledTimes(3);
+  show(createTradeTexts("Teapot x4"));
   expect(trade.siteView).toBeNull();
   await expect(trade.getReceipt()).rejects.toThrow("no receipt information");
   trade.dispose();
 });
 
 test.each([
-  ["a refusal", reply("", 500, "Internal Server Error"), "Internal Server Error"],
+  ["a refusal", createResponse("", 500, "Internal Server Error"), "Internal Server Error"],
   [
     "texts for numbers",
-    reply({ items: ["Teapot"], quantities: ["2"], prices: [1], profit_per_item: [1] }),
+    createResponse({ items: ["Teapot"], quantities: ["2"], prices: [1], profit_per_item: [1] }),
     "can't be read",
   ],
   [
     "lists of unequal length",
-    reply({ items: ["Teapot"], quantities: [2, 3], prices: [1], profit_per_item: [1] }),
+    createResponse({ items: ["Teapot"], quantities: [2, 3], prices: [1], profit_per_item: [1] }),
     "fit",
   ],
-  ["a price below nothing", exchange(2, -5), "can't be read"],
-  ["more than there is", exchange(20, 200), "more than the trade holds"],
+  ["a price below nothing", createExchangeResponse(2, -5), "can't be read"],
+  ["more than there is", createExchangeResponse(20, 200), "more than the trade holds"],
 ])("reports an unusable response and ignores its prices: %s", async (_, answer, problem) => {
   the("SettingsProvider").tradePriceProvider = "zendraExchange";
-  http.mockResolvedValueOnce(answer);
-  const { trade } = open(texts("Teapot x2"));
-  await soon(() => expect(trade.sitePriceError).toContain(problem));
+  sendHttpRequest.mockResolvedValueOnce(answer);
+  const { trade } = openTrade(createTradeTexts("Teapot x2"));
+  await expectAfterDelay(() => expect(trade.sitePriceError).toContain(problem));
   expect([trade.siteView, trade.sides?.right.total]).toEqual([null, 500]);
   trade.dispose();
 });
 
 test("keeps the error message while it asks an unavailable site again", async () => {
   the("SettingsProvider").tradePriceProvider = "zendraExchange";
-  http.mockRejectedValueOnce(new PlatformError("network", "x")).mockResolvedValueOnce(reply("", 503, "Busy"));
-  const { trade, show } = open(texts("Teapot x2"));
-  await soon(() => expect([trade.sitePriceError, trade.isSiteUnavailable]).toEqual(["It can't be reached", true]));
+  sendHttpRequest
+    .mockRejectedValueOnce(new PlatformError("network", "x"))
+    .mockResolvedValueOnce(createResponse("", 503, "Busy"));
+  const { trade, show } = openTrade(createTradeTexts("Teapot x2"));
+  await expectAfterDelay(() =>
+    expect([trade.sitePriceError, trade.isSiteUnavailable]).toEqual(["It can't be reached", true]),
+  );
   const again = trade.retrySiteRequest();
   expect(trade.sitePriceError).toBe("It can't be reached");
   await again;
   expect([trade.sitePriceError, trade.isSiteUnavailable]).toEqual(["503 Busy", true]);
-  http.mockResolvedValueOnce(exchange(2, 200)).mockResolvedValueOnce(reply("No such trader", 404, "Not Found"));
+  sendHttpRequest
+    .mockResolvedValueOnce(createExchangeResponse(2, 200))
+    .mockResolvedValueOnce(createResponse("No such trader", 404, "Not Found"));
   await trade.retrySiteRequest();
   expect([trade.siteView?.prices.total, trade.sitePriceError, trade.isSiteUnavailable]).toEqual([400, "", false]);
-  show(texts("Teapot x3"));
-  await soon(() => expect(trade.sitePriceError).toContain("No such trader"));
+  show(createTradeTexts("Teapot x3"));
+  await expectAfterDelay(() => expect(trade.sitePriceError).toContain("No such trader"));
   expect(trade.isSiteUnavailable).toBe(false);
   trade.dispose();
 });
@@ -158,9 +166,11 @@ test.each([
   ["another item", { receipt: { items: [{ itemId: 9, quantity: 1, priceUsed: 5 }], total_value: 5 } }, null],
 ])("checks a price list: %s", async (_, list, problem) => {
   the("SettingsProvider").tradePriceProvider = "zendraW3b";
-  http.mockImplementation(async ({ url }: { url: string }) => reply(url.endsWith("/marketplace") ? {} : list));
-  const { trade } = open(texts("Teapot x2"));
-  await soon(() => expect(trade.siteView ?? trade.sitePriceError).not.toBe(""));
+  sendHttpRequest.mockImplementation(async ({ url }: { url: string }) =>
+    createResponse(url.endsWith("/marketplace") ? {} : list),
+  );
+  const { trade } = openTrade(createTradeTexts("Teapot x2"));
+  await expectAfterDelay(() => expect(trade.siteView ?? trade.sitePriceError).not.toBe(""));
   if (problem) expect(trade.sitePriceError).toContain(problem);
   else expect(trade.siteView).toMatchObject({ isIncomplete: true, left: [{ name: "Teapot", quantity: 2 }] });
   trade.dispose();
@@ -170,19 +180,19 @@ test("creates a receipt with the price list, and can change its prices", async (
   the("SettingsProvider").tradePriceProvider = "zendraW3b";
   const line = { itemId: 1, name: "Teapot", quantity: 0, priceUsed: "0", totalValue: "$1,000" };
   const list = { receipt: { items: [line], total_value: "1,000" }, receiptURL: "https://w3b.test/r/5" };
-  http.mockImplementation(async ({ url }: { url: string }) => {
+  sendHttpRequest.mockImplementation(async ({ url }: { url: string }) => {
     if (url.endsWith("/api/marketplace")) throw new PlatformError("network", "x");
-    if (url.endsWith("/api/pricelist/7")) return reply({ ...list, warnings: { notFound: ["Riddle"] } });
+    if (url.endsWith("/api/pricelist/7")) return createResponse({ ...list, warnings: { notFound: ["Riddle"] } });
     const changed = { ...line, priceUsed: 300, quantity: 3, totalValue: 900 };
-    return reply({ data: { receipt: { items: [changed], total_value: 900 }, receiptURL: "" } });
+    return createResponse({ data: { receipt: { items: [changed], total_value: 900 }, receiptURL: "" } });
   });
-  const { trade, show } = open(texts("Teapot x3"));
-  await soon(() => expect(trade.siteView?.prices.total).toBe(1000));
+  const { trade, show } = openTrade(createTradeTexts("Teapot x3"));
+  await expectAfterDelay(() => expect(trade.siteView?.prices.total).toBe(1000));
   expect(trade.siteView).toMatchObject({ isIncomplete: true, matched: [{ priced: { quantity: 3, price: 333 } }] });
   const changing = trade.editPrices(new Map([[1, 300]]));
   // The flag is set at once, before a second tap.
   expect(trade.isChangingReceipt).toBe(true);
-  expect(http.mock.lastCall![0]).toMatchObject({
+  expect(sendHttpRequest.mock.lastCall![0]).toMatchObject({
     url: "https://w3b.test/api/updateReceipt/5",
     body: '{"items":[{"itemId":1,"price":300}]}',
   });
@@ -191,18 +201,18 @@ test("creates a receipt with the price list, and can change its prices", async (
 
   // The trade changes during the request, so the changed prices are rejected.
   const editing = trade.editPrices(new Map([[1, 400]]));
-  show(texts("Teapot x3", "Riddle"));
+  show(createTradeTexts("Teapot x3", "Riddle"));
   await expect(editing).rejects.toThrow("changed meanwhile");
   // The user's prices also apply to added items, but not to other trades.
-  await soon(() => expect(trade.siteView?.prices.total).toBe(900));
-  show(texts("Teapot x3"), 2);
-  await soon(() => expect(trade.siteView?.prices.total).toBe(1000));
+  await expectAfterDelay(() => expect(trade.siteView?.prices.total).toBe(900));
+  show(createTradeTexts("Teapot x3"), 2);
+  await expectAfterDelay(() => expect(trade.siteView?.prices.total).toBe(1000));
   // New trades have no id yet.
-  show(texts("Teapot x3"), 0);
-  await soon(() => expect(trade.siteView?.prices.total).toBe(1000));
+  show(createTradeTexts("Teapot x3"), 0);
+  await expectAfterDelay(() => expect(trade.siteView?.prices.total).toBe(1000));
   await trade.editPrices(new Map([[1, 300]]));
-  show({ ...texts("Teapot x3", "Riddle"), seller: "<b>Bob</b>" }, 0);
-  await soon(() => expect(trade.siteView?.prices.total).toBe(1000));
+  show({ ...createTradeTexts("Teapot x3", "Riddle"), seller: "<b>Bob</b>" }, 0);
+  await expectAfterDelay(() => expect(trade.siteView?.prices.total).toBe(1000));
   trade.dispose();
 });
 
@@ -210,16 +220,16 @@ test("fetches market prices once per trade, again after a failure, and when they
   the("SettingsProvider").tradePriceProvider = "zendraW3b";
   clock.stopAt(0);
   const market = vi.fn().mockRejectedValueOnce(new PlatformError("network", "x"));
-  market.mockResolvedValue(reply({ items: [{ item_id: 1, market_price: 400 }] }));
-  http.mockImplementation(async ({ url, body }: { url: string; body?: string }) => {
+  market.mockResolvedValue(createResponse({ items: [{ item_id: 1, market_price: 400 }] }));
+  sendHttpRequest.mockImplementation(async ({ url, body }: { url: string; body?: string }) => {
     if (url.endsWith("/marketplace")) return market();
     const { quantity } = JSON.parse(body!).items[0];
-    return reply({ receipt: { items: [{ itemId: 1, quantity, priceUsed: 1 }], total_value: quantity } });
+    return createResponse({ receipt: { items: [{ itemId: 1, quantity, priceUsed: 1 }], total_value: quantity } });
   });
-  const { trade, show } = open(texts("Teapot x1"));
+  const { trade, show } = openTrade(createTradeTexts("Teapot x1"));
   const holds = async (count: number, worth: number) => {
-    show(texts(`Teapot x${count}`));
-    await soon(() => expect(trade.siteView?.prices.total).toBe(count));
+    show(createTradeTexts(`Teapot x${count}`));
+    await expectAfterDelay(() => expect(trade.siteView?.prices.total).toBe(count));
     expect(trade.sides?.right.total).toBe(worth);
   };
   await holds(1, 250);
@@ -236,32 +246,32 @@ test("keeps the receipt and the user's prices after a reload", async () => {
   the("SettingsProvider").tradePriceProvider = "zendraW3b";
   let receipts = 0;
   let listed = 100;
-  http.mockImplementation(async ({ url, body }: { url: string; body?: string }) => {
-    if (url.endsWith("/marketplace")) return reply({});
+  sendHttpRequest.mockImplementation(async ({ url, body }: { url: string; body?: string }) => {
+    if (url.endsWith("/marketplace")) return createResponse({});
     const [{ quantity = 2, price = listed }] = JSON.parse(body!).items;
     const items = [{ itemId: 1, quantity, priceUsed: price }];
     const list = { receipt: { items, total_value: quantity * price }, receiptURL: `https://w3b.test/r/${receipts}` };
-    if (url.includes("/updateReceipt/")) return reply({ data: list });
+    if (url.includes("/updateReceipt/")) return createResponse({ data: list });
     list.receiptURL = `https://w3b.test/r/${++receipts}`;
-    return reply(list);
+    return createResponse(list);
   });
-  const first = open(texts("Teapot x2")).trade;
-  await soon(() => expect(first.siteView?.prices.total).toBe(200));
+  const first = openTrade(createTradeTexts("Teapot x2")).trade;
+  await expectAfterDelay(() => expect(first.siteView?.prices.total).toBe(200));
   await first.editPrices(new Map([[1, 300]]));
   first.dispose();
 
-  const { trade, show } = open(texts("Teapot x2"));
-  await soon(() => expect(trade.siteView?.prices).toMatchObject({ total: 600, receipt: { id: "1" } }));
+  const { trade, show } = openTrade(createTradeTexts("Teapot x2"));
+  await expectAfterDelay(() => expect(trade.siteView?.prices).toMatchObject({ total: 600, receipt: { id: "1" } }));
   expect(receipts).toBe(1);
-  show(texts("Teapot x2", "Riddle"));
-  await soon(() => expect(trade.siteView?.prices).toMatchObject({ total: 600, receipt: { id: "2" } }));
+  show(createTradeTexts("Teapot x2", "Riddle"));
+  await expectAfterDelay(() => expect(trade.siteView?.prices).toMatchObject({ total: 600, receipt: { id: "2" } }));
   // Another trade doesn't use the saved prices.
-  show(texts("Teapot x2"), 2);
-  await soon(() => expect(trade.siteView?.prices).toMatchObject({ total: 200, receipt: { id: "3" } }));
+  show(createTradeTexts("Teapot x2"), 2);
+  await expectAfterDelay(() => expect(trade.siteView?.prices).toMatchObject({ total: 200, receipt: { id: "3" } }));
   // The trader has changed their price list and reloads the trade's web page.
   listed = 150;
   trade.refresh();
-  await soon(() => expect(trade.siteView?.prices).toMatchObject({ total: 300, receipt: { id: "4" } }));
+  await expectAfterDelay(() => expect(trade.siteView?.prices).toMatchObject({ total: 300, receipt: { id: "4" } }));
   trade.dispose();
 });
 
@@ -272,24 +282,24 @@ test("keeps prices that were changed right before the app closed, but not reject
     receipt: { items: [{ itemId: 1, quantity: 2, priceUsed: price }], total_value: 2 * price },
     receiptURL: "https://w3b.test/r/1",
   });
-  http.mockImplementation(async ({ url, body }: { url: string; body?: string }) => {
-    if (url.endsWith("/marketplace")) return reply({});
-    return url.includes("/updateReceipt/") ? update(JSON.parse(body!).items[0].price) : reply(list(100));
+  sendHttpRequest.mockImplementation(async ({ url, body }: { url: string; body?: string }) => {
+    if (url.endsWith("/marketplace")) return createResponse({});
+    return url.includes("/updateReceipt/") ? update(JSON.parse(body!).items[0].price) : createResponse(list(100));
   });
   const opensWith = async (total: number) => {
-    const { trade } = open(texts("Teapot x2"));
-    await soon(() => expect(trade.siteView?.prices.total).toBe(total));
+    const { trade } = openTrade(createTradeTexts("Teapot x2"));
+    await expectAfterDelay(() => expect(trade.siteView?.prices.total).toBe(total));
     return trade;
   };
   const first = await opensWith(200);
-  update.mockResolvedValueOnce(reply("", 500, "Internal Server Error"));
+  update.mockResolvedValueOnce(createResponse("", 500, "Internal Server Error"));
   await expect(first.editPrices(new Map([[1, 900]]))).rejects.toThrow("500");
   first.dispose();
   const second = await opensWith(200);
   update.mockReturnValueOnce(new Promise(() => undefined));
   void second.editPrices(new Map([[1, 300]]));
   second.dispose();
-  update.mockImplementation((price) => reply({ data: list(price) }));
+  update.mockImplementation((price) => createResponse({ data: list(price) }));
   (await opensWith(600)).dispose();
   (await opensWith(600)).dispose();
   expect(update.mock.calls).toEqual([[900], [300], [300]]);

@@ -1,5 +1,5 @@
 /** Parses the texts of the game's trade page. Amounts are whole dollars, except the price of a share. */
-import type { Items } from "../items/item_catalogue.ts";
+import type { ItemsById } from "../items/item_catalogue.ts";
 
 /** The texts of one side of the trade, grouped by kind. */
 export interface SideTexts {
@@ -53,7 +53,7 @@ export const hasItems = ({ items }: SideTexts): boolean => withoutPlaceholders(i
 /** Market values by the exact names of the items. */
 export type MarketValues = ReadonlyMap<string, { id: number; value: number }>;
 
-export const toMarketValues = (items: Items): MarketValues =>
+export const toMarketValues = (items: ItemsById): MarketValues =>
   new Map([...items].map(([id, { name, marketValue }]) => [name ?? "", { id: Number(id), value: marketValue ?? 0 }]));
 
 /** Parses an item, e.g. "Teapot x1,250". */

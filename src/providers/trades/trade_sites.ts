@@ -241,7 +241,7 @@ const marketPriceType: ValueType<[id: number, price: number]> = {
 };
 const Marketplace = record({ items: withDefault(listOf(marketPriceType), () => []) });
 
-/** Converts a line of a receipt. `known` supplies values that the line lacks. */
+/** Converts a line of a receipt. `knownItem` supplies values that the line lacks. */
 function toPricedItem(
   line: RecordOf<typeof ReceiptLine>,
   knownItem?: { id: number; name: string; quantity: number },

@@ -8,13 +8,13 @@ import {
   type TradeItem,
 } from "./trade_sides.ts";
 
-const values: MarketValues = new Map([
+const marketValues: MarketValues = new Map([
   ["Teapot", { id: 1, value: 250 }],
   ["Box x Two", { id: 2, value: 10 }],
   ["Golden Anchor", { id: 3, value: 9_000_000_000_000 }],
 ]);
-const side = (texts: Partial<SideTexts>) =>
-  parseTradeSide({ money: [], items: [], properties: [], shares: [], ...texts }, values);
+const parseSide = (texts: Partial<SideTexts>) =>
+  parseTradeSide({ money: [], items: [], properties: [], shares: [], ...texts }, marketValues);
 
 test.each<[string, Partial<SideTexts>, number, string?]>([
   ["nothing", { money: ["No money in trade"], items: ["No items in trade"], shares: ["No shares in trade"] }, 0],
@@ -27,13 +27,13 @@ test.each<[string, Partial<SideTexts>, number, string?]>([
   ["what nobody knows the worth of", { items: ["Riddle x2", "Teapot"], shares: ["FHG"] }, 250, "Riddle, FHG"],
   ["a home", { properties: ["Private Island (4,225 happiness)"] }, 0],
 ])("adds up a side with %s, and lists items without a value", (_, texts, total, unvalued = "") => {
-  const read = side(texts);
+  const read = parseSide(texts);
   expect([read.total, read.unvalued.join(", ")]).toEqual([total, unvalued]);
 });
 
 test("rejects amounts that a number can't hold exactly", () => {
-  expect(() => side({ items: ["Golden Anchor x1,001"] })).toThrow(AmountTooLargeError);
-  expect(() => side({ money: ["$9,007,199,254,740,993"] })).toThrow(AmountTooLargeError);
+  expect(() => parseSide({ items: ["Golden Anchor x1,001"] })).toThrow(AmountTooLargeError);
+  expect(() => parseSide({ money: ["$9,007,199,254,740,993"] })).toThrow(AmountTooLargeError);
 });
 
 test("adds up a hundred random trades", () => {
@@ -43,12 +43,12 @@ test("adds up a hundred random trades", () => {
     const counts = Array.from({ length: random(6) }, () => 1 + random(5000));
     const texts = counts.map((count) => `Teapot x${count.toLocaleString("en-US")}`);
     const expected = money + counts.reduce((sum, count) => sum + count * 250, 0);
-    expect(side({ money: [`$${money.toLocaleString("en-US")}`], items: texts }).total).toBe(expected);
+    expect(parseSide({ money: [`$${money.toLocaleString("en-US")}`], items: texts }).total).toBe(expected);
   }
 });
 
 const flowers = itemSets[0]!.members;
-const priced = (name: string, quantity: number, price: number, itemId = 0): PricedItem => ({
+const createPricedItem = (name: string, quantity: number, price: number, itemId = 0): PricedItem => ({
   itemId,
   name,
   quantity,
@@ -56,14 +56,14 @@ const priced = (name: string, quantity: number, price: number, itemId = 0): Pric
   total: quantity * price,
   profit: null,
 });
-const line = (name: string, quantity: number, unitValue: number, id = 0): TradeItem => ({
+const createTradeItem = (name: string, quantity: number, unitValue: number, id = 0): TradeItem => ({
   id,
   name,
   quantity,
   unitValue,
   total: quantity * unitValue,
 });
-const told = ({ matched, left }: ReturnType<typeof matchPrices>) => [
+const formatResult = ({ matched, left }: ReturnType<typeof matchPrices>) => [
   matched.map(
     ({ priced: { name, quantity, total }, marketProfit }) => `${name} x${quantity} $${total} ${marketProfit}`,
   ),
@@ -71,33 +71,40 @@ const told = ({ matched, left }: ReturnType<typeof matchPrices>) => [
 ];
 
 test("combines complete collections into sets, and lists the remaining items separately", () => {
-  const lines = flowers.map((name) => line(name, name === "Dahlia" ? 3 : 2, 100));
-  const items = combineSets(flowers.map((name) => priced(name, name === "Dahlia" ? 3 : 2, 90)));
-  expect(told(matchPrices(lines, { items, market: new Map([[-1, 1200]]) }))).toEqual([
+  const lines = flowers.map((name) => createTradeItem(name, name === "Dahlia" ? 3 : 2, 100));
+  const items = combineSets(flowers.map((name) => createPricedItem(name, name === "Dahlia" ? 3 : 2, 90)));
+  expect(formatResult(matchPrices(lines, { items, market: new Map([[-1, 1200]]) }))).toEqual([
     ["Flower Set x2 $1980 420", "Dahlia x1 $90 10"],
     [],
   ]);
-  const unpaid = combineSets(flowers.map((name) => priced(name, 2, name === "Dahlia" ? 0 : 90)));
-  expect(told(matchPrices(lines, { items: unpaid, market: new Map() }))[1]).toEqual(["Dahlia x3 $300"]);
+  const unpaid = combineSets(flowers.map((name) => createPricedItem(name, 2, name === "Dahlia" ? 0 : 90)));
+  expect(formatResult(matchPrices(lines, { items: unpaid, market: new Map() }))[1]).toEqual(["Dahlia x3 $300"]);
 });
 
 test("lists items that the site doesn't pay for, and marks its total as incomplete", () => {
-  const lines = [line("Teapot", 5, 250, 1), line("Riddle", 1, 0), line("Box x Two", 2, 10, 2)];
+  const lines = [
+    createTradeItem("Teapot", 5, 250, 1),
+    createTradeItem("Riddle", 1, 0),
+    createTradeItem("Box x Two", 2, 10, 2),
+  ];
   // Matched by id, matched by name, and without a price.
-  const items = [priced("TEAPOT", 3, 200, 1), priced("Box x Two", 2, 5), priced("Riddle", 1, 0)];
+  const items = [
+    createPricedItem("TEAPOT", 3, 200, 1),
+    createPricedItem("Box x Two", 2, 5),
+    createPricedItem("Riddle", 1, 0),
+  ];
   const result = matchPrices(lines, { items, market: new Map() });
-  expect(told(result)).toEqual([
+  expect(formatResult(result)).toEqual([
     ["TEAPOT x3 $600 150", "Box x Two x2 $10 10"],
     ["Teapot x2 $500", "Riddle x1 $0"],
   ]);
   // The game lists each weapon separately, but a site combines them.
-  const twins = [line("Teapot", 1, 250, 1), line("Teapot", 1, 250, 1)];
-  expect(told(matchPrices(twins, { items: [priced("Teapot", 2, 200, 1)], market: new Map() }))).toEqual([
-    ["Teapot x2 $400 100"],
-    [],
-  ]);
+  const twins = [createTradeItem("Teapot", 1, 250, 1), createTradeItem("Teapot", 1, 250, 1)];
+  expect(
+    formatResult(matchPrices(twins, { items: [createPricedItem("Teapot", 2, 200, 1)], market: new Map() })),
+  ).toEqual([["Teapot x2 $400 100"], []]);
   const prices = { total: 610, profit: null, items, missing: [], market: new Map(), receipt: null };
-  expect(isIncomplete(side({}), result.left, prices)).toBe(true);
-  expect(isIncomplete(side({}), [], prices)).toBe(false);
-  expect(isIncomplete(side({ money: ["$5"] }), [], prices)).toBe(true);
+  expect(isIncomplete(parseSide({}), result.left, prices)).toBe(true);
+  expect(isIncomplete(parseSide({}), [], prices)).toBe(false);
+  expect(isIncomplete(parseSide({ money: ["$5"] }), [], prices)).toBe(true);
 });

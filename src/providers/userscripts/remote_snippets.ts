@@ -33,6 +33,7 @@ export const RemoteSnippets = {
     else overrides.set(id, { version: version.trim(), js });
   },
 
+  /** Returns whether the remote version of a script is used instead of the built-in one. */
   usingOverride(id: string): boolean {
     const [snippet, override] = [snippets.get(id), overrides.get(id)];
     return snippet !== undefined && override !== undefined && isNewerVersion(override.version, snippet.version);

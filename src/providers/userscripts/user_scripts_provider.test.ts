@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { observable } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
-import { runnableText } from "../../../host/web_view/page_scripts.ts";
+import { getRunnableText } from "../../../host/web_view/page_scripts.ts";
 import { type SandboxInfo, startSandbox } from "../../../sandbox/main.ts";
 import { provide, register } from "../../config/registry.ts";
 import { PlatformError } from "../../platform/platform_error.ts";
@@ -21,19 +21,19 @@ import { UserScriptModel } from "./user_script_model.ts";
 import { parseScripts, UserScriptsProvider } from "./user_scripts_provider.ts";
 
 const backupName = "backup/userscripts_backup.json";
-const pace = { retryMs: 1, settleMs: 0 };
+const delays = { retryMs: 1, settleMs: 0 };
 let folder: string;
 let platform: TestPlatform;
 let game: SandboxInfo | undefined;
 let toasts: string[];
-let lines: string[];
+let logLines: string[];
 let stopLog: () => void;
 
 beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), "kuvo-scripts-"));
   platform = await testPlatform({ folder });
-  lines = [];
-  stopLog = onLog(({ text }) => lines.push(text));
+  logLines = [];
+  stopLog = onLog(({ text }) => logLines.push(text));
   toasts = recordToasts(({ title = "", text }) => title + text);
 });
 afterEach(async () => {
@@ -49,19 +49,19 @@ afterEach(async () => {
 async function restart(options: { settleMs?: number } = {}) {
   await platform.end();
   platform = await testPlatform({ folder, game });
-  return loaded(options);
+  return createLoadedProvider(options);
 }
-async function loaded(options: { settleMs?: number } = {}) {
-  const scripts = new UserScriptsProvider(() => [{ name: "own", source: "", at: "start" }], { ...pace, ...options });
+async function createLoadedProvider(options: { settleMs?: number } = {}) {
+  const scripts = new UserScriptsProvider(() => [{ name: "own", source: "", at: "start" }], { ...delays, ...options });
   await scripts.loadPreferencesAndScripts();
   return scripts;
 }
 
-const header = (name: string, rows = "") => `// ==UserScript==\n// @name ${name}\n${rows}\n// ==/UserScript==\n`;
-const script = (name: string, rows = "// @match https://www.zendra.com/*", code = "run();") =>
-  UserScriptModel.fromMetaMap(UserScriptModel.parseHeader(header(name, rows) + code));
-const names = (scripts: UserScriptsProvider) => scripts.userScriptList.map(({ name }) => name);
-const change = (source: string, rest = {}) => ({
+const createHeader = (name: string, rows = "") => `// ==UserScript==\n// @name ${name}\n${rows}\n// ==/UserScript==\n`;
+const createScript = (name: string, rows = "// @match https://www.zendra.com/*", code = "run();") =>
+  UserScriptModel.fromMetaMap(UserScriptModel.parseHeader(createHeader(name, rows) + code));
+const getNames = (scripts: UserScriptsProvider) => scripts.userScriptList.map(({ name }) => name);
+const createChange = (source: string, rest = {}) => ({
   name: "A",
   time: "end" as const,
   source,
@@ -72,48 +72,48 @@ const change = (source: string, rest = {}) => ({
   ...rest,
 });
 /** Saves run in order, so all earlier saves are done after this one. */
-const stored = (scripts: UserScriptsProvider) => scripts.importScriptsFromList(false, []);
-const textOf = async (name: string) => {
+const waitUntilSaved = (scripts: UserScriptsProvider) => scripts.importScriptsFromList(false, []);
+const readFileText = async (name: string) => {
   const bytes = await platform.files.read("documents", name);
   return bytes && new TextDecoder().decode(bytes);
 };
 
 test("loads saved scripts unchanged, with any characters", async () => {
-  const first = await loaded();
-  first.addUserScriptByModel(script("b “ünï”", "// @grant GM_getValue\n// @require x", 'alert("🎲\u2028");'));
-  first.addUserScriptByModel(script("A"));
-  expect(first.addUserScriptByModel(script("a"))).toBe(false);
-  await stored(first);
+  const first = await createLoadedProvider();
+  first.addUserScriptByModel(createScript("b “ünï”", "// @grant GM_getValue\n// @require x", 'alert("🎲\u2028");'));
+  first.addUserScriptByModel(createScript("A"));
+  expect(first.addUserScriptByModel(createScript("a"))).toBe(false);
+  await waitUntilSaved(first);
   expect(await prefs.getUserScriptsList()).toMatch(/^KUVO_B64:[\w+/]+=*$/);
   const second = await restart();
-  expect(names(second)).toEqual(["A", "b “ünï”"]);
+  expect(getNames(second)).toEqual(["A", "b “ünï”"]);
   expect(second.userScriptList.map((one) => one.toJson())).toEqual(first.userScriptList.map((one) => one.toJson()));
-  expect(await textOf(backupName)).toBe(await second.getUserScriptsAsJsonString());
+  expect(await readFileText(backupName)).toBe(await second.getUserScriptsAsJsonString());
 });
 
 test("saves a change made right after loading, and the last of many changes", async () => {
-  const scripts = await loaded({ settleMs: 50 });
-  for (const name of ["A", "B", "C"]) scripts.addUserScriptByModel(script(name));
+  const scripts = await createLoadedProvider({ settleMs: 50 });
+  for (const name of ["A", "B", "C"]) scripts.addUserScriptByModel(createScript(name));
   scripts.removeUserScript(scripts.userScriptList[1]!);
   expect(await prefs.getUserScriptsList()).toBe(null);
-  await scripts.importScriptsFromList(false, [script("D")]);
-  expect(names(await restart())).toEqual(["A", "C", "D"]);
+  await scripts.importScriptsFromList(false, [createScript("D")]);
+  expect(getNames(await restart())).toEqual(["A", "C", "D"]);
 });
 
 test.each([
   [new PlatformError("refused", "That is too much at once"), "larger than 48 MB"],
   [new Error("The disk is gone"), "The disk is gone"],
 ])("shows why the scripts couldn't be saved: %s", async (error, reason) => {
-  const scripts = await loaded();
-  await stored(scripts);
+  const scripts = await createLoadedProvider();
+  await waitUntilSaved(scripts);
   vi.spyOn(platform.settings, "put").mockRejectedValueOnce(error);
-  scripts.addUserScriptByModel(script("A"));
+  scripts.addUserScriptByModel(createScript("A"));
   await vi.waitFor(() => expect(toasts).toEqual([expect.stringContaining(reason)]));
 });
 
 test("doesn't report lost scripts to a user who opened the scripts page before the examples arrived", async () => {
   vi.spyOn(platform.http, "request").mockRejectedValue(new Error("no line"));
-  const first = await loaded();
+  const first = await createLoadedProvider();
   first.changeScriptsFirstTime(false);
   await vi.waitFor(async () => expect(await prefs.getUserScriptsList()).not.toBe(null));
   expect(await restart()).toMatchObject({ scriptsLoadedCorrectly: true, userScriptList: [] });
@@ -126,32 +126,32 @@ test.each([
   ["a damaged script", () => '[{"name": "A"}]'],
   ["gone", () => ""],
 ])("restores a damaged list from the backup file: %s", async (_, damage) => {
-  const first = await loaded();
-  first.addUserScriptByModel(script("A"));
-  first.addUserScriptByModel(script("B"));
-  await stored(first);
+  const first = await createLoadedProvider();
+  first.addUserScriptByModel(createScript("A"));
+  first.addUserScriptByModel(createScript("B"));
+  await waitUntilSaved(first);
   const damaged = damage((await prefs.getUserScriptsList())!);
   await prefs.setUserScriptsList(damaged);
 
   const second = await restart();
-  expect(names(second)).toEqual(["A", "B"]);
+  expect(getNames(second)).toEqual(["A", "B"]);
   expect(second.scriptsLoadedCorrectly).toBe(true);
   expect(toasts).toEqual(["Scripts were recovered from backup after unsuccessful DB load!"]);
-  expect(await textOf("backup/userscripts_unreadable_list.txt")).toBe(damaged || null);
+  expect(await readFileText("backup/userscripts_unreadable_list.txt")).toBe(damaged || null);
   toasts = [];
-  expect(names(await restart())).toEqual(["A", "B"]);
+  expect(getNames(await restart())).toEqual(["A", "B"]);
   expect(toasts).toEqual([]);
 });
 
 test("loads the scripts when the settings respond only to the fifth request", async () => {
-  const first = await loaded();
-  first.addUserScriptByModel(script("A"));
-  await stored(first);
+  const first = await createLoadedProvider();
+  first.addUserScriptByModel(createScript("A"));
+  await waitUntilSaved(first);
   await platform.files.delete("documents", backupName);
   const read = vi.spyOn(prefs, "getUserScriptsList");
   for (let n = 0; n < 4; n++) read.mockResolvedValueOnce(null);
-  expect(names(await loaded())).toEqual(["A"]);
-  expect(lines).toContain("📜 Load succeeded on attempt 5");
+  expect(getNames(await createLoadedProvider())).toEqual(["A"]);
+  expect(logLines).toContain("📜 Load succeeded on attempt 5");
   read.mockRestore();
 });
 
@@ -159,10 +159,10 @@ test("overwrites nothing without a readable copy, until the user decides", async
   await prefs.setUserScriptsSectionNeverVisited();
   await prefs.setUserScriptsList("[broken");
   await platform.files.write("documents", backupName, "[broken too");
-  const scripts = await loaded();
+  const scripts = await createLoadedProvider();
   expect(scripts.scriptsLoadedCorrectly).toBe(false);
   expect(toasts[0]).toContain("There was a problem retrieving userscripts");
-  scripts.addUserScriptByModel(script("A"));
+  scripts.addUserScriptByModel(createScript("A"));
   await vi.waitFor(() => expect(toasts.at(-1)).toContain("changes will not be saved"));
   expect(await prefs.getUserScriptsList()).toBe("[broken");
 
@@ -171,31 +171,36 @@ test("overwrites nothing without a readable copy, until the user decides", async
   await expect(scripts.restoreScriptsFromServerSave(true, '[{"name":1}]')).rejects.toThrow("None of the scripts");
   expect(scripts.scriptsLoadedCorrectly).toBe(false);
 
-  await scripts.importScriptsFromList(true, [script("B")]);
-  expect(names(await restart())).toEqual(["B"]);
-  expect(await textOf("backup/userscripts_unreadable_list.txt")).toBe("[broken");
-  expect(await textOf("backup/userscripts_unreadable_backup.txt")).toBe("[broken too");
+  await scripts.importScriptsFromList(true, [createScript("B")]);
+  expect(getNames(await restart())).toEqual(["B"]);
+  expect(await readFileText("backup/userscripts_unreadable_list.txt")).toBe("[broken");
+  expect(await readFileText("backup/userscripts_unreadable_backup.txt")).toBe("[broken too");
 });
 
 test("treats an undecodable list as damaged, not as a first start", async () => {
   await prefs.setUserScriptsList("KUVO_B64:%");
-  const scripts = await loaded();
+  const scripts = await createLoadedProvider();
   expect(scripts).toMatchObject({ scriptsFirstTime: true, scriptsLoadedCorrectly: false, userScriptList: [] });
   expect(await prefs.getUserScriptsList()).toBe("KUVO_B64:%");
 });
 
 test("replaces the status of a check that was interrupted by the end of the app", async () => {
-  const first = await loaded();
-  first.addUserScriptByModel(Object.assign(script("A"), { updateStatus: "updating" }));
-  await stored(first);
+  const first = await createLoadedProvider();
+  first.addUserScriptByModel(Object.assign(createScript("A"), { updateStatus: "updating" }));
+  await waitUntilSaved(first);
   expect((await restart()).userScriptList[0]).toMatchObject({ name: "A", updateStatus: "error" });
 });
 
 test("loads scripts in old formats", async () => {
-  const old = { name: "Old", exampleCode: 2, source: header("Old", "// @version 3.1.4"), urls: ["https://a.test/*"] };
-  const odd = { exampleCode: 0, source: header("x", "// @downloadURL https://a.test/x.user.js"), time: "start" };
+  const old = {
+    name: "Old",
+    exampleCode: 2,
+    source: createHeader("Old", "// @version 3.1.4"),
+    urls: ["https://a.test/*"],
+  };
+  const odd = { exampleCode: 0, source: createHeader("x", "// @downloadURL https://a.test/x.user.js"), time: "start" };
   await prefs.setUserScriptsList(JSON.stringify([old, odd, { ...old, name: "OLD" }]));
-  const scripts = await loaded();
+  const scripts = await createLoadedProvider();
   expect(scripts.userScriptList.map((one) => one.toJson())).toMatchObject([
     { name: "Old", version: "3.1.4", isExample: true, url: null, updateStatus: "noRemote", time: "end", enabled: true },
     { name: "Unknown", isExample: false, url: "https://a.test/x.user.js", updateStatus: "upToDate", time: "start" },
@@ -204,22 +209,22 @@ test("loads scripts in old formats", async () => {
 });
 
 test("takes all fields from an edited or updated source, but never another script's name", async () => {
-  const scripts = await loaded();
-  const a = script("A", "// @version 1\n// @grant old");
+  const scripts = await createLoadedProvider();
+  const a = createScript("A", "// @version 1\n// @grant old");
   scripts.addUserScriptByModel(a);
-  scripts.addUserScriptByModel(script("B"));
+  scripts.addUserScriptByModel(createScript("B"));
   a.updateStatus = "updateAvailable";
 
-  scripts.updateUserScript(a, change(a.source, { time: "start", edited: false }));
+  scripts.updateUserScript(a, createChange(a.source, { time: "start", edited: false }));
   expect(a).toMatchObject({ time: "start", updateStatus: "updateAvailable" });
-  expect(scripts.updateUserScript(a, change(a.source, { name: "b" }))).toBe(false);
-  scripts.updateUserScript(a, change(header("A", "// @version 2\n// @grant new\n// @match x.test/*")));
+  expect(scripts.updateUserScript(a, createChange(a.source, { name: "b" }))).toBe(false);
+  scripts.updateUserScript(a, createChange(createHeader("A", "// @version 2\n// @grant new\n// @match x.test/*")));
   expect(a).toMatchObject({ name: "A", version: "2", updateStatus: "localModified", edited: true });
   expect([...a.grants, ...a.matches]).toEqual(["new", "x.test/*"]);
-  scripts.updateUserScript(a, change(header("b"), { name: "b", fromRemote: true, edited: false }));
+  scripts.updateUserScript(a, createChange(createHeader("b"), { name: "b", fromRemote: true, edited: false }));
   expect(a).toMatchObject({ name: "b (1)", updateStatus: "upToDate", edited: false });
-  await stored(scripts);
-  expect(names(await restart())).toEqual(["B", "b (1)"]);
+  await waitUntilSaved(scripts);
+  expect(getNames(await restart())).toEqual(["B", "b (1)"]);
 });
 
 test.each([
@@ -227,25 +232,25 @@ test.each([
   ["http://b.test/A", "https://a.test/A"],
   ["none", "https://a.test/A"],
 ])("takes the update address %s from a new version: the next check uses %s", async (named, followed) => {
-  const scripts = await loaded();
-  const a = script("A");
+  const scripts = await createLoadedProvider();
+  const a = createScript("A");
   scripts.addUserScriptByModel(a);
   const remote = { fromRemote: true, edited: false, url: "https://a.test/A" };
-  scripts.updateUserScript(a, change(header("A", `// @downloadURL ${named}`), remote));
+  scripts.updateUserScript(a, createChange(createHeader("A", `// @downloadURL ${named}`), remote));
   expect(a.url).toBe(followed);
-  await stored(scripts);
+  await waitUntilSaved(scripts);
 });
 
 test("disables all scripts and enables them again, unless one was changed in between", async () => {
-  const scripts = await loaded();
-  for (const name of ["1", "B"]) scripts.addUserScriptByModel(script(name));
+  const scripts = await createLoadedProvider();
+  for (const name of ["1", "B"]) scripts.addUserScriptByModel(createScript(name));
   scripts.changeUserScriptEnabled(scripts.userScriptList[1]!, false);
   const on = (list: UserScriptsProvider) => list.userScriptList.map(({ name, enabled }) => `${name}:${enabled}`);
 
   scripts.toggleGlobalDisable();
   expect(on(scripts)).toEqual(["1:false", "B:false"]);
-  expect(scripts.addUserScriptByModel(script("b"))).toBe(false);
-  await scripts.importScriptsFromList(false, [script("b")]);
+  expect(scripts.addUserScriptByModel(createScript("b"))).toBe(false);
+  await scripts.importScriptsFromList(false, [createScript("b")]);
   const again = await restart();
   again.toggleGlobalDisable();
   expect(on(again)).toEqual(["1:true", "B:false", "b (1):true"]);
@@ -254,30 +259,30 @@ test("disables all scripts and enables them again, unless one was changed in bet
   again.changeUserScriptEnabled(again.userScriptList[1]!, true);
   expect(toasts).toEqual(["Global disable reset due to manual changes"]);
   expect(on(again)).toEqual(["1:false", "B:true", "b (1):false"]);
-  await stored(again);
+  await waitUntilSaved(again);
   expect((await restart()).globalDisableState).toBe(null);
 });
 
 test("exports scripts without API keys, and imports them beside or instead of the existing ones", async () => {
-  const scripts = await loaded();
-  const keyed = script("Foo", "", 'use("###KUVO-APIKEY###");');
+  const scripts = await createLoadedProvider();
+  const keyed = createScript("Foo", "", 'use("###KUVO-APIKEY###");');
   keyed.customApiKey = "SecretKey1234567";
   scripts.addUserScriptByModel(keyed);
   const file = toExportText(scripts.userScriptList);
   expect(file).not.toContain("SecretKey");
   await scripts.importScriptsFromList(false, [...parseScripts(file), ...parseScripts(file)]);
-  expect(names(scripts)).toEqual(["Foo", "Foo (1)", "Foo (2)"]);
+  expect(getNames(scripts)).toEqual(["Foo", "Foo (1)", "Foo (2)"]);
   expect(scripts.userScriptList[1]).toMatchObject({ customApiKey: "", customApiKeyCandidate: true });
   await scripts.importScriptsFromList(true, [...parseScripts(file), ...parseScripts(file)]);
-  expect(names(scripts)).toEqual(["Foo"]);
+  expect(getNames(scripts)).toEqual(["Foo"]);
   expect(() => parseScripts(`[${file.slice(1, -1)},{"name":"bad"}]`)).toThrow("enabled");
   expect(() => parseScripts("{}")).toThrow("JSON is not a list");
 });
 
 test("merges a backup without changing existing scripts", async () => {
-  const scripts = await loaded();
-  scripts.addUserScriptByModel(script("A"));
-  const text = toExportText([script("a"), script("B", "// @grant x")]);
+  const scripts = await createLoadedProvider();
+  scripts.addUserScriptByModel(createScript("A"));
+  const text = toExportText([createScript("a"), createScript("B", "// @grant x")]);
   await scripts.restoreScriptsFromServerSave(false, `[{"broken":1},${text.slice(1)}`, true);
   expect(scripts.userScriptList.map(({ name, enabled }) => [name, enabled])).toEqual([
     ["A", true],
@@ -287,15 +292,15 @@ test("merges a backup without changing existing scripts", async () => {
 });
 
 test("gives web pages the enabled scripts, each in its own function, with the current API key", async () => {
-  const scripts = await loaded();
+  const scripts = await createLoadedProvider();
   const setScripts = vi.fn(async (_: PageScript[]) => undefined);
   vi.spyOn(platform, "webViews", "get").mockReturnValue({ setScripts } as never);
   provide("UserScriptsProvider", () => scripts);
   const user = observable({ apiKey: "AppKey" });
   register("UserController", user as UserController);
   const code = 'key = "###KUVO-APIKEY###" + ‘###KUVO-APIKEY###’; // end';
-  scripts.addUserScriptByModel(script("Own", "// @match *.zendra.com/*", code));
-  scripts.addUserScriptByModel(script("Start", "// @match *\n// @run-at document-start"));
+  scripts.addUserScriptByModel(createScript("Own", "// @match *.zendra.com/*", code));
+  scripts.addUserScriptByModel(createScript("Start", "// @match *\n// @run-at document-start"));
   syncScriptsWithHost();
   const now = () => setScripts.mock.lastCall![0];
   const key = (): unknown => new Function(`let key; ${now()[1]!.source}\n return key;`)();
@@ -310,7 +315,7 @@ test("gives web pages the enabled scripts, each in its own function, with the cu
   expect(await Promise.all(["Own", "own"].map(site.isInstalled))).toEqual(["0.0.0", undefined]);
   user.apiKey = "Next";
   expect(key()).toBe("NextNext");
-  scripts.updateUserScript(scripts.userScriptList[0]!, { ...change(code), name: "Own", customApiKey: "$&own" });
+  scripts.updateUserScript(scripts.userScriptList[0]!, { ...createChange(code), name: "Own", customApiKey: "$&own" });
   expect(key()).toBe("$&own$&own");
 
   scripts.changeUserScriptEnabled(scripts.userScriptList[0]!, false);
@@ -325,11 +330,11 @@ test.each([
   ["'don’t'", "don’t"],
   ['"it’s"', "it's"],
 ])("runs a script with typographic quotes: %s", async (code, said) => {
-  const scripts = await loaded();
-  scripts.addUserScriptByModel(script("Says", "", `said = ${code};`));
+  const scripts = await createLoadedProvider();
+  scripts.addUserScriptByModel(createScript("Says", "", `said = ${code};`));
   const [, says] = scripts.getPageScripts("AppKey");
-  expect(new Function(`let said; ${runnableText(says!)}\n return said;`)()).toBe(said);
-  await stored(scripts);
+  expect(new Function(`let said; ${getRunnableText(says!)}\n return said;`)()).toBe(said);
+  await waitUntilSaved(scripts);
 });
 
 test("loads the examples at the first start, finds updates, and keeps scripts whose download fails", async () => {
@@ -338,12 +343,12 @@ test("loads the examples at the first start, finds updates, and keeps scripts wh
   platform = await testPlatform({ folder, game });
   runFlags.firstRunThisInstall = true;
   // The app is closed before any example is loaded.
-  await loaded({ settleMs: 60_000 });
+  await createLoadedProvider({ settleMs: 60_000 });
   runFlags.firstRunThisInstall = false;
   const scripts = await restart();
   await vi.waitFor(() => expect(scripts.userScriptList).toHaveLength(5));
-  await stored(scripts);
-  expect(names(await restart())).toEqual(names(scripts));
+  await waitUntilSaved(scripts);
+  expect(getNames(await restart())).toEqual(getNames(scripts));
 
   const [first, second] = scripts.userScriptList;
   first!.version = "0.9.0";
@@ -366,7 +371,7 @@ test("loads the examples at the first start, finds updates, and keeps scripts wh
 
 test("notifies once about a new version, also after a restart, and shares a running check", async () => {
   const look = async (scripts: UserScriptsProvider, status = 200) => {
-    const body = new TextEncoder().encode(header("A", "// @version 2"));
+    const body = new TextEncoder().encode(createHeader("A", "// @version 2"));
     vi.spyOn(platform.http, "request").mockResolvedValue({ status, reason: "", headers: {}, cookies: [], body });
     provide("UserScriptsProvider", () => scripts);
     const [found] = await Promise.all([scripts.checkForUpdates(), new ScriptUpdateNotifier().check()]);
@@ -374,8 +379,8 @@ test("notifies once about a new version, also after a restart, and shares a runn
     await platform.notifications.cancelShown();
     return [found, shown.map(({ body }) => body)];
   };
-  const scripts = await loaded();
-  const old = UserScriptModel.parseHeader(header("A", "// @version 1"));
+  const scripts = await createLoadedProvider();
+  const old = UserScriptModel.parseHeader(createHeader("A", "// @version 1"));
   scripts.addUserScriptByModel(UserScriptModel.fromMetaMap(old, { url: "https://a.test/a", updateStatus: "upToDate" }));
   expect(await look(scripts)).toEqual([1, ["One of your scripts has a newer version"]]);
   expect(await look(await restart(), 503)).toEqual([1, []]);
@@ -383,16 +388,16 @@ test("notifies once about a new version, also after a restart, and shares a runn
 });
 
 test("notifies about a new version right after the user has updated another script", async () => {
-  const scripts = await loaded();
+  const scripts = await createLoadedProvider();
   provide("UserScriptsProvider", () => scripts);
   const versions: Record<string, number> = { A: 2, B: 1 };
   vi.spyOn(platform.http, "request").mockImplementation(async ({ url }) => {
     const name = url.slice(-1);
-    const body = new TextEncoder().encode(header(name, `// @version ${versions[name]}`));
+    const body = new TextEncoder().encode(createHeader(name, `// @version ${versions[name]}`));
     return { status: 200, reason: "", headers: {}, cookies: [], body };
   });
   for (const name of ["A", "B"]) {
-    const old = UserScriptModel.parseHeader(header(name, "// @version 1"));
+    const old = UserScriptModel.parseHeader(createHeader(name, "// @version 1"));
     const options = { url: `https://a.test/${name}`, updateStatus: "upToDate" } as const;
     scripts.addUserScriptByModel(UserScriptModel.fromMetaMap(old, options));
   }
@@ -404,7 +409,7 @@ test("notifies about a new version right after the user has updated another scri
     return shown.length;
   };
   expect([await told(), await told()]).toEqual([1, 0]);
-  const newer = change(header("A", "// @version 2"), { fromRemote: true, edited: false });
+  const newer = createChange(createHeader("A", "// @version 2"), { fromRemote: true, edited: false });
   scripts.updateUserScript(scripts.userScriptList[0]!, newer);
   versions.B = 2;
   expect([await told(), await told()]).toEqual([1, 0]);

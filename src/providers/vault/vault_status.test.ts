@@ -1,9 +1,9 @@
 import { expect, test } from "vitest";
 import { calculateShares, parseTransaction, type VaultRowTexts, type VaultShares } from "./vault_status.ts";
 
-const start: VaultShares = { player: 600, spouse: 400, timestamp: Date.UTC(2026, 11, 24, 9), total: 1000 };
+const startShares: VaultShares = { player: 600, spouse: 400, timestamp: Date.UTC(2026, 11, 24, 9), total: 1000 };
 /** Creates a row: day in December, player id, change such as "+500" or "-500", and the balance after that. */
-const row = (day: number, who: number, change: string, balance: string): VaultRowTexts => ({
+const createRow = (day: number, who: number, change: string, balance: string): VaultRowTexts => ({
   date: `${day}/12/26`,
   time: "09:00:00",
   who: `Somebody [${who}]`,
@@ -11,35 +11,35 @@ const row = (day: number, who: number, change: string, balance: string): VaultRo
   amount: `${change[0]}$${change.slice(1)}`,
   balance: `$${balance}`,
 });
-const known = row(24, 7, "+1", "1,000");
+const knownRow = createRow(24, 7, "+1", "1,000");
 
 test.each<[string, VaultRowTexts[], [number, number] | null]>([
-  ["nothing new", [known], [600, 400]],
-  ["both", [row(26, 8, "-400", "1,600"), row(25, 7, "+1,000", "2,000"), known], [1600, 0]],
+  ["nothing new", [knownRow], [600, 400]],
+  ["both", [createRow(26, 8, "-400", "1,600"), createRow(25, 7, "+1,000", "2,000"), knownRow], [1600, 0]],
   // Every player except the user counts as the spouse. A name may contain the user's id.
-  ["somebody else", [{ ...row(25, 77, "+5", "1,005"), who: "7 [77]" }, known], [600, 405]],
-  ["a sum that doesn't fit", [row(25, 7, "+1,000", "2,001"), known], null],
-  ["an amount that can't be read", [row(25, 7, "+a lot", "2,000"), known], null],
-  ["the known one has left the list", [row(25, 7, "+1,000", "2,000")], null],
-  ["a page from before the last visit", [row(23, 7, "+1", "999")], [600, 400]],
-  ["another vault", [row(23, 7, "+1", "5,000")], null],
+  ["somebody else", [{ ...createRow(25, 77, "+5", "1,005"), who: "7 [77]" }, knownRow], [600, 405]],
+  ["a sum that doesn't fit", [createRow(25, 7, "+1,000", "2,001"), knownRow], null],
+  ["an amount that can't be read", [createRow(25, 7, "+a lot", "2,000"), knownRow], null],
+  ["the known one has left the list", [createRow(25, 7, "+1,000", "2,000")], null],
+  ["a page from before the last visit", [createRow(23, 7, "+1", "999")], [600, 400]],
+  ["another vault", [createRow(23, 7, "+1", "5,000")], null],
 ])("calculates the shares from transactions: %s", (_, rows, shares) => {
-  const [list, seen] = [rows, [known, row(23, 7, "+1", "999")]].map((some) =>
+  const [list, seen] = [rows, [knownRow, createRow(23, 7, "+1", "999")]].map((some) =>
     some.map((one) => parseTransaction(one, 7)!),
   );
-  const now = calculateShares(start, list!, seen);
+  const now = calculateShares(startShares, list!, seen);
   expect(now && [now.player, now.spouse]).toEqual(shares);
 });
 
 test("keeps the sum of both shares equal to the balance over two hundred transactions", () => {
-  let [balance, shares] = [start.total, start];
-  const rows = [known];
+  let [balance, shares] = [startShares.total, startShares];
+  const rows = [knownRow];
   for (let n = 0; n < 200; n++) {
     const change = Math.max(-balance, Math.floor(Math.random() * 5000) - 2400);
     balance += change;
     const at = { date: "25/12/26", time: `0${Math.floor(n / 60)}:${String(n % 60).padStart(2, "0")}:00` };
     const sign = change < 0 ? "-" : "+";
-    rows.unshift({ ...row(25, n % 3 ? 7 : 8, `${sign}${Math.abs(change)}`, String(balance)), ...at });
+    rows.unshift({ ...createRow(25, n % 3 ? 7 : 8, `${sign}${Math.abs(change)}`, String(balance)), ...at });
     const now = calculateShares(
       shares,
       rows.slice(0, 25).map((one) => parseTransaction(one, 7)!),
@@ -50,4 +50,4 @@ test("keeps the sum of both shares equal to the balance over two hundred transac
 });
 
 test("returns null for a row without a valid time", () =>
-  expect(parseTransaction({ ...known, date: "yesterday" }, 7)).toBeNull());
+  expect(parseTransaction({ ...knownRow, date: "yesterday" }, 7)).toBeNull());

@@ -26,19 +26,19 @@ test.each([
 });
 
 const now = 1000;
-const war = (id: number, names: [string, string], scores: [number, number], times: string) =>
+const createWarJson = (id: number, names: [string, string], scores: [number, number], times: string) =>
   `"${id}":{"factions":{"${id}1":{"name":"${names[0]}","score":${scores[0]}},"${id}2":{"name":"${names[1]}","score":${scores[1]}}},"war":{${times},"target":100}}`;
-const reply = `{"rankedwars":{${[
-  war(5, ["Fox &amp; Thistle", "B"], [10, 20], '"start":900,"end":0'),
-  war(4, ["C", "D"], [90, 0], '"start":800,"end":0'),
-  war(3, ["Ours", "E"], [0, 0], '"start":990,"end":0'),
-  war(2, ["F", "G"], [0, 0], '"start":1001,"end":0'),
-  war(1, ["H", "I"], [120, 0], '"start":1,"end":500'),
-  war(6, ["J", "K"], [0, 0], '"start":900'),
+const responseText = `{"rankedwars":{${[
+  createWarJson(5, ["Fox &amp; Thistle", "B"], [10, 20], '"start":900,"end":0'),
+  createWarJson(4, ["C", "D"], [90, 0], '"start":800,"end":0'),
+  createWarJson(3, ["Ours", "E"], [0, 0], '"start":990,"end":0'),
+  createWarJson(2, ["F", "G"], [0, 0], '"start":1001,"end":0'),
+  createWarJson(1, ["H", "I"], [120, 0], '"start":1,"end":500'),
+  createWarJson(6, ["J", "K"], [0, 0], '"start":900'),
 ].join()}}}`;
 
 test("lists wars by status, the user's own war separately, and finds factions by their displayed name", async () => {
-  vi.spyOn(ApiCallsV1, "getRankedWars").mockResolvedValue(RankedWarsModel.fromJson(readJsonObject(reply)));
+  vi.spyOn(ApiCallsV1, "getRankedWars").mockResolvedValue(RankedWarsModel.fromJson(readJsonObject(responseText)));
   const state = new RankedWarsState();
   await state.load();
   const list = (status: WarStatus) => {
@@ -63,7 +63,7 @@ test("keeps the wars when a fetch fails, and reports the error", async () => {
   const state = new RankedWarsState();
   await state.load();
   expect([state.wars, state.error?.errorId]).toEqual([null, 5]);
-  ask.mockResolvedValue(RankedWarsModel.fromJson(readJsonObject(reply)));
+  ask.mockResolvedValue(RankedWarsModel.fromJson(readJsonObject(responseText)));
   await state.load();
   ask.mockResolvedValue(new ApiError({ errorId: 9 }));
   await state.load();

@@ -10,12 +10,12 @@ import { FFScouterCacheEntry } from "../ffscouter/ffscouter_cache_controller.ts"
 import { collectMemberData } from "./member_data.ts";
 import { createStatsTable, createStatsText, getSharedMembers } from "./share_stats.ts";
 
-const day = 86_400;
+const daySeconds = 86_400;
 let platform: TestPlatform;
 beforeEach(async () => {
   platform = await testPlatform();
   clock.stopAt(1_900_000_000_000);
-  const seenAt = clock.seconds() - 40 * day;
+  const seenAt = clock.seconds() - 40 * daySeconds;
   const spied = (value: number) => ({ value, seenAt });
   const unseen = { value: -1, seenAt };
   const spy = {
@@ -36,10 +36,10 @@ afterEach(async () => {
   await platform.end();
 });
 
-const blank = FactionModel.fromJson(readJsonObject('{"members":{"1":{"last_action":{},"status":{}}}}')).members.get(
-  "1",
-)!;
-const members = (choices: Parameters<typeof getSharedMembers>[1]) => {
+const emptyMember = FactionModel.fromJson(
+  readJsonObject('{"members":{"1":{"last_action":{},"status":{}}}}'),
+).members.get("1")!;
+const createSharedMembers = (choices: Parameters<typeof getSharedMembers>[1]) => {
   const all = [
     { name: "Spied", factionName: 'Fox &amp; Thistle, "F&T"' },
     {
@@ -54,13 +54,13 @@ const members = (choices: Parameters<typeof getSharedMembers>[1]) => {
     { name: "Nobody" },
   ].map((told: Partial<Member>, place) =>
     collectMemberData(
-      { ...blank, ...told, memberId: place + 1 },
+      { ...emptyMember, ...told, memberId: place + 1 },
       { ownTotalStats: 1, prefersBattleScores: false, maxSpyMonths: 0, now: 0 },
     ),
   );
   return getSharedMembers(all, choices);
 };
-const choices = {
+const shareSettings = {
   statsShareShowOnlyTotals: false,
   statsShareShowEstimatesIfNoSpyAvailable: true,
   statsShareIncludeTargetsWithNoStatsAvailable: false,
@@ -68,7 +68,7 @@ const choices = {
 };
 
 test("lists the known stats of each member and their age as text", () => {
-  expect(createStatsText(members(choices), choices)).toBe(`Spied [1] - Fox & Thistle, "F&T"
+  expect(createStatsText(createSharedMembers(shareSettings), shareSettings)).toBe(`Spied [1] - Fox & Thistle, "F&T"
 * Spied stats *
 Strength: 1.5K (1 month old)
 Speed: 900 (1 month old)
@@ -92,15 +92,15 @@ FFScouter fair fight: 1.50
 });
 
 test("writes names to a spreadsheet unchanged, except those that would run as a formula", () => {
-  const only = { ...choices, statsShareShowOnlyTotals: true, statsShareIncludeTargetsWithNoStatsAvailable: true };
-  expect(writeCsv(createStatsTable(members(only), only)).split("\r\n")).toEqual([
+  const only = { ...shareSettings, statsShareShowOnlyTotals: true, statsShareIncludeTargetsWithNoStatsAvailable: true };
+  expect(writeCsv(createStatsTable(createSharedMembers(only), only)).split("\r\n")).toEqual([
     "Name,ID,Faction Name,Type of Stats,Total,Total Updated,FFScouter Battle Score,FFScouter Updated,FFScouter Fair Fight",
     'Spied,1,"Fox & Thistle, ""F&T""",Spied,?,1 month old,,,',
     "Judged,2,'=1+1,Estimated,2M - 25M,,,,",
     "Scored,3,,FFScouter,,,~12.5M,Updated today,1.50",
     "Nobody,4,,Unknown,?,,,,",
   ]);
-  const [titles, spied, judged] = createStatsTable(members(choices), choices);
+  const [titles, spied, judged] = createStatsTable(createSharedMembers(shareSettings), shareSettings);
   expect(titles).toHaveLength(22);
   expect(spied!.slice(4, 9)).toEqual(["1.5K", "1 month old", "900", "1 month old", ""]);
   expect(judged!.slice(14, 19)).toEqual(["100", "0", "0", "0", "medium"]);

@@ -17,17 +17,17 @@ beforeEach(async () => {
 afterEach(() => platform.end());
 
 const now = 1_900_000_000;
-const by: StrengthContext = { ownTotalStats: 1_000_000, prefersBattleScores: false, maxSpyMonths: 0, now };
+const context: StrengthContext = { ownTotalStats: 1_000_000, prefersBattleScores: false, maxSpyMonths: 0, now };
 
-const blank = FactionModel.fromJson(readJsonObject('{"members":{"1":{"last_action":{},"status":{}}}}')).members.get(
-  "1",
-)!;
-interface Told extends Partial<Omit<Member, "status">> {
+const emptyMember = FactionModel.fromJson(
+  readJsonObject('{"members":{"1":{"last_action":{},"status":{}}}}'),
+).members.get("1")!;
+interface MemberOptions extends Partial<Omit<Member, "status">> {
   name: string;
   /** "Okay", "Hospital 90" (with the seconds left), "Traveling to Japan" or "In Mexico". */
   is?: string;
 }
-function one({ is = "Okay", ...more }: Told, place = 0): MemberData {
+function createMember({ is = "Okay", ...more }: MemberOptions, place = 0): MemberData {
   const seconds = Number(/^Hospital (\d+)/.exec(is)?.[1] ?? Number.NaN);
   const isIn = Number.isFinite(seconds);
   const state = isIn ? "Hospital" : is.startsWith("Trav") ? "Traveling" : is.startsWith("In ") ? "Abroad" : is;
@@ -35,11 +35,11 @@ function one({ is = "Okay", ...more }: Told, place = 0): MemberData {
   const color = isIn || is === "Jail" ? "red" : is === "Okay" ? "green" : "blue";
   const description = isIn ? is.replace(/^\w+ \d+ ?/, "") : is;
   const status = { state, until, color, description, details: null };
-  return collectMemberData({ ...blank, memberId: place + 1, hospitalSort: until, ...more, status }, by);
+  return collectMemberData({ ...emptyMember, memberId: place + 1, hospitalSort: until, ...more, status }, context);
 }
-const names = (members: readonly MemberData[]) => members.map(({ member }) => member.name).join(" ");
+const getNames = (members: readonly MemberData[]) => members.map(({ member }) => member.name).join(" ");
 
-const roster = () =>
+const createMembers = () =>
   [
     { name: "ann", level: 3, is: "Hospital 50", statsEstimated: "> 200M" },
     { name: "Bob", level: 9, bountyAmount: 5 },
@@ -47,7 +47,7 @@ const roster = () =>
     { name: "Dot", level: 7, is: "In Mexico" },
     { name: "eve", level: 1 },
     { name: "fox", level: 2, is: "In Atlantis" },
-  ].map(one);
+  ].map(createMember);
 
 test.each<[WarSortType, string, Partial<WarSettings>?]>([
   ["levelDes", "Bob Dot cid ann fox eve"],
@@ -64,12 +64,12 @@ test.each<[WarSortType, string, Partial<WarSettings>?]>([
   const spy = { total: { value: 1000 }, strength: { value: 250 }, speed: { value: 250 } };
   const all = { ...spy, defense: { value: 250 }, dexterity: { value: 250 }, updatedAt: now };
   register("SpiesController", { find: (id: string) => (id === "4" ? all : undefined) } as never);
-  expect(names(sortMembers(roster(), sort, { ...WarSettings.empty(), ...settings }, { score: () => 0, now }))).toBe(
-    expected,
-  );
+  expect(
+    getNames(sortMembers(createMembers(), sort, { ...WarSettings.empty(), ...settings }, { score: () => 0, now })),
+  ).toBe(expected);
 });
 
-test.each<[Partial<WarSettings>, Told, number]>([
+test.each<[Partial<WarSettings>, MemberOptions, number]>([
   [{ weightLevel: -1 }, { name: "", level: 1 }, 0.99],
   [{ weightLevel: -1 }, { name: "", level: 100 }, 0],
   [{ weightHospitalTime: -0.5 }, { name: "", is: "Hospital 0" }, 0.5],
@@ -80,7 +80,7 @@ test.each<[Partial<WarSettings>, Told, number]>([
   // With a single member, the value is at the lower end of the widened range.
   [{ weightEstimatedStats: -1 }, { name: "", statsEstimated: "< 2k" }, 1],
 ])("with the weights %j, the member %j scores %d", (weights, told, total) => {
-  const member = one(told);
+  const member = createMember(told);
   const beside = { ranges: calculateAttributeRanges([member]), now };
   expect(calculateSmartScore(member, { ...WarSettings.empty(), ...weights }, beside).total).toBeCloseTo(total, 5);
 });
@@ -89,14 +89,14 @@ test("doesn't count a member with one spied battle stat as weak", () => {
   const unseen = { value: -1 };
   const spy = { strength: { value: 900 }, speed: unseen, defense: unseen, dexterity: unseen, total: unseen };
   register("SpiesController", { find: () => spy } as never);
-  const member = one({ name: "ann" });
+  const member = createMember({ name: "ann" });
   const beside = { ranges: calculateAttributeRanges([member]), now };
   const scoreOf = (weights: Partial<WarSettings>) =>
     calculateSmartScore(member, { ...WarSettings.empty(), ...weights }, beside).total;
   expect([scoreOf({ weightStats: -1 }), scoreOf({ weightStrength: -1 })]).toEqual([0, 1]);
 });
 
-const off: QuickFilters = {
+const noQuickFilters: QuickFilters = {
   onlineFilterStatus: 0,
   okayRedFilterStatus: 0,
   countryFilterActive: false,
@@ -122,10 +122,10 @@ test.each<[string, Partial<QuickFilters>, Partial<WarSettings>, string]>([
     { name: "hidden", hidden: true },
     { name: "jailed", is: "Federal" },
     { name: "gone", is: "Fallen" },
-  ].map(one);
+  ].map(createMember);
   const settings = { ...WarSettings.empty(), filtersEnabled: true, ...ranges };
   const passing = members.filter((member) =>
-    passesAllFilters(member, { ...off, ...filters }, settings, { playerLocation: "Switzerland", now }),
+    passesAllFilters(member, { ...noQuickFilters, ...filters }, settings, { playerLocation: "Switzerland", now }),
   );
-  expect(names(passing)).toBe(expected);
+  expect(getNames(passing)).toBe(expected);
 });

@@ -20,8 +20,8 @@ import { SettingsProvider } from "../settings_provider.ts";
 import { TargetsProvider } from "../targets/targets_provider.ts";
 import { WarController } from "./war_controller.ts";
 
-const enemies = "9533";
-const otherEnemies = "27010";
+const enemyFactionId = "9533";
+const otherEnemyFactionId = "27010";
 let folder: string;
 let game: SandboxInfo;
 let platform: TestPlatform;
@@ -36,7 +36,7 @@ beforeEach(async () => {
   register("SettingsProvider", new SettingsProvider());
   register("ApiCallerController", new ApiCallerController());
   war = new WarController();
-  expect(await war.addFaction(enemies)).toMatchObject({ success: true });
+  expect(await war.addFaction(enemyFactionId)).toMatchObject({ success: true });
 });
 afterEach(async () => {
   vi.useRealTimers();
@@ -47,16 +47,17 @@ afterEach(async () => {
   clock.reset();
 });
 
-const steer = async (path: string, body: object) => {
+const controlGame = async (path: string, body: object) => {
   const headers = { "content-type": "application/json" };
   const url = `http://127.0.0.1:${game.port}/control/${path}`;
   expect((await fetch(url, { method: "POST", headers, body: JSON.stringify(body) })).status).toBe(200);
 };
-const visits = async (): Promise<string[]> =>
+const fetchVisitedPaths = async (): Promise<string[]> =>
   (await (await fetch(`http://127.0.0.1:${game.port}/control/log`)).json()).visits.map(
     ({ path }: LoggedRequest) => path,
   );
-const hit = (player: string, seconds: number) => steer("player", { player, hit: { by: "MaraQuill", seconds } });
+const hospitalize = (player: string, seconds: number) =>
+  controlGame("player", { player, hit: { by: "MaraQuill", seconds } });
 
 test("moves, cancels and restores a release reminder together with the member's stay and faction", async () => {
   const { memberId, name } = war.members.find(({ status }) => status.state === "Okay")!;
@@ -66,22 +67,22 @@ test("moves, cancels and restores a release reminder together with the member's 
       ms: at - clock.now(),
       text: `${title}: ${body}`,
     }));
-  await hit(name!, 60);
+  await hospitalize(name!, 60);
   await war.updates.updateQuickly();
   await war.releases.toggle(memberId);
   expect(await planned()).toEqual([
     { id: memberId, ms: 45_000, text: `War target: ${name} is about to be released from hospital!` },
   ]);
-  const putBack = await war.removeFaction(Number(enemies));
+  const putBack = await war.removeFaction(Number(enemyFactionId));
   await vi.waitFor(async () => expect(await planned()).toEqual([]));
   await putBack();
   expect(await planned()).toMatchObject([{ id: memberId, ms: 45_000 }]);
 
   clock.step(44_000);
-  await hit(name!, 20);
+  await hospitalize(name!, 20);
   await war.updates.updateQuickly();
   await vi.waitFor(async () => expect(await planned()).toMatchObject([{ id: memberId, ms: 5_000 }]));
-  await steer("player", { player: name, hospital: 0 });
+  await controlGame("player", { player: name, hospital: 0 });
   await war.updates.updateQuickly();
   await vi.waitFor(async () => expect(await planned()).toEqual([]));
   expect(war.releases.getEventTime(memberId)).toBeNull();
@@ -89,20 +90,20 @@ test("moves, cancels and restores a release reminder together with the member's 
 
 test("restores a removed faction at once, even during a slow save", async () => {
   vi.spyOn(prefs, "setWarFactions").mockReturnValue(new Promise(() => undefined));
-  const putBack = await war.removeFaction(Number(enemies));
-  expect(war.isInRoster(Number(enemies))).toBe(false);
+  const putBack = await war.removeFaction(Number(enemyFactionId));
+  expect(war.isInRoster(Number(enemyFactionId))).toBe(false);
   void putBack();
-  expect(war.isInRoster(Number(enemies))).toBe(true);
+  expect(war.isInRoster(Number(enemyFactionId))).toBe(true);
 });
 
 test("shows a new hospital time, and adds and removes members who joined or left", async () => {
   const [first, second] = war.members.filter(({ status }) => status.state === "Okay");
   const release = () => war.getMember(first!.memberId)!.hospitalSort - clock.seconds();
-  await hit(first!.name!, 3);
+  await hospitalize(first!.name!, 3);
   await war.updates.updateQuickly();
   expect(release()).toBe(3);
   clock.step(4_000);
-  await hit(first!.name!, 600);
+  await hospitalize(first!.name!, 600);
   await war.updates.updateQuickly();
   expect(release()).toBe(600);
 
@@ -116,13 +117,13 @@ test("shows a new hospital time, and adds and removes members who joined or left
 test("sends no request about members of a faction that is removed during an update", async () => {
   const { members } = war;
   const reading = war.updates.updateInBackground();
-  await war.removeFaction(Number(enemies));
+  await war.removeFaction(Number(enemyFactionId));
   await reading;
   expect(members.filter(({ memberId }) => war.refresh.statusOf(memberId))).toEqual([]);
 });
 
 test("keeps a pinned member pinned after a move to another enemy faction", async () => {
-  expect(await war.addFaction(otherEnemies)).toMatchObject({ success: true });
+  expect(await war.addFaction(otherEnemyFactionId)).toMatchObject({ success: true });
   const [first, second] = war.factions.map(({ members }) => [...members.values()]);
   const [gone, ...others] = second!;
   war.setFaction(war.factions[1]!, others);
@@ -132,16 +133,16 @@ test("keeps a pinned member pinned after a move to another enemy faction", async
 });
 
 test("adds fight results from the target list to new members, even if that list wasn't loaded yet", async () => {
-  const faction = (await ApiCallsV1.getFaction(otherEnemies)) as FactionModel;
+  const faction = (await ApiCallsV1.getFaction(otherEnemyFactionId)) as FactionModel;
   const [playerId] = faction.members.keys();
   await prefs.setTargetsList([`{"player_id":${playerId},"respectGain":2.5,"fairFight":1.5}`]);
   provide("TargetsProvider", () => new TargetsProvider());
-  await war.addFaction(otherEnemies);
+  await war.addFaction(otherEnemyFactionId);
   expect(war.getMember(Number(playerId))).toMatchObject({ respectGain: 2.5, fairFight: 1.5 });
 });
 
 test("updates a faction's name and leader, and keeps the faction hidden", async () => {
-  await war.filterFaction(Number(enemies));
+  await war.filterFaction(Number(enemyFactionId));
   const [leader] = war.members;
   const { getFaction } = ApiCallsV1;
   vi.spyOn(ApiCallsV1, "getFaction").mockImplementation(async (id) => ({
@@ -156,21 +157,23 @@ test("updates a faction's name and leader, and keeps the faction hidden", async 
 
 test("names a faction that no longer exists, and keeps its members until the user removes it", async () => {
   standIn("UserController", { apiKey: game.key, playerId: 7, isApiKeyValid: true });
-  expect(await war.addFaction(otherEnemies)).toMatchObject({ success: true });
+  expect(await war.addFaction(otherEnemyFactionId)).toMatchObject({ success: true });
   const { getFaction } = ApiCallsV1;
   const nobody = { ...war.factions[0]!, ID: 0, members: new Map() };
-  vi.spyOn(ApiCallsV1, "getFaction").mockImplementation(async (id) => (id === enemies ? nobody : getFaction(id)));
+  vi.spyOn(ApiCallsV1, "getFaction").mockImplementation(async (id) =>
+    id === enemyFactionId ? nobody : getFaction(id),
+  );
   await war.updates.updateQuickly();
   expect(war.updates.lastError?.zendraErrorDetails).toBe("the game doesn't know the faction Fox & Thistle any more");
   expect(war.members).toHaveLength(104);
-  await war.removeFaction(Number(enemies));
+  await war.removeFaction(Number(enemyFactionId));
   await vi.waitFor(() => expect(war.updates.lastError).toBeNull());
 });
 
 test("keeps details from a full update in background updates, until the member's state changes", async () => {
   const [first, second] = war.members.filter(({ status }) => status.state === "Okay");
   for (const { memberId } of [first!, second!]) await war.updates.updateMember(memberId);
-  await hit(second!.name!, 600);
+  await hospitalize(second!.name!, 600);
   await war.updates.updateInBackground();
   const knows = (member: typeof first) => war.getMember(member!.memberId)!.overrideEasyLife;
   expect([knows(first), knows(second)]).toEqual([true, false]);
@@ -203,8 +206,10 @@ test("ignores a response that is older than the known data", async () => {
   });
   const quick = war.updates.updateQuickly();
   expect(war.updates.updateQuickly()).toBe(quick);
-  await vi.waitFor(async () => expect((await visits()).some((path) => path.startsWith("/faction/9533"))).toBe(true));
-  await hit(name!, 600);
+  await vi.waitFor(async () =>
+    expect((await fetchVisitedPaths()).some((path) => path.startsWith("/faction/9533"))).toBe(true),
+  );
+  await hospitalize(name!, 600);
   expect(await war.updates.updateMember(memberId)).toBe(true);
   late.resolve();
   await quick;
@@ -222,7 +227,7 @@ test("takes only additional details from a profile that arrives after newer data
     .mockImplementation(async ({ id }) => late.promise.then(() => answers.get(id!) as never));
   const updates = ids.map(war.updates.updateMember);
   await vi.waitFor(() => expect(asked).toHaveBeenCalledTimes(2));
-  await hit(hurt!.name!, 600);
+  await hospitalize(hurt!.name!, 600);
   await war.updates.updateInBackground();
   late.resolve();
   expect(await Promise.all(updates)).toEqual([true, true]);
@@ -261,7 +266,9 @@ test(`continues a full update slowly after a "too many requests" error, and says
     new ApiError({ errorId: 5 }),
   ];
   for (const name of ["getAttacks", "getOwnPersonalStats", "getOwnProfileBasic", "getFaction"] as const)
-    vi.spyOn(ApiCallsV1, name).mockResolvedValue((await (ApiCallsV1[name] as (id: string) => never)(enemies)) as never);
+    vi.spyOn(ApiCallsV1, name).mockResolvedValue(
+      (await (ApiCallsV1[name] as (id: string) => never)(enemyFactionId)) as never,
+    );
   vi.spyOn(ApiCallsV2, "getOtherUserProfile_v2").mockImplementation(async ({ id }) => {
     asked.push(Date.now());
     const isRefused = asked.length >= 30 && Date.now() < asked[29]! + 12_000;

@@ -22,7 +22,7 @@ beforeAll(async () => {
 });
 afterAll(() => platform.end());
 
-const tab = (url: string, isChainingBrowser = false) =>
+const createTab = (url: string, isChainingBrowser = false) =>
   new TabDetails({
     tabUid: "",
     windowId: null,
@@ -45,12 +45,14 @@ test.each([
   ["https://example.com/", { path: mdi.mdiEarth }],
   ["https://example.com/?from=zendra.localhost", { path: mdi.mdiEarth }],
 ])("chooses the icon of a tab by its URL: %s", (url, icon) => {
-  expect(getTabIcon(tab(url.startsWith("https:") ? url : gameUrl(url)))).toEqual(icon);
+  expect(getTabIcon(createTab(url.startsWith("https:") ? url : gameUrl(url)))).toEqual(icon);
 });
 
 test("shows icons for chaining tabs, community sites and missing tabs", () => {
-  expect(getTabIcon(tab(gameUrl("gym.php"), true))).toEqual({ path: mdi.mdiLinkVariant, color: "var(--red)" });
-  expect(getTabIcon(tab(`${platform.config.services.ovik}/player/1`))).toMatchObject({ path: mdi.mdiChartBellCurve });
+  expect(getTabIcon(createTab(gameUrl("gym.php"), true))).toEqual({ path: mdi.mdiLinkVariant, color: "var(--red)" });
+  expect(getTabIcon(createTab(`${platform.config.services.ovik}/player/1`))).toMatchObject({
+    path: mdi.mdiChartBellCurve,
+  });
   expect(getTabIcon(undefined)).toEqual({ path: mdi.mdiAlertCircle });
 });
 

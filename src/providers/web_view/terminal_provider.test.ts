@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { TerminalProvider } from "./terminal_provider.ts";
 
-const shown = (terminal: TerminalProvider, tab: string, text: string) =>
+const expectOutput = (terminal: TerminalProvider, tab: string, text: string) =>
   vi.waitFor(() => expect(terminal.getTerminal(tab)).toBe(text));
 
 test("lists the newest message first, marks each by its kind, and clears a single tab", async () => {
@@ -13,10 +13,10 @@ test("lists the newest message first, marks each by its kind, and clears a singl
   terminal.addInstruction("a", "first\n\nsecond\n\n\n\n");
   terminal.addInstruction("b", "other");
   const all = ["[OUT] < first", "second", "[ERR] ! [OUT] broken", "[OUT] marked", "[OUT] < said", "[IN]  > 1+1"];
-  await shown(terminal, "a", all.join("\n\n"));
+  await expectOutput(terminal, "a", all.join("\n\n"));
   terminal.clearTerminal("a");
   expect(terminal.getTerminal("a")).toBe("");
-  await shown(terminal, "b", "[OUT] < other");
+  await expectOutput(terminal, "b", "[OUT] < other");
 });
 
 test("keeps only the newest 5,000 lines", async () => {

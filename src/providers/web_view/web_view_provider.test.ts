@@ -14,9 +14,9 @@ import { PeriodicExecutionController } from "../periodic_execution_controller.ts
 import { SettingsProvider } from "../settings_provider.ts";
 import { WebViewProvider } from "./web_view_provider.ts";
 
-const hour = 3_600_000;
-const start = Date.UTC(2026, 4, 1);
-const chain: ChainingPayload = {
+const hourMs = 3_600_000;
+const startTime = Date.UTC(2026, 4, 1);
+const chainingPayload: ChainingPayload = {
   attackIdList: ["7"],
   attackNameList: ["Otter"],
   attackNotesList: [null],
@@ -27,7 +27,7 @@ const chain: ChainingPayload = {
 };
 
 /** A fake web page that records the calls it receives. */
-function fakePage(widget: WebViewFull) {
+function createFakePage(widget: WebViewFull) {
   const page = {
     widget,
     currentUrl: widget.url,
@@ -55,9 +55,9 @@ function fakePage(widget: WebViewFull) {
   }
   return page;
 }
-type FakePage = ReturnType<typeof fakePage>;
+type FakePage = ReturnType<typeof createFakePage>;
 
-const fakeEngine = () => ({
+const createFakeEngine = () => ({
   resumeAll: vi.fn(async () => undefined),
   pauseAll: vi.fn(async () => undefined),
   deleteAllCookies: vi.fn(async () => undefined),
@@ -70,21 +70,21 @@ let platform: TestPlatform;
 let browser: WebViewProvider;
 let pages: FakePage[];
 let toasts: ToastRequest[];
-let engine: ReturnType<typeof fakeEngine>;
+let engine: ReturnType<typeof createFakeEngine>;
 
 /** Starts the app. With the folder of an earlier run, the app uses its data. */
-async function launch(folder?: string) {
+async function startApp(folder?: string) {
   platform = await testPlatform(folder === undefined ? {} : { folder });
-  clock.stopAt(start);
+  clock.stopAt(startTime);
   pages = [];
   toasts = recordToasts((toast) => toast);
-  engine = fakeEngine();
+  engine = createFakeEngine();
   Object.defineProperty(platform, "webViews", { value: engine });
   provide("SettingsProvider", () => new SettingsProvider());
   register("PeriodicExecutionController", new PeriodicExecutionController());
   provide("WebViewPages", () => ({
     create(widget) {
-      const page = fakePage(widget);
+      const page = createFakePage(widget);
       pages.push(page);
       return page as unknown as WebViewPage;
     },
@@ -93,33 +93,33 @@ async function launch(folder?: string) {
   await browser.restorePreferences();
 }
 
-const screen = { initUrl: "about:blank", recallLastSession: true, restoreSessionCookie: false };
+const viewOptions = { initUrl: "about:blank", recallLastSession: true, restoreSessionCookie: false };
 
 /** Creates the browser's view. */
-async function buildScreen({ recallLastSession = true, useTabsFullBrowser = true } = {}) {
-  await browser.initialiseMain({ ...screen, recallLastSession });
+async function createBrowserView({ recallLastSession = true, useTabsFullBrowser = true } = {}) {
+  await browser.initialiseMain({ ...viewOptions, recallLastSession });
   await browser.initialiseSecondary({ recallLastSession, useTabsFullBrowser });
 }
 
 /** Kills the app and starts it again. */
-async function relaunch() {
+async function restartApp() {
   const { folder } = platform;
   await prefs.getWebViewMainTab();
-  await launch(folder);
+  await startApp(folder);
 }
 
 /** Creates tabs 0 to 3, whose names are their positions. */
 async function openTabs(...names: string[]) {
-  await buildScreen();
+  await createBrowserView();
   for (const name of names) browser.addTab({ url: gameUrl(name), pageTitle: name });
 }
-const titles = () => browser.tabList.map((tab) => tab.pageTitle);
-const current = () => browser.tabList[browser.currentTab]!;
-const visit = (url: string, tab = current()) => browser.reportTabLoadUrl(tab.webViewKey, url);
-const pageOf = (place: number) => browser.tabList[place]!.webView as unknown as FakePage;
-const later = () => new Promise((done) => setTimeout(done));
+const getTitles = () => browser.tabList.map((tab) => tab.pageTitle);
+const getCurrentTab = () => browser.tabList[browser.currentTab]!;
+const reportVisit = (url: string, tab = getCurrentTab()) => browser.reportTabLoadUrl(tab.webViewKey, url);
+const getPage = (place: number) => browser.tabList[place]!.webView as unknown as FakePage;
+const waitForPromises = () => new Promise((done) => setTimeout(done));
 
-beforeEach(() => launch());
+beforeEach(() => startApp());
 afterEach(async () => {
   clock.reset();
   await platform.end();
@@ -128,7 +128,7 @@ afterEach(async () => {
 test("restores all tabs after the app was killed", async () => {
   await openTabs("a", "b", "c");
   const [, a, b, c] = browser.tabList;
-  for (const page of ["one", "two", "three"]) visit(gameUrl(page), b);
+  for (const page of ["one", "two", "three"]) reportVisit(gameUrl(page), b);
   browser.reportTabPageTitle(b!.webViewKey, "Third page");
   browser.activateTab(2);
   browser.tryGoBack();
@@ -137,16 +137,16 @@ test("restores all tabs after the app was killed", async () => {
   browser.reportChatRemovalChange(true, false);
   const record = (tab: typeof a) => ({ ...tab, widget: 0, webView: 0, initialLoadDone: 0, tabUid: tab!.tabUid });
   const before = browser.tabList.map(record);
-  const uid = current().tabUid;
+  const uid = getCurrentTab().tabUid;
 
-  await relaunch();
-  await browser.initialiseMain(screen);
+  await restartApp();
+  await browser.initialiseMain(viewOptions);
   // A report during the restore must not remove the tabs that are still missing.
-  visit(gameUrl(""), browser.tabList[0]);
-  await relaunch();
-  await buildScreen();
+  reportVisit(gameUrl(""), browser.tabList[0]);
+  await restartApp();
+  await createBrowserView();
   expect(browser.tabList.slice(1).map(record)).toEqual(before.slice(1));
-  expect(current()).toMatchObject({ tabUid: uid, url: gameUrl("two"), historyBack: [gameUrl("one")] });
+  expect(getCurrentTab()).toMatchObject({ tabUid: uid, url: gameUrl("two"), historyBack: [gameUrl("one")] });
   // Only the visible tab has loaded its web page.
   expect(browser.tabList.map((tab) => tab.sleepTab)).toEqual([false, true, false, true]);
 });
@@ -154,25 +154,25 @@ test("restores all tabs after the app was killed", async () => {
 test("keeps tabs that were opened during the restore, and the visible tab", async () => {
   await openTabs("a", "b");
   browser.activateTab(2);
-  await relaunch();
-  await browser.initialiseMain(screen);
+  await restartApp();
+  await browser.initialiseMain(viewOptions);
   browser.addTab({ pageTitle: "new" });
   browser.activateTab(1);
   await browser.initialiseSecondary({ recallLastSession: true, useTabsFullBrowser: true });
-  expect([titles(), current().pageTitle]).toEqual([["", "a", "b", "new"], "new"]);
+  expect([getTitles(), getCurrentTab().pageTitle]).toEqual([["", "a", "b", "new"], "new"]);
 });
 
 test("shows a link that was opened during the restore instead of the last visible tab", async () => {
   await openTabs("a");
   browser.activateTab(1);
-  await relaunch();
+  await restartApp();
   browser.browserShowInForeground = true;
   const opened = browser.openBrowserPreference("short", gameUrl("link"));
-  await later();
-  await browser.initialiseMain(screen);
+  await waitForPromises();
+  await browser.initialiseMain(viewOptions);
   await opened;
   await browser.initialiseSecondary({ recallLastSession: true, useTabsFullBrowser: true });
-  expect([browser.currentTab, pageOf(0).currentUrl]).toEqual([0, gameUrl("link")]);
+  expect([browser.currentTab, getPage(0).currentUrl]).toEqual([0, gameUrl("link")]);
 });
 
 test.each([
@@ -184,28 +184,28 @@ test.each([
   await prefs.setWebViewMainTab(saved);
   await prefs.setWebViewSecondaryTabs(saved);
   await prefs.setWebViewLastActiveTab(7);
-  await buildScreen();
-  expect(titles().slice(1)).toEqual(expected);
+  await createBrowserView();
+  expect(getTitles().slice(1)).toEqual(expected);
   expect(new Set(browser.tabList.map((tab) => tab.tabUid)).size).toBe(expected.length + 1);
-  expect([browser.currentTab, current().sleepTab]).toEqual([0, false]);
+  expect([browser.currentTab, getCurrentTab().sleepTab]).toEqual([0, false]);
 });
 
 test("keeps saved tabs unloaded while the user has disabled tabs", async () => {
   await openTabs("a");
   browser.activateTab(1);
-  await relaunch();
+  await restartApp();
   the("SettingsProvider").changeUseTabsFullBrowser(false);
-  clock.step(99 * 24 * hour);
-  await buildScreen({ useTabsFullBrowser: false });
+  clock.step(99 * 24 * hourMs);
+  await createBrowserView({ useTabsFullBrowser: false });
   browser.assessPeriodidTabRemovalOnLaunch();
   expect([browser.currentTab, browser.tabList[1]!.sleepTab]).toEqual([0, true]);
-  await relaunch();
+  await restartApp();
   the("SettingsProvider").changeUseTabsFullBrowser(true);
-  clock.step(100 * 24 * hour);
-  await buildScreen();
+  clock.step(100 * 24 * hourMs);
+  await createBrowserView();
   browser.assessPeriodidTabRemovalOnLaunch();
-  await later();
-  expect(titles()).toEqual(["", "a"]);
+  await waitForPromises();
+  expect(getTitles()).toEqual(["", "a"]);
 });
 
 test.each([
@@ -222,10 +222,10 @@ test.each([
     browser.activateTab(shows);
     const page = browser.tabList[remove]?.webView as FakePage | undefined;
     browser.removeTab({ position: remove });
-    expect([titles(), current().pageTitle]).toEqual([left, shown]);
+    expect([getTitles(), getCurrentTab().pageTitle]).toEqual([left, shown]);
     expect(page?.state === "gone").toBe(left.length === 3);
-    await later();
-    expect(pageOf(browser.currentTab).state).toBe("running");
+    await waitForPromises();
+    expect(getPage(browser.currentTab).state).toBe("running");
   },
 );
 
@@ -236,17 +236,17 @@ test("loads a tab when it is shown, and runs only the visible page", async () =>
   expect([copy.sleepTab, copy.url]).toEqual([true, gameUrl("a")]);
   const key = copy.webViewKey;
   browser.activateTab(2);
-  await later();
-  expect([pageOf(2).widget.key, pageOf(2).state, pageOf(0).state]).toEqual([key, "running", "paused"]);
-  visit(gameUrl("a"), copy);
-  visit(gameUrl("x"), copy);
+  await waitForPromises();
+  expect([getPage(2).widget.key, getPage(2).state, getPage(0).state]).toEqual([key, "running", "paused"]);
+  reportVisit(gameUrl("a"), copy);
+  reportVisit(gameUrl("x"), copy);
   expect([copy.historyBack, browser.tabList[1]!.historyBack]).toEqual([[gameUrl("a")], []]);
 
   copy.webViewUnresponsive = true;
-  const lost = pageOf(2);
+  const lost = getPage(2);
   browser.activateTab(0);
   browser.activateTab(2);
-  expect([lost.state, pageOf(2).widget.url]).toEqual(["gone", gameUrl("x")]);
+  expect([lost.state, getPage(2).widget.url]).toEqual(["gone", gameUrl("x")]);
   expect(copy.webViewKey).not.toBe(key);
   browser.reportTabLoadUrl(key, gameUrl("late"));
   expect(copy.url).toBe(gameUrl("x"));
@@ -254,7 +254,7 @@ test("loads a tab when it is shown, and runs only the visible page", async () =>
   // The link stays pending until a new page loads it.
   browser.tabList[0]!.webViewUnresponsive = true;
   browser.loadMainTabUrl(gameUrl("link"));
-  expect([pageOf(0).currentUrl, browser.currentTab]).toEqual([gameUrl("link"), 0]);
+  expect([getPage(0).currentUrl, browser.currentTab]).toEqual([gameUrl("link"), 0]);
 });
 
 test("removes the game's pages from all tabs after a logout, but keeps other websites", async () => {
@@ -266,21 +266,21 @@ test("removes the game's pages from all tabs after a logout, but keeps other web
   const states = [main, shown, wiki].map((page) => (page as unknown as FakePage).state);
   expect(states).toEqual(["gone", "gone", "running"]);
   expect(browser.tabList.map(({ sleepTab }) => sleepTab)).toEqual([true, true, false, false]);
-  expect([pageOf(2).widget.url, pageOf(2).state]).toEqual([gameUrl("b"), "running"]);
+  expect([getPage(2).widget.url, getPage(2).state]).toEqual([gameUrl("b"), "running"]);
 });
 
 test("ends the former user's series of attacks in the main tab", async () => {
-  await browser.initialiseMain({ ...screen, chainingPayload: chain });
+  await browser.initialiseMain({ ...viewOptions, chainingPayload: chainingPayload });
   browser.addTab({ inFront: true });
   browser.cancelChainingBrowser();
   browser.resetGamePages();
   browser.activateTab(0);
-  expect(pageOf(0).widget).toMatchObject({ isChainingBrowser: false, chainingPayload: null });
+  expect(getPage(0).widget).toMatchObject({ isChainingBrowser: false, chainingPayload: null });
 });
 
 test("unloads tabs unused for a day when the browser is hidden, up to the first used tab", async () => {
-  await buildScreen();
-  for (const hours of [30, 1, 48]) browser.addTab({ lastUsedTime: start - hours * hour });
+  await createBrowserView();
+  for (const hours of [30, 1, 48]) browser.addTab({ lastUsedTime: startTime - hours * hourMs });
   browser.browserShowInForeground = false;
   expect(browser.tabList.map((tab) => tab.sleepTab)).toEqual([false, true, false, false]);
 });
@@ -288,7 +288,7 @@ test("unloads tabs unused for a day when the browser is hidden, up to the first 
 test("keeps a tab loaded that was used today, even if it loaded nothing since yesterday", async () => {
   await openTabs("a");
   browser.activateTab(1);
-  clock.step(30 * hour);
+  clock.step(30 * hourMs);
   browser.browserShowInForeground = true;
   browser.activateTab(0);
   browser.browserShowInForeground = false;
@@ -303,15 +303,15 @@ test.each([
 ] as const)(
   "removes unused tabs: time range $range, including locked tabs: $locked",
   async ({ range, locked, left }) => {
-    await buildScreen();
-    browser.addTab({ pageTitle: "locked", isLocked: true, lastUsedTime: start - 99 * hour });
-    browser.addTab({ pageTitle: "25 h", lastUsedTime: start - 25 * hour });
-    browser.addTab({ pageTitle: "23 h", lastUsedTime: start - 23 * hour });
+    await createBrowserView();
+    browser.addTab({ pageTitle: "locked", isLocked: true, lastUsedTime: startTime - 99 * hourMs });
+    browser.addTab({ pageTitle: "25 h", lastUsedTime: startTime - 25 * hourMs });
+    browser.addTab({ pageTitle: "23 h", lastUsedTime: startTime - 23 * hourMs });
     browser.addTab({ pageTitle: "never shown" });
     browser.activateTab(1);
-    browser.tabList[1]!.lastUsedTime = start - 99 * hour;
+    browser.tabList[1]!.lastUsedTime = startTime - 99 * hourMs;
     browser.wipeTabs(locked, range);
-    expect([titles(), browser.currentTab]).toEqual([left, 0]);
+    expect([getTitles(), browser.currentTab]).toEqual([left, 0]);
   },
 );
 
@@ -320,14 +320,14 @@ test.each([
   { days: 8, shown: "" },
 ])("removes unused tabs at the start after $days days, and then shows '$shown'", async ({ days, shown }) => {
   await openTabs("a", "b");
-  browser.tabList[1]!.lastUsedTime = start - 200 * hour;
+  browser.tabList[1]!.lastUsedTime = startTime - 200 * hourMs;
   browser.activateTab(2);
-  await relaunch();
-  clock.step(days * 24 * hour);
-  await buildScreen();
+  await restartApp();
+  clock.step(days * 24 * hourMs);
+  await createBrowserView();
   browser.assessPeriodidTabRemovalOnLaunch();
-  await later();
-  expect([titles(), current().pageTitle]).toEqual([shown ? ["", "b"] : [""], shown]);
+  await waitForPromises();
+  expect([getTitles(), getCurrentTab().pageTitle]).toEqual([shown ? ["", "b"] : [""], shown]);
 });
 
 test.each(["open", "not open yet"])(
@@ -335,19 +335,19 @@ test.each(["open", "not open yet"])(
   async (state) => {
     await openTabs("a");
     browser.activateTab(1);
-    visit(gameUrl("gym.php"), browser.tabList[0]);
+    reportVisit(gameUrl("gym.php"), browser.tabList[0]);
     await prefs.setWebViewSessionCookie("secret");
-    if (state !== "open") await relaunch();
+    if (state !== "open") await restartApp();
     await browser.clearCacheAndTabs();
     expect(engine.deleteAllCookies).toHaveBeenCalled();
     expect(engine.forgetSession).toHaveBeenCalled();
     if (state === "open") {
-      expect(pageOf(0).resetPage).toHaveBeenCalled();
-      visit(gameUrl(""));
+      expect(getPage(0).resetPage).toHaveBeenCalled();
+      reportVisit(gameUrl(""));
     }
-    await relaunch();
-    await buildScreen();
-    expect([titles(), current().url, await prefs.getWebViewSessionCookie()]).toEqual([[""], gameUrl(""), ""]);
+    await restartApp();
+    await createBrowserView();
+    expect([getTitles(), getCurrentTab().url, await prefs.getWebViewSessionCookie()]).toEqual([[""], gameUrl(""), ""]);
   },
 );
 
@@ -359,20 +359,20 @@ test("groups locked tabs after the main tab", async () => {
   const lock = (tab: typeof a) => browser.toggleTabLock(tab!);
   lock(a);
   lock(browser.tabList[2]);
-  expect(titles()).toEqual(["", "a", "b", "c"]);
+  expect(getTitles()).toEqual(["", "a", "b", "c"]);
   lock(a);
-  expect(titles()).toEqual(["", "b", "a", "c"]);
+  expect(getTitles()).toEqual(["", "b", "a", "c"]);
   lock(c);
-  expect(titles()).toEqual(["", "b", "c", "a"]);
+  expect(getTitles()).toEqual(["", "b", "c", "a"]);
   lock(main);
-  expect([main!.isLocked, current().pageTitle, browser.verticalMenuCurrentIndex]).toEqual([false, "c", 1]);
+  expect([main!.isLocked, getCurrentTab().pageTitle, browser.verticalMenuCurrentIndex]).toEqual([false, "c", 1]);
 
   browser.reorderTabs(3, 1);
-  expect([titles(), toasts.length]).toEqual([["", "b", "c", "a"], 1]);
+  expect([getTitles(), toasts.length]).toEqual([["", "b", "c", "a"], 1]);
   browser.reorderTabs(1, 2);
   browser.reorderTabs(1, 0);
   browser.reorderTabs(0, 1);
-  expect([titles(), current().pageTitle]).toEqual([["", "c", "b", "a"], "c"]);
+  expect([getTitles(), getCurrentTab().pageTitle]).toEqual([["", "c", "b", "a"], "c"]);
 
   browser.toggleTabLock(c!, { forceLock: true, isLockFull: true });
   browser.toggleTabLock(c!);
@@ -380,57 +380,57 @@ test("groups locked tabs after the main tab", async () => {
 });
 
 test("keeps a separate history for each tab", async () => {
-  await buildScreen();
+  await createBrowserView();
   const stats = (id: number) => gameUrl(`personalstats.php?ID=${id}`);
-  const paths = () => [current().historyBack, current().url, current().historyForward];
+  const paths = () => [getCurrentTab().historyBack, getCurrentTab().url, getCurrentTab().historyForward];
   const [a, b, c] = ["a", "b", "c"].map(gameUrl) as [string, string, string];
-  visit(a);
+  reportVisit(a);
   expect(paths()).toEqual([[], a, []]);
-  visit(b);
-  visit(c);
+  reportVisit(b);
+  reportVisit(c);
   expect(browser.tryGoBack()).toBe(true);
   expect(paths()).toEqual([[a], b, [c]]);
-  expect(pageOf(0).loadFromExterior).toHaveBeenLastCalledWith(true, b);
-  pageOf(0).forbids = a;
+  expect(getPage(0).loadFromExterior).toHaveBeenLastCalledWith(true, b);
+  getPage(0).forbids = a;
   expect(browser.tryGoBack()).toBe(false);
   expect(browser.tryGoForward()).toBe(true);
   expect(paths()).toEqual([[a, b], c, []]);
   expect([browser.tryGoForward(), toasts.at(-1)?.text]).toEqual([false, "Can't go forward!"]);
-  pageOf(0).forbids = "";
-  visit(c);
+  getPage(0).forbids = "";
+  reportVisit(c);
   browser.tryGoBack();
   browser.tryGoBack();
   // The web page asked before leaving, and the user stayed.
-  browser.reportTabNavigationCanceled(current().webViewKey);
+  browser.reportTabNavigationCanceled(getCurrentTab().webViewKey);
   expect(paths()).toEqual([[a, b], c, []]);
 
-  for (const page of [stats(1), stats(2), stats(3), a]) visit(page);
-  expect(current().historyBack).toEqual([a, b, c, stats(3)]);
+  for (const page of [stats(1), stats(2), stats(3), a]) reportVisit(page);
+  expect(getCurrentTab().historyBack).toEqual([a, b, c, stats(3)]);
   browser.tryGoBack();
-  visit(stats(3));
-  expect([current().historyForward, current().historyBack]).toEqual([[], [a, b, c]]);
+  reportVisit(stats(3));
+  expect([getCurrentTab().historyForward, getCurrentTab().historyBack]).toEqual([[], [a, b, c]]);
 });
 
 test("limits a history to 25 pages, and removes repeated pages first", async () => {
-  await buildScreen();
-  const tab = current();
+  await createBrowserView();
+  const tab = getCurrentTab();
   tab.historyBack = [...Array(23).keys()].map((n) => gameUrl(`${n}`)).concat(gameUrl(""), gameUrl("index.php"));
-  visit(gameUrl("last"));
-  visit(gameUrl("next"));
+  reportVisit(gameUrl("last"));
+  reportVisit(gameUrl("next"));
   expect([tab.historyBack.length, tab.historyBack[0], tab.historyBack.at(-1)]).toEqual([
     25,
     gameUrl("0"),
     gameUrl("last"),
   ]);
-  visit(gameUrl("after"));
+  reportVisit(gameUrl("after"));
   expect([tab.historyBack.length, tab.historyBack[0]]).toEqual([25, gameUrl("1")]);
 });
 
 test("pauses a background page when it reports its title", async () => {
   await openTabs("a");
   browser.reportTabPageTitle(browser.tabList[1]!.webViewKey, "loaded");
-  await later();
-  expect([pageOf(0).state, pageOf(1).state]).toEqual(["running", "paused"]);
+  await waitForPromises();
+  expect([getPage(0).state, getPage(1).state]).toEqual(["running", "paused"]);
 });
 
 // Opening links in the browser.
@@ -439,15 +439,15 @@ test("ignores a second tap on the same link right after the first", async () => 
   await openTabs();
   const open = (name: string) => browser.openBrowserPreference("short", gameUrl(name));
   await open("a");
-  pageOf(0).currentUrl = gameUrl("elsewhere");
+  getPage(0).currentUrl = gameUrl("elsewhere");
   clock.step(1000);
   await open("a");
-  expect(pageOf(0).currentUrl).toBe(gameUrl("elsewhere"));
+  expect(getPage(0).currentUrl).toBe(gameUrl("elsewhere"));
   await open("b");
-  expect(pageOf(0).currentUrl).toBe(gameUrl("b"));
+  expect(getPage(0).currentUrl).toBe(gameUrl("b"));
   clock.step(1600);
   await open("b");
-  expect([pageOf(0).currentUrl, browser.browserShowInForeground]).toEqual([gameUrl("b"), true]);
+  expect([getPage(0).currentUrl, browser.browserShowInForeground]).toEqual([gameUrl("b"), true]);
 });
 
 test.each<[BrowserTapType, string]>([
@@ -484,27 +484,27 @@ test("opens links in another browser if the user has chosen that", async () => {
 test("opens the first link in the main tab", async () => {
   const opened = browser.openBrowserPreference("chainShort", gameUrl("x"), {
     isChainingBrowser: true,
-    chainingPayload: chain,
+    chainingPayload: chainingPayload,
   });
   await vi.waitFor(() => expect(browser.browserShowInForeground).toBe(true));
   await browser.initialiseMain({ ...browser.stackView!, restoreSessionCookie: false });
   await opened;
-  expect(pages.map(({ widget }) => widget)).toMatchObject([{ url: gameUrl("x"), chainingPayload: chain }]);
-  expect(pageOf(0).loadFromExterior).not.toHaveBeenCalled();
+  expect(pages.map(({ widget }) => widget)).toMatchObject([{ url: gameUrl("x"), chainingPayload: chainingPayload }]);
+  expect(getPage(0).loadFromExterior).not.toHaveBeenCalled();
 });
 
 test("uses the last of two taps before the browser is ready", async () => {
   const open = (name: string) =>
     browser.openBrowserPreference("chainShort", gameUrl(name), {
       isChainingBrowser: true,
-      chainingPayload: { ...chain, attackNameList: [name] },
+      chainingPayload: { ...chainingPayload, attackNameList: [name] },
     });
   const opened = [open("x"), open("y")];
   await vi.waitFor(() => expect(browser.browserShowInForeground).toBe(true));
   await browser.initialiseMain({ ...browser.stackView!, restoreSessionCookie: false });
   await Promise.all(opened);
-  expect(pageOf(0).currentUrl).toBe(gameUrl("y"));
-  expect(pageOf(0).convertToChainingBrowser).toHaveBeenLastCalledWith(
+  expect(getPage(0).currentUrl).toBe(gameUrl("y"));
+  expect(getPage(0).convertToChainingBrowser).toHaveBeenLastCalledWith(
     expect.objectContaining({ attackNameList: ["y"] }),
   );
 });
@@ -514,13 +514,13 @@ test("continues the main tab's attack series from a menu opened in another tab",
   browser.activateTab(1);
   browser.passNextChainAttackFromOutside();
   expect(browser.currentTab).toBe(0);
-  expect(pageOf(0).nextChainAttack).toHaveBeenCalledOnce();
+  expect(getPage(0).nextChainAttack).toHaveBeenCalledOnce();
 });
 
 test("opens a deep link in a new tab without changing the main tab", async () => {
   await openTabs("a");
-  visit(gameUrl("home"));
-  await relaunch();
+  reportVisit(gameUrl("home"));
+  await restartApp();
   the("SettingsProvider").newTabByDeepLinkTap = true;
   const opened = browser.openBrowserPreference("deeplink", gameUrl("link"));
   await vi.waitFor(() => expect(browser.stackView).not.toBeNull());
@@ -533,14 +533,14 @@ test("opens a deep link in a new tab without changing the main tab", async () =>
   the("SettingsProvider").newTabByDeepLinkTap = false;
   clock.step(1500);
   await browser.openBrowserPreference("deeplink", gameUrl("next"));
-  expect([pageOf(0).currentUrl, browser.currentTab]).toEqual([gameUrl("next"), 0]);
+  expect([getPage(0).currentUrl, browser.currentTab]).toEqual([gameUrl("next"), 0]);
 
   // With tabs disabled, the user couldn't see a new tab.
   the("SettingsProvider").newTabByDeepLinkTap = true;
   the("SettingsProvider").changeUseTabsFullBrowser(false);
   clock.step(1500);
   await browser.openBrowserPreference("deeplink", gameUrl("last"));
-  expect([pageOf(0).currentUrl, browser.currentTab]).toEqual([gameUrl("last"), 0]);
+  expect([getPage(0).currentUrl, browser.currentTab]).toEqual([gameUrl("last"), 0]);
 });
 
 // Showing the browser in front of and behind the app.
@@ -551,14 +551,14 @@ test("pauses pages while the browser is hidden, and resumes them when it is show
   browser.browserHasClosedStream.listen(closed);
   browser.browserShowInForeground = true;
   browser.browserShowInForeground = false;
-  await later();
+  await waitForPromises();
   expect([engine.pauseAll, closed].map((call) => vi.mocked(call).mock.calls.length)).toEqual([1, 1]);
 
   browser.browserShowInForeground = true;
-  await later();
+  await waitForPromises();
   const lastCalls = [engine.pauseAll, engine.resumeAll].map((call) => vi.mocked(call).mock.invocationCallOrder.at(-1)!);
   expect(lastCalls[0]).toBeLessThan(lastCalls[1]!);
-  expect([pageOf(0).state, pageOf(1).state]).toEqual(["running", "paused"]);
+  expect([getPage(0).state, getPage(1).state]).toEqual(["running", "paused"]);
 
   browser.webViewSplitActive = true;
   browser.browserShowInForeground = false;
@@ -573,7 +573,7 @@ test("shows only the app when split screen ends, and remembers its side after a 
   browser.setCurrentUiMode("fullScreen");
   browser.setSplitScreenPosition("off");
   expect(browser).toMatchObject({ isOnScreen: false, currentUiMode: "window", splitScreenPosition: "off" });
-  await later();
+  await waitForPromises();
   const next = new WebViewProvider();
   await next.restorePreferences();
   expect(next.splitScreenSide).toBe("right");
@@ -582,16 +582,16 @@ test("shows only the app when split screen ends, and remembers its side after a 
 test("never pauses pages if the user wants them to run", async () => {
   await openTabs("a", "b");
   browser.activateTab(2);
-  await later();
-  expect(pageOf(0).state).toBe("paused");
+  await waitForPromises();
+  expect(getPage(0).state).toBe("paused");
   browser.keepPagesRunning(true);
-  await later();
-  expect(pageOf(0).state).toBe("running");
+  await waitForPromises();
+  expect(getPage(0).state).toBe("running");
   browser.activateTab(1);
   browser.browserShowInForeground = true;
   browser.browserShowInForeground = false;
-  await later();
-  expect([engine.pauseAll, pageOf(0).state]).toEqual([expect.anything(), "running"]);
+  await waitForPromises();
+  expect([engine.pauseAll, getPage(0).state]).toEqual([expect.anything(), "running"]);
   expect(engine.pauseAll).not.toHaveBeenCalled();
   browser.keepPagesRunning(false);
   expect(engine.pauseAll).toHaveBeenCalled();
@@ -600,20 +600,20 @@ test("never pauses pages if the user wants them to run", async () => {
 test("shows chats again after full screen, except those that the user hides", async () => {
   await openTabs("a");
   browser.activateTab(1);
-  pageOf(1).chatRemovalActive = true;
+  getPage(1).chatRemovalActive = true;
   the("SettingsProvider").fullScreenByLongTap = true;
   await browser.openBrowserPreference("long", gameUrl("b"));
-  expect([pageOf(0), pageOf(1)].map((page) => page.runScript.mock.calls.length)).toEqual([1, 1]);
+  expect([getPage(0), getPage(1)].map((page) => page.runScript.mock.calls.length)).toEqual([1, 1]);
   clock.step(1500);
   await browser.openBrowserPreference("short", gameUrl("c"));
-  expect([pageOf(0), pageOf(1)].map((page) => page.runScript.mock.calls.length)).toEqual([2, 1]);
-  expect([browser.fullScreenChatsRemoved, pageOf(1).chatRemovalActive]).toEqual([false, true]);
+  expect([getPage(0), getPage(1)].map((page) => page.runScript.mock.calls.length)).toEqual([2, 1]);
+  expect([browser.fullScreenChatsRemoved, getPage(1).chatRemovalActive]).toEqual([false, true]);
 
   // Without the button for it, the user couldn't show the chat again.
   the("SettingsProvider").changeChatRemoveEnabled(false);
   browser.removeAllChatsFullScreen();
   browser.showAllChatsFullScreen();
-  expect(pageOf(1).runScript).toHaveBeenLastCalledWith(expect.stringContaining("removeProperty"));
+  expect(getPage(1).runScript).toHaveBeenLastCalledWith(expect.stringContaining("removeProperty"));
 });
 
 test("changes between window and full screen with the browser icon only if the user wants that", async () => {
@@ -631,7 +631,7 @@ test("changes between window and full screen with the browser icon only if the u
 
 test("shows only one energy warning at a time", async () => {
   await openTabs();
-  const warn = (text: string, key = current().webViewKey) => browser.showEnergyWarningMessage(text, key);
+  const warn = (text: string, key = getCurrentTab().webViewKey) => browser.showEnergyWarningMessage(text, key);
   warn("of a tab that is gone", "key");
   warn("first");
   warn("second");
@@ -644,10 +644,10 @@ test("shows only one energy warning at a time", async () => {
 
 test("moves an unencrypted session of an old version to the secure store, and restores it only if the user wants that", async () => {
   await prefs.setWebViewSessionCookie("from an old backup");
-  await browser.initialiseMain(screen);
+  await browser.initialiseMain(viewOptions);
   expect(engine.restoreSession).not.toHaveBeenCalled();
-  await relaunch();
-  await browser.initialiseMain({ ...screen, restoreSessionCookie: true });
+  await restartApp();
+  await browser.initialiseMain({ ...viewOptions, restoreSessionCookie: true });
   expect(engine.restoreSession).toHaveBeenCalledWith("from an old backup");
   expect(await prefs.getWebViewSessionCookie()).toBe("");
 });
@@ -662,20 +662,20 @@ test("deletes the saved login after four refusals in a row, but not after connec
   };
   const eraseUserPreferences = vi.fn(async () => {});
   const request = vi.fn(async (): Promise<(typeof replies)[keyof typeof replies]> => replies.yes);
-  const auth = { lastAuthRedirect: start, authErrorCount: 0, requestZendraRecurrentInitData: request };
+  const auth = { lastAuthRedirect: startTime, authErrorCount: 0, requestZendraRecurrentInitData: request };
   standIn("NativeUserProvider", { isLoggedIn: true, eraseUserPreferences });
   standIn("NativeAuthProvider", auth);
   const open = async (...outcomes: (keyof typeof replies)[]) => {
     for (const outcome of outcomes) {
       request.mockResolvedValueOnce(replies[outcome]);
-      clock.step(8 * hour);
+      clock.step(8 * hourMs);
       await browser.openBrowserPreference("short", gameUrl("a"));
       await vi.waitFor(() => expect(request).toHaveBeenCalled());
       request.mockClear();
     }
   };
   await openTabs();
-  clock.step(8 * hour);
+  clock.step(8 * hourMs);
   await browser.openBrowserPreference("short", "https://example.com/");
   clock.step(1500);
   await browser.openBrowserPreference("short", gameUrl("page.php?sid=attack&user2ID=7"));
@@ -697,7 +697,7 @@ test("loads browser settings after a restart, and corrects invalid ones", async 
   browser.removeUnusedTabsRangeDays = "any";
   browser.toggleHideTabs();
   browser.setCurrentUiMode("fullScreen");
-  await relaunch();
+  await restartApp();
   expect(browser).toMatchObject({ fabButtonCount: 6, splitScreenPosition: "left", hideTabs: true });
   expect([browser.removeUnusedTabsRangeDays, browser.fabButtonActions[0]]).toEqual(["sevenDays", "closeBrowser"]);
   expect(browser.fabButtonActions).toHaveLength(6);

@@ -79,7 +79,7 @@ export class WebViewProvider {
   /** End of the time in which the developer tools can't be opened, in epoch milliseconds; null if they can. */
   devToolsCooldownEnd: number | null = null;
 
-  // When the last warning about a locked tab was shown, in milliseconds of `performance.now()`. All web pages share it.
+  /** When the last warning about a locked tab was shown, by `performance.now()`. All web pages share this value. */
   lastLockWarningTime: number | null = null;
   /** The new theme of the app, which the game's website should adopt; empty if it already has. */
   pendingWebThemeChange: "" | "light" | "dark" = "";

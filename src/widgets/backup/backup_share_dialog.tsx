@@ -26,7 +26,7 @@ interface ConfigureProps {
 
 const Configure = observer(({ share, fault, onPassword }: ConfigureProps) => {
   const choose = (group: BackupPrefs, isChosen: boolean) => {
-    share.choose(group, isChosen);
+    share.setChosen(group, isChosen);
     if (group !== "userscripts" || !isChosen) return;
     const text = "Ensure no identificative information is included in your existing scripts (e.g.: API Key!)";
     showToast({ text, color: toastColors.orange, seconds: 5, subject: "backup" });
@@ -119,7 +119,7 @@ const BackupShareDialog = observer(() => {
   const [chosen] = useState(() => new ChosenGroups([]));
   const [found, setFound] = useState<JsonObject | null>(null);
   const [fault, setFault] = useState("");
-  const { configuration } = backup;
+  const { sharingSettings: configuration } = backup;
   useEffect(() => share.loadFromCloud(configuration), [share, configuration]);
 
   const save = async () => {

@@ -107,7 +107,7 @@ interface ImportProps {
 /** What the copy holds, to be taken group by group. */
 export const BackupImportWidget = observer(({ copy, chosen, isOthers }: ImportProps) => {
   const choose = (group: BackupPrefs, isChosen: boolean) => {
-    chosen.choose(group, isChosen);
+    chosen.setChosen(group, isChosen);
     if (!isOthers || !isChosen || group !== "userscripts") return;
     const text =
       "Please ensure that you carefully review incoming user scripts and ensure that you trust the source.\n\nBy default, user scripts from other players will be imported as disabled";
@@ -127,7 +127,7 @@ export const BackupImportWidget = observer(({ copy, chosen, isOthers }: ImportPr
                 label="Overwrite existing"
                 onInfo={() => explain(group)}
                 value={chosen.overwritten.includes(group)}
-                onChange={(on) => chosen.overwrite(group, on)}
+                onChange={(on) => chosen.setOverwritten(group, on)}
               />
             )}
           </div>

@@ -66,7 +66,17 @@ test("shows text that the user was typing on a web page when the host ended, so 
   const kind = { inputMode: "", enterHint: "", autocapitalize: "", autocorrects: true };
   const place = { x: 20, y: 100, width: 300, height: 90 };
   const writeIn = (type: string, value: string) =>
-    typing.follow({ ...kind, ...place, type, focus: 1, value, start: 0, end: 0, maxLength: null, readOnly: false });
+    typing.followPageField({
+      ...kind,
+      ...place,
+      type,
+      focus: 1,
+      value,
+      start: 0,
+      end: 0,
+      maxLength: null,
+      readOnly: false,
+    });
   const restart = () => {
     const link = { state: new ValueStream("restarted") } as unknown as PageLink;
     return render(<ConnectionNotice link={link} />);
@@ -81,7 +91,7 @@ test("shows text that the user was typing on a web page when the host ended, so 
 
   // A short value such as an amount is quickly typed again, so it doesn't stop the reload.
   notice.unmount();
-  typing.follow(null);
+  typing.followPageField(null);
   writeIn("text", "250");
   restart();
   expect(reload).toHaveBeenCalledTimes(2);

@@ -6,11 +6,11 @@ import "./ffscouter.css";
 const useHour = () => useClockValue((now) => new Date(now).getUTCHours());
 
 interface Props {
-  /** 24 values in game time, from 0 to 1. */
+  /** Activity in each of the 24 hours of the game's day, from 0 to 1. */
   hours: readonly number[];
 }
 
-/** How active somebody is through the day, as columns. */
+/** Bar chart of somebody's usual activity, with a bar for each hour. */
 export function HourlyBars({ hours }: Props) {
   const current = useHour();
   return (
@@ -31,7 +31,7 @@ export function HourlyBars({ hours }: Props) {
   );
 }
 
-/** The same in a single line: the busiest hour is the darkest. */
+/** Usual activity as a row with a field for each hour. The busiest hour is the darkest. */
 export function Heatmap({ hours }: Props) {
   const current = useHour();
   const [least, most] = [Math.min(...hours), Math.max(...hours)];

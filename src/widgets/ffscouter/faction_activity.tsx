@@ -4,10 +4,10 @@ import { Skeleton } from "../common/states.tsx";
 import { Heatmap } from "./activity_drawings.tsx";
 import { useAnswer } from "./use_answer.ts";
 
-/** At which hours a faction is usually busy. */
+/** Shows at which hours a faction is usually active. */
 export const FactionActivity = observer(({ factionId }: { factionId: number }) => {
   const { loading, answer: pattern } = useAnswer(find("FFScouterActivityController")?.factions, factionId);
   if (loading) return <Skeleton rows={1} />;
   if (pattern?.hasData) return <Heatmap hours={pattern.hourly()} />;
-  return <p className="k-t12 k-quiet">{pattern ? "No activity data" : "FFScouter told nothing"}</p>;
+  return <p className="k-t12 k-quiet">{pattern ? "No activity data" : "FFScouter sent no data"}</p>;
 });

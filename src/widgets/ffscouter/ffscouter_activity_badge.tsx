@@ -11,11 +11,14 @@ import { useAnswer } from "./use_answer.ts";
 interface Props {
   playerId: number;
   name?: string;
-  /** Stronger than the player who looks. */
+  /** Whether the player is stronger than the user. */
   isStronger?: boolean;
 }
 
-/** How likely somebody is online now, by their usual day; a tap shows that day. Nothing while that isn't known. */
+/**
+ * Badge that shows how likely a player is online now, judging by their usual day. A tap shows the whole day. Hidden
+ * while this is unknown.
+ */
 export const FFScouterActivityBadge = observer(({ playerId, name, isStronger = false }: Props) => {
   const { answer: pattern } = useAnswer(find("FFScouterActivityController")?.players, playerId);
   return pattern?.hasData ? <Known pattern={pattern} name={name} isStronger={isStronger} /> : null;

@@ -6,7 +6,7 @@ import { useOpenPage } from "../common/open_page.ts";
 import { useClockValue } from "../common/use_clock_value.ts";
 import { HourlyBars } from "./activity_drawings.tsx";
 
-/** Somebody's usual day. */
+/** Shows at which hours a player is usually active. */
 export default function FFScouterActivityDialog({
   pattern,
   name,

@@ -9,7 +9,7 @@ import "./ffscouter.css";
 const timeOf = (seconds: number | null) =>
   seconds === null ? "" : clockText(getTimeParts(new Date(seconds * 1000), "zendraTime"), "h24");
 
-/** What is known of somebody's flight. */
+/** Shows what the battle score service knows about a player's flight. */
 export default function FFScouterFlightDialog({ flight }: { flight: FFScouterFlight }) {
   const { close } = useOpenPage();
   const { earliestArrivalTime: earliest, latestArrivalTime: latest } = flight;

@@ -10,13 +10,13 @@ import { useAnswer } from "./use_answer.ts";
 
 interface Props {
   playerId: number;
-  /** As the card has just read it. */
+  /** The player's status, as the card has just loaded it. */
   status: { state: string | null; description: string | null } | null;
 }
 
 /**
- * How long somebody is still in the air. Nothing for who isn't, or of whom it isn't known. They may have landed and left
- * again since the last reading: each flight is asked about anew.
+ * Shows how long a player's flight will still take. Hidden if the player isn't flying or the flight is unknown. The key
+ * resets the view for a new flight, since the player may have landed and left again since the last refresh.
  */
 export const FFScouterFlightInfo = ({ playerId, status }: Props) =>
   status?.state === "Traveling" && <Flight key={status.description} playerId={playerId} />;

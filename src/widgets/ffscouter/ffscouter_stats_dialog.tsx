@@ -20,11 +20,11 @@ import { FFScouterStatsState } from "./ffscouter_stats_state.ts";
 
 interface Props {
   payload: { playerId: number };
-  /** The player has switched the service off here. */
+  /** Called after the user has disabled the service here. */
   onDisable(): void;
 }
 
-/** What the battle-score service knows of a player: a tab of the stats dialog. */
+/** Tab of the stats dialog with a player's data from the battle score service. */
 export const FFScouterStatsDialog = ({ payload: { playerId }, onDisable }: Props) => (
   <section className="k-score">
     <h2>FFSCOUTER</h2>

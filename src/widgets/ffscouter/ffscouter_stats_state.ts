@@ -8,14 +8,14 @@ import { unawaited } from "../../utils/unawaited.ts";
 
 type Outcome =
   | { is: "loading" }
-  /** The player has yet to agree to the service. */
+  /** The user hasn't agreed to use the service yet. */
   | { is: "consent" }
-  /** The server keeps everybody from asking, or there is nobody to ask. */
+  /** The service is disabled for all users, or the configuration has no address for it. */
   | { is: "closed" }
   | { is: "stats"; stats: FFScouterPlayerStats }
   | { is: "error"; message: string; code: number | null };
 
-/** The battle score of one player, asked for anew each time that it is looked up. */
+/** Loads a player's battle score for the stats dialog, each time the user opens it. */
 export class FFScouterStatsState {
   outcome: Outcome = { is: "loading" };
   private readonly _playerId: number;
@@ -42,7 +42,10 @@ export class FFScouterStatsState {
     else this._show({ is: "error", message: "Error fetching data from FFScouter", code: null });
   }
 
-  /** Over the dialog that this stands in; what the player does there may change the answer. */
+  /**
+   * Opens the info dialog above this one, then loads the score again: the user may have changed the key or their
+   * consent.
+   */
   async openInfo(asked: Pages["FFScouterInfoDialog"]) {
     await the("Navigation").openDialog("FFScouterInfoDialog", asked);
     await this.fetchDetails();

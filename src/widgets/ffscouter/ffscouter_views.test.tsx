@@ -58,7 +58,7 @@ const showStats = async () => {
   await vi.waitFor(() => expect(text()).not.toContain("Fetching"));
 };
 
-test("the service is asked about a player only once this one has agreed", async () => {
+test("sends no request before the user has agreed to use the service", async () => {
   settings.ffScouterEnabledStatus = -1;
   reply = { body: [{ player_id: 5, bs_estimate: 1_234_567 }] };
   await showStats();
@@ -96,7 +96,7 @@ test.each([
     },
     ["12.5mFair Fight: 2.00", "2026", "1 days ago", "Defense120%Luck5%"],
   ],
-])("the dialog tells what there is: %#", async (given, texts) => {
+])("shows the response or an error in the stats dialog: case %#", async (given, texts) => {
   reply = given;
   await showStats();
   for (const one of texts) expect(text()).toContain(one);
@@ -113,7 +113,7 @@ test.each([
   ["Usually online at this hour", [1, 1, 1, 0, 0]],
   ["Sometimes online at this hour", [1, 1, 1, 0, 0, 0, 0]],
   ["Rarely online at this hour", [1, 0, 0, 0]],
-])("a badge says who is %s, and is gone with the service", async (label, activity) => {
+])("shows the badge '%s', and hides it when the service is disabled", async (label, activity) => {
   reply = day(activity);
   render(<FFScouterActivityBadge playerId={5} name="Otter" />);
   fireEvent.click(await screen.findByRole("button", { name: label }));
@@ -124,7 +124,7 @@ test.each([
   expect(screen.queryByRole("button")).toBeNull();
 });
 
-test("a badge that was refused comes once the key is registered", async () => {
+test("shows a badge after the user's key was registered, although the first request was refused", async () => {
   reply = { status: 401, body: { code: 6, error: "Unknown key" } };
   render(<FFScouterActivityBadge playerId={5} />);
   await vi.waitFor(() => expect(asked).toBe(1));
@@ -133,7 +133,7 @@ test("a badge that was refused comes once the key is registered", async () => {
   await screen.findByRole("button", { name: "Usually online at this hour" });
 });
 
-test("what the service failed to tell is asked for again when the player comes back to the tab", async () => {
+test("repeats a failed request when the user returns to the tab", async () => {
   const tab = (isChosen: boolean) => (
     <IsChosenTab value={isChosen}>
       <FFScouterActivityBadge playerId={5} />
@@ -150,7 +150,7 @@ test("what the service failed to tell is asked for again when the player comes b
   await screen.findByRole("button", { name: "Usually online at this hour" });
 });
 
-test("who never plays has no badge, who isn't in the air causes no request", async () => {
+test("shows no badge for an inactive player, and sends no request for a player who isn't flying", async () => {
   reply = day([0, 0]);
   render(<FFScouterActivityBadge playerId={5} />);
   render(<FFScouterFlightInfo playerId={5} status={{ state: "Okay", description: null }} />);
@@ -159,7 +159,7 @@ test("who never plays has no badge, who isn't in the air causes no request", asy
   expect(text()).toBe("");
 });
 
-test("a flight counts down to its landing", async () => {
+test("counts down to a flight's landing", async () => {
   const lands = midnight / 1000 + 3900;
   reply = { body: { current: { earliest_arrival_time: lands - 10, latest_arrival_time: lands + 9 } } };
   render(<FFScouterFlightInfo playerId={5} status={{ state: "Traveling", description: null }} />);

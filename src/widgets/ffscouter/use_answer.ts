@@ -9,12 +9,12 @@ interface Answered<T> {
 }
 
 /**
- * What the battle-score service says about one subject, asked for when the view appears and kept as long as it stays.
- * For observers: nothing is asked, nor shown any more, while the service is switched off.
+ * Loads data about a player or faction from the battle score service when the view appears. Only for `observer`
+ * components: while the service is disabled, no request is sent and no data is returned.
  */
 export function useAnswer<T>(answers: FFScouterRequestCache<T> | undefined, id: number): Answered<T> {
   const [known, setKnown] = useState<{ id: number; answer: T | null }>();
-  // Whoever comes back to a tab asks again for what the service didn't tell.
+  // Returning to a tab repeats failed requests.
   const isChosen = useContext(IsChosenTab);
   const asker = isChosen && answers !== undefined && getFFScouterAccessId();
   useEffect(() => {
@@ -31,7 +31,7 @@ export function useAnswer<T>(answers: FFScouterRequestCache<T> | undefined, id: 
   }, [answers, id, asker]);
   if (!asker) return { loading: false, answer: null };
   if (known?.id === id) return { loading: false, answer: known.answer };
-  // Who scrolls back sees it at once.
+  // Shows cached data at once, for example after scrolling back.
   const answer = answers.get(id);
   return { loading: answer === null, answer };
 }

@@ -56,5 +56,5 @@ const icons: Record<ItemType, string> = {
   UNUSED: mdiTrashCanOutline,
 };
 
-/** An item's picture is that of its kind. */
+/** Returns the icon for a type of items. */
 export const itemIcon = (type: ItemType | null): string => icons[type ?? "OTHER"];

@@ -9,7 +9,7 @@ import { useOpenPage } from "../common/open_page.ts";
 const askAgain = 1;
 const neverAskAgain = 2;
 
-/** Why notifications need exact alarms, for a device that doesn't allow them yet. */
+/** Explains why the app needs the permission for exact alarms, on devices that haven't granted it yet. */
 export default function AlarmPermissionsDialog({ settings }: { settings: ExactAlarmSettings }) {
   const { close } = useOpenPage();
   const leave = (answer: number) => {

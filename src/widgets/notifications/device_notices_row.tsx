@@ -7,7 +7,7 @@ import "./notifications.css";
 
 export const deviceNoticesLabel = "Show on this device";
 
-/** Whether alerts also appear among this device's own notifications, and what helps where they don't. */
+/** Shows whether alerts also appear as notifications of this device, and how the user can enable that. */
 export function DeviceNoticesRow({ onlyUnlessOn = false }: { onlyUnlessOn?: boolean }) {
   return find("DeviceNotices") ? <Row onlyUnlessOn={onlyUnlessOn} /> : null;
 }

@@ -18,7 +18,7 @@ afterEach(async () => {
   clock.reset();
 });
 
-test("a flight tells the earliest return by its own length, not by the ticket in the options", () => {
+test("computes a flight's earliest return from its own duration, not from the ticket type in the settings", () => {
   the("SettingsProvider").changeTravelTicket("standard");
   const times = { timestamp: now + 4500, departed: now - 900 };
   const draw = (destination: string) =>

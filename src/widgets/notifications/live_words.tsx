@@ -14,7 +14,7 @@ interface Props {
   live: NonNullable<ShownNotification["live"]>;
 }
 
-/** The flight or race under way, which moves while the player looks. */
+/** Text of a notification about a running flight or race, with a progress bar that is updated live. */
 export const LiveWords = observer(({ body, live: { from, to, flight } }: Props) => {
   const isUnderWay = useClockValue((now) => to !== undefined && now < to);
   if (!isUnderWay) return body && <span className="k-words">{body}</span>;
@@ -32,7 +32,7 @@ export const LiveWords = observer(({ body, live: { from, to, flight } }: Props) 
   );
 });
 
-/** Without a start there is only a wait. */
+/** Shows the time until `to`. Without a start time, the progress bar stays empty. */
 function Countdown({ body, from, to }: { body: string; from?: number; to: number }) {
   const text = useClockValue((now) => formatTimeLeft(to - now + 59_999));
   const part = useClockValue((now) =>

@@ -4,7 +4,10 @@ import { find } from "../../config/registry.ts";
 import { IconButton } from "../common/icon_button.tsx";
 import "./notifications.css";
 
-/** Opens the notifications and counts those that came since the last look. `onlyNews`: not there without any. */
+/**
+ * Button that opens the notifications and shows the number of new ones. With `onlyNews`, it is hidden if there are
+ * none.
+ */
 export const NotificationBell = observer(({ onlyNews = false }: { onlyNews?: boolean }) => {
   const tray = find("NotificationTray");
   if (!tray || (onlyNews && tray.unseenCount === 0)) return null;

@@ -45,5 +45,5 @@ const icons: Record<string, string> = {
   notification_travel: mdiAirplane,
 };
 
-/** The picture of a notification by its name. */
+/** Returns the icon for the icon name in a notification. */
 export const notificationIcon = (name = "") => icons[name] ?? mdiBellOutline;

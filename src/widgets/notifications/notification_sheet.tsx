@@ -22,11 +22,12 @@ import { LiveWords } from "./live_words.tsx";
 import { notificationIcon } from "./notification_icons.ts";
 import "./notifications.css";
 
-/** The app's own notification tray. */
+/** The app's list of received notifications. */
 export const NotificationSheet = observer(() => {
   const tray = the("NotificationTray");
   const { notifications: shown, isOpen } = tray;
-  // They would cover what the player came for, and mostly say the same. A message that wasn't sent stays.
+  // Closes toasts, which would cover the notifications and mostly repeat them. Toasts without a time limit stay, for
+  // example about a message that couldn't be sent.
   useEffect(() => {
     if (isOpen) dismissTimedToasts();
   }, [isOpen]);

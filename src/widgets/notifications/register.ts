@@ -21,9 +21,9 @@ declare module "../../config/registry.ts" {
 declare module "../../config/pages.ts" {
   interface Pages {
     AlarmPermissionsDialog: { settings: ExactAlarmSettings };
-    /** Shows what rings, until the player stops it. */
+    /** Shows ringing alarms and timers, until the user stops them. */
     RingingDialog: object;
-    /** Stock alerts that came while no page was open, one a line. */
+    /** Shows stock alerts that arrived while the app was closed, one per line. */
     StockAlertsDialog: { text: string };
   }
 }
@@ -46,7 +46,7 @@ export const notifications: Feature = {
   onResumed: showWhatCame,
   async onAnotherPlayer(id) {
     const { dismissToasts } = await import("../common/toasts.tsx");
-    // Some stay until they are closed, such as a message that didn't go out.
+    // Some toasts stay until they are closed, such as one about a message that couldn't be sent.
     dismissToasts();
     await cancelAlertsOfOtherPlayers(id);
   },

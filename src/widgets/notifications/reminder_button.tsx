@@ -7,17 +7,17 @@ import { useClockValue } from "../common/use_clock_value.ts";
 
 interface Props {
   reminders: Reminders;
-  /** An event's number or a player's id, as the reminders know it. */
+  /** Id of the event in the reminders: the number of an event or the id of a player. */
   subject: number;
-  /** What the event is called in the button's label. */
+  /** Name of the event in the button's label. */
   name: string;
-  /** In place of the player's choice. */
+  /** Kind of the alert. Absent: the kind that the user has chosen in the settings. */
   kind?: NotificationType;
-  /** The kind stands below the icon. */
+  /** Whether the kind of alert stands below the icon. */
   worded?: boolean;
 }
 
-/** Sets or cancels the reminder of an event; nothing when there is nothing to be reminded of. */
+/** Sets or cancels the reminder for an event. Hidden when the event is over or its time is unknown. */
 export const ReminderButton = observer(({ reminders, subject, name, kind, worded }: Props) => {
   const isAhead = useClockValue((now) => (reminders.getEventTime(subject) ?? 0) > now);
   if (!isAhead) return null;

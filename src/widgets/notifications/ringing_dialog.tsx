@@ -6,7 +6,9 @@ import { the } from "../../config/registry.ts";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { useOpenPage } from "../common/open_page.ts";
 
-/** Alarms and timers that ring now. It stays until the player stops them, here or in the notification tray. */
+/**
+ * Shows alarms and timers that are ringing. Stays open until the user stops them, here or in the list of notifications.
+ */
 const RingingDialog = observer(() => {
   const { close } = useOpenPage();
   const alarms = the("RingingAlarms");
@@ -17,9 +19,10 @@ const RingingDialog = observer(() => {
   }, [isOver, close]);
   if (isOver) return null;
 
-  // Opened anew, it lies over what has come up meanwhile: nobody could stop the noise else.
+  // A new React key opens the dialog again, above an urgent page that has appeared meanwhile. Otherwise the user
+  // couldn't reach the "Stop" button.
   const covering = the("Navigation").pages.findLast(({ isUrgent }) => isUrgent)?.id;
-  // An alarm and a timer for the same event say the same.
+  // An alarm and a timer for the same event have the same message.
   const messages = new Set(ringing.map(({ message }) => message));
   const isTimer = ringing.every(({ kind }) => kind === "timer");
   return (

@@ -4,7 +4,7 @@ import { gameUrl, openLink } from "../../services/open_link.ts";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { useOpenPage } from "../common/open_page.ts";
 
-/** Stock alerts that came while no page was open. */
+/** Shows stock alerts that arrived while the app was closed. */
 export default function StockAlertsDialog({ text }: { text: string }) {
   const { close } = useOpenPage();
   const openExchange = () => {

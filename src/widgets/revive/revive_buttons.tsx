@@ -12,8 +12,8 @@ import { reviveSwitches } from "./revive_switches.ts";
 import { reviveTexts } from "./revive_texts.ts";
 
 /**
- * A call to each revive service that the player has switched on; for observers. Without a profile its dialog asks the
- * game for it when the player calls.
+ * Returns an action for each revive service that the user has enabled. Only for `observer` components. Without a
+ * profile, the dialog loads it from the game when the user requests a revive.
  */
 export function reviveActions(profile: OwnProfileExtended | null) {
   const settings = the("SettingsProvider");
@@ -25,7 +25,7 @@ export function reviveActions(profile: OwnProfileExtended | null) {
   }));
 }
 
-/** One row for each of them, while the player is in hospital. */
+/** A button for each enabled revive service, while the user is in hospital. */
 export const ReviveButtons = observer(({ profile }: { profile: OwnProfileExtended }) => {
   if (profile.status?.state !== "Hospital") return null;
   return reviveActions(profile).map(({ path, label, run }) => (

@@ -14,11 +14,11 @@ import { reviveTexts } from "./revive_texts.ts";
 
 interface Props {
   service: ReviveServiceName;
-  /** Null: "Medic!" asks the game first. */
+  /** Null: loaded from the game when the user taps "Medic!". */
   profile: OwnProfileExtended | null;
 }
 
-/** What a revive service is and costs, and the button that calls it. */
+/** Describes a revive service and its price. The user can request a revive here. */
 const ReviveDialog = observer(({ service, profile }: Props) => {
   const { close } = useOpenPage();
   const [price] = useState(() => revivePrice(service));

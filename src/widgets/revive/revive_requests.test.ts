@@ -36,7 +36,7 @@ afterEach(async () => {
 const wish = { name: "nuke", profile: hurt, price: "2 Xanax", isWanted: () => true } as const;
 const created = { status: 201, reason: "", headers: {}, cookies: [], body: new Uint8Array() };
 
-test("however often the player taps, one request leaves until its answer is there", async () => {
+test("sends only one request until the service has answered, however often the user taps", async () => {
   const reply = Promise.withResolvers<typeof created>();
   http.mockReturnValue(reply.promise);
   await Promise.all([requestRevive(wish), requestRevive(wish)]);
@@ -49,7 +49,7 @@ test("however often the player taps, one request leaves until its answer is ther
   await vi.waitFor(() => expect(toasts).toHaveLength(2));
 });
 
-test("the next player can ask a service that still owes the former one an answer, and hears only their own", async () => {
+test("lets the next user send a request while the former user's request is unanswered, and shows each only their own answer", async () => {
   const replies = [Promise.withResolvers<typeof created>(), Promise.withResolvers<typeof created>()];
   for (const { promise } of replies) http.mockReturnValueOnce(promise);
   await requestRevive(wish);
@@ -63,7 +63,7 @@ test("the next player can ask a service that still owes the former one an answer
   await vi.waitFor(() => expect(toasts).toEqual(["Revive requested!"]));
 });
 
-test("who loads the app anew before a service has answered is told that it may have the request", async () => {
+test("tells the user after a reload that a service may have received their request", async () => {
   stubSessionStorage();
   const reply = Promise.withResolvers<typeof created>();
   http.mockReturnValue(reply.promise);
@@ -77,14 +77,14 @@ test("who loads the app anew before a service has answered is told that it may h
   expect(takeSavedToasts()).toEqual([]);
 });
 
-test("who cancels while the game is still asked pays nothing", async () => {
+test("sends no request if the user closes the dialog while their status is being loaded", async () => {
   fetched.mockResolvedValue({ ...BarsStatusCooldownsModel.empty(), status: hurt.status });
   await requestRevive({ ...wish, profile: null, isWanted: () => false });
   expect(http).not.toHaveBeenCalled();
   expect(toasts).toEqual([]);
 });
 
-test("who was released while the dialog was open pays nothing", async () => {
+test("sends no request if the user was released while the dialog was open", async () => {
   const { status } = player("Okay", "green");
   const externalStatusModel = { ...BarsStatusCooldownsModel.empty(), status };
   the("OwnStatusController").statusSource = "profile";
@@ -94,7 +94,7 @@ test("who was released while the dialog was open pays nothing", async () => {
   expect(toasts).toEqual([expect.stringContaining("you are not currently hospitalized")]);
 });
 
-test("only a hurt player's request is sent", async () => {
+test("sends no request if the user isn't in hospital or their status can't be loaded", async () => {
   await requestRevive({ ...wish, profile: player("Okay", "green") });
   fetched.mockResolvedValue(new ApiError());
   await requestRevive({ ...wish, profile: null });

@@ -16,8 +16,8 @@ const words = (text: string, done: boolean) => ({ text, color: done ? 0xff2e7d32
 const toast = (text: string, done: boolean) => showToast(words(text, done));
 
 /**
- * Players and the services that haven't answered them yet. None of them is asked again before: each request may cost the
- * player money.
+ * Unanswered requests, each with the user's id and the service's name. A second request is blocked meanwhile, because
+ * each revive may cost the user money.
  */
 const waiting = observable.set<string>();
 const ownRequestTo = (name: ReviveServiceName) => `${the("UserController").playerId} ${name}`;
@@ -26,15 +26,18 @@ export const isWaitingFor = (name: ReviveServiceName): boolean => waiting.has(ow
 
 interface Wish {
   name: ReviveServiceName;
-  /** Null: the game is asked first. */
+  /** Null: the user's status is loaded from the game first. */
   profile: Patient | null;
-  /** As the player was told it. */
+  /** The price as shown to the user. */
   price: string;
-  /** Asked right before the request leaves. */
+  /** Called right before the request is sent. Returns false if the user has closed the dialog. */
   isWanted(): boolean;
 }
 
-/** Resolves when the request is on its way, or can't be sent; a toast tells the outcome whenever it comes. */
+/**
+ * Requests a revive from a service. Resolves once the request has been sent or can't be sent. A toast shows the
+ * service's answer when it arrives.
+ */
 export async function requestRevive({ name, profile: held, price, isWanted }: Wish): Promise<void> {
   if (isWaitingFor(name)) return;
   const own = ownRequestTo(name);
@@ -50,7 +53,7 @@ export async function requestRevive({ name, profile: held, price, isWanted }: Wi
     );
     return end();
   }
-  // The player may have been released since they opened the dialog.
+  // The user may have been released since they opened the dialog.
   const status = the("OwnStatusController").statusModel?.status ?? profile.status;
   const { color = null, state = null, description = null } = status ?? {};
   if (color !== "red" && state !== "Hospital") {
@@ -64,7 +67,8 @@ export async function requestRevive({ name, profile: held, price, isWanted }: Wi
       words(getNoResponseText(name), false),
     );
     end();
-    // The next player would take it for an answer to themselves, and wait in hospital for nobody.
+    // If another user has signed in meanwhile, they would take the message for an answer to a request of their own, and
+    // wait for a reviver in vain.
     if (isSame()) toast(text, done);
   }, "revive");
 }

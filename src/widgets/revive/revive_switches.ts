@@ -1,6 +1,6 @@
 import type { ReviveServiceName } from "../../services/external/revive_services.ts";
 
-/** The setting that switches each revive service on. */
+/** The setting that enables each revive service. */
 export const reviveSwitches = {
   nuke: "useNukeRevive",
   uhc: "useUhcRevive",

@@ -3,9 +3,9 @@ import type { ReviveServiceName } from "../../services/external/revive_services.
 
 interface ReviveText {
   icon: string;
-  /** "{forum}", "{chat}" and "{price}" stand where those go. */
+  /** Description of the service. "{forum}", "{chat}" and "{price}" are replaced with links and the price. */
   about: string;
-  /** Page of the game website. */
+  /** Path of the service's forum thread on the game's website. */
   thread?: string;
 }
 

@@ -9,7 +9,7 @@ import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { useOpenPage } from "../common/open_page.ts";
 import { reviveSwitches } from "./revive_switches.ts";
 
-/** Which revive services the app offers while the player is in hospital. */
+/** Lets the user choose which revive services the app offers while they are in hospital. */
 export default function RevivingServicesDialog() {
   const { close } = useOpenPage();
   return (

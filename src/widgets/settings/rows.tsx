@@ -10,13 +10,13 @@ import type { SearchableRow } from "./searchable_rows.tsx";
 export interface Texts {
   label: string;
   help?: string;
-  /** What it warns of stays whole. */
+  /** Whether the help text is a warning, which is never shortened. */
   warns?: boolean;
-  /** Belongs to the row above it. */
+  /** Whether the row belongs to the row above and is indented. */
   inner?: boolean;
 }
 
-/** A switch of the browser's own. */
+/** A switch row for a setting of the in-app browser. */
 const BrowserSwitch = observer(({ field, ...row }: Texts & { field: BrowserSwitchField }) => {
   const browser = the("WebViewProvider");
   return <SwitchRow {...row} value={browser[field]} onChange={(on) => browser.setSwitch(field, on)} />;
@@ -32,8 +32,8 @@ export const browserSwitch = (field: BrowserSwitchField, label: string, help?: s
   view: <BrowserSwitch field={field} label={label} help={help} />,
 });
 
-/** Words that belong to the rows around them; a search keeps them with the row before. */
+/** A text or button between the rows. A search shows it together with the row before it. */
 export const note = (label: string, view: ReactNode): SearchableRow => ({ label, searchable: false, view });
 
-/** A title within a section. */
+/** A subheading within a section. */
 export const heading = (text: string) => note(text, <h3 className="k-sub">{text}</h3>);

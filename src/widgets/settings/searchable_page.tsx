@@ -9,24 +9,24 @@ import { type SearchableSection, Sections } from "./searchable_rows.tsx";
 
 interface Props {
   title: string;
-  /** One a section, from top to bottom; null: it has nothing to show now. */
+  /** Functions that create the sections, from top to bottom. Null: the section has nothing to show at the moment. */
   sections: readonly (() => SearchableSection | null)[];
-  /** Stands above the sections; a search puts it away. */
+  /** Shown above the sections, but hidden during a search. */
   top?: ReactNode;
-  /** Stands below that, also during a search. */
+  /** Shown below `top`, also during a search. */
   kept?: ReactNode;
-  /** In the bar, before the search. */
+  /** Buttons in the app bar, before the search button. */
   actions?: ReactNode;
 }
 
-/** As many as a phone shows at first; the others follow without holding anything up. */
+/** Number of sections in the first render, which fill a phone's screen. The others follow in deferred renders. */
 const firstSections = 1;
 
-/** A page of settings with a search through their names and explanations. */
+/** A settings page with a search through labels and help texts. */
 export const SearchablePage = observer(({ title, sections, top, kept, actions }: Props) => {
   const [all] = useState(() => sections.map((section) => computed(section)));
   const [drawn, setDrawn] = useState(firstSections);
-  /** Null: no search. */
+  /** Null while the search field is closed. */
   const [query, search] = useState<string | null>(null);
   const opener = useRef<HTMLButtonElement>(null);
   useEffect(() => {
@@ -61,7 +61,10 @@ interface SearchProps {
   opener: RefObject<HTMLElement | null>;
 }
 
-/** The letter comes first, what it finds right behind: a phone can't draw both before the player's next key. */
+/**
+ * Search field in the app bar. Shows each typed letter at once and updates the results in a deferred render, because
+ * slow phones can't do both before the next key press.
+ */
 function Search({ hint, search, opener }: SearchProps) {
   const [text, setText] = useState("");
   const field = useRef<HTMLInputElement>(null);

@@ -3,10 +3,10 @@ import { isValidElement, memo, type ReactNode } from "react";
 import { FormSection } from "../common/form.tsx";
 import { SearchTextContext } from "../common/long_text.tsx";
 
-/** One row of a settings page: what the search looks at, and what is shown. */
+/** A row of a settings page, with the label that the search looks for. */
 export interface SearchableRow {
   label: string;
-  /** False: a note that follows the row before it. */
+  /** False for notes, which are shown together with the row before them. */
   searchable?: boolean;
   view: ReactNode;
 }
@@ -16,7 +16,7 @@ export interface SearchableSection {
   rows: readonly SearchableRow[];
 }
 
-/** What a row says beside its name: players may remember only that. */
+/** Returns the texts inside a row's view, such as help texts, so that the search finds them, too. */
 function wordsOf(node: ReactNode): string {
   if (typeof node === "string") return node;
   if (Array.isArray(node)) return node.map(wordsOf).join("");
@@ -25,7 +25,7 @@ function wordsOf(node: ReactNode): string {
   return wordsOf(help) + wordsOf(text) + wordsOf(children);
 }
 
-/** Which rows a search leaves; one that meets the section's title leaves them all. */
+/** Returns for each row whether the search shows it. If the section's title matches, all its rows are shown. */
 function visibleRows({ rows, title }: SearchableSection, query: string): boolean[] {
   const wanted = query.toLowerCase();
   const isIn = (text: string) => text.toLowerCase().includes(wanted);
@@ -38,14 +38,14 @@ function visibleRows({ rows, title }: SearchableSection, query: string): boolean
 }
 
 interface Props {
-  /** Each is made anew only when something that it shows has changed. */
+  /** Computed values, which create a section again only when its data has changed. */
   sections: readonly { get(): SearchableSection | null }[];
   query: string;
 }
 
 /**
- * Sections one under another, with lines between them. What a search leaves out is only hidden: to draw the rows again
- * takes a phone longer than the player's next key.
+ * Shows the sections with lines between them. Rows that don't match the search are only hidden, because slow phones
+ * can't render them again before the next key press.
  */
 export const Sections = observer(({ sections, query }: Props) => {
   let count = 0;
@@ -72,7 +72,7 @@ export const Sections = observer(({ sections, query }: Props) => {
 interface PartProps {
   section: SearchableSection;
   isFirst: boolean;
-  /** 1 or 0 for each row: a text, so that a key that leaves a section as it is costs nothing there. */
+  /** 1 or 0 for each row. This is a string so that `memo` skips sections in which nothing has changed. */
   visible: string;
 }
 

@@ -3,7 +3,7 @@ import { the } from "../../config/registry.ts";
 
 declare module "../../config/pages.ts" {
   interface Pages {
-    /** Fetches the faction's spies and looks through them. */
+    /** Loads the spy reports of the user's faction, and lists them. */
     SpiesManagementDialog: object;
   }
 }

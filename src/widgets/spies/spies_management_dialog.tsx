@@ -21,7 +21,7 @@ import { otherSource, SourceIcon, SpiesAge, sourceNames } from "./spies_source.t
 
 async function update() {
   const spies = the("SpiesController");
-  // The player may choose the other one while this one is asked.
+  // The user may switch to the other source while this one is being loaded.
   const { spiesSource } = the("SettingsProvider");
   const isSame = createSamePlayerCheck();
   const done = await spies.fetchSpies();
@@ -34,7 +34,7 @@ async function update() {
   });
 }
 
-/** The faction's spies: where they come from, how old they are, and a list to look somebody up in. */
+/** Manages the spy reports of the user's faction: their source, their age, and a list with a search. */
 const SpiesManagementDialog = observer(() => {
   const { close } = useOpenPage();
   const { runningFetch: fetching, cancelRequests } = the("SpiesController");
@@ -104,7 +104,7 @@ const Spies = observer(() => {
         ) : (
           <EmptyMessage
             icon={list.spies.length > 0 ? mdiMagnify : mdiIncognito}
-            text={list.spies.length > 0 ? "Nobody is called so" : "Your faction's spies show here once you update"}
+            text={list.spies.length > 0 ? "No spied player has this name or ID" : "Your faction's spies show here once you update"}
           />
         )}
       </div>
@@ -122,7 +122,7 @@ function SpyCard({ spy }: { spy: Spy }) {
     );
   const all = () =>
     unawaited(the("Navigation").openDialog("StatsDialog", { playerId: Number(playerId), playerName }), "stats");
-  // One time stands for all that the other site tells.
+  // Ovik has a date for each value, the other source only one for the whole report.
   const ofEach = source === "ovik";
   return (
     <div className="s-slot">

@@ -2,7 +2,7 @@ import { makeAutoObservable } from "mobx";
 import { the } from "../../config/registry.ts";
 import type { Spy } from "../../providers/spies/spy.ts";
 
-/** The chosen site's spies by name, and those that the player looks for. */
+/** State of the list of spy reports, which is sorted by name and can be searched. */
 export class SpiesSearch {
   query = "";
 
@@ -14,7 +14,7 @@ export class SpiesSearch {
     this.query = query;
   }
 
-  /** Sorted once for each list, not for each key. */
+  /** Sorted only when the reports change, not on every key press. */
   private get _byName() {
     return the("SpiesController")
       .list.spies.map((spy) => ({ spy, name: spy.playerName.trim(), found: spy.playerName.toLowerCase() }))

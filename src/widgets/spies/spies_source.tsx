@@ -14,7 +14,7 @@ export const SourceIcon = ({ source, size }: { source: SpiesSource; size?: "s" |
   <Icon path={source === "ovik" ? mdiAlphaOCircleOutline : mdiAlphaZCircleOutline} size={size} />
 );
 
-/** When the chosen site was last asked. */
+/** Shows when the spy reports of the selected source were last loaded. */
 export const SpiesAge = observer(() => {
   const { fetchedAt } = the("SpiesController").list;
   if (fetchedAt < 1) return <span className="k-blue">Never updated</span>;
@@ -29,7 +29,7 @@ const ChosenSource = observer(() => (
   </>
 ));
 
-/** For the menus of lists that show spied stats. */
+/** Menu action that opens the dialog for spy reports. Used in lists that show spied stats. */
 export const manageSpies: MenuAction = {
   path: mdiIncognito,
   label: "Manage Spies",

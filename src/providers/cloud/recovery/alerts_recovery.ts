@@ -43,7 +43,7 @@ export async function tryRecoverAlerts(currentUid: string, trace: RecoveryTrace)
     return none;
   }
   try {
-    const sourceUid = await cloneFromApiKey(apiKey, currentUid);
+    const sourceUid = await cloneAlertsByApiKey(apiKey, currentUid);
     trace.logStep("ALERTS_CLONE_RESULT", { hasClonedData: sourceUid !== null, sourceUid: sourceUid ?? "none" });
     return sourceUid === null ? none : { ...none, clonedAlerts: true, sourceUid, isCloudUnreachable: false };
   } catch (error) {
@@ -61,7 +61,7 @@ async function restoreFromLocalSnapshot(): Promise<boolean> {
 /**
  * Copies the alerts of an earlier cloud user with the same API key. Returns that user's id, or null if there is none.
  */
-async function cloneFromApiKey(apiKey: string, uid: string): Promise<string | null> {
+async function cloneAlertsByApiKey(apiKey: string, uid: string): Promise<string | null> {
   const lookUp = async () => {
     // The cloud compares this API key to decide whether the new user may get the earlier user's alerts.
     const own = { apiKey, platform: "android" };

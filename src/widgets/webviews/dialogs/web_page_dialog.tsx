@@ -25,7 +25,7 @@ const WebPageDialog = observer(({ url, title, untilSuccess }: Pages["WebPageDial
       <div className="k-load">{progress < 1 && <i style={{ transform: `scaleX(${progress})` }} />}</div>
       <div>
         {problem === null ? (
-          <PictureView id={controller.id} shown onRefresh={page.reload} onHeld={() => undefined} />
+          <PictureView id={controller.id} isShown onRefresh={page.reload} onLongPress={() => undefined} />
         ) : (
           <EmptyMessage icon={mdiWebOff} text="This page can't be shown">
             <span style={{ whiteSpace: "pre-line" }}>{problem}</span>

@@ -90,14 +90,14 @@ const LivePicture = observer(({ page, shown }: { page: WebViewFullState; shown: 
       {page.engine.id !== null && (
         <PictureView
           id={page.engine.id}
-          shown={shown}
+          isShown={shown}
           pullToRefresh={page.pullToRefresh}
           // In split screen, the keyboard may be meant for the app next to the browser.
-          takesKeys={browserRestoreWebViewFocusRemoteConfigAllowed && !the("WebViewProvider").webViewSplitActive}
-          nameOf={page.attackNavigator.getTargetNameAt}
-          onDrawn={() => setDrawn(true)}
+          acceptsKeys={browserRestoreWebViewFocusRemoteConfigAllowed && !the("WebViewProvider").webViewSplitActive}
+          getTargetName={page.attackNavigator.getTargetNameAt}
+          onFirstPicture={() => setDrawn(true)}
           onRefresh={() => unawaited(page.reload(), "reload")}
-          onHeld={page.onLongPress}
+          onLongPress={page.onLongPress}
         />
       )}
     </>

@@ -9,7 +9,7 @@ import { KuvoDialog } from "../../common/kuvo_dialog.tsx";
 import type { PictureState } from "./picture_state.ts";
 
 /** Shows the options of a select list in the web page. */
-export const PageList = observer(({ state }: { state: PictureState }) => {
+export const PageListDialog = observer(({ state }: { state: PictureState }) => {
   const { list } = state;
   const [chosen, setChosen] = useState<number[]>([]);
   useEffect(() => {
@@ -73,7 +73,7 @@ function Option({ option, several, on, onTap }: { option: ListOption; several: b
   );
 }
 
-const titles = {
+const pickerTitles = {
   date: "Choose a date",
   time: "Choose a time",
   "datetime-local": "Choose date and time",
@@ -83,7 +83,7 @@ const titles = {
 } as const;
 
 /** Shows a date, time or colour picker for a field in the web page. */
-export const PagePicker = observer(({ state }: { state: PictureState }) => {
+export const PagePickerDialog = observer(({ state }: { state: PictureState }) => {
   const { picker } = state;
   const [value, setValue] = useState("");
   useEffect(() => setValue(picker?.value ?? ""), [picker]);
@@ -91,19 +91,19 @@ export const PagePicker = observer(({ state }: { state: PictureState }) => {
   const { type, min, max, step } = picker;
   return (
     <KuvoDialog
-      title={titles[type]}
-      onClose={() => state.pick(null)}
+      title={pickerTitles[type]}
+      onClose={() => state.setPickerValue(null)}
       actions={
         <>
-          {type !== "color" && <Button onClick={() => state.pick("")}>Clear</Button>}
-          <Button onClick={() => state.pick(null)}>Cancel</Button>
-          <Button onClick={() => state.pick(value)}>OK</Button>
+          {type !== "color" && <Button onClick={() => state.setPickerValue("")}>Clear</Button>}
+          <Button onClick={() => state.setPickerValue(null)}>Cancel</Button>
+          <Button onClick={() => state.setPickerValue(value)}>OK</Button>
         </>
       }
     >
       <input
         type={type}
-        aria-label={titles[type]}
+        aria-label={pickerTitles[type]}
         value={value}
         min={min || undefined}
         max={max || undefined}

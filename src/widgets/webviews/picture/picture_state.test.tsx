@@ -35,12 +35,12 @@ function shownPage() {
   const state = new PictureState({
     id: "1",
     pullToRefresh: false,
-    takesKeys: false,
+    acceptsKeys: false,
     onRefresh: nothing,
-    onHeld: nothing,
+    onLongPress: nothing,
   });
   onTestFinished(state.attach(element));
-  state.show(true);
+  state.setShown(true);
   return element;
 }
 

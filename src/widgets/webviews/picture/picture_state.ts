@@ -15,8 +15,8 @@ import { findTopLayer } from "../../../utils/back_gesture.ts";
 import { isResultOfUserAction } from "../../../utils/last_action.ts";
 import { showBrowserToast } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
-import { type Drawn, PicturePlace, type PlaceRequest } from "./picture_line.ts";
-import { modifiersOf, Typing } from "./typing.ts";
+import { type DrawnPicture, PictureArea, type PictureAreaRequest } from "./picture_connection.ts";
+import { getModifiers, Typing } from "./typing.ts";
 
 type NewsOf<I extends PictureNews["is"]> = Extract<PictureNews, { is: I }>;
 
@@ -25,47 +25,47 @@ interface PictureOptions {
   id: string;
   pullToRefresh: boolean;
   /** Whether the web page gets keys that no element of the app has received. */
-  takesKeys: boolean;
+  acceptsKeys: boolean;
   /** Returns the name of the attack target whose page has this URL. Null for other pages. */
-  nameOf?(url: string): string | null;
+  getTargetName?(url: string): string | null;
   onRefresh(): void;
   /** Called after a long press on a link or an image. */
-  onHeld(hit: HitResult, at: { x: number; y: number }): void;
+  onLongPress(hit: HitResult, at: { x: number; y: number }): void;
 }
 
 type PrivateFields =
   | "_element"
   | "_canvas"
-  | "_place"
+  | "_pictureArea"
   | "_typing"
-  | "_shown"
-  | "_sentShow"
+  | "_isShown"
+  | "_lastShowRequest"
   | "_fields"
-  | "_drawn"
+  | "_lastPicture"
   | "_seen"
-  | "_coming"
-  | "_saidMissedAt"
-  | "_top"
-  | "_movedAt"
-  | "_copied"
+  | "_nextDocument"
+  | "_missedToastAt"
+  | "_topEdge"
+  | "_movedByAppAt"
+  | "_onCopied"
   | "_fingers"
   | "_touch"
   | "_holdTimer"
-  | "_stopListening"
+  | "_removeListeners"
   | "_stopDrag";
 
-const holdMs = 500;
-const slop = 10;
+const longPressMs = 500;
+const maxTapDistance = 10;
 /** Maximum time to wait for the selected text after "Copy". */
-const copyMs = 3000;
+const copyTimeoutMs = 3000;
 /** Duration of the message that a press has missed. */
-const missedMs = 2000;
+const missedToastMs = 2000;
 /** Time that a user needs to aim. After the picture has moved, presses within this time don't count. */
-const aimMs = 250;
+const aimingMs = 250;
 /** How far the user has to pull the page down to refresh it, in pixels. */
-export const pullTrigger = 100;
+export const minRefreshPull = 100;
 
-const scrolling = /^(Page(Up|Down)|Home|End|Arrow(Up|Down))$/;
+const scrollingKeys = /^(Page(Up|Down)|Home|End|Arrow(Up|Down))$/;
 const buttonNames = ["left", "middle", "right", "back", "forward"] as const;
 
 /** Shows one web view in an element, and sends it the touches, clicks and keys of the user. */
@@ -75,34 +75,34 @@ export class PictureState {
   list: NewsOf<"list"> | null = null;
   picker: NewsOf<"picker"> | null = null;
   /** How far the user has pulled the page down, in pixels. */
-  pulled = 0;
-  drawnOnce = false;
+  pullDistance = 0;
+  hasPicture = false;
   /** Whether the app is navigating the web page to another document. */
-  private _isLed = false;
+  private _isNavigatedByApp = false;
 
   private _element: HTMLElement | null = null;
   private _canvas: HTMLCanvasElement | null = null;
-  private _place: PicturePlace | null = null;
+  private _pictureArea: PictureArea | null = null;
   private _typing: Typing | null = null;
-  private _shown = false;
-  private _sentShow = "";
+  private _isShown = false;
+  private _lastShowRequest = "";
   private _fields: { fields: Field[]; scrollX: number; scrollY: number } = { fields: [], scrollX: 0, scrollY: 0 };
-  private _drawn: Drawn | null = null;
+  private _lastPicture: DrawnPicture | null = null;
   private _seen: Seen = { picture: 0, document: 0 };
   /** The next document. It counts as shown once its first picture is drawn. */
-  private _coming: NewsOf<"document"> | null = null;
-  private _saidMissedAt = Number.NEGATIVE_INFINITY;
+  private _nextDocument: NewsOf<"document"> | null = null;
+  private _missedToastAt = Number.NEGATIVE_INFINITY;
   /** The picture's distance from the top of the window, and when it last changed without a user action. */
-  private _top: number | undefined;
-  private _movedAt = Number.NEGATIVE_INFINITY;
+  private _topEdge: number | undefined;
+  private _movedByAppAt = Number.NEGATIVE_INFINITY;
   /** Receives the text that the user copies from the web page. Null while nothing is being copied. */
-  private _copied: ((text: string) => void) | null = null;
+  private _onCopied: ((text: string) => void) | null = null;
 
   private readonly _fingers = new Map<number, TouchPoint>();
   /** The current touch, from the first finger down to the last finger up. */
   private _touch = { x: 0, y: 0, time: 0, moved: false, rested: false, taken: false, several: false, mayPull: false };
   private _holdTimer = 0;
-  private _stopListening: (() => void)[] = [];
+  private _removeListeners: (() => void)[] = [];
   private _stopDrag: () => void = () => undefined;
 
   constructor(options: PictureOptions) {
@@ -117,22 +117,22 @@ export class PictureState {
         picker: observableRef,
         _element: false,
         _canvas: false,
-        _place: false,
+        _pictureArea: false,
         _typing: false,
-        _shown: false,
-        _sentShow: false,
+        _isShown: false,
+        _lastShowRequest: false,
         _fields: false,
-        _drawn: false,
+        _lastPicture: false,
         _seen: false,
-        _coming: false,
-        _saidMissedAt: false,
-        _top: false,
-        _movedAt: false,
-        _copied: false,
+        _nextDocument: false,
+        _missedToastAt: false,
+        _topEdge: false,
+        _movedByAppAt: false,
+        _onCopied: false,
         _fingers: false,
         _touch: false,
         _holdTimer: false,
-        _stopListening: false,
+        _removeListeners: false,
         _stopDrag: false,
       },
       { autoBind: true },
@@ -148,16 +148,16 @@ export class PictureState {
     canvas.addEventListener("click", () => undefined);
     element.prepend(canvas);
     this._canvas = canvas;
-    this._place = new PicturePlace(canvas, {
-      news: this._news,
-      drawn: this._wasDrawn,
-      connected: this._connected,
+    this._pictureArea = new PictureArea(canvas, {
+      onNews: this._onNews,
+      onDrawn: this._onDrawn,
+      onConnected: this._onConnected,
     });
     this._typing = new Typing(element, this.send);
 
     const listen = (type: string, handler: (event: never) => void, on: EventTarget = element) => {
       on.addEventListener(type, handler as EventListener, { passive: false });
-      this._stopListening.push(() => on.removeEventListener(type, handler as EventListener));
+      this._removeListeners.push(() => on.removeEventListener(type, handler as EventListener));
     };
     listen("touchstart", this._touchStart);
     listen("touchmove", this._touchMove);
@@ -170,134 +170,135 @@ export class PictureState {
     listen("keydown", this._keyDown, window);
 
     const observer = new ResizeObserver(() => {
-      this._followPlace();
+      this._trackPosition();
       this._sendShow();
     });
     observer.observe(element);
     const detached = new AbortController();
-    this._followRatio(detached.signal);
-    this._stopListening.push(() => {
+    this._watchPixelRatio(detached.signal);
+    this._removeListeners.push(() => {
       observer.disconnect();
       detached.abort();
     });
-    if (this._shown) this._sendShow();
+    if (this._isShown) this._sendShow();
 
     return () => {
-      for (const stop of this._stopListening) stop();
-      this._stopListening = [];
+      for (const stop of this._removeListeners) stop();
+      this._removeListeners = [];
       this._stopDrag();
       window.clearTimeout(this._holdTimer);
       this._typing?.dispose();
-      this._place?.close();
+      this._pictureArea?.close();
       canvas.remove();
-      this._sentShow = "";
+      this._lastShowRequest = "";
       this._element = null;
       this._canvas = null;
       this._typing = null;
-      this._place = null;
+      this._pictureArea = null;
       this._seen = { picture: 0, document: 0 };
-      this._isLed = false;
-      this.drawnOnce = false;
+      this._isNavigatedByApp = false;
+      this.hasPicture = false;
     };
   }
 
   /** Whether the web page is being replaced by another document. Until then, only scrolling has an effect. */
-  get isLeft(): boolean {
-    return this._isLed || isNavigationPending(this.options.id);
+  get isBeingReplaced(): boolean {
+    return this._isNavigatedByApp || isNavigationPending(this.options.id);
   }
   /** Name or address of the page that is loading. Null if the app isn't opening another page. */
-  get comes(): string | null {
+  get nextPageName(): string | null {
     const url = getPendingUrl(this.options.id);
     // Removes the query and fragment, which may log the player in.
-    return url && (this.options.nameOf?.(url) ?? url.replace(/^https?:\/\/(www\.)?|[?#].*$/g, ""));
+    return url && (this.options.getTargetName?.(url) ?? url.replace(/^https?:\/\/(www\.)?|[?#].*$/g, ""));
   }
 
-  send(request: PlaceRequest) {
+  send(request: PictureAreaRequest) {
     const { picture, document } = this._seen;
-    const isOff = isNavigationPending(this.options.id) || performance.now() - this._movedAt < aimMs;
+    const isOff = isNavigationPending(this.options.id) || performance.now() - this._movedByAppAt < aimingMs;
     const seen = { picture: isOff ? 0 : picture, document };
-    this._place?.send(/^(show|hide)$/.test(request.is) ? request : { seen, ...request });
-    if (request.is === "copy") unawaited(this._keep(this._selectedText()), "copy");
+    this._pictureArea?.send(/^(show|hide)$/.test(request.is) ? request : { seen, ...request });
+    if (request.is === "copy") unawaited(this._copyToDevice(this._waitForCopiedText()), "copy");
   }
 
-  private _selectedText(): Promise<string> {
+  private _waitForCopiedText(): Promise<string> {
     return new Promise((done, fail) => {
       const take = (text: string) => {
-        this._copied = null;
+        this._onCopied = null;
         if (text) done(text);
         else fail(new Error("nothing is selected"));
       };
-      this._copied = take;
-      window.setTimeout(() => this._copied === take && take(""), copyMs);
+      this._onCopied = take;
+      window.setTimeout(() => this._onCopied === take && take(""), copyTimeoutMs);
     });
   }
 
   /** Sets whether the user sees the web view, which gets pictures only then. */
-  show(yes: boolean) {
-    if (yes === this._shown) return;
-    this._shown = yes;
+  setShown(yes: boolean) {
+    if (yes === this._isShown) return;
+    this._isShown = yes;
     if (yes) {
       this._sendShow();
       return;
     }
     this.selection = null;
-    this._typing?.leave();
-    this._sentShow = "";
+    this._typing?.blurPageField();
+    this._lastShowRequest = "";
     this.send({ is: "hide" });
   }
 
   private _sendShow() {
     const width = Math.round(this._element?.clientWidth ?? 0);
     const height = Math.round(this._element?.clientHeight ?? 0);
-    if (!this._shown || width === 0 || height === 0) return;
+    if (!this._isShown || width === 0 || height === 0) return;
     const show = { is: "show", id: this.options.id, width, height, ratio: window.devicePixelRatio } as const;
-    if (JSON.stringify(show) === this._sentShow) return;
-    this._sentShow = JSON.stringify(show);
+    if (JSON.stringify(show) === this._lastShowRequest) return;
+    this._lastShowRequest = JSON.stringify(show);
     this.send(show);
   }
 
-  private _followPlace() {
+  private _trackPosition() {
     const { top = 0, height = 0 } = this._element?.getBoundingClientRect() ?? {};
     if (height === 0) return;
-    if (this._top !== undefined && this._top !== top && !isResultOfUserAction()) this._movedAt = performance.now();
-    this._top = top;
+    if (this._topEdge !== undefined && this._topEdge !== top && !isResultOfUserAction())
+      this._movedByAppAt = performance.now();
+    this._topEdge = top;
   }
 
   /**
    * Watches the pixel ratio of the screen. On another monitor, the size may stay the same while the pictures have to be
    * sharper.
    */
-  private _followRatio(signal: AbortSignal) {
+  private _watchPixelRatio(signal: AbortSignal) {
     const changed = () => {
       this._sendShow();
-      this._followRatio(signal);
+      this._watchPixelRatio(signal);
     };
     const present = matchMedia(`(resolution: ${window.devicePixelRatio}dppx)`);
     present.addEventListener("change", changed, { once: true, signal });
   }
 
-  private _wasDrawn(picture: Drawn) {
+  private _onDrawn(picture: DrawnPicture) {
     // Sets only the width. The height follows from the proportions of the picture, which the browser draws a little
     // later.
     if (this._canvas) this._canvas.style.width = `${picture.width}px`;
-    this._drawn = picture;
+    this._lastPicture = picture;
     this._seen.picture = picture.picture;
-    this._meetDocument();
-    this.drawnOnce = true;
+    this._updateShownDocument();
+    this.hasPicture = true;
   }
 
   /** Resets the picture number, as each connection counts its pictures from the beginning. */
-  private _connected() {
+  private _onConnected() {
     this._seen.picture = 0;
-    this._coming = null;
+    this._nextDocument = null;
   }
 
-  private _meetDocument() {
-    const { _coming: coming, _seen: seen } = this;
+  private _updateShownDocument() {
+    const { _nextDocument: coming, _seen: seen } = this;
     if (!coming || seen.picture < coming.from) return;
-    this._coming = null;
+    this._nextDocument = null;
     seen.document = coming.document;
-    this._isLed = coming.isLed;
+    this._isNavigatedByApp = coming.isLed;
   }
 
   /**
@@ -305,39 +306,39 @@ export class PictureState {
    * already loading.
    */
   private _onMissed({ isScrolling }: NewsOf<"missed">) {
-    this._typing?.missed();
+    this._typing?.discardWaitingText();
     const now = performance.now();
-    if (isScrolling || this.isLeft || !this.drawnOnce || now - this._saidMissedAt < missedMs) return;
-    this._saidMissedAt = now;
-    showBrowserToast({ text: "The page has just changed there. Try again", seconds: missedMs / 1000 });
+    if (isScrolling || this.isBeingReplaced || !this.hasPicture || now - this._missedToastAt < missedToastMs) return;
+    this._missedToastAt = now;
+    showBrowserToast({ text: "The page has just changed there. Try again", seconds: missedToastMs / 1000 });
   }
 
-  private _news(news: PictureNews) {
+  private _onNews(news: PictureNews) {
     if (news.is === "fields") this._fields = news;
-    else if (news.is === "focus") this._typing?.follow(news.field, news.turn);
+    else if (news.is === "focus") this._typing?.followPageField(news.field, news.turn);
     else if (news.is === "list") this.list = news;
     else if (news.is === "picker") this.picker = news;
     else if (news.is === "missed") this._onMissed(news);
-    else if (news.is === "led") this._isLed = news.yes;
+    else if (news.is === "led") this._isNavigatedByApp = news.yes;
     else if (news.is === "document") {
-      this._coming = news;
-      this._meetDocument();
+      this._nextDocument = news;
+      this._updateShownDocument();
     } else if (news.is === "selection") this.selection = news.selection;
     else if (news.is === "cursor" && this._canvas) this._canvas.style.cursor = news.cursor;
     else if (news.is === "pull") this._touch.mayPull = this._fingers.size === 1;
     else if (news.is === "copied") {
-      if (this._copied) this._copied(news.text);
-      else if (news.text) unawaited(this._keep(news.text), "copy");
+      if (this._onCopied) this._onCopied(news.text);
+      else if (news.text) unawaited(this._copyToDevice(news.text), "copy");
     } else if (news.is === "listGone") {
       this.list = null;
       this.picker = null;
     } else if (news.is === "held") {
       if (news.takes) platform().hand.vibrate([0, 10]);
-      if (news.hit.type !== 0) this.options.onHeld(news.hit, { x: news.x, y: news.y });
+      if (news.hit.type !== 0) this.options.onLongPress(news.hit, { x: news.x, y: news.y });
     }
   }
 
-  private async _keep(text: string | Promise<string>) {
+  private async _copyToDevice(text: string | Promise<string>) {
     await platform().hand.copy(text);
     showBrowserToast({ text: "Copied!", seconds: 1 });
   }
@@ -354,12 +355,12 @@ export class PictureState {
     this.list = null;
   }
 
-  pick(value: string | null) {
+  setPickerValue(value: string | null) {
     if (this.picker) this.send({ is: "pickerDone", picker: this.picker.picker, value });
     this.picker = null;
   }
 
-  private _at(event: { clientX: number; clientY: number }) {
+  private _toPicturePoint(event: { clientX: number; clientY: number }) {
     const box = this._element?.getBoundingClientRect();
     return { x: event.clientX - (box?.left ?? 0), y: event.clientY - (box?.top ?? 0) };
   }
@@ -370,7 +371,7 @@ export class PictureState {
     this.send({ is: "touch", type, points: type === "cancel" ? [] : [...this._fingers.values()], time });
   }
 
-  private _freeNumber() {
+  private _findFreeFingerId() {
     const used = new Set([...this._fingers.values()].map((finger) => finger.id));
     return [0, 1, 2, 3, 4].find((id) => !used.has(id));
   }
@@ -381,12 +382,12 @@ export class PictureState {
     if (!this._isOnPage(event)) return;
     // Prevents the browser from scrolling the app and from sending the same touch again as a mouse event.
     event.preventDefault();
-    this._typing?.hurry();
-    if (this._typing) this._typing.byTouch = true;
+    this._typing?.flush();
+    if (this._typing) this._typing.isUsingTouch = true;
     const isFirst = this._fingers.size === 0;
     for (const touch of event.changedTouches) {
-      const id = this._freeNumber();
-      if (id !== undefined) this._fingers.set(touch.identifier, { id, ...this._at(touch) });
+      const id = this._findFreeFingerId();
+      if (id !== undefined) this._fingers.set(touch.identifier, { id, ...this._toPicturePoint(touch) });
     }
     window.clearTimeout(this._holdTimer);
     if (isFirst) {
@@ -396,7 +397,7 @@ export class PictureState {
       this._touch = { x, y, time: event.timeStamp, ...nothingYet };
     }
     if (this._fingers.size > 1) this._touch.several = true;
-    else this._holdTimer = window.setTimeout(this._held, holdMs);
+    else this._holdTimer = window.setTimeout(this._onLongPress, longPressMs);
     if (!this._touch.taken) this._sendTouch("start", event.timeStamp);
   }
 
@@ -405,27 +406,27 @@ export class PictureState {
     event.preventDefault();
     for (const touch of event.changedTouches) {
       const finger = this._fingers.get(touch.identifier);
-      if (finger) Object.assign(finger, this._at(touch));
+      if (finger) Object.assign(finger, this._toPicturePoint(touch));
     }
     const [first] = this._fingers.values();
     const now = this._touch;
     if (!first) return;
     const x = first.x - now.x;
     const y = first.y - now.y;
-    if (!now.moved && Math.hypot(x, y) > slop) {
+    if (!now.moved && Math.hypot(x, y) > maxTapDistance) {
       now.moved = true;
       window.clearTimeout(this._holdTimer);
     }
-    if (this.pulled > 0) {
-      this.pulled = Math.max(y - slop, 0.1);
+    if (this.pullDistance > 0) {
+      this.pullDistance = Math.max(y - maxTapDistance, 0.1);
       return;
     }
     if (now.taken) return;
     const pulls = this.options.pullToRefresh && now.mayPull && !now.several && !now.rested;
-    if (pulls && now.moved && y > slop && y > Math.abs(x) * 1.5) {
+    if (pulls && now.moved && y > maxTapDistance && y > Math.abs(x) * 1.5) {
       now.taken = true;
       this._sendTouch("cancel");
-      this.pulled = Math.max(y - slop, 0.1);
+      this.pullDistance = Math.max(y - maxTapDistance, 0.1);
       return;
     }
     this._sendTouch("move", event.timeStamp);
@@ -437,23 +438,23 @@ export class PictureState {
     window.clearTimeout(this._holdTimer);
     for (const touch of event.changedTouches) this._fingers.delete(touch.identifier);
     const now = this._touch;
-    if (this.pulled > 0) {
-      if (this.pulled >= pullTrigger) this.options.onRefresh();
-      this.pulled = 0;
+    if (this.pullDistance > 0) {
+      if (this.pullDistance >= minRefreshPull) this.options.onRefresh();
+      this.pullDistance = 0;
     }
     if (now.taken) return;
     const wasStill = !now.moved && !now.several && this._fingers.size === 0;
     // On a busy device, the end of a touch may be reported before the timer for the long press fires.
-    if (wasStill && !now.rested && event.timeStamp - now.time >= holdMs) this._held();
-    this._sendTouch("end", now.rested ? Math.max(event.timeStamp, now.time + holdMs + 1) : event.timeStamp);
-    if (wasStill && !now.rested) this._tapped(now);
+    if (wasStill && !now.rested && event.timeStamp - now.time >= longPressMs) this._onLongPress();
+    this._sendTouch("end", now.rested ? Math.max(event.timeStamp, now.time + longPressMs + 1) : event.timeStamp);
+    if (wasStill && !now.rested) this._openKeyboardAt(now);
   }
 
   private _touchCancel(event: TouchEvent) {
     if (this._fingers.size === 0) return;
     window.clearTimeout(this._holdTimer);
     for (const touch of event.changedTouches) this._fingers.delete(touch.identifier);
-    this.pulled = 0;
+    this.pullDistance = 0;
     if (!this._touch.taken) this._sendTouch("cancel");
     this._touch.taken = true;
   }
@@ -462,14 +463,14 @@ export class PictureState {
    * Opens the phone's keyboard if the tap hit a text field. Phones open it only during the tap, and only for a field of
    * the app.
    */
-  private _tapped({ x, y }: { x: number; y: number }) {
-    if (!this._drawn) return;
+  private _openKeyboardAt({ x, y }: { x: number; y: number }) {
+    if (!this._lastPicture) return;
     const inside = (place: Rect) =>
       x >= place.x && y >= place.y && x <= place.x + place.width && y <= place.y + place.height;
     for (const field of this._fields.fields) {
-      const place = fieldPlace(field, this._fields, this._drawn);
+      const place = fieldPlace(field, this._fields, this._lastPicture);
       if (inside(place)) {
-        this._typing?.openFor(field, place);
+        this._typing?.openKeyboardFor(field, place);
         return;
       }
     }
@@ -479,7 +480,7 @@ export class PictureState {
    * Reports a long press to the web page. The page decides whether a menu opens; otherwise it keeps the finger, e.g. to
    * draw.
    */
-  private _held() {
+  private _onLongPress() {
     const { x, y } = this._touch;
     this._touch.rested = true;
     this.send({ is: "hold", x, y });
@@ -487,7 +488,7 @@ export class PictureState {
 
   /** Moves one end of the selected text to a point in the window. */
   dragEdge(edge: "start" | "end", event: { clientX: number; clientY: number }) {
-    this.send({ is: "select", edge, ...this._at(event) });
+    this.send({ is: "select", edge, ...this._toPicturePoint(event) });
   }
 
   /**
@@ -496,13 +497,21 @@ export class PictureState {
    */
   private _keyDown(event: KeyboardEvent) {
     const { target, key, altKey, ctrlKey, metaKey, defaultPrevented } = event;
-    if (!this._shown || !this.options.takesKeys || defaultPrevented || altKey || ctrlKey || metaKey || findTopLayer())
+    if (
+      !this._isShown ||
+      !this.options.acceptsKeys ||
+      defaultPrevented ||
+      altKey ||
+      ctrlKey ||
+      metaKey ||
+      findTopLayer()
+    )
       return;
     // Leaves Tab and Escape to the app. While a button in the browser's bars has the focus, only scrolling keys go to
     // the web page.
     const isOnBar = target instanceof HTMLButtonElement && !target.closest(".k-panels");
-    const isFree = target === document.body ? !/^(Tab|Escape|Shift)$/.test(key) : isOnBar && scrolling.test(key);
-    if (isFree) this._typing?.take(event);
+    const isFree = target === document.body ? !/^(Tab|Escape|Shift)$/.test(key) : isOnBar && scrollingKeys.test(key);
+    if (isFree) this._typing?.captureKey(event);
   }
 
   // Mouse
@@ -511,20 +520,20 @@ export class PictureState {
     this.send({
       is: "mouse",
       type,
-      ...this._at(event),
+      ...this._toPicturePoint(event),
       button: type === "move" ? "none" : (buttonNames[event.button] ?? "none"),
       buttons: event.buttons,
       clicks: type === "move" ? 0 : Math.max(event.detail, 1),
-      modifiers: modifiersOf(event),
+      modifiers: getModifiers(event),
     });
   }
 
   private _mouseDown(event: MouseEvent) {
     if (!this._isOnPage(event)) return;
     event.preventDefault();
-    this._typing?.hurry();
-    if (this._typing) this._typing.byTouch = false;
-    this._typing?.takeKeys();
+    this._typing?.flush();
+    if (this._typing) this._typing.isUsingTouch = false;
+    this._typing?.captureKeys();
     this._sendMouse("down", event);
     // Follows the mouse in the whole window until the button is released, as a drag may leave the picture.
     this._stopDrag();
@@ -549,7 +558,7 @@ export class PictureState {
   private _contextMenu(event: PointerEvent) {
     event.preventDefault();
     if (event.pointerType === "touch" || !this._isOnPage(event)) return;
-    this.send({ is: "hold", byMouse: true, ...this._at(event) });
+    this.send({ is: "hold", byMouse: true, ...this._toPicturePoint(event) });
   }
 
   /** Whether the event is on the picture itself, not on a selection handle or menu over it. */
@@ -562,10 +571,10 @@ export class PictureState {
     const unit = event.deltaMode === 1 ? 40 : event.deltaMode === 2 ? 600 : 1;
     this.send({
       is: "wheel",
-      ...this._at(event),
+      ...this._toPicturePoint(event),
       deltaX: event.deltaX * unit,
       deltaY: event.deltaY * unit,
-      modifiers: modifiersOf(event),
+      modifiers: getModifiers(event),
     });
   }
 }

@@ -5,58 +5,67 @@ import type { HitResult } from "../../../platform/web_views.ts";
 import { Icon } from "../../common/icon.tsx";
 import { Loading } from "../../common/states.tsx";
 import "./picture.css";
-import { PageList, PagePicker } from "./page_dialogs.tsx";
-import { PictureState, pullTrigger } from "./picture_state.ts";
-import { menuPlace } from "./selection_menu.ts";
+import { PageListDialog, PagePickerDialog } from "./page_dialogs.tsx";
+import { minRefreshPull, PictureState } from "./picture_state.ts";
+import { getMenuPosition } from "./selection_menu.ts";
 
 interface Props {
   /** Id of the web view. Later changes of this prop are ignored. */
   id: string;
-  shown: boolean;
+  isShown: boolean;
   pullToRefresh?: boolean;
-  takesKeys?: boolean;
+  acceptsKeys?: boolean;
   /** Returns the name of the attack target whose page has this URL. Null for other pages. */
-  nameOf?(url: string): string | null;
+  getTargetName?(url: string): string | null;
   /** Called when the first picture of the web page is drawn. */
-  onDrawn?(): void;
+  onFirstPicture?(): void;
   onRefresh(): void;
-  onHeld(hit: HitResult, at: { x: number; y: number }): void;
+  onLongPress(hit: HitResult, at: { x: number; y: number }): void;
 }
 
 /** Shows a web view that fills the surrounding element, and sends it touches, clicks and keys. */
 export const PictureView = observer((props: Props) => {
-  const { id, shown, pullToRefresh = false, takesKeys = false, nameOf, onDrawn, onRefresh, onHeld } = props;
+  const {
+    id,
+    isShown,
+    pullToRefresh = false,
+    acceptsKeys = false,
+    getTargetName,
+    onFirstPicture,
+    onRefresh,
+    onLongPress,
+  } = props;
   const element = useRef<HTMLDivElement>(null);
-  const options = { id, pullToRefresh, takesKeys, nameOf, onRefresh, onHeld };
+  const options = { id, pullToRefresh, takesKeys: acceptsKeys, nameOf: getTargetName, onRefresh, onHeld: onLongPress };
   const [state] = useState(() => new PictureState(options));
   state.options = options;
 
   useEffect(() => (element.current ? state.attach(element.current) : undefined), [state]);
-  useEffect(() => state.show(shown), [state, shown]);
+  useEffect(() => state.setShown(isShown), [state, isShown]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: told once
   useEffect(() => {
-    if (state.drawnOnce) onDrawn?.();
-  }, [state.drawnOnce]);
+    if (state.hasPicture) onFirstPicture?.();
+  }, [state.hasPicture]);
 
   return (
     <div ref={element} className="k-picture">
-      {state.selection && <Selection state={state} picture={element.current!} />}
-      {state.isLeft && state.drawnOnce && <Left comes={state.comes} />}
-      {state.pulled > 0 && <Pull distance={state.pulled} />}
-      <PageList state={state} />
-      <PagePicker state={state} />
+      {state.selection && <SelectionMenu state={state} picture={element.current!} />}
+      {state.isBeingReplaced && state.hasPicture && <LoadingCover comes={state.nextPageName} />}
+      {state.pullDistance > 0 && <PullIndicator distance={state.pullDistance} />}
+      <PageListDialog state={state} />
+      <PagePickerDialog state={state} />
     </div>
   );
 });
 
 /** Delay before the old page is covered. Faster loads don't cover it at all. */
-const quickMs = 200;
+const coverDelayMs = 200;
 
 /** Covers a web page that the app is replacing by another one. */
-function Left({ comes }: { comes: string | null }) {
+function LoadingCover({ comes }: { comes: string | null }) {
   const [isLate, setLate] = useState(false);
   useEffect(() => {
-    const timer = setTimeout(setLate, quickMs, true);
+    const timer = setTimeout(setLate, coverDelayMs, true);
     return () => clearTimeout(timer);
   }, []);
   // Draws nothing before the delay. Even an invisible progress bar would make the browser redraw the whole picture at
@@ -69,8 +78,8 @@ function Left({ comes }: { comes: string | null }) {
   );
 }
 
-function Pull({ distance }: { distance: number }) {
-  const part = Math.min(distance / pullTrigger, 1);
+function PullIndicator({ distance }: { distance: number }) {
+  const part = Math.min(distance / minRefreshPull, 1);
   return (
     <span
       className="k-pull"
@@ -88,7 +97,7 @@ function Pull({ distance }: { distance: number }) {
 const keepFocus = (event: MouseEvent) => event.preventDefault();
 
 /** Shows two handles at the ends of the selected text, and a menu for it. */
-const Selection = observer(({ state, picture }: { state: PictureState; picture: HTMLElement }) => {
+const SelectionMenu = observer(({ state, picture }: { state: PictureState; picture: HTMLElement }) => {
   const { selection, send } = state;
   if (!selection) return null;
   const { start, end, editable, isEmpty = false } = selection;
@@ -114,7 +123,7 @@ const Selection = observer(({ state, picture }: { state: PictureState; picture: 
           <span className="k-edge end" style={{ left: end.x, top: end.y + end.height }} {...drag("end")} />
         </>
       )}
-      <div role="group" className="k-selection" style={menuPlace(selection, room)} onMouseDown={keepFocus}>
+      <div role="group" className="k-selection" style={getMenuPosition(selection, room)} onMouseDown={keepFocus}>
         {editable && !isEmpty && (
           <button type="button" className="k-tap" onClick={() => send({ is: "copy", cut: true })}>
             Cut

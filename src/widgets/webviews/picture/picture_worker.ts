@@ -19,51 +19,51 @@ export type FromWorker =
 
 const painters = new Map<number, (bitmap: ImageBitmap) => void>();
 /** The last "show" request for each visible web view, in their order. Sent again on each new connection. */
-const shown = new Map<number, PictureRequest>();
+const showRequests = new Map<number, PictureRequest>();
 /**
  * Text that was typed or pasted while the connection was closed. Taps aren't kept, as the user sees another picture
  * later.
  */
-let unsent: PictureRequest[] = [];
-let line: WebSocket | undefined;
+let unsentText: PictureRequest[] = [];
+let connection: WebSocket | undefined;
 /** The newest socket, whether open or not. Events of older sockets are ignored. */
-let latest: WebSocket | undefined;
+let newestSocket: WebSocket | undefined;
 /** Number of the last drawn picture. Each connection counts from the beginning. */
-let newest = 0;
-let waitMs = 250;
+let lastDrawnNumber = 0;
+let retryDelayMs = 250;
 
-const tell = (message: FromWorker) => postMessage(message);
+const sendToApp = (message: FromWorker) => postMessage(message);
 
 /** Replaces the connection, even if it seems open: the browser may notice a dead connection only minutes later. */
-function connectAnew(url: string, protocols: string[]) {
-  latest?.close();
-  if (line) tell({ connected: false });
-  line = undefined;
+function reconnect(url: string, protocols: string[]) {
+  newestSocket?.close();
+  if (connection) sendToApp({ connected: false });
+  connection = undefined;
   connect(url, protocols);
 }
 
 function connect(url: string, protocols: string[]) {
   const socket = new WebSocket(url, protocols);
-  latest = socket;
+  newestSocket = socket;
   socket.binaryType = "arraybuffer";
   socket.onopen = () => {
-    line = socket;
-    newest = 0;
-    waitMs = 250;
-    for (const request of [...shown.values(), ...unsent]) socket.send(JSON.stringify(request));
-    unsent = [];
-    tell({ connected: true });
+    connection = socket;
+    lastDrawnNumber = 0;
+    retryDelayMs = 250;
+    for (const request of [...showRequests.values(), ...unsentText]) socket.send(JSON.stringify(request));
+    unsentText = [];
+    sendToApp({ connected: true });
   };
   socket.onmessage = ({ data }) => {
-    if (socket !== line) return;
-    if (typeof data === "string") tell({ news: JSON.parse(data) as PictureNews });
+    if (socket !== connection) return;
+    if (typeof data === "string") sendToApp({ news: JSON.parse(data) as PictureNews });
     else void draw(data as ArrayBuffer);
   };
   socket.onclose = () => {
-    if (socket !== latest) return;
-    if (line) tell({ connected: false });
-    line = undefined;
-    waitForAnswer();
+    if (socket !== newestSocket) return;
+    if (connection) sendToApp({ connected: false });
+    connection = undefined;
+    waitForHost();
   };
 }
 
@@ -71,24 +71,24 @@ function connect(url: string, protocols: string[]) {
  * Waits until the host's address responds, then reports that to the app, which knows whether this is the host and
  * connects again. Uses an ordinary request, as Firefox delays new sockets by up to a minute after some have failed.
  */
-function waitForAnswer() {
-  const before = latest;
+function waitForHost() {
+  const before = newestSocket;
   // False if a newer socket has been created meanwhile.
-  const isDue = () => latest === before;
+  const isDue = () => newestSocket === before;
   setTimeout(() => {
     fetch("/", { method: "HEAD", cache: "no-store" }).then(
-      () => isDue() && tell({ answers: true }),
-      () => isDue() && waitForAnswer(),
+      () => isDue() && sendToApp({ answers: true }),
+      () => isDue() && waitForHost(),
     );
-  }, waitMs);
-  waitMs = Math.min(waitMs * 2, 4000);
+  }, retryDelayMs);
+  retryDelayMs = Math.min(retryDelayMs * 2, 4000);
 }
 
 /**
  * Returns a function that draws bitmaps on this canvas: without a copy if the browser supports that. Call only once for
  * each canvas, as some browsers refuse a second context.
  */
-function painterOf(canvas: OffscreenCanvas): (bitmap: ImageBitmap) => void {
+function createPainter(canvas: OffscreenCanvas): (bitmap: ImageBitmap) => void {
   const whole = canvas.getContext("bitmaprenderer");
   if (whole) return (bitmap) => whole.transferFromImageBitmap(bitmap);
   const copy = canvas.getContext("2d", { alpha: false });
@@ -103,35 +103,35 @@ function painterOf(canvas: OffscreenCanvas): (bitmap: ImageBitmap) => void {
 }
 
 async function draw(message: ArrayBuffer) {
-  const from = line;
+  const from = connection;
   const { jpeg, picture, ...where } = readPicture(message);
   const paint = painters.get(where.view);
   // Skips a damaged picture, as the next one replaces it.
   const bitmap = paint && (await createImageBitmap(new Blob([jpeg], { type: "image/jpeg" })).catch(() => undefined));
   // Skips pictures of a former connection, and pictures that are older than the last one. Two are decoded at a time,
   // and the newer one may be ready first.
-  if (from !== line || (bitmap && picture < newest)) return bitmap?.close();
+  if (from !== connection || (bitmap && picture < lastDrawnNumber)) return bitmap?.close();
   if (paint && bitmap) {
-    newest = picture;
+    lastDrawnNumber = picture;
     paint(bitmap);
-    tell({ drawn: { ...where, picture } });
+    sendToApp({ drawn: { ...where, picture } });
   }
   send({ is: "drawn", view: where.view, picture });
 }
 
 function send(request: PictureRequest) {
   if (request.is === "show") {
-    shown.set(request.view, request);
+    showRequests.set(request.view, request);
   } else if (request.is === "hide") {
-    shown.delete(request.view);
+    showRequests.delete(request.view);
   }
-  if (line?.readyState === WebSocket.OPEN) line.send(JSON.stringify(request));
-  else if ("turn" in request || request.is === "paste") unsent.push(request);
+  if (connection?.readyState === WebSocket.OPEN) connection.send(JSON.stringify(request));
+  else if ("turn" in request || request.is === "paste") unsentText.push(request);
 }
 
 addEventListener("message", ({ data }: MessageEvent<ToWorker>) => {
   if ("send" in data) send(data.send);
-  else if ("canvas" in data) painters.set(data.view, painterOf(data.canvas));
+  else if ("canvas" in data) painters.set(data.view, createPainter(data.canvas));
   else if ("forget" in data) painters.delete(data.forget);
-  else connectAnew(data.url, data.protocols);
+  else reconnect(data.url, data.protocols);
 });

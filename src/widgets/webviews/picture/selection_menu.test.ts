@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { menuPlace } from "./selection_menu.ts";
+import { getMenuPosition } from "./selection_menu.ts";
 
 const room = { width: 400, height: 600 };
 const menu = { width: 270, height: 44 };
@@ -12,7 +12,7 @@ test.each([
   ["the first line", at(0, 5), at(400, 5)],
   ["the whole of a long page", at(10, -200), at(90, 5000)],
 ])("keeps the menu for selected text inside the picture and beside the text: %s", (_, start, end) => {
-  const { left, top, transform } = menuPlace({ start, end, editable: true }, room);
+  const { left, top, transform } = getMenuPosition({ start, end, editable: true }, room);
   const own = (Number.parseFloat(transform.slice("translateX(".length)) / 100) * menu.width;
   const from = (Number.parseFloat(left) / 100) * room.width + own;
   expect(from).toBeGreaterThanOrEqual(0);

@@ -3,17 +3,18 @@ import type { PictureNews } from "../../../platform/picture_wire.ts";
 type Selection = NonNullable<Extract<PictureNews, { is: "selection" }>["selection"]>;
 
 /** Height of the menu and its distance from the text above which it stands, in pixels. */
-const above = 54;
+const menuHeight = 54;
 /** Height of the selection handles below the text, in pixels. */
-const below = 30;
+const handleHeight = 30;
 
 /**
  * Returns the position of the menu for selected text: above the text, or below it at the picture's upper edge. The menu
  * always stays inside the picture, even if the selection is longer than the screen.
  */
-export function menuPlace({ start, end }: Selection, room: { width: number; height: number }) {
+export function getMenuPosition({ start, end }: Selection, room: { width: number; height: number }) {
   const middle = (start.x + end.x) / 2;
   const part = `${Math.min(Math.max(middle / room.width, 0), 1) * 100}%`;
-  const top = start.y > 60 ? start.y - above : Math.min(end.y + end.height + below, room.height - above);
+  const top =
+    start.y > 60 ? start.y - menuHeight : Math.min(end.y + end.height + handleHeight, room.height - menuHeight);
   return { left: part, top, transform: `translateX(-${part})` };
 }

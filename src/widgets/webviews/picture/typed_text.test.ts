@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { textChange } from "./typed_text.ts";
+import { findTextChange } from "./typed_text.ts";
 
 test.each([
   ["a letter in the middle", "helo", "hello", 4, { text: "l", replace: { start: 3, end: 3 } }],
@@ -11,5 +11,5 @@ test.each([
   ["an emoji for another", "hi 😀!", "hi 😁!", 5, { text: "😁", replace: { start: 3, end: 5 } }],
   ["nothing", "same", "same", 4, null],
 ])("%s", (_, before, after, caret, change) => {
-  expect(textChange(before, after, caret)).toEqual(change);
+  expect(findTextChange(before, after, caret)).toEqual(change);
 });

@@ -8,7 +8,7 @@ interface TextChange {
  * Finds the one change between two texts. `caret` is the end of the change in the new text, and decides where a
  * repeated letter was added: "aa" to "aaa" has several explanations.
  */
-export function textChange(before: string, after: string, caret: number): TextChange | null {
+export function findTextChange(before: string, after: string, caret: number): TextChange | null {
   if (before === after) return null;
   const tail = Math.min(after.length - caret, before.length);
   let end = 0;

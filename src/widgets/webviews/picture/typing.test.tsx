@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { FocusedField } from "../../../platform/picture_wire.ts";
-import type { PlaceRequest } from "./picture_line.ts";
+import type { PictureAreaRequest } from "./picture_connection.ts";
 import { Typing } from "./typing.ts";
 
 const kind = { type: "text", inputMode: "", enterHint: "", autocapitalize: "", autocorrects: true };
@@ -17,10 +17,10 @@ function compose(field: HTMLTextAreaElement, before: string, word: string) {
 }
 
 test("holds back text that is typed after a tap until the page has the focus in that field", () => {
-  const sent: PlaceRequest[] = [];
+  const sent: PictureAreaRequest[] = [];
   const typing = new Typing(document.body, (request) => sent.push(request));
   onTestFinished(() => typing.dispose());
-  const tap = () => typing.openFor({ ...kind, ...place, fixed: false }, place);
+  const tap = () => typing.openKeyboardFor({ ...kind, ...place, fixed: false }, place);
 
   tap();
   const ours = document.activeElement as HTMLTextAreaElement;
@@ -33,7 +33,7 @@ test("holds back text that is typed after a tap until the page has the focus in 
   ours.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", bubbles: true }));
   expect(sent).toEqual([]);
   const there = { focus: 1, value: "", start: 0, end: 0, maxLength: null, readOnly: false };
-  typing.follow({ ...kind, ...place, ...there } satisfies FocusedField);
+  typing.followPageField({ ...kind, ...place, ...there } satisfies FocusedField);
   expect(sent).toMatchObject([
     { is: "insert", text: "Soup" },
     { is: "caret", start: 0, end: 4 },
@@ -43,7 +43,7 @@ test("holds back text that is typed after a tap until the page has the focus in 
 });
 
 test("sends typed text once, before a finger goes on to the next field", () => {
-  const sent: PlaceRequest[] = [];
+  const sent: PictureAreaRequest[] = [];
   const typing = new Typing(document.body, (request) => sent.push(request));
   onTestFinished(() => typing.dispose());
   const next = { ...place, y: 80 };
@@ -51,61 +51,70 @@ test("sends typed text once, before a finger goes on to the next field", () => {
     [place, "Soup"],
     [next, "Bread"],
   ] as const) {
-    typing.hurry();
-    typing.openFor({ ...kind, ...at, fixed: false }, at);
+    typing.flush();
+    typing.openKeyboardFor({ ...kind, ...at, fixed: false }, at);
     (document.activeElement as HTMLTextAreaElement).value = text;
   }
   expect(sent).toMatchObject([{ is: "insert", text: "Soup" }]);
   const there = { focus: 1, value: "", start: 0, end: 0, maxLength: null, readOnly: false };
-  typing.follow({ ...kind, ...place, ...there });
-  typing.follow({ ...kind, ...next, ...there, focus: 2 });
+  typing.followPageField({ ...kind, ...place, ...there });
+  typing.followPageField({ ...kind, ...next, ...there, focus: 2 });
   expect(sent).toMatchObject([{ text: "Soup" }, { is: "insert", text: "Bread" }]);
 });
 
 test("ends a composed word in its own field and sends it once when the user taps a password field", () => {
-  const sent: PlaceRequest[] = [];
+  const sent: PictureAreaRequest[] = [];
   const typing = new Typing(document.body, (request) => sent.push(request));
   onTestFinished(() => typing.dispose());
-  typing.takeKeys();
+  typing.captureKeys();
   const there = { focus: 1, value: "", start: 0, end: 0, maxLength: null, readOnly: false };
-  typing.follow({ ...kind, ...place, ...there });
+  typing.followPageField({ ...kind, ...place, ...there });
   const ours = document.activeElement as HTMLTextAreaElement;
   compose(ours, "", "mara");
   // Browsers end a composition this way when the field loses the focus.
   ours.addEventListener("blur", () => tell(ours, "compositionend", { data: "mara" }));
-  typing.hurry();
+  typing.flush();
   const whole = [
     { is: "compose", text: "mara" },
     { is: "insert", text: "mara" },
   ];
   expect(sent).toMatchObject(whole);
   // After a tap into the word, the caret stays there.
-  typing.openFor({ ...kind, ...place, fixed: false }, place);
-  typing.follow({ ...kind, ...place, ...there, value: "mara", start: 2, end: 2 });
+  typing.openKeyboardFor({ ...kind, ...place, fixed: false }, place);
+  typing.followPageField({ ...kind, ...place, ...there, value: "mara", start: 2, end: 2 });
   expect([document.activeElement, ours.selectionStart]).toEqual([ours, 2]);
   const next = { ...place, y: 80 };
-  typing.openFor({ ...kind, ...next, type: "password", fixed: false }, next);
+  typing.openKeyboardFor({ ...kind, ...next, type: "password", fixed: false }, next);
   expect((document.activeElement as HTMLInputElement).type).toBe("password");
   expect(sent).toMatchObject(whole);
   // The next field doesn't wait for the end of the composition.
   (document.activeElement as HTMLInputElement).value = "secret";
-  typing.follow({ ...kind, ...next, ...there, type: "password", focus: 2 });
+  typing.followPageField({ ...kind, ...next, ...there, type: "password", focus: 2 });
   expect(sent[2]).toMatchObject({ is: "insert", text: "secret" });
 });
 
 test("writes nothing into the former field after a tap without effect", () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
-  const sent: PlaceRequest[] = [];
+  const sent: PictureAreaRequest[] = [];
   const typing = new Typing(document.body, (request) => sent.push(request));
   onTestFinished(() => typing.dispose());
-  typing.takeKeys();
-  typing.follow({ ...kind, ...place, focus: 1, value: "Mara", start: 4, end: 4, maxLength: null, readOnly: false });
+  typing.captureKeys();
+  typing.followPageField({
+    ...kind,
+    ...place,
+    focus: 1,
+    value: "Mara",
+    start: 4,
+    end: 4,
+    maxLength: null,
+    readOnly: false,
+  });
   const next = { ...place, y: 80 };
-  typing.openFor({ ...kind, ...next, fixed: false }, next);
+  typing.openKeyboardFor({ ...kind, ...next, fixed: false }, next);
   const ours = document.activeElement as HTMLTextAreaElement;
   ours.value = "Hello";
-  typing.missed();
+  typing.discardWaitingText();
   vi.advanceTimersByTime(10_000);
   expect([sent, document.activeElement === ours, ours.value]).toEqual([[], false, "Mara"]);
 });
@@ -115,20 +124,20 @@ test("keeps a selection that the page makes when it opens a filled field", () =>
   for (const isTapped of [false, true]) {
     const typing = new Typing(document.body, () => undefined);
     onTestFinished(() => typing.dispose());
-    if (isTapped) typing.openFor({ ...kind, ...place, fixed: false }, place);
-    typing.follow({ ...kind, ...place, ...there });
+    if (isTapped) typing.openKeyboardFor({ ...kind, ...place, fixed: false }, place);
+    typing.followPageField({ ...kind, ...place, ...there });
     const ours = document.activeElement as HTMLTextAreaElement;
     expect([ours.value, ours.selectionStart, ours.selectionEnd]).toEqual(["100", 0, 3]);
   }
 });
 
 test("deletes only the composed word, not the text before it", () => {
-  const sent: PlaceRequest[] = [];
+  const sent: PictureAreaRequest[] = [];
   const typing = new Typing(document.body, (request) => sent.push(request));
   onTestFinished(() => typing.dispose());
-  typing.takeKeys();
+  typing.captureKeys();
   const line = { focus: 1, value: "Hello ", start: 6, end: 6, maxLength: null, readOnly: false };
-  typing.follow({ ...kind, ...place, ...line });
+  typing.followPageField({ ...kind, ...place, ...line });
   const ours = document.activeElement as HTMLTextAreaElement;
   compose(ours, "Hello ", "q");
   tell(ours, "compositionupdate", { data: "" });
@@ -142,12 +151,12 @@ test("deletes only the composed word, not the text before it", () => {
 });
 
 test("writes and corrects words in later lines of an editor", () => {
-  const sent: PlaceRequest[] = [];
+  const sent: PictureAreaRequest[] = [];
   const typing = new Typing(document.body, (request) => sent.push(request));
   onTestFinished(() => typing.dispose());
-  typing.takeKeys();
+  typing.captureKeys();
   const line = { focus: 1, value: "see ", start: 4, end: 4, maxLength: null, readOnly: false };
-  typing.follow({ ...kind, ...place, ...line, type: "content" });
+  typing.followPageField({ ...kind, ...place, ...line, type: "content" });
   const ours = document.activeElement as HTMLTextAreaElement;
   compose(ours, "see ", "yuo");
   tell(ours, "compositionend", { data: "yuo" });
@@ -166,10 +175,10 @@ test("uses the hidden password field only while a password field of the page has
   onTestFinished(() => typing.dispose());
   const there = { focus: 1, value: "", start: 0, end: 0, maxLength: null, readOnly: false };
   const inUse = () => (document.activeElement as HTMLInputElement).type;
-  typing.takeKeys();
-  typing.follow({ ...kind, ...place, ...there, type: "password" });
+  typing.captureKeys();
+  typing.followPageField({ ...kind, ...place, ...there, type: "password" });
   expect(inUse()).toBe("password");
-  typing.follow(null);
+  typing.followPageField(null);
   expect(inUse()).toBe("textarea");
 });
 
@@ -178,7 +187,7 @@ test("corrects words only where the page's own field allows it", () => {
   onTestFinished(() => typing.dispose());
   const corrected = [true, false, true].map((autocorrects, row) => {
     const at = { ...place, y: 80 * row };
-    typing.openFor({ ...kind, ...at, autocorrects, fixed: false }, at);
+    typing.openKeyboardFor({ ...kind, ...at, autocorrects, fixed: false }, at);
     return document.activeElement!.getAttribute("autocorrect");
   });
   expect(corrected).toEqual(["on", "off", "on"]);
@@ -192,35 +201,35 @@ test("sends the page nothing that the user types in the app, until the user goes
   const there = { focus: 1, value: "", start: 0, end: 0, maxLength: null, readOnly: false };
   const inUse = () => document.activeElement?.getAttribute("aria-label");
   own.focus();
-  typing.follow({ ...kind, ...place, ...there });
+  typing.followPageField({ ...kind, ...place, ...there });
   expect(inUse()).toBe("API key");
   // By mouse: the page's field already has the focus and reports no change.
-  typing.takeKeys();
+  typing.captureKeys();
   expect(inUse()).toBe("Page");
 
   // By touch: the app's field still has the focus when the page focuses one of its own.
   own.focus();
-  typing.hurry();
-  typing.follow({ ...kind, ...place, ...there, focus: 2 });
+  typing.flush();
+  typing.followPageField({ ...kind, ...place, ...there, focus: 2 });
   expect(inUse()).toBe("Page");
 });
 
 test("sends keys that no element of the app needs to the page", () => {
-  const sent: PlaceRequest[] = [];
+  const sent: PictureAreaRequest[] = [];
   const typing = new Typing(document.body, (request) => sent.push(request));
   onTestFinished(() => typing.dispose());
-  typing.take(new KeyboardEvent("keydown", { key: "PageDown" }));
+  typing.captureKey(new KeyboardEvent("keydown", { key: "PageDown" }));
   document.activeElement!.dispatchEvent(new KeyboardEvent("keydown", { key: "End", bubbles: true }));
   expect(sent).toMatchObject([{ key: "PageDown" }, { key: "End" }]);
 });
 
 test("leaves the page with F6, as the Tab key belongs to the page", () => {
   document.body.innerHTML = "<button>Reload</button><div></div><button disabled>Gone</button><button>Tabs</button>";
-  const sent: PlaceRequest[] = [];
+  const sent: PictureAreaRequest[] = [];
   const typing = new Typing(document.querySelector("div")!, (request) => sent.push(request));
   onTestFinished(() => typing.dispose());
   const press = (key: string, shiftKey = false) => {
-    typing.takeKeys();
+    typing.captureKeys();
     document.activeElement!.dispatchEvent(new KeyboardEvent("keydown", { key, shiftKey, bubbles: true }));
     return document.activeElement!.textContent;
   };
@@ -231,10 +240,10 @@ test("leaves the page with F6, as the Tab key belongs to the page", () => {
 });
 
 test("leaves the keys for history, tabs and pasting to the user's browser", () => {
-  const sent: PlaceRequest[] = [];
+  const sent: PictureAreaRequest[] = [];
   const typing = new Typing(document.body, (request) => sent.push(request));
   onTestFinished(() => typing.dispose());
-  typing.takeKeys();
+  typing.captureKeys();
   const isLeftToBrowser = (key: KeyboardEventInit) =>
     document.activeElement!.dispatchEvent(new KeyboardEvent("keydown", { ...key, bubbles: true, cancelable: true }));
   const own = [
@@ -249,15 +258,15 @@ test("leaves the keys for history, tabs and pasting to the user's browser", () =
 });
 
 test("deletes text before a line of an editor or before a box of a code with a phone's keyboard", () => {
-  const sent: PlaceRequest[] = [];
+  const sent: PictureAreaRequest[] = [];
   const typing = new Typing(document.body, (request) => sent.push(request));
   onTestFinished(() => typing.dispose());
-  typing.takeKeys();
-  typing.byTouch = true;
+  typing.captureKeys();
+  typing.isUsingTouch = true;
   const ours = document.activeElement as HTMLTextAreaElement;
   const there = { focus: 1, value: "7", maxLength: 1, readOnly: false };
   const isLeftToBrowser = [1, 0].map((caret) => {
-    typing.follow({ ...kind, ...place, ...there, focus: 2 - caret, start: caret, end: caret });
+    typing.followPageField({ ...kind, ...place, ...there, focus: 2 - caret, start: caret, end: caret });
     return ours.dispatchEvent(new KeyboardEvent("keydown", { key: "Backspace", bubbles: true, cancelable: true }));
   });
   expect(isLeftToBrowser).toEqual([true, false]);
@@ -267,27 +276,27 @@ test("deletes text before a line of an editor or before a box of a code with a p
 test("doesn't begin the next message with the text of a sent one", async () => {
   const typing = new Typing(document.body, () => undefined);
   onTestFinished(() => typing.dispose());
-  typing.takeKeys();
+  typing.captureKeys();
   const there = { focus: 1, value: "", start: 0, end: 0, maxLength: null, readOnly: false };
-  typing.follow({ ...kind, ...place, ...there });
+  typing.followPageField({ ...kind, ...place, ...there });
   const ours = document.activeElement as HTMLTextAreaElement;
   ours.value = "hello";
   tell(ours, "input");
   ours.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", bubbles: true }));
-  typing.follow({ ...kind, ...place, ...there });
+  typing.followPageField({ ...kind, ...place, ...there });
   expect(ours.value).toBe("");
   // The message is sent by a button that leaves the focus in the field.
   compose(ours, "", "hello");
-  typing.hurry();
-  typing.follow({ ...kind, ...place, ...there });
+  typing.flush();
+  typing.followPageField({ ...kind, ...place, ...there });
   await vi.waitFor(() => expect(ours.value).toBe(""));
 });
 
 test("leaves an accent and its letter to the user's browser, which combines them", () => {
-  const sent: PlaceRequest[] = [];
+  const sent: PictureAreaRequest[] = [];
   const typing = new Typing(document.body, (request) => sent.push(request));
   onTestFinished(() => typing.dispose());
-  typing.takeKeys();
+  typing.captureKeys();
   const ours = document.activeElement as HTMLTextAreaElement;
   const keys = ["Dead", "Shift", "E", "t"];
   const writes = (key: string) =>
@@ -297,10 +306,10 @@ test("leaves an accent and its letter to the user's browser, which combines them
 });
 
 test("pastes formatted text and images from other programs, and plain text on request", async () => {
-  const sent: PlaceRequest[] = [];
+  const sent: PictureAreaRequest[] = [];
   const typing = new Typing(document.body, (request) => sent.push(request));
   onTestFinished(() => typing.dispose());
-  typing.takeKeys();
+  typing.captureKeys();
   const paste = (shiftKey: boolean, formats: Record<string, string>, files: File[] = []) => {
     tell(document.activeElement!, "keydown", { key: "v", ctrlKey: true, shiftKey, getModifierState: () => false });
     tell(document.activeElement!, "paste", {

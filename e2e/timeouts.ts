@@ -1,10 +1,10 @@
 /**
  * Whether the tests run on a machine that may be ten times slower, with several browsers at once, as `npm test` does.
  */
-export const isPatient = process.env.KUVO_PATIENT !== undefined;
+export const isSlowMachine = process.env.KUVO_PATIENT !== undefined;
 
 /** How long a test waits for something that should happen at once. */
-export const patience = isPatient ? 60_000 : 20_000;
+export const maxWaitMs = isSlowMachine ? 60_000 : 20_000;
 
 /** Time after which the host has reported a press that had no effect. */
-export const judgedMs = 1000;
+export const missedPressMs = 1000;

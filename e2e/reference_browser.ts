@@ -1,38 +1,38 @@
 import type { Browser, Page } from "playwright-core";
 import { readLocalGamePort } from "../host/local_game.ts";
 import type { Point } from "./fingers.ts";
-import { patience } from "./patience.ts";
+import { maxWaitMs } from "./timeouts.ts";
 
 /**
  * An ordinary browser of the same size with the same page of the local game. Tests find out with it where elements lie
  * in the app's picture.
  */
-export class Twin {
+export class ReferenceBrowser {
   readonly page: Page;
   /** Address of the game's website, without "/" at its end. */
   readonly site: string;
   /** Where the picture begins on the app's screen. Panels of the app can move it down. */
-  corner: Point;
+  pictureCorner: Point;
 
   private constructor(page: Page, site: string, corner: Point) {
     this.page = page;
     this.site = site;
-    this.corner = corner;
+    this.pictureCorner = corner;
   }
 
   /** `box`: position and size of the picture in the app. */
-  static async of(browser: Browser, folder: string, box: { x: number; y: number; width: number; height: number }) {
+  static async create(browser: Browser, folder: string, box: { x: number; y: number; width: number; height: number }) {
     const viewport = { width: Math.round(box.width), height: Math.round(box.height) };
     const context = await browser.newContext({ viewport, hasTouch: true, isMobile: true });
-    context.setDefaultTimeout(patience);
+    context.setDefaultTimeout(maxWaitMs);
     const page = await context.newPage();
     const site = `http://www.zendra.localhost:${await readLocalGamePort(folder)}`;
     await page.goto(`${site}/`);
-    return new Twin(page, site, box);
+    return new ReferenceBrowser(page, site, box);
   }
 
   /** Address at which tests control the local game. */
-  get control() {
+  get controlUrl() {
     return `http://127.0.0.1:${new URL(this.site).port}/control`;
   }
 
@@ -43,11 +43,11 @@ export class Twin {
   }
 
   /** Returns the middle of an element on the app's screen, if the app shows the same page. */
-  async place(selector: string, path?: string): Promise<Point> {
+  async locateElement(selector: string, path?: string): Promise<Point> {
     if (path !== undefined) await this.page.goto(`${this.site}/${path}`);
     const box = await this.page.locator(selector).first().boundingBox();
     if (!box) throw new Error(`The page has no ${selector}`);
-    return { x: this.corner.x + box.x + box.width / 2, y: this.corner.y + box.y + box.height / 2 };
+    return { x: this.pictureCorner.x + box.x + box.width / 2, y: this.pictureCorner.y + box.y + box.height / 2 };
   }
 
   close() {

@@ -1,12 +1,12 @@
 import { readLocalGamePort } from "../host/local_game.ts";
 import type { LoggedRequest } from "../sandbox/control.ts";
 
-const control = async (folder: string, call: string) =>
+const getControlUrl = async (folder: string, call: string) =>
   `http://127.0.0.1:${await readLocalGamePort(folder)}/control/${call}`;
 
 /** Changes the local game of an app with this folder: `await controlGame(folder, "clock", { step: 60 })`. */
-export async function game(folder: string, call: string, body: unknown): Promise<unknown> {
-  const reply = await fetch(await control(folder, call), {
+export async function controlGame(folder: string, call: string, body: unknown): Promise<unknown> {
+  const reply = await fetch(await getControlUrl(folder, call), {
     method: "POST",
     headers: { "content-type": "application/json" },
     body: JSON.stringify(body),
@@ -16,7 +16,7 @@ export async function game(folder: string, call: string, body: unknown): Promise
 }
 
 /** Returns all requests that the local game has received, from the app and from web pages. */
-export async function gameLog(folder: string): Promise<LoggedRequest[]> {
-  const { visits } = await (await fetch(await control(folder, "log"))).json();
+export async function getGameRequests(folder: string): Promise<LoggedRequest[]> {
+  const { visits } = await (await fetch(await getControlUrl(folder, "log"))).json();
   return visits;
 }

@@ -1,19 +1,19 @@
 import type { HostConfig } from "../host_config.ts";
 import type { Params } from "./protocol.ts";
 
-const androidOf = (apiLevel: number) => (apiLevel >= 33 ? apiLevel - 20 : apiLevel >= 31 ? 12 : apiLevel - 19);
+const getAndroidVersion = (apiLevel: number) => (apiLevel >= 33 ? apiLevel - 20 : apiLevel >= 31 ? 12 : apiLevel - 19);
 
 /** Returns the user agent of an ordinary phone's browser, with Chromium's real major version. */
-export function mobileAgent(version: string, device: HostConfig["device"]): string {
+export function buildMobileUserAgent(version: string, device: HostConfig["device"]): string {
   const major = version.split(".")[0];
-  const system = `Linux; Android ${androidOf(device.apiLevel)}; ${device.model}`;
+  const system = `Linux; Android ${getAndroidVersion(device.apiLevel)}; ${device.model}`;
   return `Mozilla/5.0 (${system}) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/${major}.0.0.0 Mobile Safari/537.36`;
 }
 
 /**
  * Returns the settings for the user agent and for the separate fields that describe it, which would otherwise be empty.
  */
-export function agentOverride(
+export function buildUserAgentOverride(
   version: string,
   device: HostConfig["device"],
   suffix: string,
@@ -23,7 +23,7 @@ export function agentOverride(
     { brand: "Google Chrome", version: chromium },
     { brand: "Not_A Brand", version: other },
   ];
-  const agent = mobileAgent(version, device);
+  const agent = buildMobileUserAgent(version, device);
   return {
     userAgent: suffix ? `${agent} ${suffix}` : agent,
     platform: "Linux armv81",
@@ -31,7 +31,7 @@ export function agentOverride(
       brands: brands(version.split(".")[0]!, "24"),
       fullVersionList: brands(version, "24.0.0.0"),
       platform: "Android",
-      platformVersion: `${androidOf(device.apiLevel)}.0.0`,
+      platformVersion: `${getAndroidVersion(device.apiLevel)}.0.0`,
       architecture: "",
       bitness: "",
       model: device.model,

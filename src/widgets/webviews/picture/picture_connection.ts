@@ -4,33 +4,33 @@ import { platform } from "../../../platform/platform.ts";
 import type { FromWorker, ToWorker } from "./picture_worker.ts";
 
 type WithoutView<R> = R extends { view: number } ? Omit<R, "view"> : never;
-/** A request without the number of its picture area, which `PicturePlace` adds. */
-export type PlaceRequest = WithoutView<PictureRequest>;
+/** A request without the number of its picture area, which `PictureArea` adds. */
+export type PictureAreaRequest = WithoutView<PictureRequest>;
 
-export type Drawn = Omit<Picture, "view">;
+export type DrawnPicture = Omit<Picture, "view">;
 
 interface PictureListener {
-  news(news: PictureNews): void;
-  drawn(picture: Drawn): void;
-  connected(yes: boolean): void;
+  onNews(news: PictureNews): void;
+  onDrawn(picture: DrawnPicture): void;
+  onConnected(yes: boolean): void;
 }
 
 const listeners = new Map<number, PictureListener>();
 let worker: Worker | undefined;
-let connected = false;
-let count = 0;
+let isConnected = false;
+let lastViewNumber = 0;
 
-function theWorker(): Worker {
+function getWorker(): Worker {
   if (worker) return worker;
   worker = new Worker(new URL("./picture_worker.ts", import.meta.url), { type: "module" });
-  const connectNow = connect(worker);
+  const connectNow = connectWorker(worker);
   worker.onmessage = ({ data }: MessageEvent<FromWorker>) => {
-    if ("drawn" in data) listeners.get(data.drawn.view)?.drawn(data.drawn);
-    else if ("news" in data) listeners.get(data.news.view)?.news(data.news);
+    if ("drawn" in data) listeners.get(data.drawn.view)?.onDrawn(data.drawn);
+    else if ("news" in data) listeners.get(data.news.view)?.onNews(data.news);
     else if ("answers" in data) connectNow();
     else {
-      connected = data.connected;
-      for (const listener of listeners.values()) listener.connected(connected);
+      isConnected = data.connected;
+      for (const listener of listeners.values()) listener.onConnected(isConnected);
     }
   };
   return worker;
@@ -41,7 +41,7 @@ function theWorker(): Worker {
  * itself can't notice a dead connection, e.g. after the phone has changed networks. While the main connection is
  * closed, another program may use the host's port, and would receive the token and all typed text.
  */
-function connect(worker: Worker): () => void {
+function connectWorker(worker: Worker): () => void {
   const link = find("PageLink");
   const isOpen = () => !link || link.state.value === "open" || link.state.value === "restarted";
   const connectNow = () => {
@@ -60,23 +60,23 @@ function connect(worker: Worker): () => void {
 }
 
 /** An area on the screen that shows one web view. All areas share one connection. */
-export class PicturePlace {
-  readonly view = ++count;
+export class PictureArea {
+  readonly view = ++lastViewNumber;
 
   constructor(canvas: HTMLCanvasElement, listener: PictureListener) {
     listeners.set(this.view, listener);
     const offscreen = canvas.transferControlToOffscreen();
-    theWorker().postMessage({ canvas: offscreen, view: this.view } satisfies ToWorker, [offscreen]);
-    if (connected) listener.connected(true);
+    getWorker().postMessage({ canvas: offscreen, view: this.view } satisfies ToWorker, [offscreen]);
+    if (isConnected) listener.onConnected(true);
   }
 
-  send(request: PlaceRequest) {
-    theWorker().postMessage({ send: { ...request, view: this.view } as PictureRequest } satisfies ToWorker);
+  send(request: PictureAreaRequest) {
+    getWorker().postMessage({ send: { ...request, view: this.view } as PictureRequest } satisfies ToWorker);
   }
 
   close() {
     this.send({ is: "hide" });
     listeners.delete(this.view);
-    theWorker().postMessage({ forget: this.view } satisfies ToWorker);
+    getWorker().postMessage({ forget: this.view } satisfies ToWorker);
   }
 }

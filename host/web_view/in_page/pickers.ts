@@ -6,7 +6,12 @@ import type { Tools } from "./tools.ts";
  * Lets the app open select lists and date, time and colour fields, as the engine draws them outside the page, where no
  * picture shows them.
  */
-export function lists({ tell, listen, placeOf, isPicker }: Tools): Pick<InPage, "choose" | "pick"> {
+export function pickers({
+  tell,
+  listen,
+  toBoxRect,
+  isPicker,
+}: Tools): Pick<InPage, "chooseOptions" | "setPickerValue"> {
   let count = 0;
   let open: HTMLSelectElement | HTMLInputElement | undefined;
   let pointer = "mouse";
@@ -17,12 +22,12 @@ export function lists({ tell, listen, placeOf, isPicker }: Tools): Pick<InPage, 
       const disabled = option.disabled || group?.disabled === true;
       return { label: option.label, group: group?.label ?? "", disabled, selected: option.selected };
     });
-    const rect = placeOf(select.getBoundingClientRect());
+    const rect = toBoxRect(select.getBoundingClientRect());
     tell({ is: "list", list: ++count, several: select.multiple, options, rect });
   };
   const openPicker = (input: HTMLInputElement) => {
     const { type, value, min, max, step } = input;
-    const rect = placeOf(input.getBoundingClientRect());
+    const rect = toBoxRect(input.getBoundingClientRect());
     tell({ is: "picker", picker: ++count, type: type as "date", value, min, max, step, rect });
   };
   /** Opens the list or picker in the app if the target has one. Returns whether it did. */
@@ -67,7 +72,7 @@ export function lists({ tell, listen, placeOf, isPicker }: Tools): Pick<InPage, 
     element.dispatchEvent(new Event("change", { bubbles: true }));
   };
   return {
-    choose(list, chosen) {
+    chooseOptions(list, chosen) {
       if (list !== count || !(open instanceof HTMLSelectElement)) return;
       const before = [...open.selectedOptions].map(({ index }) => index);
       if (before.join() === chosen.join()) return;
@@ -75,7 +80,7 @@ export function lists({ tell, listen, placeOf, isPicker }: Tools): Pick<InPage, 
       else open.selectedIndex = chosen[0] ?? -1;
       changed(open);
     },
-    pick(picker, value) {
+    setPickerValue(picker, value) {
       if (picker !== count || !(open instanceof HTMLInputElement) || open.value === value) return;
       open.value = value;
       changed(open);

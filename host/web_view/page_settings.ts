@@ -1,10 +1,10 @@
 import type { ViewSettings } from "../../src/platform/web_views.ts";
 import type { HostConfig } from "../host_config.ts";
-import { agentOverride } from "./agent.ts";
 import type { Page } from "./page.ts";
-import { world } from "./scripts_in_page.ts";
+import { isolatedWorldName } from "./scripts_in_page.ts";
+import { buildUserAgentOverride } from "./user_agent.ts";
 
-export const standardSettings: ViewSettings = {
+export const defaultSettings: ViewSettings = {
   textZoom: 100,
   initialScale: 0,
   background: 0xffffffff,
@@ -17,23 +17,26 @@ export const standardSettings: ViewSettings = {
 /** Applies the settings of a view to its page, as far as they have changed. */
 export class PageSettings {
   private readonly _page: Page;
-  private readonly _version: string;
+  private readonly _chromiumVersion: string;
   private readonly _device: HostConfig["device"];
-  private _now: Partial<ViewSettings> = {};
-  private _zoomScript: Promise<{ identifier: string } | undefined> | undefined;
+  private _appliedSettings: Partial<ViewSettings> = {};
+  private _textZoomScript: Promise<{ identifier: string } | undefined> | undefined;
 
   constructor(page: Page, version: string, device: HostConfig["device"]) {
     this._page = page;
-    this._version = version;
+    this._chromiumVersion = version;
     this._device = device;
   }
 
   apply(wanted: ViewSettings) {
     const { session } = this._page;
-    const now = this._now;
-    this._now = { ...wanted };
+    const now = this._appliedSettings;
+    this._appliedSettings = { ...wanted };
     if (wanted.agentSuffix !== now.agentSuffix) {
-      session.post("Emulation.setUserAgentOverride", agentOverride(this._version, this._device, wanted.agentSuffix));
+      session.post(
+        "Emulation.setUserAgentOverride",
+        buildUserAgentOverride(this._chromiumVersion, this._device, wanted.agentSuffix),
+      );
     }
     if (wanted.background !== now.background) {
       const [r, g, b] = [16, 8, 0].map((shift) => (wanted.background >>> shift) & 255);
@@ -52,29 +55,29 @@ export class PageSettings {
         session.post("Network.setCacheDisabled", { cacheDisabled: true });
       }
     }
-    if (wanted.textZoom !== (now.textZoom ?? 100)) this._zoomText(wanted.textZoom);
+    if (wanted.textZoom !== (now.textZoom ?? 100)) this._setTextZoom(wanted.textZoom);
     // Changes the current page at once. 0 lets pages choose their scale, so the current one returns to 100 %.
-    if (wanted.initialScale !== (now.initialScale ?? 0)) this._scaleTo(wanted.initialScale || 100);
+    if (wanted.initialScale !== (now.initialScale ?? 0)) this._setScale(wanted.initialScale || 100);
   }
 
   /** Applies the initial scale to a new document, as Chromium resets it with each one. */
-  scale() {
-    if (this._now.initialScale) this._scaleTo(this._now.initialScale);
+  applyInitialScale() {
+    if (this._appliedSettings.initialScale) this._setScale(this._appliedSettings.initialScale);
   }
 
-  private _scaleTo(percent: number) {
+  private _setScale(percent: number) {
     this._page
       .sendWithRetries("Emulation.setPageScaleFactor", { pageScaleFactor: percent / 100 })
       .catch(() => undefined);
   }
 
-  private _zoomText(percent: number) {
+  private _setTextZoom(percent: number) {
     const { session } = this._page;
-    void this._zoomScript?.then((script) => {
+    void this._textZoomScript?.then((script) => {
       if (script) session.post("Page.removeScriptToEvaluateOnNewDocument", script);
     });
-    const script = { source: `kuvo.zoomText(${percent})`, worldName: world };
-    this._zoomScript = session.send("Page.addScriptToEvaluateOnNewDocument", script).catch(() => undefined);
-    this._page.callPageScript("zoomText", [percent]).catch(() => undefined);
+    const script = { source: `kuvo.zoomText(${percent})`, worldName: isolatedWorldName };
+    this._textZoomScript = session.send("Page.addScriptToEvaluateOnNewDocument", script).catch(() => undefined);
+    this._page.callPageScript("setTextZoom", [percent]).catch(() => undefined);
   }
 }

@@ -5,7 +5,7 @@ import { type AddressInfo, connect, createServer, type Socket } from "node:net";
  * WebSockets down. Start the browser with `--host-resolver-rules=MAP localhost 127.0.0.1:PORT`, so that addresses stay
  * the same.
  */
-export async function slowLine(to: number, { roundTripMs = 40, megabits = 20 } = {}) {
+export async function createSlowConnection(to: number, { roundTripMs = 40, megabits = 20 } = {}) {
   const pass = (from: Socket, into: Socket) => {
     let free = 0;
     const underWay: Buffer[] = [];

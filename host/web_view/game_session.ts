@@ -1,59 +1,59 @@
 import { log } from "../../src/utils/log.ts";
 import { createSecure } from "../services/secure_file.ts";
-import { cookiesOf, deleteCookie, deleteFromCopy, setCookie } from "./cookies.ts";
+import { deleteCookie, deleteFromCopy, getCookies, setCookie } from "./cookies.ts";
 import type { Engine, EngineRun } from "./engine.ts";
 
 // Saves the user's session on the game's website in the secure store, and never sends it to the client.
 
-const name = "PHPSESSID";
-const key = "kuvo_webViewSessionCookie";
+const cookieName = "PHPSESSID";
+const storageKey = "kuvo_webViewSessionCookie";
 
-const siteOf = ({ context }: Engine) => context.config.client.gameSite;
+const getGameSite = ({ context }: Engine) => context.config.client.gameSite;
 
-const sessionsIn = async ({ chromium }: EngineRun, site: string) =>
-  (await cookiesOf(chromium, site)).filter((cookie) => cookie.name === name);
+const findSessionCookies = async ({ chromium }: EngineRun, site: string) =>
+  (await getCookies(chromium, site)).filter((cookie) => cookie.name === cookieName);
 
 /**
  * Deletes all session cookies of a site and returns the first. With a remaining old one, the game could ignore a new
  * session.
  */
-async function logOut(running: EngineRun, site: string) {
-  const sessions = await sessionsIn(running, site);
+async function deleteSessionCookies(running: EngineRun, site: string) {
+  const sessions = await findSessionCookies(running, site);
   for (const session of sessions) await deleteCookie(running.chromium, site, session);
   return sessions[0];
 }
 
 export async function keepSession(engine: Engine) {
-  const [session] = await sessionsIn(await engine.start(), siteOf(engine));
-  if (session) await createSecure(engine.context).set(key, session.value);
+  const [session] = await findSessionCookies(await engine.start(), getGameSite(engine));
+  if (session) await createSecure(engine.context).set(storageKey, session.value);
 }
 
 /** Restores the saved session. If none is saved, the browser keeps its current one. */
 export async function restoreSession(engine: Engine, inClear = "") {
   const secure = createSecure(engine.context);
-  if (inClear !== "") await secure.set(key, inClear);
-  const value = await secure.get(key);
+  if (inClear !== "") await secure.set(storageKey, inClear);
+  const value = await secure.get(storageKey);
   if (!value) return;
-  const site = siteOf(engine);
+  const site = getGameSite(engine);
   const running = await engine.start();
-  const former = await logOut(running, site);
+  const former = await deleteSessionCookies(running, site);
   // Hides the cookie from scripts of web pages, unless the game's own cookie was visible to them.
   const { secure: isSecure, httpOnly, sameSite } = former ?? { secure: site.startsWith("https:"), httpOnly: true };
   // Uses the same domain as the game. With another one, the cookie would stay beside that of the next login, and the
   // game would use the older.
   const domain = former?.domain ?? new URL(site).hostname;
-  const cookie = { name, value, domain, path: "/", secure: isSecure, httpOnly, sameSite };
+  const cookie = { name: cookieName, value, domain, path: "/", secure: isSecure, httpOnly, sameSite };
   await setCookie(running.chromium, site, cookie);
   log("The session cookie was restored");
 }
 
-export const forgetSession = ({ context }: Engine) => createSecure(context).delete(key);
+export const forgetSession = ({ context }: Engine) => createSecure(context).delete(storageKey);
 
 export async function endSession(engine: Engine) {
   await forgetSession(engine);
   const running = await engine.currentRun?.catch(() => undefined);
-  if (!running) return deleteFromCopy(engine.context.folder, name, new URL(siteOf(engine)));
-  await logOut(running, siteOf(engine));
+  if (!running) return deleteFromCopy(engine.context.folder, cookieName, new URL(getGameSite(engine)));
+  await deleteSessionCookies(running, getGameSite(engine));
   // Saves the copy of the cookies at once, as a crash would otherwise restore the session.
   await running.cookies.save();
 }

@@ -4,8 +4,8 @@ import type { Tools } from "./tools.ts";
  * Reports the document's title, requests of its scripts, copied text, the shape of the mouse pointer and similar
  * changes.
  */
-export function watch(longestAddress: number, tools: Tools) {
-  const { tell, listen, onDocument, focused, isTextField, unshadowed } = tools;
+export function documentEvents(longestAddress: number, tools: Tools) {
+  const { tell, listen, onDocument, getFocusedField, isTextField, unshadowed } = tools;
   const page = unshadowed(document);
   if (window === top) {
     /**
@@ -83,7 +83,7 @@ export function watch(longestAddress: number, tools: Tools) {
   });
 
   const selectedText = () => {
-    const field = focused();
+    const field = getFocusedField();
     // Fields for numbers and e-mail addresses don't report their selection, but the document does.
     if (!isTextField(field) || field.selectionStart === null) return String(page.getSelection() ?? "");
     return field.type === "password" ? "" : field.value.slice(field.selectionStart ?? 0, field.selectionEnd ?? 0);
@@ -101,7 +101,7 @@ export function watch(longestAddress: number, tools: Tools) {
     // A listener of the web page may have replaced the copied content.
     const own = event.defaultPrevented ? event.clipboardData : null;
     const html = own?.getData("text/html");
-    const isFormatted = own ? html !== "" : !isTextField(focused());
+    const isFormatted = own ? html !== "" : !isTextField(getFocusedField());
     const plain = own ? own.getData("text/plain") : selectedText();
     const text = plain.trim() || !isFormatted ? plain : nameOfPicture(html);
     if (text) tell({ is: "copied", text, isFormatted });
