@@ -61,8 +61,8 @@ export async function run() {
       what: "A key in the spies' search",
       value: await measured(50, () => {
         const search = new SpiesSearch();
-        search.search("otter 19");
-        return search.found;
+        search.setQuery("otter 19");
+        return search.matchingSpies;
       }),
       aim: "under 16 ms",
     },

@@ -1,9 +1,9 @@
 import type { AddressInfo } from "node:net";
 import { WebSocketServer } from "ws";
-import { HostPageLink } from "../host/page_link.ts";
+import { ClientConnections } from "../host/client_connections.ts";
 import { testPlatform } from "../host/testing.ts";
-import type { Hand } from "../src/platform/hand.ts";
-import { PageLink } from "../src/platform/page_link.ts";
+import type { ClientDevice } from "../src/platform/client_device.ts";
+import { HostConnection } from "../src/platform/host_connection.ts";
 import type { SettingValue } from "../src/platform/stores.ts";
 import { defaultSettings } from "../src/services/prefs_table.ts";
 import { onLog } from "../src/utils/log.ts";
@@ -28,23 +28,23 @@ export async function run() {
   const platform = await testPlatform();
   const entries = Object.entries(defaultSettings).map(([key, value]) => [key, value ?? ""] as [string, SettingValue]);
   await platform.settings.putAll(entries);
-  const host = new HostPageLink({
+  const host = new ClientConnections({
     config: platform.context.config,
     services: platform,
     onTimeZone: () => undefined,
   });
   const server = new WebSocketServer({ port: 0, host: "127.0.0.1" });
-  server.on("connection", (socket) => host.accept(socket, { id: "bench", isOnHostComputer: true }));
+  server.on("connection", (socket) => host.acceptSocket(socket, { id: "bench", isOnHostComputer: true }));
   await new Promise((done) => server.on("listening", done));
   const url = `ws://127.0.0.1:${(server.address() as AddressInfo).port}/link`;
-  const pages: PageLink[] = [];
+  const pages: HostConnection[] = [];
   const open = () => {
-    const page = new PageLink({
+    const page = new HostConnection({
       url,
-      askForToken: async () => "bench",
-      tab: "bench",
-      opened: true,
-      hand: {} as Hand,
+      requestToken: async () => "bench",
+      tabId: "bench",
+      isOpenedByUser: true,
+      clientDevice: {} as ClientDevice,
     });
     pages.push(page);
     return page.connect();
@@ -58,7 +58,7 @@ export async function run() {
   );
   for (const one of pages) one.close();
   server.close();
-  host.end();
+  host.close();
   await platform.end();
   quiet();
   return [

@@ -8,7 +8,7 @@ import type { Page } from "playwright-core";
 import { afterEach, beforeEach, expect, inject, test, vi } from "vitest";
 import { startDesktop, type TestDesktop } from "../host/desktop/testing.ts";
 import type { Channel } from "../src/platform/notifications.ts";
-import { PageLink } from "../src/platform/page_link.ts";
+import { HostConnection } from "../src/platform/host_connection.ts";
 import type { Platform } from "../src/platform/platform.ts";
 import { type App, startApp } from "./app.ts";
 import { controlGame } from "./game_control.ts";
@@ -64,7 +64,7 @@ async function withPageClosed(page: Page, work: (platform: Platform) => Promise<
   );
   const url = app.url.replace(/^http(.*)$/, "ws$1link");
   const options = { url, token, askForToken: async () => token, tab: "test", opened: true };
-  const link = new PageLink({ ...options, hand: {} as never });
+  const link = new HostConnection({ ...options, clientDevice: {} as never });
   // Takes over, as the host may not have noticed yet that the page is closed.
   link.state.listen((state) => state === "elsewhere" && link.takeOver());
   try {

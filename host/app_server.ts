@@ -5,7 +5,7 @@ import { extname, join, relative } from "node:path";
 import type { Duplex } from "node:stream";
 import { brotliCompressSync, constants } from "node:zlib";
 import { type WebSocket, WebSocketServer } from "ws";
-import { mostMessageBytes } from "../src/platform/wire.ts";
+import { maxMessageBytes } from "../src/platform/connection_protocol.ts";
 import { errorText, log } from "../src/utils/log.ts";
 import { type Access, getBrowserId } from "./access.ts";
 import type { SignedInBrowser } from "./context.ts";
@@ -117,7 +117,7 @@ export class AppServer {
   private readonly _socketServer = new WebSocketServer({
     noServer: true,
     perMessageDeflate: false,
-    maxPayload: mostMessageBytes,
+    maxPayload: maxMessageBytes,
   });
   private readonly _socketHandlers = new Map<string, (socket: WebSocket, pageId: string) => void>();
   private readonly _socketOwners = new Map<WebSocket, { page: string; path: string }>();

@@ -1,5 +1,5 @@
 import type { WebSocket } from "ws";
-import type { PageQuestions, PlatformEvents } from "../src/platform/platform.ts";
+import type { ClientRequests, PlatformEvents } from "../src/platform/platform.ts";
 import type { HostConfig } from "./host_config.ts";
 
 /** A signed-in browser. */
@@ -24,12 +24,12 @@ export interface HostContext {
    * Sends a request to the client. Resolves with `fallback` if no client is connected or the client doesn't answer
    * within `limitMs`.
    */
-  requestFromClient<Q extends keyof PageQuestions>(
+  requestFromClient<Q extends keyof ClientRequests>(
     question: Q,
-    args: Parameters<PageQuestions[Q]>,
+    args: Parameters<ClientRequests[Q]>,
     limitMs: number,
-    fallback: Awaited<ReturnType<PageQuestions[Q]>>,
-  ): Promise<Awaited<ReturnType<PageQuestions[Q]>>>;
+    fallback: Awaited<ReturnType<ClientRequests[Q]>>,
+  ): Promise<Awaited<ReturnType<ClientRequests[Q]>>>;
   /** Whether a client is active and connected. */
   isClientConnected(): boolean;
   /** The browser of the connected client. */

@@ -23,7 +23,7 @@ import { startLocalGame } from "./local_game.ts";
 import { startLogFile } from "./log_file.ts";
 import { openInBrowser } from "./open_in_browser.ts";
 import { help, readOptions } from "./options.ts";
-import { HostPageLink } from "./page_link.ts";
+import { ClientConnections } from "./client_connections.ts";
 import { getThemeAttribute } from "./page_theme.ts";
 import { printQrCode } from "./qr_code.ts";
 import { ServerAddress } from "./server_address.ts";
@@ -93,8 +93,8 @@ async function main() {
       link.emit(topic, event);
     },
     on: (topic, listener) => events.on(topic, listener),
-    requestFromClient: (question, args, limitMs, fallback) => link.ask(question, args, limitMs, fallback),
-    isClientConnected: () => link.isOpen,
+    requestFromClient: (question, args, limitMs, fallback) => link.request(question, args, limitMs, fallback),
+    isClientConnected: () => link.isConnected,
     getClientBrowser: () => link.browser,
     createSignInUrl: () => ways.create().address,
     isSignedIn: (browserId) => access.isSignedIn(browserId),
@@ -102,21 +102,21 @@ async function main() {
     onShutdown: (end) => void ends.unshift(end),
   };
   const services = createServices(context);
-  const link = new HostPageLink({
+  const link = new ClientConnections({
     config,
     services,
     onTimeZone: (zone) => {
       void logFailure("time zone", services.device.setTimeZone(zone));
     },
-    onPage: (page) => server.closeOtherSockets(page),
-    beforePage: () => PrefsBackupService.importIfScheduled(services),
+    onClientActivated: (page) => server.closeOtherSockets(page),
+    prepareClient: () => PrefsBackupService.importIfScheduled(services),
   });
   const server = new AppServer({
     folder: resolve(import.meta.dirname, "../dist"),
     access,
     serverAddress: place,
-    onClientSocket: (socket, browser) => link.accept(socket, browser),
-    isActiveClient: (page) => link.isActivePage(page),
+    onClientSocket: (socket, browser) => link.acceptSocket(socket, browser),
+    isActiveClient: (page) => link.isActiveClient(page),
     onWidgetSocket: (socket) => homeScreenOf(context).show(socket),
     serviceWorkerHandlers: {
       "/push/incoming": (key, text) => browserPushesOf(context).incoming(key, text),
@@ -180,7 +180,7 @@ async function main() {
     clearInterval(heart);
     clearInterval(looking);
     setTimeout(() => process.exit(0), maxShutdownMs).unref();
-    link.end();
+    link.close();
     for (const step of [() => closeDoor?.(), () => server.close(), ...ends, allWritten]) {
       try {
         await step();

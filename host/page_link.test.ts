@@ -3,30 +3,30 @@ import type { AddressInfo } from "node:net";
 import { text } from "node:stream/consumers";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { type WebSocket as HostSocket, WebSocketServer } from "ws";
-import type { Hand } from "../src/platform/hand.ts";
-import { type LinkOptions, type LinkState, PageLink } from "../src/platform/page_link.ts";
+import type { ClientDevice } from "../src/platform/client_device.ts";
+import { type HostConnectionOptions, type ConnectionState, HostConnection } from "../src/platform/host_connection.ts";
 import type { HostServices } from "../src/platform/platform.ts";
 import { PlatformError } from "../src/platform/platform_error.ts";
-import { mostMessageBytes, pack, type ToHost, unpack } from "../src/platform/wire.ts";
+import { maxMessageBytes, encodeMessage, type MessageToHost, decodeMessage } from "../src/platform/connection_protocol.ts";
 import { clock } from "../src/utils/clock.ts";
 import { unawaited } from "../src/utils/unawaited.ts";
-import { HostPageLink } from "./page_link.ts";
+import { ClientConnections } from "./client_connections.ts";
 import { type TestPlatform, testPlatform } from "./testing.ts";
 
 let platform: TestPlatform;
-let host: HostPageLink;
+let host: ClientConnections;
 let isUp = false;
 let server: WebSocketServer;
 let url: string;
 let lines: HostSocket[];
-let pages: PageLink[];
+let pages: HostConnection[];
 
 function startHost(services: Partial<HostServices> = {}, beforePage?: () => Promise<unknown>) {
-  host = new HostPageLink({
+  host = new ClientConnections({
     config: platform.context.config,
     services: Object.assign(Object.create(null), { settings: platform.settings, files: platform.files }, services),
     onTimeZone: () => undefined,
-    beforePage,
+    prepareClient: beforePage,
   });
   lines = [];
   isUp = true;
@@ -34,25 +34,25 @@ function startHost(services: Partial<HostServices> = {}, beforePage?: () => Prom
 
 /** Keeps the port open, as another test could take it before the next host starts. */
 function stopHost() {
-  host.end();
+  host.close();
   isUp = false;
   for (const line of server.clients) line.terminate();
 }
 
-function newPage(tab = "tab", options: Partial<LinkOptions> = {}) {
-  const page = new PageLink({
+function newPage(tab = "tab", options: Partial<HostConnectionOptions> = {}) {
+  const page = new HostConnection({
     url,
-    askForToken: async () => "token",
-    tab,
-    opened: true,
-    hand: {} as Hand,
+    requestToken: async () => "token",
+    tabId: tab,
+    isOpenedByUser: true,
+    clientDevice: {} as ClientDevice,
     ...options,
   });
   pages.push(page);
   return page;
 }
 
-const reaches = (page: PageLink, state: LinkState) => expect.poll(() => page.state.value).toBe(state);
+const reaches = (page: HostConnection, state: ConnectionState) => expect.poll(() => page.state.value).toBe(state);
 
 /** Simulates a broken connection: both ends look connected, but messages from the host don't arrive. */
 const swallow = (line: HostSocket) => {
@@ -66,7 +66,7 @@ beforeEach(async () => {
   server.on("connection", (line) => {
     if (!isUp) return line.terminate();
     lines.push(line);
-    host.accept(line, { id: "browser", isOnHostComputer: true });
+    host.acceptSocket(line, { id: "browser", isOnHostComputer: true });
   });
   await new Promise((done) => server.on("listening", done));
   url = `ws://127.0.0.1:${(server.address() as AddressInfo).port}/link`;
@@ -96,11 +96,11 @@ test("runs a call once and delivers its lost result after a reconnect", async ()
 test("refuses a message that is too large and keeps the connection", async () => {
   startHost();
   const port = await newPage().connect();
-  const large = new Uint8Array(mostMessageBytes);
+  const large = new Uint8Array(maxMessageBytes);
   await expect(port.files.write("temporary", "large", large)).rejects.toThrow("too much at once");
-  port.answer("webView.handler", () => large);
+  port.handleRequest("webView.handler", () => large);
   const call = { name: "", args: [], origin: "", url: "", isMainFrame: true };
-  await expect(host.ask("webView.handler", ["1", call], 5000, null)).rejects.toThrow("too much at once");
+  await expect(host.request("webView.handler", ["1", call], 5000, null)).rejects.toThrow("too much at once");
   expect(lines).toHaveLength(1);
 });
 
@@ -113,8 +113,8 @@ test("waits for a large response on a slow connection instead of reconnecting", 
   const { settings, files } = await page.connect();
   await files.list("temporary", "none");
   const line = lines[0]!;
-  const heard = new Set<ToHost[0]>();
-  line.on("message", (data) => heard.add((unpack(data as Uint8Array) as ToHost)[0]));
+  const heard = new Set<MessageToHost[0]>();
+  line.on("message", (data) => heard.add((decodeMessage(data as Uint8Array) as MessageToHost)[0]));
   const send = line.send.bind(line);
   // All messages after the large one wait behind it.
   const late: Uint8Array[] = [];
@@ -142,13 +142,13 @@ test("reports a stalled connection within seconds of user input, until a message
   const send = line.send.bind(line);
   const late: Uint8Array[] = [];
   line.send = ((bytes: Uint8Array) => void late.push(bytes)) as typeof line.send;
-  page.used();
+  page.onUserInput();
   await vi.waitFor(() => expect(late).not.toHaveLength(0));
-  expect(page.stalls.value).toBe(false);
+  expect(page.isStalled.value).toBe(false);
   vi.advanceTimersByTime(3000);
-  expect([page.stalls.value, page.state.value]).toEqual([true, "open"]);
+  expect([page.isStalled.value, page.state.value]).toEqual([true, "open"]);
   for (const bytes of late) send(bytes);
-  await vi.waitFor(() => expect(page.stalls.value).toBe(false));
+  await vi.waitFor(() => expect(page.isStalled.value).toBe(false));
 });
 
 test("delivers lost events and requests once and in order after a reconnect", async () => {
@@ -157,7 +157,7 @@ test("delivers lost events and requests once and in order after a reconnect", as
   const port = await page.connect();
   const heard: unknown[] = [];
   port.on("reachability", (online) => heard.push(online));
-  port.answer("webView.navigate", (_view, { url }) => {
+  port.handleRequest("webView.navigate", (_view, { url }) => {
     heard.push(url);
     return false;
   });
@@ -167,16 +167,16 @@ test("delivers lost events and requests once and in order after a reconnect", as
   host.emit("reachability", false);
   // A value that is nested too deep to be sent is refused once and doesn't block later messages.
   const deep = JSON.parse("[".repeat(20_000) + "]".repeat(20_000));
-  await expect(host.ask("webView.handler", [deep], 5000, null)).rejects.toThrow();
-  const answer = host.ask("webView.navigate", ["1", { url: "a", isMainFrame: true, method: "GET" }], 5000, true);
+  await expect(host.request("webView.handler", [deep], 5000, null)).rejects.toThrow();
+  const answer = host.request("webView.navigate", ["1", { url: "a", isMainFrame: true, method: "GET" }], 5000, true);
   lines[0]!.terminate();
   expect(await answer).toBe(false);
   expect(heard).toEqual([true, false, "a"]);
   // Without a handler or a client, the fallback is returned.
-  expect(await host.ask("webView.login", ["1", { host: "h", realm: "r" }], 5000, null)).toBe(null);
+  expect(await host.request("webView.login", ["1", { host: "h", realm: "r" }], 5000, null)).toBe(null);
   page.close();
-  await expect.poll(() => host.isOpen).toBe(false);
-  expect(await host.ask("webView.navigate", ["1", { url: "b", isMainFrame: true, method: "GET" }], 5000, true)).toBe(
+  await expect.poll(() => host.isConnected).toBe(false);
+  expect(await host.request("webView.navigate", ["1", { url: "b", isMainFrame: true, method: "GET" }], 5000, true)).toBe(
     true,
   );
 });
@@ -279,36 +279,36 @@ test("opens the app where the user is, but asks before replacing a client in use
   const opened = phone.connect();
   await reaches(phone, "elsewhere");
   later(minute - 1000);
-  desk.used();
+  desk.onUserInput();
   await isTold();
   later(minute - 1000);
-  phone.cameToFront();
+  phone.onShown();
   await expect.poll(() => lines[2]?.readyState).toBe(3);
   expect([desk.state.value, phone.state.value]).toEqual(["open", "elsewhere"]);
   later(1000);
-  phone.cameToFront();
+  phone.onShown();
   const onPhone = await opened;
   await reaches(desk, "elsewhere");
 
   // No client becomes active by itself, even while the active one is disconnected.
   later(minute);
   lines.at(-1)!.terminate();
-  await expect.poll(() => host.isOpen).toBe(false);
-  const again = newPage("desk", { opened: false });
+  await expect.poll(() => host.isConnected).toBe(false);
+  const again = newPage("desk", { isOpenedByUser: false });
   const reloaded = again.connect();
   await reaches(again, "elsewhere");
-  await expect.poll(() => host.isOpen).toBe(true);
+  await expect.poll(() => host.isConnected).toBe(true);
 
-  phone.used();
-  phone.leftFront();
+  phone.onUserInput();
+  phone.onHidden();
   await onPhone.settings.put("a", 2);
-  again.cameToFront();
+  again.onShown();
   await reloaded;
   await reaches(phone, "elsewhere");
 
   // A closed client is replaced without asking.
   lines.at(-1)!.emit("close", 1001);
-  await newPage("phone", { opened: false }).connect();
+  await newPage("phone", { isOpenedByUser: false }).connect();
 });
 
 test("reloads a client whose browser was signed out and then signed in again", async () => {
@@ -326,8 +326,8 @@ test("asks before replacing a client of an older build, which doesn't report its
   onTestFinished(() => old.close());
   const opened = new Promise((done) => old.addEventListener("message", done, { once: true }));
   old.onopen = () => {
-    old.send(pack(["hello", { page: "old", tab: "old", takeOver: false, waiting: [], seen: 0 }] as unknown as ToHost));
-    old.send(pack(["alive", 0] as unknown as ToHost));
+    old.send(encodeMessage(["hello", { page: "old", tab: "old", takeOver: false, waiting: [], seen: 0 }] as unknown as MessageToHost));
+    old.send(encodeMessage(["alive", 0] as unknown as MessageToHost));
   };
   await opened;
   const page = newPage();
@@ -339,10 +339,10 @@ test("reports a signed-out browser and a blocked connection, and repeats failed 
   startHost();
   const answers = [Promise.reject(new Error("lost")), Promise.resolve("token")];
   const askForToken = vi.fn(() => answers.shift()!);
-  await newPage("new", { askForToken }).connect();
+  await newPage("new", { requestToken: askForToken }).connect();
   expect(askForToken).toHaveBeenCalledTimes(2);
 
-  const stranger = newPage("stranger", { askForToken: async () => null });
+  const stranger = newPage("stranger", { requestToken: async () => null });
   void stranger.connect();
   await reaches(stranger, "refused");
 

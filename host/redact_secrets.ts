@@ -1,5 +1,5 @@
 import type { HostServices } from "../src/platform/platform.ts";
-import { type SentError, toSent } from "../src/platform/wire.ts";
+import { type SerializedError, serializeError } from "../src/platform/connection_protocol.ts";
 import { isPlainObject } from "../src/utils/is_plain_object.ts";
 import { redactSecrets } from "../src/utils/log.ts";
 
@@ -10,8 +10,8 @@ import { redactSecrets } from "../src/utils/log.ts";
 const forwardingServices: readonly string[] = ["awards", "cloud", "gameLogin"] satisfies (keyof HostServices)[];
 
 /** Converts an error for the client and removes secrets from its message. */
-export function redactError(error: unknown): SentError {
-  const [kind, message, code] = toSent(error);
+export function redactError(error: unknown): SerializedError {
+  const [kind, message, code] = serializeError(error);
   return [kind, redactSecrets(message), typeof code === "string" ? redactSecrets(code) : code];
 }
 

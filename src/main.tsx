@@ -7,11 +7,11 @@ import { addFeatures, startControllers } from "./config/features.ts";
 import { find, findCreated, register, the } from "./config/registry.ts";
 import * as features from "./features.ts";
 import { MyApp } from "./my_app.tsx";
-import { createBrowserHand } from "./platform/browser_hand.ts";
+import { createBrowserDevice } from "./platform/browser_device.ts";
 import { BrowserNotices } from "./platform/browser_notices.ts";
 import { logErrorToCrashlytics, reportUncaught } from "./platform/crash_reports.ts";
 import { listenForFiles } from "./platform/opened_files.ts";
-import { PageLink } from "./platform/page_link.ts";
+import { HostConnection } from "./platform/host_connection.ts";
 import { setPlatform } from "./platform/platform.ts";
 import { resumeChainWatcher } from "./providers/chain/resume_chain_watcher.ts";
 import { listenForAlerts, setUpNotifications } from "./providers/notifications/start_notifications.ts";
@@ -43,20 +43,20 @@ async function main() {
   reportUncaught();
   reloadMissingStyles();
   const deviceNotices = new BrowserNotices();
-  const link = new PageLink({
+  const link = new HostConnection({
     url: `${location.protocol === "https:" ? "wss" : "ws"}://${location.host}/link`,
-    askForToken: requestToken,
-    tab: getTabId(),
-    opened: !isReload(),
-    hand: createBrowserHand(),
+    requestToken,
+    tabId: getTabId(),
+    isOpenedByUser: !isReload(),
+    clientDevice: createBrowserDevice(),
   });
   // A React root of its own, so that connection problems are shown even if the app fails.
   createRoot(document.body.appendChild(document.createElement("div"))).render(<ConnectionNotice link={link} />);
-  const look = () => (document.visibilityState === "visible" ? link.cameToFront() : link.leftFront());
+  const look = () => (document.visibilityState === "visible" ? link.onShown() : link.onHidden());
   document.addEventListener("visibilitychange", look);
   if (document.visibilityState === "hidden") look();
   for (const deed of ["pointerdown", "pointermove", "wheel", "keydown"]) {
-    window.addEventListener(deed, () => link.used(), { capture: true, passive: true });
+    window.addEventListener(deed, () => link.onUserInput(), { capture: true, passive: true });
   }
   // When the user taps an alert while the app is in use in another browser, this browser takes over.
   const followTap = async () => {
@@ -64,15 +64,15 @@ async function main() {
   };
   link.state.listen(() => unawaited(followTap, "tapped notification"));
   navigator.serviceWorker?.addEventListener("message", followTap);
-  window.addEventListener("online", () => link.hurry());
+  window.addEventListener("online", () => link.checkConnection());
   window.addEventListener("beforeunload", (event) => {
     // Changes of alerts reach the cloud only through the host.
     const holdsAlert = link.state.value === "lost" && findCreated("FirestoreHelper")?.isChanging;
-    if (link.isHolding || holdsAlert) event.preventDefault();
+    if (link.hasUnsavedChanges || holdsAlert) event.preventDefault();
   });
 
   setPlatform(await link.connect());
-  register("PageLink", link);
+  register("HostConnection", link);
   startTicking();
   setToastRenderer(drawToast);
   takeSavedToasts().forEach(showToast);

@@ -98,7 +98,7 @@ async function initializeAppCompilation() {
 async function syncDeviceTheme() {
   try {
     if (!(await prefs.getSyncDeviceTheme())) return;
-    const theme = platform().hand.brightness() === "dark" ? await prefs.getDarkThemeToSync() : "light";
+    const theme = platform().clientDevice.getColorScheme() === "dark" ? await prefs.getDarkThemeToSync() : "light";
     if (isAppTheme(theme)) await prefs.setAppTheme(theme);
   } catch (error) {
     log(`Error initializing Prefs for theme sync: ${errorText(error)}`);

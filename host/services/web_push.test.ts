@@ -5,7 +5,7 @@ import { getCACertificates, setDefaultCACertificates } from "node:tls";
 import { afterAll, afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { BrowserNotice } from "../../src/platform/browser_notice.ts";
 import type { Notification } from "../../src/platform/notifications.ts";
-import type { PageQuestions } from "../../src/platform/platform.ts";
+import type { ClientRequests } from "../../src/platform/platform.ts";
 import { clock } from "../../src/utils/clock.ts";
 import { startBackground } from "../background.ts";
 import { startDesktop, type TestDesktop } from "../desktop/testing.ts";
@@ -52,10 +52,10 @@ afterEach(async () => {
 });
 
 /** Simulates a user who opens the app in this browser. Returns a function that closes the app. */
-function open(id: string, seesAlerts: Awaited<ReturnType<PageQuestions["alertsShownIn"]>> = "page") {
+function open(id: string, seesAlerts: Awaited<ReturnType<ClientRequests["alertsShownIn"]>> = "page") {
   host.letIn.add(id);
   Object.assign(host.browser, { id, isOnHostComputer: id === "computer" });
-  return host.answer("alertsShownIn", async () => seesAlerts);
+  return host.handleRequest("alertsShownIn", async () => seesAlerts);
 }
 
 async function subscribe(...ids: string[]) {

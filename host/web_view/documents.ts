@@ -106,7 +106,7 @@ export class Documents {
   /** Gives our page scripts access to the closed shadow root that has the focus. Only the engine can do that. */
   async openClosedShadowRoot({ session, id, uniqueId }: ScriptWorld) {
     const objectGroup = `closed part ${++this._openedRootCount}`;
-    const asked = { expression: "kuvo.closedPart()", uniqueContextId: uniqueId, objectGroup };
+    const asked = { expression: "kuvo.findClosedHost()", uniqueContextId: uniqueId, objectGroup };
     const { result: host } = await session.send("Runtime.evaluate", asked);
     if (!host.objectId) return;
     const { node } = await session.send("DOM.describeNode", { objectId: host.objectId });
@@ -116,7 +116,7 @@ export class Documents {
       const { object } = await session.send("DOM.resolveNode", wanted);
       await session.send("Runtime.callFunctionOn", {
         objectId: host.objectId,
-        functionDeclaration: "function (part) { kuvo.enter(this, part) }",
+        functionDeclaration: "function (part) { kuvo.enterClosedRoot(this, part) }",
         arguments: [{ objectId: object.objectId }],
       });
     }

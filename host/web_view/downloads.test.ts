@@ -15,8 +15,8 @@ test("deletes a download without a tap if it is too large, even if it is complet
   const events: WebViewEvent[] = [];
   platform.on("webView", (event) => void events.push(event));
   const browser = Object.assign(new EventEmitter(), { send: async () => ({}), post: () => undefined });
-  const page = { view: "view", takeTap: () => false, downloads: { take: () => true } };
-  const chromium = { browser, pageOf: () => page, ended: new Promise(() => undefined) };
+  const page = { viewId: "view", consumeUserAction: () => false, downloadAllowance: { tryAcquire: () => true } };
+  const chromium = { browser, findPageOfFrame: () => page, ended: new Promise(() => undefined) };
   await new Downloads(platform.context, chromium as unknown as Chromium).start(() => true);
 
   const saved = join(platform.context.folder, "temporary", "downloads", "large");

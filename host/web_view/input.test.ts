@@ -12,7 +12,7 @@ test("sends a tap after the text that was typed before it, however long the page
       return new Promise<void>((done) => answers.push(done));
     },
   };
-  const input = new Input({ session, touch: () => undefined } as unknown as Page);
+  const input = new Input({ session, recordUserInput: () => undefined } as unknown as Page);
   const tap = () => {
     input.send({ is: "touch", view: 1, type: "start", points: [{ id: 0, x: 5, y: 5 }] });
     input.send({ is: "touch", view: 1, type: "end", points: [] });

@@ -15,12 +15,13 @@ let fields: PageFields;
 beforeEach(() => {
   heard = [];
   left = [];
-  const box = { x: 10, y: 100, scale: 0.5, seen: { x: 10, y: 100, width: 150, height: 40 } };
+  const box = { x: 10, y: 100, scale: 0.5, visibleRect: { x: 10, y: 100, width: 150, height: 40 } };
   const page = {
-    target: "main",
-    documents: { boxOf: async () => box },
-    onInput: (news: ViewerMessage) => heard.push(news),
-    inWorld: async (name: string, _: unknown[], place: ScriptWorld) => name === "leaveSelection" && left.push(place),
+    targetId: "main",
+    documents: { measureFrame: async () => box },
+    onViewerMessage: (news: ViewerMessage) => heard.push(news),
+    callPageScript: async (name: string, _: unknown[], place: ScriptWorld) =>
+      name === "hideSelectionHandles" && left.push(place),
   };
   fields = new PageFields(page as unknown as Page);
 });

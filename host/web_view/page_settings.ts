@@ -76,7 +76,7 @@ export class PageSettings {
     void this._textZoomScript?.then((script) => {
       if (script) session.post("Page.removeScriptToEvaluateOnNewDocument", script);
     });
-    const script = { source: `kuvo.zoomText(${percent})`, worldName: isolatedWorldName };
+    const script = { source: `kuvo.setTextZoom(${percent})`, worldName: isolatedWorldName };
     this._textZoomScript = session.send("Page.addScriptToEvaluateOnNewDocument", script).catch(() => undefined);
     this._page.callPageScript("setTextZoom", [percent]).catch(() => undefined);
   }

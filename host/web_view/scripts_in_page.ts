@@ -5,8 +5,8 @@
 const loadFunctionText = async (file: string): Promise<string> =>
   String(Object.values(await import(new URL(`./in_page/${file}.ts`, import.meta.url).href))[0]);
 
-const pageScriptFiles = ["bridge", "tools", "watch", "touch", "fields", "lists", "styles", "search"];
-const [bridge, tools, watch, touch, fields, lists, styles, search] = await Promise.all(
+const pageScriptFiles = ["bridge", "tools", "document_events", "touch", "fields", "pickers", "styles", "search"];
+const [bridge, tools, documentEvents, touch, fields, pickers, styles, search] = await Promise.all(
   pageScriptFiles.map(loadFunctionText),
 );
 const tapScriptFiles = ["new_document", "tap_targets", "layout_history", "tap_guard"];
@@ -43,8 +43,8 @@ export const pageScriptsSource = `if (globalThis.${messageBindingName} && !Objec
   (${refuseEarlyPresses})(tools);
   // Only the main document checks taps. It treats a frame as one of its elements.
   const guard = window === top && (${tapGuard})(tools, (${layoutHistory})(tools, (${tapTargets})(tools)));
-  (${watch})(${maxUrlLength}, tools);
+  (${documentEvents})(${maxUrlLength}, tools);
   const touch = (${touch})(tools);
-  const other = { ...(${fields})(tools, touch.tellSelection), ...(${lists})(tools), ...(${styles})(tools), ...(${search})(tools) };
+  const other = { ...(${fields})(tools, touch.tellSelection), ...(${pickers})(tools), ...(${styles})(tools), ...(${search})(tools) };
   globalThis.kuvo = { ...touch, ...other, ...guard };
 }`;

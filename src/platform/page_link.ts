@@ -4,30 +4,30 @@ import { unawaited } from "../utils/unawaited.ts";
 import { ValueStream } from "../utils/value_stream.ts";
 import type { Push } from "./background.ts";
 import { BrowserPush } from "./browser_push.ts";
-import type { Hand } from "./hand.ts";
+import type { ClientDevice } from "./client_device.ts";
 import type { HttpRequest } from "./http.ts";
-import type { HostServices, PageQuestions, Platform, PlatformEvents } from "./platform.ts";
+import type { HostServices, ClientRequests, Platform, PlatformEvents } from "./platform.ts";
 import { PlatformError } from "./platform_error.ts";
 import { SettingsCache } from "./settings_cache.ts";
 import type { SettingsStore, StorageState } from "./stores.ts";
 import {
-  answers,
-  beatMs,
-  fromSent,
+  answerService,
+  heartbeatMs,
+  deserializeError,
   type Hello,
-  largeBytes,
-  mostMessageBytes,
-  onItsWayMs,
-  pack,
-  silenceMs,
-  type ToHost,
-  type ToPage,
-  toSent,
-  unpack,
+  largeMessageBytes,
+  maxMessageBytes,
+  getTransferMs,
+  encodeMessage,
+  connectionTimeoutMs,
+  type MessageToHost,
+  type MessageToClient,
+  serializeError,
+  decodeMessage,
   type Welcome,
-} from "./wire.ts";
+} from "./connection_protocol.ts";
 
-export type LinkState =
+export type ConnectionState =
   | "connecting"
   | "open"
   /** The connection broke. Calls wait and are sent again after the reconnect. */
@@ -55,36 +55,36 @@ interface Call {
   fail(error: unknown): void;
 }
 
-const standardLimitMs = 30_000;
-const firstWaitMs = 100;
-const longestWaitMs = 5000;
-const probeMs = 3000;
+const defaultTimeoutMs = 30_000;
+const minRetryPauseMs = 100;
+const maxRetryPauseMs = 5000;
+const checkTimeoutMs = 3000;
 /** Minimum time between connection checks triggered by user input. */
-const probeEveryMs = 250;
+const minCheckIntervalMs = 250;
 /** Maximum time for opening a socket after the host has answered an HTTP request. */
-const openMs = 10_000;
-const mostUnopened = 2;
+const socketTimeoutMs = 10_000;
+const maxFailedSockets = 2;
 /** Smaller differences between the clocks of client and host are ignored, as they may only be network delay. */
-const mostSkewMs = 2000;
-const gotTogetherMs = 100;
+const maxIgnoredClockDifferenceMs = 2000;
+const confirmationDelayMs = 100;
 
 /** Whether another client is or was active, so that this client's data may be outdated. */
-const isOver = (state: LinkState) => ["elsewhere", "taking", "refused", "overtaken"].includes(state);
-const isConnected = (state: LinkState) => state === "open" || state === "restarted";
+const isInactive = (state: ConnectionState) => ["elsewhere", "taking", "refused", "overtaken"].includes(state);
+const isConnected = (state: ConnectionState) => state === "open" || state === "restarted";
 
 /** Returns the timeout of a call in ms. Infinite: the service has its own timeout. */
-function limitOf(service: string, method: string, args: unknown[]): number {
+function getTimeoutMs(service: string, method: string, args: unknown[]): number {
   if (service === "http") return ((args[0] as HttpRequest | undefined)?.totalMs ?? 120_000) + 5000;
   if (service === "settings" || service === "keyValue") return Number.POSITIVE_INFINITY;
   if (service === "webViews") return method === "callAsync" ? Number.POSITIVE_INFINITY : 60_000;
-  return service === "cloud" ? 65_000 : standardLimitMs;
+  return service === "cloud" ? 65_000 : defaultTimeoutMs;
 }
 
 /**
  * Methods that can safely run twice. If the host ends before it answers such a call, the call is sent to the restarted
  * host. Unsaved settings are sent separately.
  */
-const repeatable: { [S in keyof HostServices]?: readonly (keyof HostServices[S])[] } = {
+const repeatableMethods: { [S in keyof HostServices]?: readonly (keyof HostServices[S])[] } = {
   alarms: ["pending", "set", "cancel"],
   cloud: ["currentUser", "readDocument", "writeDocument"],
   gameLogin: ["forget"],
@@ -94,92 +94,92 @@ const repeatable: { [S in keyof HostServices]?: readonly (keyof HostServices[S])
   widgets: ["save", "remove"],
 };
 
-export interface LinkOptions {
+export interface HostConnectionOptions {
   url: string;
   /**
    * Requests the token for opening a socket. Null: this browser isn't signed in. `entered` is a sign-in link that the
    * user has entered.
    */
-  askForToken(entered?: string): Promise<string | null>;
-  tab: string;
+  requestToken(entered?: string): Promise<string | null>;
+  tabId: string;
   /** Whether the user has opened the client. False: the browser tab has only reloaded. */
-  opened: boolean;
-  hand: Hand;
+  isOpenedByUser: boolean;
+  clientDevice: ClientDevice;
 }
 
 /** The client's side of the connection to the host. */
-export class PageLink {
-  readonly state = new ValueStream<LinkState>("connecting");
+export class HostConnection {
+  readonly state = new ValueStream<ConnectionState>("connecting");
   /** Whether the host doesn't respond to user input. The connection may recover or turn out to be broken. */
-  readonly stalls = new ValueStream(false);
+  readonly isStalled = new ValueStream(false);
   private _probedAt = 0;
-  private _stall: ReturnType<typeof setTimeout> | undefined;
-  private readonly _options: LinkOptions;
-  private readonly _page = crypto.randomUUID?.() ?? `${Math.random()}${performance.now()}`;
-  private readonly _calls = new Map<number, Call>();
+  private _stallTimer: ReturnType<typeof setTimeout> | undefined;
+  private readonly _options: HostConnectionOptions;
+  private readonly _clientId = crypto.randomUUID?.() ?? `${Math.random()}${performance.now()}`;
+  private readonly _pendingCalls = new Map<number, Call>();
   private readonly _listeners = new Map<string, Set<(event: never) => void>>();
-  private readonly _answers = new Map<string, (...args: never[]) => unknown>();
-  private _count = 0;
+  private readonly _requestHandlers = new Map<string, (...args: never[]) => unknown>();
+  private _lastCallNumber = 0;
   /** Numbers of received results that the host still has to forget. */
-  private readonly _got: number[] = [];
-  private _seen = 0;
+  private readonly _unconfirmedResults: number[] = [];
+  private _lastMessageNumber = 0;
   private _token = "";
   /** When the user opened the client or came back to it. */
   private _openedAt: number;
   /** When the user last used the client. Null: the client isn't in front. */
   private _usedAt: number | null = Date.now();
   /** When the host was last informed about the client's use. */
-  private _aliveAt = 0;
+  private _useReportedAt = 0;
   private _socket: WebSocket | undefined;
   /** Number of the current connection attempt. Results of earlier attempts are ignored. */
   private _attempt = 0;
   /** Number of consecutive sockets that didn't open although the host had just answered an HTTP request. */
-  private _unopened = 0;
+  private _failedSockets = 0;
   private _welcome: Welcome | undefined;
   private _mustReload = false;
-  private _opened!: (welcome: Welcome) => void;
-  private readonly _open = new Promise<Welcome>((opened) => {
-    this._opened = opened;
+  private _resolveWelcome!: (welcome: Welcome) => void;
+  private readonly _firstWelcome = new Promise<Welcome>((opened) => {
+    this._resolveWelcome = opened;
   });
-  private _waitMs = firstWaitMs;
-  private _retry: ReturnType<typeof setTimeout> | undefined;
-  private _silence: ReturnType<typeof setTimeout> | undefined;
-  private _settings: SettingsCache | undefined;
+  private _retryPauseMs = minRetryPauseMs;
+  private _retryTimer: ReturnType<typeof setTimeout> | undefined;
+  private _silenceTimer: ReturnType<typeof setTimeout> | undefined;
+  private _settingsCache: SettingsCache | undefined;
 
-  constructor(options: LinkOptions) {
+  constructor(options: HostConnectionOptions) {
     this._options = options;
-    this._openedAt = options.opened ? Date.now() : 0;
+    this._openedAt = options.isOpenedByUser ? Date.now() : 0;
   }
 
   /** Connects to the host and returns the platform interface. */
   async connect(): Promise<Platform> {
     this._connect();
-    const { config } = await this._open;
-    this._settings = new SettingsCache(this._service("settings") as SettingsStore);
-    const made = new Map<string, unknown>([["settings", this._settings]]);
-    if (config.cloudPush) made.set("push", new BrowserPush(this._service("push") as Push, config.cloudPush));
+    const { config } = await this._firstWelcome;
+    this._settingsCache = new SettingsCache(this._createService("settings") as SettingsStore);
+    const made = new Map<string, unknown>([["settings", this._settingsCache]]);
+    if (config.cloudPush) made.set("push", new BrowserPush(this._createService("push") as Push, config.cloudPush));
     const own = {
       config,
-      hand: this._options.hand,
+      hand: this._options.clientDevice,
       on: <T extends keyof PlatformEvents>(topic: T, listener: (event: PlatformEvents[T]) => void) => {
         const all = this._listeners.get(topic) ?? new Set();
         this._listeners.set(topic, all.add(listener as (event: never) => void));
         return () => void all.delete(listener as (event: never) => void);
       },
-      answer: <Q extends keyof PageQuestions>(question: Q, handler: PageQuestions[Q]) => {
-        this._answers.set(question, handler as (...args: never[]) => unknown);
-        return () => void (this._answers.get(question) === handler && this._answers.delete(question));
+      answer: <Q extends keyof ClientRequests>(question: Q, handler: ClientRequests[Q]) => {
+        this._requestHandlers.set(question, handler as (...args: never[]) => unknown);
+        return () => void (this._requestHandlers.get(question) === handler && this._requestHandlers.delete(question));
       },
       line: (path: string) => ({
         url: new URL(path, this._options.url).href,
-        protocols: [this._token, this._page],
+        protocols: [this._token, this._clientId],
       }),
     };
     return new Proxy(own, {
       get: (target, name) => {
         // The platform must not have a method "then", or `await` would treat it as a promise.
         if (typeof name !== "string" || name in target || name === "then") return Reflect.get(target, name);
-        if (!made.has(name)) made.set(name, this._service(name as keyof HostServices));
+        if (!made.has(name)) made.set(name, this._createService(name as keyof HostServices));
         return made.get(name);
       },
     }) as unknown as Platform;
@@ -192,8 +192,8 @@ export class PageLink {
   }
 
   /** Signs this browser in with a link that the user has entered. Returns false if the link isn't valid. */
-  async letIn(entered: string): Promise<boolean> {
-    if ((await this._options.askForToken(entered)) === null) return false;
+  async signIn(entered: string): Promise<boolean> {
+    if ((await this._options.requestToken(entered)) === null) return false;
     this._openedAt = this._usedAt = Date.now();
     this.state.set("connecting");
     this._connect();
@@ -204,57 +204,57 @@ export class PageLink {
    * Handles user input: checks the connection, and informs the host that this client is in use, so that no other one
    * replaces it without asking.
    */
-  used() {
+  onUserInput() {
     const now = Date.now();
     this._usedAt = now;
-    if (now - this._aliveAt >= beatMs) this._tellAlive();
-    if (this.state.value !== "open" || this._stall !== undefined || now - this._probedAt < probeEveryMs) return;
+    if (now - this._useReportedAt >= heartbeatMs) this._reportUse();
+    if (this.state.value !== "open" || this._stallTimer !== undefined || now - this._probedAt < minCheckIntervalMs) return;
     this._probedAt = now;
     this._send(["ping"]);
-    this._stall = setTimeout(() => this.stalls.set(true), probeMs);
+    this._stallTimer = setTimeout(() => this.isStalled.set(true), checkTimeoutMs);
   }
 
-  private _heard() {
-    clearTimeout(this._stall);
-    this._stall = undefined;
-    if (this.stalls.value) this.stalls.set(false);
+  private _clearStall() {
+    clearTimeout(this._stallTimer);
+    this._stallTimer = undefined;
+    if (this.isStalled.value) this.isStalled.set(false);
   }
 
   /** Handles the user's return to this client, which then becomes active unless another one is in use. */
-  cameToFront() {
+  onShown() {
     this._openedAt = this._usedAt = Date.now();
     if (this.state.value === "elsewhere") this._connect();
-    else this.hurry();
+    else this.checkConnection();
   }
 
   /** Informs the host that this client is no longer in front. */
-  leftFront() {
+  onHidden() {
     this._openedAt = 0;
     this._usedAt = null;
-    this._tellAlive();
+    this._reportUse();
   }
 
   /** Checks the connection at once, or reconnects, e.g. after the network has returned. */
-  hurry() {
+  checkConnection() {
     if (isConnected(this.state.value)) {
       this._send(["ping"]);
-      this._listenOn(probeMs);
-    } else if (this._retry !== undefined) {
+      this._startSilenceTimer(checkTimeoutMs);
+    } else if (this._retryTimer !== undefined) {
       this._connect();
     }
   }
 
   /** Whether the host is offline and this client holds changes that would be lost if it closed. */
-  get isHolding(): boolean {
-    return this.state.value === "lost" && (this._settings?.unconfirmed().length ?? 0) > 0;
+  get hasUnsavedChanges(): boolean {
+    return this.state.value === "lost" && (this._settingsCache?.unconfirmed().length ?? 0) > 0;
   }
 
   /** Closes the connection. Only `connect` or `takeOver` opens it again. */
   close() {
-    this._drop();
+    this._closeSocket();
   }
 
-  private _service(service: keyof HostServices): object {
+  private _createService(service: keyof HostServices): object {
     const methods = new Map<string, unknown>();
     return new Proxy(
       {},
@@ -277,27 +277,27 @@ export class PageLink {
   ): Promise<unknown> {
     return new Promise((done, fail) => {
       // Web views end with their host, so calls to a restarted host can't reach them.
-      if (isOver(this.state.value) || (this._mustReload && service === "webViews")) {
+      if (isInactive(this.state.value) || (this._mustReload && service === "webViews")) {
         fail(new PlatformError("gone", "This page no longer has the app"));
         return;
       }
-      const number = ++this._count;
-      const frame = pack(["call", number, service, method, args]);
-      if (frame.length > mostMessageBytes) {
+      const number = ++this._lastCallNumber;
+      const frame = encodeMessage(["call", number, service, method, args]);
+      if (frame.length > maxMessageBytes) {
         fail(new PlatformError("refused", "That is too much at once"));
         return;
       }
-      const limit = limitOf(service, method, args);
+      const limit = getTimeoutMs(service, method, args);
       const timer = Number.isFinite(limit)
         ? setTimeout(() => {
-            this._calls.delete(number);
+            this._pendingCalls.delete(number);
             fail(new PlatformError("timeout", `${service}.${method} took too long`));
           }, limit)
         : undefined;
       const call: Call = {
         frame,
         isRepeatable:
-          (repeatable[service as keyof HostServices] as readonly string[] | undefined)?.includes(method) ?? false,
+          (repeatableMethods[service as keyof HostServices] as readonly string[] | undefined)?.includes(method) ?? false,
         done: (value) => {
           clearTimeout(timer);
           done(value);
@@ -307,57 +307,57 @@ export class PageLink {
           fail(error);
         },
       };
-      this._calls.set(number, call);
+      this._pendingCalls.set(number, call);
       if (now) this._sendBytes(frame);
     });
   }
 
-  private _send(frame: ToHost) {
-    this._sendBytes(pack(frame));
+  private _send(frame: MessageToHost) {
+    this._sendBytes(encodeMessage(frame));
   }
 
   /**
    * Confirms received results in batches. Many can arrive at once, and a message for each would slow the browser down.
    */
-  private _tellGot(number: number) {
-    if (this._got.push(number) > 1) return;
-    setTimeout(() => this._send(["got", ...this._got.splice(0)]), gotTogetherMs);
+  private _confirmResult(number: number) {
+    if (this._unconfirmedResults.push(number) > 1) return;
+    setTimeout(() => this._send(["got", ...this._unconfirmedResults.splice(0)]), confirmationDelayMs);
   }
 
-  private _tellAlive() {
-    this._aliveAt = Date.now();
-    this._send(["alive", this._seen, this._usedAt && this._aliveAt - this._usedAt]);
+  private _reportUse() {
+    this._useReportedAt = Date.now();
+    this._send(["alive", this._lastMessageNumber, this._usedAt && this._useReportedAt - this._usedAt]);
   }
 
   private _sendBytes(frame: Uint8Array<ArrayBuffer>) {
     if (this._socket?.readyState !== WebSocket.OPEN) return;
-    if (frame.length > largeBytes) this._socket.send(pack(["ping", frame.length]));
+    if (frame.length > largeMessageBytes) this._socket.send(encodeMessage(["ping", frame.length]));
     this._socket.send(frame);
   }
 
   private _connect() {
-    this._drop();
-    this._listenOn(silenceMs);
-    unawaited(this._ask(this._attempt), "way in");
+    this._closeSocket();
+    this._startSilenceTimer(connectionTimeoutMs);
+    unawaited(this._requestTokenAndConnect(this._attempt), "way in");
   }
 
   /**
    * Requests the token and then opens a socket. The host has to answer an HTTP request first: another program on its
    * port must not get the token, and Firefox delays new sockets by up to a minute after some have failed.
    */
-  private async _ask(attempt: number) {
-    const token = await this._options.askForToken().catch(() => undefined);
+  private async _requestTokenAndConnect(attempt: number) {
+    const token = await this._options.requestToken().catch(() => undefined);
     if (attempt !== this._attempt) return;
     if (token === undefined) {
-      this._unopened = 0;
-      this._lost();
+      this._failedSockets = 0;
+      this._onConnectionLost();
     } else if (token === null) {
-      this._drop();
-      this._giveUp("refused");
+      this._closeSocket();
+      this._deactivate("refused");
     } else {
       this._token = token;
-      this._unopened++;
-      this._listenOn(openMs);
+      this._failedSockets++;
+      this._startSilenceTimer(socketTimeoutMs);
       this._openSocket();
     }
   }
@@ -367,96 +367,96 @@ export class PageLink {
     this._socket = socket;
     socket.binaryType = "arraybuffer";
     socket.onopen = () => {
-      this._unopened = 0;
-      this._listenOn(silenceMs);
-      const { tab } = this._options;
+      this._failedSockets = 0;
+      this._startSilenceTimer(connectionTimeoutMs);
+      const { tabId: tab } = this._options;
       const { timeZone } = Intl.DateTimeFormat().resolvedOptions();
-      const waiting = [...this._calls.keys()];
+      const waiting = [...this._pendingCalls.keys()];
       const hello: Hello = {
         tab,
         timeZone,
-        page: this._page,
+        page: this._clientId,
         takeOver: this.state.value === "taking",
         begins: !this._welcome,
         // It takes up to this long to notice a broken connection, so an earlier opening still counts.
-        opened: Date.now() - this._openedAt < silenceMs,
+        opened: Date.now() - this._openedAt < connectionTimeoutMs,
         waiting,
-        seen: this._seen,
+        seen: this._lastMessageNumber,
       };
-      socket.send(pack(["hello", hello]));
+      socket.send(encodeMessage(["hello", hello]));
     };
     socket.onmessage = ({ data }) => {
       if (socket !== this._socket) return;
-      this._heard();
-      this._listenOn(silenceMs);
-      this._receive(unpack(new Uint8Array(data as ArrayBuffer)) as ToPage);
+      this._clearStall();
+      this._startSilenceTimer(connectionTimeoutMs);
+      this._receive(decodeMessage(new Uint8Array(data as ArrayBuffer)) as MessageToClient);
     };
     socket.onclose = () => {
-      if (socket === this._socket) this._lost();
+      if (socket === this._socket) this._onConnectionLost();
     };
   }
 
   /** Closes the socket and ignores its later events, as a broken socket reports its end late. */
-  private _drop() {
-    clearTimeout(this._retry);
-    clearTimeout(this._silence);
-    this._heard();
-    this._retry = undefined;
+  private _closeSocket() {
+    clearTimeout(this._retryTimer);
+    clearTimeout(this._silenceTimer);
+    this._clearStall();
+    this._retryTimer = undefined;
     this._attempt++;
     const socket = this._socket;
     this._socket = undefined;
     socket?.close();
   }
 
-  private _listenOn(ms: number) {
-    clearTimeout(this._silence);
-    this._silence = setTimeout(() => this._lost(), ms);
+  private _startSilenceTimer(ms: number) {
+    clearTimeout(this._silenceTimer);
+    this._silenceTimer = setTimeout(() => this._onConnectionLost(), ms);
   }
 
-  private _lost() {
-    this._drop();
+  private _onConnectionLost() {
+    this._closeSocket();
     const state = this.state.value;
-    if (isOver(state) && state !== "taking") return;
-    if (state !== "taking") this.state.set(!this._welcome && this._unopened >= mostUnopened ? "barred" : "lost");
-    this._retry = setTimeout(() => this._connect(), this._waitMs);
-    this._waitMs = Math.min(this._waitMs * 2, longestWaitMs);
+    if (isInactive(state) && state !== "taking") return;
+    if (state !== "taking") this.state.set(!this._welcome && this._failedSockets >= maxFailedSockets ? "barred" : "lost");
+    this._retryTimer = setTimeout(() => this._connect(), this._retryPauseMs);
+    this._retryPauseMs = Math.min(this._retryPauseMs * 2, maxRetryPauseMs);
   }
 
-  private _receive(frame: ToPage) {
+  private _receive(frame: MessageToClient) {
     switch (frame[0]) {
       case "welcome":
-        this._welcomed(frame[1]);
+        this._onWelcome(frame[1]);
         return;
       case "elsewhere":
-        this._giveUp("elsewhere");
+        this._deactivate("elsewhere");
         return;
       case "beat":
-        this._tellAlive();
-        if (frame[1]) this._listenOn(silenceMs + onItsWayMs(frame[1]));
+        this._reportUse();
+        if (frame[1]) this._startSilenceTimer(connectionTimeoutMs + getTransferMs(frame[1]));
         return;
       case "reply": {
         const [, number, ok, value] = frame;
-        this._tellGot(number);
-        const call = this._calls.get(number);
-        this._calls.delete(number);
+        this._confirmResult(number);
+        const call = this._pendingCalls.get(number);
+        this._pendingCalls.delete(number);
         if (ok) call?.done(value);
-        else call?.fail(fromSent(value));
+        else call?.fail(deserializeError(value));
         return;
       }
       case "event":
       case "ask":
         // The message had already arrived before the reconnect.
-        if (frame[1] <= this._seen) return;
-        this._seen = frame[1];
-        if (frame[0] === "event") this._happened(frame[2], frame[3], frame[1]);
-        else unawaited(this._answer(frame[1], frame[2], frame[3]), frame[2]);
+        if (frame[1] <= this._lastMessageNumber) return;
+        this._lastMessageNumber = frame[1];
+        if (frame[0] === "event") this._emit(frame[2], frame[3], frame[1]);
+        else unawaited(this._handleRequest(frame[1], frame[2], frame[3]), frame[2]);
     }
   }
 
-  private _happened(topic: string, event: unknown, number: number) {
+  private _emit(topic: string, event: unknown, number: number) {
     // A delayed clock event would set the clock back. The welcome message has a newer time.
     if (topic === "clock" && number > this._welcome!.told) this._setClock(event as PlatformEvents["clock"]);
-    if (topic === "storage" && this._settings) this._settings.isStoring = (event as StorageState).trouble === null;
+    if (topic === "storage" && this._settingsCache) this._settingsCache.isStoring = (event as StorageState).trouble === null;
     for (const listener of [...(this._listeners.get(topic) ?? [])]) {
       try {
         listener(event as never);
@@ -466,54 +466,54 @@ export class PageLink {
     }
   }
 
-  private async _answer(number: number, question: string, args: unknown[]) {
+  private async _handleRequest(number: number, question: string, args: unknown[]) {
     let answer: unknown[];
     try {
-      const handler = this._answers.get(question);
+      const handler = this._requestHandlers.get(question);
       if (!handler) throw new PlatformError("unsupported", `Nobody answers ${question}`);
       answer = [number, true, await handler(...(args as never[]))];
     } catch (error) {
-      answer = [number, false, toSent(error)];
+      answer = [number, false, serializeError(error)];
     }
-    await this._call(answers, "give", answer).catch((error) =>
-      this._call(answers, "give", [number, false, toSent(error)]),
+    await this._call(answerService, "give", answer).catch((error) =>
+      this._call(answerService, "give", [number, false, serializeError(error)]),
     );
   }
 
   /** Sets the app's clock. `now` corrects it if this device's clock differs from the host's. */
   private _setClock({ offset, now }: PlatformEvents["clock"]) {
     const skew = now - Date.now();
-    clock.setOffset(offset + (Math.abs(skew) > mostSkewMs ? skew : 0));
+    clock.setOffset(offset + (Math.abs(skew) > maxIgnoredClockDifferenceMs ? skew : 0));
   }
 
-  private _welcomed(welcome: Welcome) {
-    this._waitMs = firstWaitMs;
-    this._tellAlive();
+  private _onWelcome(welcome: Welcome) {
+    this._retryPauseMs = minRetryPauseMs;
+    this._reportUse();
     this._setClock({ offset: welcome.clockOffset, now: welcome.now });
     const before = this._welcome;
     const isNewHost = before !== undefined && before.run !== welcome.run;
     this._welcome = welcome;
     // The host numbers messages of a new session from 1.
-    if (!welcome.resumed) this._seen = 0;
+    if (!welcome.resumed) this._lastMessageNumber = 0;
     if (before && (isNewHost || !welcome.resumed || welcome.missed || this._mustReload)) {
       const isOurs = isNewHost || welcome.resumed;
-      unawaited(this._leave(isOurs && this.state.value === "lost"), "restart");
+      unawaited(this._prepareReload(isOurs && this.state.value === "lost"), "restart");
       return;
     }
     this.state.set("open");
-    for (const { frame } of this._calls.values()) this._sendBytes(frame);
-    if (!before) this._opened(welcome);
+    for (const { frame } of this._pendingCalls.values()) this._sendBytes(frame);
+    if (!before) this._resolveWelcome(welcome);
   }
 
   /**
    * Sends unconfirmed changes to the host before this client has to reload. If another client was active meanwhile,
    * nothing is sent, as its settings are newer.
    */
-  private async _leave(isOurs: boolean) {
+  private async _prepareReload(isOurs: boolean) {
     this._mustReload = true;
-    const changes = isOurs ? (this._settings?.unconfirmed() ?? []) : [];
-    const old = [...this._calls].filter(([, { isRepeatable }]) => !isOurs || !isRepeatable);
-    for (const [number] of old) this._calls.delete(number);
+    const changes = isOurs ? (this._settingsCache?.unconfirmed() ?? []) : [];
+    const old = [...this._pendingCalls].filter(([, { isRepeatable }]) => !isOurs || !isRepeatable);
+    for (const [number] of old) this._pendingCalls.delete(number);
     await Promise.allSettled(
       changes.map(([key, value]) =>
         value === undefined
@@ -522,17 +522,17 @@ export class PageLink {
       ),
     );
     // Includes calls that were made while the settings were being sent.
-    if (isOurs) for (const { frame } of this._calls.values()) this._sendBytes(frame);
+    if (isOurs) for (const { frame } of this._pendingCalls.values()) this._sendBytes(frame);
     this.state.set(isOurs ? "restarted" : "overtaken");
     // Updates the storage state, as a full disk may only have concerned the former host.
     if (isOurs) unawaited(this._call("storage", "tell", []), "storage");
     for (const [, call] of old) call.fail(new PlatformError("gone", "The host was started anew"));
   }
 
-  private _giveUp(state: "elsewhere" | "refused") {
+  private _deactivate(state: "elsewhere" | "refused") {
     this.state.set(state);
     if (!this._welcome) return;
-    for (const call of this._calls.values()) call.fail(new PlatformError("gone", "This page no longer has the app"));
-    this._calls.clear();
+    for (const call of this._pendingCalls.values()) call.fail(new PlatformError("gone", "This page no longer has the app"));
+    this._pendingCalls.clear();
   }
 }

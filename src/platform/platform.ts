@@ -9,14 +9,14 @@ import type { Chat, Cloud, CloudUser, RemoteConfig, Telemetry } from "./cloud.ts
 import type { Device, PublicConfig, Reachability } from "./device.ts";
 import type { Files } from "./files.ts";
 import type { GameLogin } from "./game_login.ts";
-import type { Hand } from "./hand.ts";
+import type { ClientDevice } from "./client_device.ts";
 import type { HomeWidgets } from "./home_widgets.ts";
 import type { Http } from "./http.ts";
 import type { LiveUpdate, LiveUpdateKind, LiveUpdates } from "./live_updates.ts";
 import type { Alarms, NotificationResponse, Notifications, ShownNotification } from "./notifications.ts";
 import type { KeyValueStore, SettingsStore, StorageState, StorageWatch } from "./stores.ts";
 import type { WebPush } from "./web_push.ts";
-import type { WebViewEvent, WebViewQuestions, WebViews } from "./web_views.ts";
+import type { WebViewEvent, WebViewRequests, WebViews } from "./web_views.ts";
 
 /** The services that run in the host. */
 export interface HostServices {
@@ -68,7 +68,7 @@ export interface PlatformEvents {
 }
 
 /** Requests from the host that the client answers. */
-export interface PageQuestions extends WebViewQuestions {
+export interface ClientRequests extends WebViewRequests {
   /** Returns whether the client shows this push. After `until` (epoch milliseconds) the host shows the push itself. */
   push(push: PushMessage, until: number): Promise<boolean>;
   /**
@@ -80,18 +80,18 @@ export interface PageQuestions extends WebViewQuestions {
 
 export interface Platform extends HostServices {
   readonly config: PublicConfig;
-  readonly hand: Hand;
+  readonly clientDevice: ClientDevice;
   on<T extends keyof PlatformEvents>(topic: T, listener: (event: PlatformEvents[T]) => void): () => void;
   /**
    * Sets the handler for a request from the host and replaces a former one. Returns a function that removes the
    * handler.
    */
-  answer<Q extends keyof PageQuestions>(question: Q, handler: PageQuestions[Q]): () => void;
+  handleRequest<Q extends keyof ClientRequests>(question: Q, handler: ClientRequests[Q]): () => void;
   /**
    * Returns the arguments for `new WebSocket(url, protocols)` to open an additional socket to the host, also in a
    * worker. Only use them while the client is connected: otherwise another program may listen on the host's port.
    */
-  line(path: string): { url: string; protocols: string[] };
+  socketParams(path: string): { url: string; protocols: string[] };
 }
 
 let current: Platform | undefined;

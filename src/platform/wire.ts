@@ -39,15 +39,15 @@ export interface Welcome {
   config: PublicConfig;
 }
 
-export type SentError = [kind: FailureKind, message: string, code: string | number | undefined];
+export type SerializedError = [kind: FailureKind, message: string, code: string | number | undefined];
 
 /**
  * Name of the service that the client calls to answer a request from the host. As a call, the answer is sent again
  * after a reconnect.
  */
-export const answers = "answers";
+export const answerService = "answers";
 
-export type ToHost =
+export type MessageToHost =
   | ["hello", Hello]
   /** A call: number, service, method, arguments. After a reconnect it is sent again with the same number. */
   | ["call", number, string, string, unknown[]]
@@ -62,15 +62,15 @@ export type ToHost =
   | ["ping", number?];
 
 /** Events and requests have a number: those lost on a broken connection are sent again, and each is handled once. */
-export type Told = ["event", number, string, unknown] | ["ask", number, string, unknown[]];
+export type NumberedMessage = ["event", number, string, unknown] | ["ask", number, string, unknown[]];
 
-export type ToPage =
+export type MessageToClient =
   | ["welcome", Welcome]
   /** Another client is active. */
   | ["elsewhere"]
   | ["reply", number, true, unknown]
-  | ["reply", number, false, SentError]
-  | Told
+  | ["reply", number, false, SerializedError]
+  | NumberedMessage
   /** Heartbeat. The number announces the size in bytes of a large message. */
   | ["beat", number?];
 
@@ -78,25 +78,25 @@ export type ToPage =
  * Maximum size of a message. The host closes a connection that brings a larger one, and the message would be sent again
  * after each reconnect.
  */
-export const mostMessageBytes = 64 * 1024 * 1024;
+export const maxMessageBytes = 64 * 1024 * 1024;
 
-export const beatMs = 10_000;
+export const heartbeatMs = 10_000;
 /** After this time without a message, the connection counts as broken, even if no socket reports an error. */
-export const silenceMs = beatMs * 2.5;
+export const connectionTimeoutMs = heartbeatMs * 2.5;
 /**
  * Size from which messages are announced. Nothing else arrives while a phone receives them slowly, which doesn't mean a
  * broken connection.
  */
-export const largeBytes = 1024 * 1024;
+export const largeMessageBytes = 1024 * 1024;
 /** Returns the additional time for receiving a large message, at 200 kB a second. */
-export const onItsWayMs = (bytes: number) => bytes / 200;
+export const getTransferMs = (bytes: number) => bytes / 200;
 
-export const pack = (frame: ToHost | ToPage): Uint8Array<ArrayBuffer> => packMessage(frame);
-export const unpack = unpackMessage;
+export const encodeMessage = (frame: MessageToHost | MessageToClient): Uint8Array<ArrayBuffer> => packMessage(frame);
+export const decodeMessage = unpackMessage;
 
-export function toSent(error: unknown): SentError {
+export function serializeError(error: unknown): SerializedError {
   if (error instanceof PlatformError) return [error.kind, error.message, error.code];
   return ["other", error instanceof Error ? error.message : String(error), undefined];
 }
 
-export const fromSent = ([kind, message, code]: SentError) => new PlatformError(kind, message, code);
+export const deserializeError = ([kind, message, code]: SerializedError) => new PlatformError(kind, message, code);

@@ -4,6 +4,6 @@ import { platform } from "../platform/platform.ts";
 export class AudioController {
   /** Starts a sound file, such as "../sounds/alerts/tick.wav", without waiting for its end. */
   play(path: string) {
-    platform().hand.play(path);
+    platform().clientDevice.playSound(path);
   }
 }

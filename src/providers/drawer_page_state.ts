@@ -241,7 +241,7 @@ export class DrawerPageState {
     const settings = the("SettingsProvider");
     const theme = the("ThemeProvider");
     if (!settings.syncDeviceTheme) return;
-    const dark = platform().hand.brightness() === "dark";
+    const dark = platform().clientDevice.getColorScheme() === "dark";
     if (dark === (theme.currentTheme !== "light")) return;
     const wanted = dark ? settings.darkThemeToSync : "light";
     if (isAppTheme(wanted)) theme.changeTheme(wanted);

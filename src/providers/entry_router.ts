@@ -87,14 +87,14 @@ export class EntryRouter {
     else if ("retals" in destination) unawaited(this._openRetals(destination.otherwise, tap), "retaliation");
     else if ("stocks" in destination) unawaited(this._openStocks(destination.otherwise, tap), "foreign stocks");
     else if ("page" in destination) {
-      const { page, given, otherwise } = destination;
+      const { page, props, otherwise } = destination;
       if (!hasPage(page)) {
         this._open(otherwise, tap);
         return;
       }
       if (page === "SettingsBrowserPage") this._shell.callSectionFromOutside("settings");
       else this._shell.bringAppForward();
-      unawaited(page === "ForeignStockPage" ? this._showStocks(given) : the("Navigation").open(page, given), page);
+      unawaited(page === "ForeignStockPage" ? this._showStocks(props) : the("Navigation").open(page, props), page);
     } else {
       const { section, props, otherwise } = destination;
       if (otherwise && !hasPage(`section:${section}`)) this._open(otherwise, tap);
@@ -109,7 +109,7 @@ export class EntryRouter {
   private async _openRetals(otherwise: entry.Destination, tap: BrowserTapType) {
     const read = the("UserController").factionId === 0 ? Promise.resolve(false) : the("RetalsController").update();
     await this._openOnceFetched(read, (canRead) => {
-      if (canRead) this._shell.callSectionFromOutside("chaining", { asked: { tab: "retals" } });
+      if (canRead) this._shell.callSectionFromOutside("chaining", { requestedTab: { tab: "retals" } });
       else this._open(otherwise, tap);
     });
   }

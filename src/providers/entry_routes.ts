@@ -14,7 +14,7 @@ export type Destination =
   /** A complete URL. */
   | { url: string }
   | { section: DrawerSection; props?: object; otherwise?: Destination }
-  | { page: keyof Pages; given: object; otherwise: Destination }
+  | { page: keyof Pages; props: object; otherwise: Destination }
   | { chain: { ids: string[]; names: string[]; note: string } }
   /** The list of attackers that the player's faction can hit back. `otherwise` opens if the list can't be loaded. */
   | { retals: "all"; otherwise: Destination }

@@ -240,16 +240,16 @@ test("delivers back requests to all current listeners, after the call that sends
 });
 
 test("applies the settings for refresh rate and screen rotation to the device", async () => {
-  const { hand } = platform;
-  const rate = vi.spyOn(hand, "requestHighRefreshRate");
-  const rotation = vi.spyOn(hand, "allowRotation");
+  const { clientDevice } = platform;
+  const rate = vi.spyOn(clientDevice, "requestHighRefreshRate");
+  const rotation = vi.spyOn(clientDevice, "setRotationAllowed");
   await settings.configureRefreshRate();
   settings.changeHighRefreshRateEnabled(true);
   settings.changeAllowScreenRotation(false);
   expect([rate.mock.calls, rotation.mock.calls]).toEqual([[[false], [true]], [[false]]]);
   await settings.loadPreferences();
   expect(rotation).toHaveBeenCalledTimes(2);
-  hand.refreshRateInfo = () => Promise.reject(new Error("unknown"));
+  clientDevice.getRefreshRateInfo = () => Promise.reject(new Error("unknown"));
   expect(await settings.getRefreshRateInfo()).toEqual({});
 });
 

@@ -73,7 +73,7 @@ export class SettingsProvider extends Settings {
     await agent;
     this._isLoaded = true;
     runFlags.debugMessagesEnabled = this.debugMessages;
-    unawaited(platform().hand.allowRotation(this.allowScreenRotation), "screen rotation");
+    unawaited(platform().clientDevice.setRotationAllowed(this.allowScreenRotation), "screen rotation");
   }
 
   /** Resets the settings that belong to the previous player. Call this when another player signs in. */
@@ -131,7 +131,7 @@ export class SettingsProvider extends Settings {
   }
 
   changeAllowScreenRotation(allowed: boolean) {
-    unawaited(platform().hand.allowRotation(allowed), "screen rotation");
+    unawaited(platform().clientDevice.setRotationAllowed(allowed), "screen rotation");
     this._setAndStore("allowScreenRotation", allowed);
   }
 
@@ -143,7 +143,7 @@ export class SettingsProvider extends Settings {
   async configureRefreshRate() {
     const on = this.highRefreshRateEnabled;
     try {
-      const done = await platform().hand.requestHighRefreshRate(on);
+      const done = await platform().clientDevice.requestHighRefreshRate(on);
       const what = on ? "enable" : "disable";
       log(done ? `High refresh rate ${what}d successfully` : `Failed to ${what} high refresh rate`);
     } catch (error) {
@@ -154,7 +154,7 @@ export class SettingsProvider extends Settings {
   /** Returns the refresh rates of the display. Empty if the device doesn't provide them. */
   async getRefreshRateInfo(): Promise<Record<string, number>> {
     try {
-      return await platform().hand.refreshRateInfo();
+      return await platform().clientDevice.getRefreshRateInfo();
     } catch (error) {
       log(`Error getting refresh rate info: ${errorText(error)}`);
       return {};

@@ -7,7 +7,7 @@ import {
   ownProfileBasicFromJson,
   ownProfileBasicToJson,
 } from "../models/profile/own_profile_basic.ts";
-import type { LinkState } from "../platform/page_link.ts";
+import type { ConnectionState } from "../platform/host_connection.ts";
 import { prefs } from "../services/prefs.ts";
 import { standIn } from "../testing.ts";
 import { readJsonObject } from "../utils/exact_json.ts";
@@ -88,8 +88,8 @@ test("ignores a late response for a player who was removed during the request", 
 });
 
 test("repeats the sign-out after a key's removal if the host restarts meanwhile", async () => {
-  const state = new ValueStream<LinkState>("lost");
-  standIn("PageLink", { state });
+  const state = new ValueStream<ConnectionState>("lost");
+  standIn("HostConnection", { state });
   heard.onKeyRemoved.mockReturnValueOnce(new Promise(() => undefined));
   void user.removeKey();
   expect(heard.onKeyRemoved).toHaveBeenCalledTimes(1);

@@ -150,9 +150,9 @@ export class UserController {
     const before = this.previousPlayerSignedOut;
     const leave = async () => {
       let again: Promise<void> | undefined;
-      // A host that restarts during the sign-out has lost it. The features repeat it at once, as the page may be closed
-      // soon.
-      const stop = find("PageLink")?.state.listen((state) => {
+      // If the host restarts during the sign-out, the request is lost. All features then repeat the sign-out at once,
+      // as the page may close soon.
+      const stop = find("HostConnection")?.state.listen((state) => {
         if (state === "restarted") again = notifyFeatures("onKeyRemoved");
       });
       await notifyFeatures("onKeyRemoved");

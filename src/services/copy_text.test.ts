@@ -7,7 +7,7 @@ test("shows an error instead of the success message when the browser refuses to 
   const platform = await testPlatform();
   onTestFinished(() => platform.end());
   const said = recordToasts((toast) => toast);
-  const copy = vi.spyOn(platform.hand, "copy").mockRejectedValueOnce(new Error("refused"));
+  const copy = vi.spyOn(platform.clientDevice, "copyText").mockRejectedValueOnce(new Error("refused"));
   expect(await copyText("7", { text: "Copied!", isAboutBrowser: true })).toBe(false);
   expect(said).toMatchObject([{ text: "Your browser doesn't let the app copy", isAboutBrowser: true }]);
   copy.mockResolvedValueOnce();

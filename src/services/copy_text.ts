@@ -4,7 +4,7 @@ import { showToast, type ToastRequest, toastColors } from "../utils/toasts.ts";
 /** Copies the text and shows a toast with the result. Returns whether the browser allowed the copying. */
 export async function copyText(text: string, successToast: ToastRequest): Promise<boolean> {
   try {
-    await platform().hand.copy(text);
+    await platform().clientDevice.copyText(text);
   } catch {
     const { isAboutBrowser = false } = successToast;
     showToast({ text: "Your browser doesn't let the app copy", color: toastColors.orange, isAboutBrowser });
@@ -16,5 +16,5 @@ export async function copyText(text: string, successToast: ToastRequest): Promis
 
 /** Opens the system's share dialog. Most desktop browsers have none; there the text is copied instead. */
 export async function shareText(text: string, copiedToast: ToastRequest) {
-  if ((await platform().hand.shareText(text)) === "unavailable") await copyText(text, copiedToast);
+  if ((await platform().clientDevice.shareText(text)) === "unavailable") await copyText(text, copiedToast);
 }

@@ -12,7 +12,7 @@ export const attackUrl = (playerId: number | string): string => gameUrl(`page.ph
 export function openLink(url: string, tap: BrowserTapType = "short") {
   const browser = find("WebViewProvider");
   if (browser) unawaited(browser.openBrowserPreference(tap, url), "open link");
-  else platform().hand.openOutside(url);
+  else platform().clientDevice.openExternally(url);
 }
 
 /** A tapped link, and whether it was a short or a long tap. */

@@ -317,7 +317,7 @@ const specialPrefs = {
   },
 
   /** Returns the chosen theme. Until the user chooses one, the device's theme applies. */
-  getAppTheme: () => PrefsDatabase.getString("kuvo_theme", platform().hand.brightness()),
+  getAppTheme: () => PrefsDatabase.getString("kuvo_theme", platform().clientDevice.getColorScheme()),
 
   getDrawerSectionOrder: async () => splitNames(await plainPrefs.getDrawerSectionOrder()),
   setDrawerSectionOrder: (sections: readonly string[]) => plainPrefs.setDrawerSectionOrder(sections.join(",")),

@@ -3,7 +3,7 @@ import { showToast } from "../utils/toasts.ts";
 
 /** Returns the clipboard's text. If the browser refuses access, shows a toast and returns "". */
 export async function readClipboard(): Promise<string> {
-  const text = await platform().hand.paste();
+  const text = await platform().clientDevice.readClipboard();
   if (text === null) showToast({ text: "Your browser doesn't let the app read the clipboard. Use its own paste key." });
   return text ?? "";
 }

@@ -8,11 +8,21 @@ export function fields(
   tellSelection: () => void,
 ): Pick<InPage, "reportAll" | "scrollToFocusedField" | "setCaret" | "blur" | "pasteText"> & {
   /** Returns the element whose closed shadow root may have the focus, so that the host can open it. */
-  closedPart(): Element | null;
-  enter(host: Element, part: ShadowRoot): void;
+  findClosedHost(): Element | null;
+  enterClosedRoot(host: Element, part: ShadowRoot): void;
 } {
-  const { tell, listen, toBoxRect, isTyped, isTextField, drawnText, getFocusedField, deepest, closed, unshadowed } =
-    tools;
+  const {
+    tell,
+    listen,
+    toBoxRect,
+    isEditable,
+    isTextField,
+    getEditContext,
+    getFocusedField,
+    getActiveElement,
+    closed,
+    unshadowed,
+  } = tools;
   const page = unshadowed(document);
   const exact = "[autocorrect=off i], [type=email], [type=url], [autocomplete=username], [autocomplete=email]";
   const kindOf = (field: HTMLElement): FieldKind => {
@@ -44,7 +54,7 @@ export function fields(
     if (page.designMode === "on" && page.body) all.push(page.body);
     for (const field of all) {
       if (found.length === 200) break;
-      if (!isTyped(field)) continue;
+      if (!isEditable(field)) continue;
       const element = unshadowed(field);
       const rect = element.getBoundingClientRect();
       // Includes fields some screens away, as the page may scroll that far before they are measured again.
@@ -85,7 +95,7 @@ export function fields(
   const focusTeller = tools.createReporter();
   const describe = (element: HTMLElement): FocusedField => {
     const common = { focus, ...toBoxRect(unshadowed(element).getBoundingClientRect()), ...kindOf(element) };
-    const drawn = drawnText(element);
+    const drawn = getEditContext(element);
     if (drawn) {
       const [start, end] = [drawn.selectionStart, drawn.selectionEnd].sort((one, other) => one - other);
       return { ...common, value: drawn.text, start: start!, end: end!, maxLength: null, readOnly: false };
@@ -118,7 +128,7 @@ export function fields(
     // A frame remembers its active element even after it has lost the focus.
     const element = window === top || page.hasFocus() ? getFocusedField() : null;
     focusTeller.tell({ is: "focus", field: element && describe(element) });
-    const host = deepest();
+    const host = getActiveElement();
     if (element || !host || asked.has(host)) return;
     const { shadowRoot, localName } = unshadowed(host);
     if (shadowRoot || !mayHide.test(localName)) return;
@@ -185,8 +195,8 @@ export function fields(
       tellSelection();
     },
     scrollToFocusedField: showField,
-    closedPart: () => hiding,
-    enter(host, part) {
+    findClosedHost: () => hiding,
+    enterClosedRoot(host, part) {
       closed.set(host, part);
       learn(part);
       focusChanged();
@@ -199,7 +209,7 @@ export function fields(
         else if (start === 0 && end >= field.value.length) field.select();
         return;
       }
-      const drawn = drawnText(field);
+      const drawn = getEditContext(field);
       if (drawn) {
         drawn.updateSelection(start, end);
         return;
@@ -210,7 +220,7 @@ export function fields(
       selection?.setBaseAndExtent(node, Math.min(start, node.length), node, Math.min(end, node.length));
     },
     blur() {
-      const element = deepest();
+      const element = getActiveElement();
       if (element instanceof HTMLElement) unshadowed(element).blur();
     },
     pasteText(text, html) {
@@ -221,7 +231,7 @@ export function fields(
       const clipboardData = new DataTransfer();
       clipboardData.setData("text/plain", text);
       const event = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true, composed: true });
-      return unshadowed(deepest() ?? page.body).dispatchEvent(event) ? "text" : "done";
+      return unshadowed(getActiveElement() ?? page.body).dispatchEvent(event) ? "text" : "done";
     },
   };
 }

@@ -121,13 +121,13 @@ export function tools(binding: string) {
 
     isTextField,
     /** Whether the user can type into the element, also if it is an editable part of the page. */
-    isTyped: isEditable,
-    drawnText: getEditContext,
+    isEditable,
+    getEditContext,
     isPicker: (element: unknown): element is HTMLInputElement =>
       element instanceof HTMLInputElement && pickers.includes(element.type),
     closed,
     /** Returns the element that has the focus, also inside shadow roots. */
-    deepest: getActiveElement,
+    getActiveElement,
     getFocusedField() {
       const element = getActiveElement();
       return isEditable(element) ? element : null;

@@ -57,7 +57,7 @@ async function mayPull(html: string, { keeps = "" } = {}): Promise<boolean> {
     ...tools(""),
     tell: (news: PageScriptMessage) => told.push(news),
     listen: (type: string, listener: (event: unknown) => void) => heard.set(type, listener),
-    teller: () => ({ tell: () => undefined }),
+    createReporter: () => ({ tell: () => undefined }),
   } as unknown as Tools);
   for (const type of ["touchstart", "touchmove"]) {
     const event = { isTrusted: true, defaultPrevented: false, touches: [{}], composedPath: () => path };

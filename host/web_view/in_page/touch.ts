@@ -15,8 +15,18 @@ export function touch(tools: Tools): Pick<
 > & {
   tellSelection(): void;
 } {
-  const { tell, listen, toBoxRect, pointAt, isTyped, isTextField, drawnText, getFocusedField, closed, unshadowed } =
-    tools;
+  const {
+    tell,
+    listen,
+    toBoxRect,
+    pointAt,
+    isEditable,
+    isTextField,
+    getEditContext,
+    getFocusedField,
+    closed,
+    unshadowed,
+  } = tools;
   const page = unshadowed(document);
 
   /** Finds the element at a point, also inside shadow roots. */
@@ -278,14 +288,14 @@ export function touch(tools: Tools): Pick<
       const element = elementAt(...point);
       if (finger?.isKept || !wantsMenu(element, ...point)) return { hit: hitOf(null), editable: false, takes: false };
       const hit = hitOf(element);
-      const editable = isTyped(element);
+      const editable = isEditable(element);
       let takes = editable || hit.type !== 0;
       if (element && (editable || hit.type === 0)) {
         byTouch = true;
         held = undefined;
         teller.forget();
         takes = selectWord(element, ...point) || takes;
-        if (isTyped(element)) offerPaste(element, ...point);
+        if (isEditable(element)) offerPaste(element, ...point);
         // Reports the selection in any case. The engine reports only changes, and a word that was still selected would
         // get no menu.
         tellSelection();
@@ -328,7 +338,7 @@ export function touch(tools: Tools): Pick<
     },
     copySelection(cut) {
       // An editor that draws its own text can be cut from only by the engine's command.
-      if (drawnText(getFocusedField())) return false;
+      if (getEditContext(getFocusedField())) return false;
       page.execCommand(cut ? "cut" : "copy");
       tell({ is: "copied", text: "" });
       return true;

@@ -5,7 +5,7 @@ import { type ReactNode, useId } from "react";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { LongText } from "../../widgets/common/long_text.tsx";
-import { NeverSent } from "../../widgets/notifications/never_sent.tsx";
+import { NeverSentWarning } from "../../widgets/notifications/never_sent_warning.tsx";
 
 interface AlertDescriptionProps {
   icon: string;
@@ -63,7 +63,7 @@ export function AlertRow({
           {help && (
             <small id={`${id}-help`}>
               {typeof help === "string" ? <LongText text={help} /> : help}
-              {needsCloud && <NeverSent />}
+              {needsCloud && <NeverSentWarning />}
             </small>
           )}
         </span>

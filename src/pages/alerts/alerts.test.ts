@@ -32,7 +32,7 @@ afterEach(async () => {
   await device.end();
   await cloud.close();
 });
-const refuse = (_: unknown, response: ServerResponse) => {
+const respondWithServerError = (_: unknown, response: ServerResponse) => {
   response.writeHead(502).end("<html>");
   return true;
 };
@@ -141,7 +141,7 @@ test("updates the player's profile and push address by a soft reset, and keeps t
   ask.mockResolvedValue(new ApiError({ errorId: 2 }));
   await state.softReset();
   ask.mockResolvedValue(profile);
-  cloud.interceptRequest = refuse;
+  cloud.interceptRequest = respondWithServerError;
   await state.softReset();
   const failed = "There was an error updating the database, try again later!";
   expect(shownToasts).toEqual(["Reset successful", failed, failed]);
@@ -157,6 +157,6 @@ test("lists the server's NPCs, and fetches unknown names from the game", async (
   expect(ask).toHaveBeenCalledTimes(2);
   await cloud.state.writeFile("realtime", { loot: { npcs: 15 } });
   expect(await ids()).toEqual([]);
-  cloud.interceptRequest = refuse;
+  cloud.interceptRequest = respondWithServerError;
   expect(await ids()).toEqual([]);
 });

@@ -41,8 +41,8 @@ import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { ErrorMessage, Loading, StaleNotice, TryAgainButton } from "../../widgets/common/states.tsx";
 import { useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
 import { useRetries } from "../../widgets/common/use_retries.ts";
-import { DeviceNoticesRow } from "../../widgets/notifications/device_notices_row.tsx";
-import { NeverSent } from "../../widgets/notifications/never_sent.tsx";
+import { DeviceNotificationsRow } from "../../widgets/notifications/device_notifications_row.tsx";
+import { NeverSentWarning } from "../../widgets/notifications/never_sent_warning.tsx";
 import { AlertRow } from "./alert_row.tsx";
 import "./alerts.css";
 import { AlertsSettingsState, warnAboutDonorSetting } from "./alerts_settings_state.ts";
@@ -135,7 +135,7 @@ const AlertSections = observer(({ state }: { state: AlertsSettingsState }) => {
               <LongText text="Alerts are automatic notifications that you only need to activate once. However, you will normally be notified earlier than with manual notifications; also, notifications might be delayed due to network status or device throttling." />
             </p>
             <div className="al-device">
-              <DeviceNoticesRow onlyUnlessOn />
+              <DeviceNotificationsRow onlyUnlessOn />
             </div>
             <AlertRow
               icon={mdiIncognito}
@@ -458,7 +458,7 @@ const EventAlerts = observer(() => {
               Stock market gain/loss
               <small>
                 Configure price gain/loss alerts for any traded company
-                <NeverSent />
+                <NeverSentWarning />
               </small>
             </span>
             <IconButton

@@ -8,7 +8,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { BounceTabBar } from "../../widgets/common/bounce_tab_bar.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
-import { DeviceNoticesRow } from "../../widgets/notifications/device_notices_row.tsx";
+import { DeviceNotificationsRow } from "../../widgets/notifications/device_notifications_row.tsx";
 import "./alerts.css";
 import { AlertsTroubleshootingState } from "./alerts_troubleshooting_state.ts";
 import { LiveUpdatesTester } from "./live_updates_tester.tsx";
@@ -40,7 +40,7 @@ const AlertsTroubleshootingPage = observer(() => {
           try to resolve the problem.
         </p>
         <div className="al-device">
-          <DeviceNoticesRow onlyUnlessOn />
+          <DeviceNotificationsRow onlyUnlessOn />
         </div>
         <p>To start with, please tap the following button to send yourself a test notification:</p>
         <ActionButton text="Test Notification" isBusy={state.isTesting} run={state.testNotification} />

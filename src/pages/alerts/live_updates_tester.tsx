@@ -11,7 +11,7 @@ import { errorText, log } from "../../utils/log.ts";
 import { showToast } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { SelectRow, SwitchRow } from "../../widgets/common/form.tsx";
-import { DeviceNoticesRow } from "../../widgets/notifications/device_notices_row.tsx";
+import { DeviceNotificationsRow } from "../../widgets/notifications/device_notifications_row.tsx";
 
 const directions: readonly (readonly [Direction, string])[] = [
   ["outbound", "Traveling abroad"],
@@ -50,7 +50,7 @@ export function LiveUpdatesTester() {
     <div className="k-form al-guide">
       <p>Use this tester to confirm Travel and Racing Live Updates are working on this device.</p>
       <div className="al-device">
-        <DeviceNoticesRow onlyUnlessOn />
+        <DeviceNotificationsRow onlyUnlessOn />
       </div>
       <p className="al-picks">
         {updateKinds.map(([one, text]) => (

@@ -9,11 +9,11 @@ import { onLog } from "../../utils/log.ts";
 import { AwardsState } from "./awards_state.ts";
 
 let app: TestApp;
-let logged: string[];
+let loggedTexts: string[];
 let stopLog: () => void;
 beforeEach(async () => {
-  logged = [];
-  stopLog = onLog(({ text }) => logged.push(text));
+  loggedTexts = [];
+  stopLog = onLog(({ text }) => loggedTexts.push(text));
   app = await testApp({ withLocalGame: true });
   Object.assign(the("UserController"), { apiKey: app.game.key, playerId: 1 });
 });
@@ -22,7 +22,7 @@ afterEach(async () => {
   stopLog();
 });
 
-const awardOf = (json: object) =>
+const parseAward = (json: object) =>
   awardFromJson("12", "Crimes", readJsonObject(JSON.stringify({ awardType: "Honor", achieve: 0.5, ...json })));
 
 test("sends the API key to Ovik only after the player has agreed", async () => {
@@ -57,14 +57,18 @@ test("doesn't ask for consent again while the stored choice is being loaded a se
 });
 
 test("keeps the site's order for an unknown sort setting", async () => {
-  const idsIn = async (sort: string) => {
+  const loadAwardIds = async (sort: string) => {
     await prefs.setAwardsSort(sort);
     const state = new AwardsState();
     await state.open();
     await state.giveConsent();
     return state.shownAwards.map(({ id }) => id);
   };
-  const [byName, bySite, standard] = [await idsIn("nameAsc"), await idsIn("bySize"), await idsIn("")];
+  const [byName, bySite, standard] = [
+    await loadAwardIds("nameAsc"),
+    await loadAwardIds("bySize"),
+    await loadAwardIds(""),
+  ];
   expect(standard).toEqual(byName);
   expect(bySite).not.toEqual(byName);
   expect(bySite.slice(0, 3)).toEqual(["100", "101", "102"]);
@@ -101,7 +105,7 @@ test("pins awards on the site, with a separate session for each player", async (
   the("UserController").apiKey = "NobodysKey123456";
   await state.load();
   expect(state.error).toBe("user");
-  expect(logged.join("\n")).not.toMatch(/guard-|visit-|Basic /);
+  expect(loggedTexts.join("\n")).not.toMatch(/guard-|visit-|Basic /);
 });
 
 test("keeps an award that is pinned while the list is being loaded", async () => {
@@ -118,7 +122,7 @@ test("keeps an award that is pinned while the list is being loaded", async () =>
   expect(awards.isPinned(award)).toBe(true);
 });
 
-const disturb = (fault: object) =>
+const simulateFault = (fault: object) =>
   fetch(`http://127.0.0.1:${app.game.port}/control/fault`, {
     method: "POST",
     headers: { "content-type": "application/json" },
@@ -127,7 +131,7 @@ const disturb = (fault: object) =>
 
 test("waits for a running pin request before it loads the list", async () => {
   const { key } = app.game;
-  await disturb({ on: "/awards/pin/", seconds: 0.3 });
+  await simulateFault({ on: "/awards/pin/", seconds: 0.3 });
   const pinned = app.awards.togglePin(key, "12");
   expect(await app.awards.list(key)).toContain('"pinnedAwards":["12"]');
   await pinned;
@@ -136,7 +140,7 @@ test("waits for a running pin request before it loads the list", async () => {
 test("starts a new session once when the site has ended the old one", async () => {
   const { key } = app.game;
   await app.awards.list(key);
-  const end = (times: number) => disturb({ on: "/awards/", answer: "nonsense", times });
+  const end = (times: number) => simulateFault({ on: "/awards/", answer: "nonsense", times });
   expect((await end(1)).ok).toBe(true);
   expect(await app.awards.list(key)).toContain("pinnedAwards");
   await end(9);
@@ -153,10 +157,10 @@ test.each([
     { left: "12", next: true, triple: true, name: " Salt &amp; Pepper ", description: "Win <b>3</b> fights" },
     { daysLeft: 12, merit: "next", name: "Salt & Pepper", description: "Win 3 fights" },
   ],
-])("parses an award: %j", (json, award) => expect(awardOf(json)).toMatchObject(award));
+])("parses an award: %j", (json, award) => expect(parseAward(json)).toMatchObject(award));
 
 test("sorts awards without a known deadline last", () => {
-  const awards = [{}, { left: -1 }, { left: 3 }, { left: 9 }].map((json) => awardOf(json)!);
+  const awards = [{}, { left: -1 }, { left: 3 }, { left: 9 }].map((json) => parseAward(json)!);
   const days = (sort: "daysAsc" | "daysDes") => sortAwards(awards, sort).map(({ daysLeft }) => daysLeft);
   expect([days("daysAsc"), days("daysDes")]).toEqual([
     [3, 9, Infinity, null],

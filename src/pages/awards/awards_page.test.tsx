@@ -27,7 +27,7 @@ async function signIn(userApiKey: string) {
   act(() => the("UserController").setUserDetails({ ...profile, userApiKey, userApiKeyValid: true }));
 }
 
-const awardOf = (id: string, name: string) =>
+const createAward = (id: string, name: string) =>
   awardFromJson(id, "Crimes", readJsonObject(`{"awardType":"Honor","achieve":0.5,"name":"${name}"}`))!;
 
 async function openAwards() {
@@ -60,7 +60,7 @@ test("replaces old awards with an explanation when the site no longer knows the 
 });
 
 test("unpins an award once when both of its buttons are tapped repeatedly", async () => {
-  const award = awardOf("12", "Thief");
+  const award = createAward("12", "Thief");
   the("AwardsProvider").setPinned([award]);
   const toggled = vi.spyOn(app.awards, "togglePin").mockResolvedValue('{"pinnedAwards":[]}');
   render(
@@ -78,16 +78,16 @@ test("unpins an award once when both of its buttons are tapped repeatedly", asyn
 
 test("doesn't show the result of a pin request to a different player", async () => {
   await signIn(app.game.key);
-  const said = recordToasts(({ text }) => text);
+  const shownToasts = recordToasts(({ text }) => text);
   const answer = Promise.withResolvers<string>();
   vi.spyOn(app.awards, "togglePin").mockReturnValue(answer.promise);
-  const award = awardOf("12", "Thief");
+  const award = createAward("12", "Thief");
   render(<PinButton award={award} />);
   fireEvent.click(screen.getByRole("button"));
   await signIn("KuvoLocalPlayer2");
   answer.resolve('{"pinnedAwards":["12"]}');
   await vi.waitFor(() => expect(the("AwardsProvider").isChangingPin(award)).toBe(false));
-  expect(said).toEqual([]);
+  expect(shownToasts).toEqual([]);
 });
 
 test("explains that there is no room when too many awards are pinned in quick succession", async () => {
@@ -97,7 +97,7 @@ test("explains that there is no room when too many awards are pinned in quick su
     if (taken.length < 3) taken.push(id);
     return JSON.stringify({ pinnedAwards: taken });
   });
-  const awards = ["1", "2", "3", "4"].map((id) => awardOf(id, `Thief ${id}`));
+  const awards = ["1", "2", "3", "4"].map((id) => createAward(id, `Thief ${id}`));
   render(awards.map((award) => <PinButton key={award.id} award={award} />));
   for (const pin of screen.getAllByRole("button")) fireEvent.click(pin);
   await vi.waitFor(() => expect(said).toHaveLength(4));
@@ -110,6 +110,6 @@ test.each([
   [0.999, "99%"],
   [1, "100%"],
 ])("shows progress %d as %s", (achieve, percent) => {
-  render(<AwardProgress award={{ ...awardOf("12", "Thief"), achieve }} />);
+  render(<AwardProgress award={{ ...createAward("12", "Thief"), achieve }} />);
   expect(screen.getByRole("meter").textContent).toBe(`${percent} - 0/0`);
 });

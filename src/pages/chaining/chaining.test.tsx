@@ -57,7 +57,7 @@ function Counter() {
     </button>
   );
 }
-const Third = () => <p>Page Three</p>;
+const ThirdTabView = () => <p>Page Three</p>;
 
 test("keeps each tab's state, and remembers the last tab even if others appear or disappear", async () => {
   const wanted = { has: true };
@@ -67,7 +67,7 @@ test("keeps each tab's state, and remembers the last tab even if others appear o
       label,
       analyticsName: label,
       icon: "",
-      View: label === "Three" ? Third : Counter,
+      View: label === "Three" ? ThirdTabView : Counter,
       isAvailable: () => label !== "Two" || wanted.has,
     }),
   );
@@ -95,7 +95,7 @@ test("shows an error in a tab that fails, and keeps the other tabs usable", asyn
     Broken: () => {
       throw new Error("no such star");
     },
-    Third,
+    Third: ThirdTabView,
   };
   const tabs = Object.entries(views).map(
     ([label, View], id): ChainingTab => ({ id, label, analyticsName: label, icon: "", View }),
@@ -111,11 +111,11 @@ test("calls a tab's leave callback when another tab or page opens, but not when 
   const shell = standIn("DrawerPageState", observable({ section: "chaining" }));
   const browser = standIn("WebViewProvider", observable({ browserShowInForeground: false }));
   const end = vi.fn();
-  const Busy = observer(() => {
+  const TabWithLeaveCallback = observer(() => {
     useOnLeave(end);
     return <p>{useIsInFront() ? "in front" : "covered"}</p>;
   });
-  const tabs = [Busy, Third].map(
+  const tabs = [TabWithLeaveCallback, ThirdTabView].map(
     (View, id): ChainingTab => ({ id, label: `Tab ${id}`, analyticsName: "", icon: "", View }),
   );
   await prefs.setChainingCurrentPage(0);
@@ -133,7 +133,7 @@ test("calls a tab's leave callback when another tab or page opens, but not when 
 });
 
 /** Mock that reports every element as visible, because the hidden tabs lie behind the current one. */
-class SeesAll {
+class AlwaysVisibleObserver {
   observe = () => this._tell([{ isIntersecting: true } as IntersectionObserverEntry], this as never);
   disconnect = () => undefined;
   private readonly _tell: IntersectionObserverCallback;
@@ -143,9 +143,9 @@ class SeesAll {
 }
 
 test("requests the chain only while its bar is in the current tab and the app is visible", async () => {
-  vi.stubGlobal("IntersectionObserver", SeesAll);
+  vi.stubGlobal("IntersectionObserver", AlwaysVisibleObserver);
   vi.spyOn(ApiCallsV1, "getChainStatus").mockResolvedValue(new ApiError());
-  const tabs = [ChainWidget, Third].map(
+  const tabs = [ChainWidget, ThirdTabView].map(
     (View, id): ChainingTab => ({ id, label: `Tab ${id}`, analyticsName: "", icon: "", View }),
   );
   await prefs.setChainingCurrentPage(0);

@@ -18,18 +18,18 @@ interface RequestedTabProps {
    * The tab that a notification opens, by its name in the usage statistics. Each notification creates a new object, so
    * that the same tab can be opened again.
    */
-  asked?: { tab: string };
+  requestedTab?: { tab: string };
 }
 
-export default function ChainingPage({ asked }: RequestedTabProps) {
-  return <ChainingTabs tabs={chainingTabs} asked={asked} />;
+export default function ChainingPage({ requestedTab }: RequestedTabProps) {
+  return <ChainingTabs tabs={chainingTabs} requestedTab={requestedTab} />;
 }
 
 /**
  * Tabs of the chaining page, starting with the last used one. A tab is rendered when it is first opened, and then keeps
  * its state.
  */
-export const ChainingTabs = observer(({ tabs, asked }: { tabs: readonly ChainingTab[] } & RequestedTabProps) => {
+export const ChainingTabs = observer(({ tabs, requestedTab }: { tabs: readonly ChainingTab[] } & RequestedTabProps) => {
   const { appBarTop } = the("SettingsProvider");
   const [chosenId, setChosenId] = useState<number | null>(null);
   const [openedIds, setOpenedIds] = useState<readonly number[]>([]);
@@ -46,9 +46,9 @@ export const ChainingTabs = observer(({ tabs, asked }: { tabs: readonly Chaining
     unawaited(prefs.getChainingCurrentPage().then(restoreLastTab), "last chaining tab");
   }, []);
   useEffect(() => {
-    const tab = tabs.find(({ analyticsName }) => analyticsName === asked?.tab);
+    const tab = tabs.find(({ analyticsName }) => analyticsName === requestedTab?.tab);
     if (tab) setChosenId(tab.id);
-  }, [tabs, asked]);
+  }, [tabs, requestedTab]);
   useEffect(() => {
     if (chosenId === null || !current) return;
     analytics.screen(current.analyticsName);

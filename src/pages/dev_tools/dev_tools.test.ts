@@ -18,7 +18,7 @@ beforeEach(async () => {
 afterEach(() => app.end());
 
 /** Creates a web page with this engine view. */
-const pageWith = (view: object) => testPage({ controller: { view } as never }).page;
+const createPageWithView = (view: object) => testPage({ controller: { view } as never }).page;
 
 test("recalls commands from the newest to the oldest, and an empty field after the newest", () => {
   const history = new CommandHistory();
@@ -72,7 +72,7 @@ test("remembers the network table's sort order, and ignores invalid data from th
     { name: 7, startTime: "never", duration: 9 },
     { name: "https://a.test/a", startTime: 1, duration: 5 },
   ];
-  const page = pageWith({ evaluate: async () => JSON.stringify(resources) });
+  const page = createPageWithView({ evaluate: async () => JSON.stringify(resources) });
   const state = new NetworkState(page);
   await state.start();
   const durations = () => state.sortedResources.map(({ duration }) => duration);
@@ -87,7 +87,7 @@ test("remembers the network table's sort order, and ignores invalid data from th
   const next = new NetworkState(page);
   await next.start();
   expect([next.sort.column, next.sort.isAscending]).toEqual(["name", true]);
-  const broken = new NetworkState(pageWith({ evaluate: async () => "{}" }));
+  const broken = new NetworkState(createPageWithView({ evaluate: async () => "{}" }));
   await broken.load();
   expect(broken.resources).toEqual([]);
 });
@@ -98,7 +98,7 @@ test("keeps a cookie's other attributes when it is edited, and reports a rejecte
   const setCookie = vi.fn(async () => undefined);
   Object.assign(app.webViews, { cookies: async () => [kept], setCookie, logins: async () => [] });
   const view = { url: async () => url, storageItems: async () => [], quota: async () => ({ usage: 1, quota: 2 }) };
-  const state = new StorageState(pageWith(view));
+  const state = new StorageState(createPageWithView(view));
   await state.load();
   expect(await state.editCookie(kept, { value: "2", expiresMs: 5 })).toBe(true);
   expect(setCookie).toHaveBeenCalledWith(url, { ...kept, value: "2", expiresMs: 5, domain: undefined });
@@ -112,7 +112,7 @@ test("shows the cookies of a web page that doesn't respond", async () => {
   Object.assign(app.webViews, { cookies: async () => [{ name: "a", value: "1" }], logins: async () => [] });
   const hangs = { storageItems: () => new Promise(() => undefined) };
   const state = new StorageState(
-    pageWith({ url: async () => "https://a.test/", quota: async () => undefined, ...hangs }),
+    createPageWithView({ url: async () => "https://a.test/", quota: async () => undefined, ...hangs }),
   );
   unawaited(state.load, "storage");
   await vi.waitFor(() => expect(state.cookies).toHaveLength(1));
@@ -125,7 +125,7 @@ test("removes deleted entries from the list at once, and restores them after an 
   Object.assign(app.webViews, { cookies: async () => [], logins: async () => logins, forgetLogins: () => answer });
   const items = [{ key: "a", value: "1" }];
   const view = { url: async () => "https://a.test/", storageItems: async () => items, quota: async () => undefined };
-  const state = new StorageState(pageWith({ ...view, removeStorageItem: () => answer }));
+  const state = new StorageState(createPageWithView({ ...view, removeStorageItem: () => answer }));
   await state.load();
   // This load started before the player deleted something.
   const read = state.load();

@@ -76,7 +76,7 @@ const DevToolsMainPage = observer(({ tabUid, initialTab }: Pages["DevToolsMainPa
           items={toolTabs.map(({ label, icon }) => ({ label, icon: <Icon path={icon} /> }))}
           index={tab}
           onTabChanged={(index) => {
-            platform().hand.closeKeyboard();
+            platform().clientDevice.closeKeyboard();
             setTab(index);
           }}
         />

@@ -23,7 +23,7 @@ import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { CardMenu, SwipeCard } from "../../widgets/common/swipe_card.tsx";
 import { useClockValue } from "../../widgets/common/use_clock_value.ts";
 import { useLongPress } from "../../widgets/common/use_long_press.ts";
-import { itemIcon } from "../../widgets/items/item_icon.ts";
+import { getItemIcon } from "../../widgets/items/item_icon.ts";
 import { Flag } from "../../widgets/travel/flag.tsx";
 import type { ForeignStockPageState } from "./foreign_stock_page_state.ts";
 import { explain, journeyTo } from "./journey.ts";
@@ -69,7 +69,7 @@ export const StockCard = observer(({ state, stock, onFlag }: Props) => {
             <FlagButton stock={stock} onTap={leave} />
             <div className="fs-facts">
               <div className="fs-row">
-                <Icon path={itemIcon(stock.itemType)} className="k-quiet" />
+                <Icon path={getItemIcon(stock.itemType)} className="k-quiet" />
                 <h3 className="k-cut">{name}</h3>
                 <b className={`fs-count ${quantity > 0 ? "k-green" : "k-red"}`}>x{formatInteger(quantity)}</b>
               </div>

@@ -7,7 +7,7 @@ import { ExpandableCard } from "../../widgets/common/expandable_card.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { CardMenu, SwipeCard } from "../../widgets/common/swipe_card.tsx";
-import { itemIcon } from "../../widgets/items/item_icon.ts";
+import { getItemIcon } from "../../widgets/items/item_icon.ts";
 import { ItemDetails } from "./item_details.tsx";
 import type { Entry, ItemsState } from "./items_state.ts";
 import { rarityOf } from "./rarity.ts";
@@ -51,7 +51,7 @@ function Head({ entry: { id, name, type, item } }: { entry: Entry }) {
   return (
     <>
       <span className="it-picture">
-        <Icon path={itemIcon(type)} size="l" />
+        <Icon path={getItemIcon(type)} size="l" />
         <small>[ID {id}]</small>
       </span>
       <div className="k-grow it-facts">

@@ -75,7 +75,12 @@ export const LootRangersCard = observer(({ plan, state }: Props) => {
             >
               Attack
             </Button>
-            <ReminderButton worded reminders={state.reminders} subject={attackSubject} name="for the next attack" />
+            <ReminderButton
+              hasCaption
+              reminders={state.reminders}
+              eventId={attackSubject}
+              eventName="for the next attack"
+            />
           </div>
         )}
       </div>

@@ -6,12 +6,12 @@ import { useOpenPage } from "../../widgets/common/open_page.ts";
 /** Who the players are that attack together. */
 export default function LootRangersExplanationDialog() {
   const { close } = useOpenPage();
-  const { hand, config } = platform();
+  const { clientDevice, config } = platform();
   const invitation = config.services.loot_rangers_chat;
   const join = "join the Loot Rangers";
   const follow = () => {
     close();
-    if (invitation && hand.canOpen(invitation)) hand.openOutside(invitation);
+    if (invitation && clientDevice.canOpenUrl(invitation)) clientDevice.openExternally(invitation);
   };
   return (
     <KuvoDialog

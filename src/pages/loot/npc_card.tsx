@@ -109,8 +109,8 @@ const LevelRow = observer(({ boss, level, reminders }: Props & { level: number }
       </span>
       <ReminderButton
         reminders={reminders}
-        subject={levelSubject(boss.id, level)}
-        name={`for level ${level} of ${boss.name}`}
+        eventId={levelSubject(boss.id, level)}
+        eventName={`for level ${level} of ${boss.name}`}
       />
     </div>
   );

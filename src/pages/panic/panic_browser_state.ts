@@ -51,7 +51,7 @@ export class PanicBrowserState implements BrowsedPage, AttackPage {
     return this.web.currentUrl;
   }
   get destinationUrl(): string {
-    return this.web.destination;
+    return this.web.destinationUrl;
   }
   /** 0 to 1. */
   get progress(): number {

@@ -26,7 +26,7 @@ const WebViewPanic = observer((series: ChainingPayload) => {
   const browser = the("WebViewProvider");
   const isCovered = browser.browserShowInForeground && !browser.webViewSplitActive;
   const isSeen = the("Navigation").pages.at(-1)?.id === id && !isCovered;
-  const { controller, problem, progress } = page.web;
+  const { controller, errorMessage, progress } = page.web;
   return (
     <PageFrame
       title=""
@@ -43,7 +43,7 @@ const WebViewPanic = observer((series: ChainingPayload) => {
       isScrollable={false}
       onBack={page.back}
     >
-      {problem === null ? (
+      {errorMessage === null ? (
         <PictureView
           id={controller.id}
           isShown={isSeen}
@@ -53,7 +53,7 @@ const WebViewPanic = observer((series: ChainingPayload) => {
         />
       ) : (
         <EmptyMessage icon={mdiWebOff} text="This page can't be shown">
-          <span style={{ whiteSpace: "pre-line" }}>{problem}</span>
+          <span style={{ whiteSpace: "pre-line" }}>{errorMessage}</span>
         </EmptyMessage>
       )}
     </PageFrame>

@@ -13,24 +13,24 @@ afterEach(async () => {
   await platform.end();
 });
 
-const event = (timestamp: number, text = `at ${timestamp}`) => ({ timestamp, event: text });
+const createEvent = (timestamp: number, text = `at ${timestamp}`) => ({ timestamp, event: text });
 
 test("requests events since the newest known one, keeps the older ones, and saves them", async () => {
   const ask = vi.spyOn(ApiCallsV1, "getEvents");
-  ask.mockResolvedValueOnce([event(5), event(9, "a"), event(9, "b")]);
+  ask.mockResolvedValueOnce([createEvent(5), createEvent(9, "a"), createEvent(9, "b")]);
   const first = (await fetchNewEvents([])) as Event[];
-  expect(first).toEqual([event(9, "a"), event(9, "b"), event(5)]);
+  expect(first).toEqual([createEvent(9, "a"), createEvent(9, "b"), createEvent(5)]);
   expect(await loadSavedEvents()).toEqual(first);
-  ask.mockResolvedValueOnce([event(9, "a"), event(9, "b"), event(9, "c"), event(12)]);
+  ask.mockResolvedValueOnce([createEvent(9, "a"), createEvent(9, "b"), createEvent(9, "c"), createEvent(12)]);
   const second = (await fetchNewEvents(first)) as Event[];
   expect(second.map(({ event }) => event)).toEqual(["at 12", "a", "b", "c", "at 5"]);
   expect(ask.mock.calls).toEqual([[null], [9]]);
   // Without new events the same array is returned, so nothing is redrawn or saved.
-  ask.mockResolvedValueOnce([event(12)]);
+  ask.mockResolvedValueOnce([createEvent(12)]);
   expect(await fetchNewEvents(second)).toBe(second);
 });
 
 test("drops old events when newer ones between them may be missing", async () => {
-  vi.spyOn(ApiCallsV1, "getEvents").mockResolvedValue(Array.from({ length: 100 }, (_, n) => event(1000 + n)));
-  expect(((await fetchNewEvents([event(5)])) as Event[]).at(-1)).toEqual(event(1000));
+  vi.spyOn(ApiCallsV1, "getEvents").mockResolvedValue(Array.from({ length: 100 }, (_, n) => createEvent(1000 + n)));
+  expect(((await fetchNewEvents([createEvent(5)])) as Event[]).at(-1)).toEqual(createEvent(1000));
 });

@@ -8,18 +8,18 @@ import { readJsonObject } from "../../utils/exact_json.ts";
 import { createFactionAdvisory, fetchUserCrime, findCrimeInEvents } from "./organized_crimes.ts";
 
 const now = 1_700_000_000;
-const crime = (ready: number, states: string[], initiated = 0) => {
+const createCrimes = (ready: number, states: string[], initiated = 0) => {
   const participants = states.map((state, place) => ({ [place + 1]: { state } }));
   const crimes = { 8: { crime_name: "Heist", initiated, time_ready: now + ready, participants } };
   return FactionCrimesModel.fromJson(readJsonObject(JSON.stringify({ crimes }))).crimes!.values();
 };
 
 test.each([
-  ["OC will be ready @ then", crime(60, ["Okay", "Hospital"])],
-  ["OC and all participants are ready!", crime(-60, ["Okay", "Okay"])],
-  ["OC is ready, but 1 participant is not!", crime(-60, ["Okay", "Jail"])],
-  ["OC is ready, but 2 participants are not!", crime(-60, ["Okay", "Jail", "Traveling"])],
-  [undefined, crime(-60, ["Okay"], 1)],
+  ["OC will be ready @ then", createCrimes(60, ["Okay", "Hospital"])],
+  ["OC and all participants are ready!", createCrimes(-60, ["Okay", "Okay"])],
+  ["OC is ready, but 1 participant is not!", createCrimes(-60, ["Okay", "Jail"])],
+  ["OC is ready, but 2 participants are not!", createCrimes(-60, ["Okay", "Jail", "Traveling"])],
+  [undefined, createCrimes(-60, ["Okay"], 1)],
 ])("describes the faction's crime: %s", (text, crimes) => {
   expect(createFactionAdvisory(crimes, 1, now * 1000, () => "then")?.ocStatusText).toBe(text);
 });

@@ -33,24 +33,24 @@ const advanceClock = (seconds: number) =>
   });
 
 test("fetches the profile once while the app is hidden, and again when the player returns", async () => {
-  const silent = new ApiError({ errorId: 9 });
+  const apiError = new ApiError({ errorId: 9 });
   const player = OwnProfileExtended.fromJson(readJsonObject('{"player_id":7,"name":"Otter"}'));
-  const read = vi.spyOn(ApiCallsV1, "getOwnProfileExtended").mockResolvedValue(player);
-  const readStatus = vi.spyOn(ApiCallsV1, "getBarsAndPlayerStatus").mockResolvedValue(silent);
-  vi.spyOn(ApiCallsV1, "getEvents").mockResolvedValue(silent);
-  vi.spyOn(ApiCallsV2, "getUserProfileMisc_v2").mockResolvedValue(silent);
-  vi.spyOn(ApiCallsV2, "getUserVirus_v2").mockResolvedValue(silent);
+  const fetchProfile = vi.spyOn(ApiCallsV1, "getOwnProfileExtended").mockResolvedValue(player);
+  const fetchStatus = vi.spyOn(ApiCallsV1, "getBarsAndPlayerStatus").mockResolvedValue(apiError);
+  vi.spyOn(ApiCallsV1, "getEvents").mockResolvedValue(apiError);
+  vi.spyOn(ApiCallsV2, "getUserProfileMisc_v2").mockResolvedValue(apiError);
+  vi.spyOn(ApiCallsV2, "getUserVirus_v2").mockResolvedValue(apiError);
   const isHidden = vi.spyOn(document, "hidden", "get").mockReturnValue(true);
   await ownStatus.onStarted?.();
   render(<ProfilePage />);
-  await vi.waitFor(() => expect(read).toHaveBeenCalled());
+  await vi.waitFor(() => expect(fetchProfile).toHaveBeenCalled());
   // The dashboard has processed the response and paused its refreshes.
   const status = the("OwnStatusController");
   await vi.waitFor(() => expect([status.statusModel !== null, status.statusSource]).toEqual([true, "provider"]));
   await advanceClock(20);
-  expect([read.mock.calls.length, readStatus.mock.calls.length]).toEqual([1, 0]);
+  expect([fetchProfile.mock.calls.length, fetchStatus.mock.calls.length]).toEqual([1, 0]);
   isHidden.mockReturnValue(false);
   fireEvent(document, new Event("visibilitychange"));
   await advanceClock(1);
-  expect(read).toHaveBeenCalledTimes(2);
+  expect(fetchProfile).toHaveBeenCalledTimes(2);
 });

@@ -23,7 +23,7 @@ import { fetchUserCrime } from "./organized_crimes.ts";
 import { addMissingCards, ProfilePageState } from "./profile_page_state.ts";
 import { downloadStatsChart } from "./stats_chart_download.ts";
 
-let folder: string;
+let stateFolder: string;
 let game: SandboxInfo;
 let platform: TestPlatform;
 let page: ProfilePageState;
@@ -43,7 +43,7 @@ const browser = observable({
   }),
 });
 
-const reply = (body: string, status = 200): HttpReply => ({
+const createReply = (body: string, status = 200): HttpReply => ({
   status,
   reason: "",
   headers: {},
@@ -57,8 +57,8 @@ function registerStatusController() {
 }
 
 beforeEach(async () => {
-  folder = mkdtempSync(join(tmpdir(), "kuvo-dashboard-"));
-  game = await startSandbox({ stateFolder: folder });
+  stateFolder = mkdtempSync(join(tmpdir(), "kuvo-dashboard-"));
+  game = await startSandbox({ stateFolder });
   platform = await testPlatform({ game });
   start = Math.floor(Date.now() / 1000) * 1000;
   clock.stopAt(start);
@@ -87,7 +87,7 @@ afterEach(async () => {
   await prefs.getDelayApiCalls();
   await platform.end();
   await game.close();
-  rmSync(folder, { recursive: true, force: true });
+  rmSync(stateFolder, { recursive: true, force: true });
   clock.reset();
 });
 
@@ -190,7 +190,7 @@ test("refreshes immediately on a pull, unless a request is running or the slow d
 
 test("keeps the old data for eight failures, shows the error after the ninth, and recovers", async () => {
   await openPage();
-  answerInstead = async () => reply('{"error":{"code":9,"error":"API disabled"}}');
+  answerInstead = async () => createReply('{"error":{"code":9,"error":"API disabled"}}');
   await page.fetchApi();
   // A single failure isn't reported. From the second on, the player learns why the data is stale.
   expect(page.staleDataError).toBeNull();
@@ -205,9 +205,9 @@ test("keeps the old data for eight failures, shows the error after the ninth, an
 
 test("applies changed profile options immediately", async () => {
   await openPage();
-  const question = vi.fn(async () => 1);
-  page.getResult(question);
-  await vi.waitFor(() => expect(question).toHaveBeenCalledOnce());
+  const query = vi.fn(async () => 1);
+  page.getResult(query);
+  await vi.waitFor(() => expect(query).toHaveBeenCalledOnce());
   await waitUntilIdle();
   const settings = the("SettingsProvider");
   const players = countRequests(profileSelections);
@@ -216,9 +216,7 @@ test("applies changed profile options immediately", async () => {
   expect([page.eventsOpen, page.networthOpen]).toEqual([true, true]);
   settings.messagesShowNumber = 50;
   settings.changeOCrimesEnabled(false);
-  await vi.waitFor(() =>
-    expect([countRequests(profileSelections), question.mock.calls.length]).toEqual([players + 1, 2]),
-  );
+  await vi.waitFor(() => expect([countRequests(profileSelections), query.mock.calls.length]).toEqual([players + 1, 2]));
   expect(requestedUrls.findLast((url) => url.includes(profileSelections))).toContain("limit=50");
 });
 
@@ -237,26 +235,26 @@ test("offers a reminder for the ranked war as soon as its setting is switched on
 test("runs a card's query once the card is shown, and keeps the newest result", async () => {
   await openPage();
   const answers: ((answer?: string) => void)[] = [];
-  const question = vi.fn((_: unknown, last: string | null) => {
+  const query = vi.fn((_: unknown, last: string | null) => {
     return new Promise<string | undefined>((done) => answers.push((answer) => done(answer && `${last} ${answer}`)));
   });
-  expect([page.getResult(question), page.getResult(question)]).toEqual([null, null]);
-  await vi.waitFor(() => expect(question).toHaveBeenCalledTimes(1));
+  expect([page.getResult(query), page.getResult(query)]).toEqual([null, null]);
+  await vi.waitFor(() => expect(query).toHaveBeenCalledTimes(1));
   answers[0]!("first");
-  await vi.waitFor(() => expect(page.getResult(question)).toBe("null first"));
+  await vi.waitFor(() => expect(page.getResult(query)).toBe("null first"));
   await waitUntilIdle();
   advanceClock(60);
-  await vi.waitFor(() => expect(question).toHaveBeenCalledTimes(2));
-  const rerun = page.runQuery(question, { ignoreLastResult: true });
+  await vi.waitFor(() => expect(query).toHaveBeenCalledTimes(2));
+  const rerun = page.runQuery(query, { ignoreLastResult: true });
   answers[2]!("third");
   await rerun;
   answers[1]!("second");
   await waitUntilIdle();
-  expect(page.getResult(question)).toBe("null third");
-  const failed = page.runQuery(question);
+  expect(page.getResult(query)).toBe("null third");
+  const failed = page.runQuery(query);
   answers[3]!();
   await failed;
-  expect(page.getResult(question)).toBe("null third");
+  expect(page.getResult(query)).toBe("null third");
 });
 
 test("ignores an older response that arrives late, and any response after the page is disposed", async () => {
@@ -265,7 +263,7 @@ test("ignores an older response that arrives late, and any response after the pa
   const old = page.profile;
   answerInstead = (url) => {
     if (!url.includes(profileSelections)) return undefined;
-    return new Promise((done) => held.push(() => done(reply('{"name":"Ghost","server_time":1}'))));
+    return new Promise((done) => held.push(() => done(createReply('{"name":"Ghost","server_time":1}'))));
   };
   const slow = page.fetchApi();
   await vi.waitFor(() => expect(held).toHaveLength(1));
@@ -277,7 +275,7 @@ test("ignores an older response that arrives late, and any response after the pa
 
   answerInstead = (url) =>
     url.includes(profileSelections)
-      ? new Promise((done) => held.push(() => done(reply('{"name":"Ghost"}'))))
+      ? new Promise((done) => held.push(() => done(createReply('{"name":"Ghost"}'))))
       : undefined;
   const late = page.fetchApi();
   await vi.waitFor(() => expect(held).toHaveLength(2));
@@ -295,7 +293,7 @@ test("shows the player's status without waiting for a slow response about the ch
   await controlGame("player", { player: "MaraQuill", hospital: 3000 });
   await page.fetchApi();
   expect([page.profile?.status?.state, pendingRequests]).toEqual(["Hospital", 1]);
-  chain.resolve(reply('{"chain":{"current":77,"max":100,"timeout":200,"modifier":1,"cooldown":0,"start":1}}'));
+  chain.resolve(createReply('{"chain":{"current":77,"max":100,"timeout":200,"modifier":1,"cooldown":0,"start":1}}'));
   await vi.waitFor(() => expect(page.chainModel?.chain.current).toBe(77));
 });
 
@@ -365,7 +363,7 @@ test("keeps reminders, name and faction when a response lacks the data", async (
   const before = await getPlannedNotifications();
   expect(before).toHaveLength(set.length);
   for (const body of ['{"message":"The game is being updated"}', "{}"]) {
-    answerInstead = async () => reply(body);
+    answerInstead = async () => createReply(body);
     await page.fetchApi();
     await Promise.all([page.getMiscCardInfo(), page.getRankedWars()]);
     await status.alerts.reminders.syncWithEvents();
@@ -377,7 +375,8 @@ test("keeps reminders, name and faction when a response lacks the data", async (
 
 test("reports which data failed to load, and retries it", async () => {
   const slow = ["workstats", "selections=events"];
-  answerInstead = (url) => (slow.some((part) => url.includes(part)) ? Promise.resolve(reply("", 502)) : undefined);
+  answerInstead = (url) =>
+    slow.some((part) => url.includes(part)) ? Promise.resolve(createReply("", 502)) : undefined;
   page.initState();
   await vi.waitFor(() => expect([page.miscError, page.eventsError]).toEqual([expect.anything(), expect.anything()]));
   expect([page.goodData, page.miscLoaded, page.areEventsFetched]).toEqual([true, false, false]);
@@ -388,7 +387,7 @@ test("reports which data failed to load, and retries it", async () => {
   expect([page.miscError, page.eventsError]).toEqual([null, null]);
   await waitUntilIdle();
   // Data that is already loaded counts as stale only after 90 s.
-  answerInstead = async () => reply("", 502);
+  answerInstead = async () => createReply("", 502);
   await page.getEvents();
   expect(page.eventsError).toBeNull();
   clock.step(91_000);
@@ -398,7 +397,7 @@ test("reports which data failed to load, and retries it", async () => {
 
   const { chain } = page.chainModel!;
   expect(chain.current).toBeGreaterThan(10);
-  answerInstead = (url) => (url.includes("selections=chain") ? Promise.resolve(reply("", 502)) : undefined);
+  answerInstead = (url) => (url.includes("selections=chain") ? Promise.resolve(createReply("", 502)) : undefined);
   await page.fetchApi();
   expect(page.chainModel?.chain).toEqual(chain);
   // The chain's time has run out, and it is unknown whether anyone has hit since.
@@ -478,15 +477,15 @@ test("applies options changed during a restart of the host to reminders when the
   registerStatusController();
   page = new ProfilePageState();
   page.initState();
-  const told = async () => [
+  const getPlannedTexts = async () => [
     (await platform.notifications.pending()).map(({ title, body }) => `${title}: ${body}`),
     (await platform.alarms.pending()).map(({ message }) => message),
   ];
-  await vi.waitFor(async () => expect(await told()).toEqual([["E: Full"], ["H"]]));
+  await vi.waitFor(async () => expect(await getPlannedTexts()).toEqual([["E: Full"], ["H"]]));
   settings.discreetNotifications = false;
   settings.manualAlarmSound = false;
   const usual = [["ZENDRA ENERGY: Your energy is full!"], ["ZENDRA KUVO Hospital"]];
-  await vi.waitFor(async () => expect(await told()).toEqual(usual));
+  await vi.waitFor(async () => expect(await getPlannedTexts()).toEqual(usual));
   await vi.waitFor(async () => expect(await platform.alarms.pending()).toMatchObject([{ silent: true }]));
 });
 
@@ -505,7 +504,7 @@ test("removes a player's data and reminders when another player signs in", async
   await status.alerts.toggle("energy");
   await status.alerts.toggle("drugs");
   const theirs = page.events;
-  const enter = async (name: string) => {
+  const signInAs = async (name: string) => {
     const { players } = (await (await fetch(`http://127.0.0.1:${game.port}/control/players`)).json()) as {
       players: { id: number; name: string; key: string }[];
     };
@@ -516,14 +515,14 @@ test("removes a player's data and reminders when another player signs in", async
     page.initState();
     await vi.waitFor(() => expect([page.profile?.name, page.events.length > 0]).toEqual([name, true]));
   };
-  await enter("PietNovice");
+  await signInAs("PietNovice");
   expect(page.events.filter(({ event }) => theirs.some((one) => one.event === event))).toEqual([]);
   await vi.waitFor(async () =>
     expect([await getPlannedNotifications(), await platform.alarms.pending()]).toEqual([[], []]),
   );
   // This player's faction still uses the older crime system.
   the("SettingsProvider").playerInOCv2 = true;
-  await enter("TobiasFenn");
+  await signInAs("TobiasFenn");
   await vi.waitFor(() =>
     expect(page.getResult(fetchUserCrime)?.advisory?.ocNamedStatusText).toContain("OC will be ready"),
   );
@@ -539,7 +538,7 @@ test("doesn't save a late response for a different player", async () => {
   const held: (() => void)[] = [];
   answerInstead = (url) => {
     const part = Object.keys(answers).find((one) => url.includes(one));
-    return part ? new Promise((done) => held.push(() => done(reply(answers[part]!)))) : undefined;
+    return part ? new Promise((done) => held.push(() => done(createReply(answers[part]!)))) : undefined;
   };
   const late = [page.getEvents(), downloadStatsChart()];
   await vi.waitFor(() => expect(held).toHaveLength(2));

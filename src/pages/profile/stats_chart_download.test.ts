@@ -7,17 +7,17 @@ import { clock } from "../../utils/clock.ts";
 import { downloadStatsChart } from "./stats_chart_download.ts";
 
 let platform: TestPlatform;
-let asked: string[];
-let answer: () => { status: number; text: string };
+let requestedUrls: string[];
+let createResponse: () => { status: number; text: string };
 
-const good = JSON.stringify({ status: true, message: "", data: [{ strength: 5, timestamp: 1 }] });
+const validHistory = JSON.stringify({ status: true, message: "", data: [{ strength: 5, timestamp: 1 }] });
 
 beforeEach(async () => {
   platform = await testPlatform();
-  asked = [];
+  requestedUrls = [];
   const request = async ({ url }: { url: string }) => {
-    asked.push(url);
-    const { status, text } = answer();
+    requestedUrls.push(url);
+    const { status, text } = createResponse();
     return { status, reason: "", headers: {}, cookies: [], body: new TextEncoder().encode(text) };
   };
   Object.defineProperty(platform, "http", { value: { request } });
@@ -27,45 +27,45 @@ beforeEach(async () => {
 afterEach(() => platform.end());
 
 test("caches the stats history for 26 hours, and longer while Zendra Stats fails", async () => {
-  answer = () => ({ status: 200, text: good });
+  createResponse = () => ({ status: 200, text: validHistory });
   for (const hours of [0, 25, 1]) {
     clock.step(hours * 3_600_000);
     expect((await downloadStatsChart())?.chart?.data).toHaveLength(1);
   }
   // Slashes in the API key are encoded, so the key can't change the URL's path.
-  expect(asked).toEqual(Array(2).fill(expect.stringMatching(/\/api\/v1\/a%2F\.\.%2Fkey\/battlestats\/graph$/)));
+  expect(requestedUrls).toEqual(Array(2).fill(expect.stringMatching(/\/api\/v1\/a%2F\.\.%2Fkey\/battlestats\/graph$/)));
   clock.step(48 * 3_600_000);
-  answer = () => ({ status: 500, text: "" });
+  createResponse = () => ({ status: 500, text: "" });
   expect(await downloadStatsChart()).toMatchObject({ chart: { status: true }, error: null });
 });
 
 test("retries after an hour for a rejected key, after minutes for a server error, and immediately for a network error", async () => {
-  answer = () => ({ status: 401, text: "" });
+  createResponse = () => ({ status: 401, text: "" });
   const refused = await downloadStatsChart();
   clock.step(59 * 60_000);
   expect(await downloadStatsChart(refused)).toBe(refused);
-  expect(asked).toHaveLength(1);
+  expect(requestedUrls).toHaveLength(1);
   register("UserController", { alternativeZendraStatsKey: "another" } as never);
-  answer = () => {
+  createResponse = () => {
     throw new PlatformError("network", "");
   };
   const broken = await downloadStatsChart(refused);
   await downloadStatsChart(broken);
-  expect(asked).toHaveLength(3);
+  expect(requestedUrls).toHaveLength(3);
 
-  answer = () => ({ status: 502, text: "" });
+  createResponse = () => ({ status: 502, text: "" });
   const down = await downloadStatsChart(broken);
   clock.step(240_000);
   expect(await downloadStatsChart(down)).toBe(down);
   clock.step(60_000);
-  answer = () => ({ status: 200, text: good });
+  createResponse = () => ({ status: 200, text: validHistory });
   expect((await downloadStatsChart(down))?.error).toBeNull();
 });
 
 test("sends no request and shows no error if Zendra Stats isn't configured", async () => {
   const { zendrastats: _, ...services } = platform.config.services;
   Object.assign(platform, { config: { ...platform.config, services } });
-  expect([await downloadStatsChart(), asked]).toEqual([null, []]);
+  expect([await downloadStatsChart(), requestedUrls]).toEqual([null, []]);
 });
 
 test.each([
@@ -85,7 +85,7 @@ test.each([
     },
   ],
 ])("explains why the chart is missing: %s", async (reason, fails) => {
-  answer = fails;
+  createResponse = fails;
   const outcome = await downloadStatsChart();
   expect(outcome?.error).toContain(`Zendra Stats chart error: ${reason}`);
 });

@@ -10,12 +10,12 @@ import {
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { useSortableRow } from "../../widgets/common/sortable_list.tsx";
-import { itemIcon } from "../../widgets/items/item_icon.ts";
+import { getItemIcon } from "../../widgets/items/item_icon.ts";
 
 function iconOf(item: QuickItem) {
   if (item.isLoadout) return mdiBagPersonal;
   if (isRefill(item)) return mdiLightningBoltCircle;
-  return itemIcon(item.itemType);
+  return getItemIcon(item.itemType);
 }
 
 /** What tells one piece from another of the same name. */

@@ -17,7 +17,7 @@ import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { EmptyMessage, ErrorMessage, Loading, StaleNotice } from "../../widgets/common/states.tsx";
 import { useClockValue } from "../../widgets/common/use_clock_value.ts";
 import { useStableWhileTouched } from "../../widgets/common/use_stable_while_touched.ts";
-import { manageSpies } from "../../widgets/spies/spies_source.tsx";
+import { manageSpiesAction } from "../../widgets/spies/spies_source.tsx";
 import { RetalCard } from "./retal_card.tsx";
 
 const noAnswer = "There was an issue fetching targets, there might be a connection error with the API.";
@@ -48,7 +48,7 @@ const RetalsPage = observer(() => {
         <>
           <IconButton path={mdiInformationOutline} label="About retaliation" caption="About" onTap={explain} />
           <IconButton path={mdiRefresh} label="Refresh" caption onTap={() => unawaited(refresh, "retaliation")} />
-          <MenuButton path={mdiCog} label="Options" caption actions={[manageSpies]} />
+          <MenuButton path={mdiCog} label="Options" caption actions={[manageSpiesAction]} />
         </>
       }
     >

@@ -5,8 +5,8 @@ import { drawerSections } from "../../models/drawer_section.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FormRow, SelectRow, SwitchRow } from "../../widgets/common/form.tsx";
 import { sectionLabels } from "../../widgets/drawer/section_labels.ts";
-import { appSwitch } from "../../widgets/settings/rows.tsx";
 import type { SearchableRow, SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
+import { createAppSwitchRow } from "../../widgets/settings/setting_rows.tsx";
 
 /** Settings for app bar, start page, drawer and back button. */
 export function miscSection(): SearchableSection {
@@ -93,7 +93,7 @@ export function miscSection(): SearchableSection {
         />
       ),
     },
-    appSwitch(
+    createAppSwitchRow(
       "disableUpdateDialog",
       "Disable update notification",
       "Disable the dialog that notifies you about new Kuvo versions and features when the app starts",

@@ -34,12 +34,12 @@ async function signIn(userApiKey: string) {
   the("UserController").setUserDetails({ ...profile, userApiKey, userApiKeyValid: true });
 }
 const tap = (name: string) => fireEvent.click(screen.getByRole("button", { name }));
-function enter(email: string, password: string) {
+function submitLogin(email: string, password: string) {
   fireEvent.change(screen.getByLabelText("Email"), { target: { value: email } });
   fireEvent.change(screen.getByLabelText("Password"), { target: { value: password } });
   tap("LOGIN");
 }
-const control = (sent: object) =>
+const controlGame = (sent: object) =>
   app.http.request({
     url: `http://127.0.0.1:${app.game.port}/control/player`,
     method: "POST",
@@ -48,13 +48,13 @@ const control = (sent: object) =>
   });
 
 test("shows errors at their fields, logs in with the right password, and logs out completely", async () => {
-  enter("mara.quill", "");
+  submitLogin("mara.quill", "");
   await screen.findByText("Please enter a valid email address!");
   expect(screen.getByText("Cannot be empty!")).toBeTruthy();
-  enter(email, "wrong");
+  submitLogin(email, "wrong");
   await screen.findByText("Wrong password, please try again!");
   the("NativeAuthProvider").lastAuthRedirect = 5;
-  enter(` ${email} `, "kuvo");
+  submitLogin(` ${email} `, "kuvo");
   await screen.findByText(`Logged in as ${email}`);
   expect(the("NativeAuthProvider").lastAuthRedirect).toBe(0);
   tap("Fold the login");
@@ -68,10 +68,10 @@ test("shows errors at their fields, logs in with the right password, and logs ou
 });
 
 test("reports a login that the website rejects, also after a reload, until it works again", async () => {
-  enter(email, "kuvo");
+  submitLogin(email, "kuvo");
   await screen.findByText(`Logged in as ${email}`);
   const refusal = /website has refused this login/;
-  await control({ newLogin: true });
+  await controlGame({ newLogin: true });
   await the("NativeAuthProvider").requestZendraRecurrentInitData();
   await screen.findByText(refusal);
   expect(screen.getByText(`Logged in as ${email}`)).toBeTruthy();
@@ -85,13 +85,13 @@ test("reports a login that the website rejects, also after a reload, until it wo
 });
 
 test("retries the login after the player has solved the captcha", async () => {
-  await control({ captcha: true });
+  await controlGame({ captcha: true });
   const ask = vi.fn(async () => {
-    await control({ captcha: false });
+    await controlGame({ captcha: false });
     return "success";
   });
   standIn("Navigation", { openDialog: ask as never });
-  enter("Mara@Quill.example", "kuvo");
+  submitLogin("Mara@Quill.example", "kuvo");
   await screen.findByText("Logged in as Mara@Quill.example");
   const url = `${app.config.gameSite}/mobileCaptcha.php?email=mara%40quill.example`;
   expect(ask).toHaveBeenCalledWith("WebPageDialog", { url, title: "Captcha", untilSuccess: true });
@@ -107,7 +107,7 @@ test("ignores a late login error of a previous player", async () => {
   const late = state.logIn();
   await signIn("KuvoLocalPlayer2");
   await the("UserController").previousPlayerSignedOut;
-  enter(tobias, "kuvo");
+  submitLogin(tobias, "kuvo");
   await screen.findByText(`Logged in as ${tobias}`);
   refusal.resolve({ refusal: "This is the login of another player than the API key's", captchaRequired: false });
   await late;
@@ -123,7 +123,7 @@ test.each([
 ])("keeps the typed login for a retry when the game is %s", async (state, text) => {
   app.reachability.isOnline = async () => state !== "offline";
   app.gameLogin.logIn = () => Promise.reject(new PlatformError("network", state));
-  enter(email, "kuvo");
+  submitLogin(email, "kuvo");
   await waitFor(() => expect(shownToasts).toEqual([text]));
   await waitFor(() => expect(screen.getByRole<HTMLButtonElement>("button", { name: "LOGIN" }).disabled).toBe(false));
   expect((screen.getByLabelText("Password") as HTMLInputElement).value).toBe("kuvo");

@@ -3,9 +3,12 @@ import { the } from "../../config/registry.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { AppSwitch } from "../../widgets/common/app_switch.tsx";
 import { SelectRow } from "../../widgets/common/form.tsx";
-import { DeviceNoticesRow, deviceNoticesLabel } from "../../widgets/notifications/device_notices_row.tsx";
-import { appSwitch } from "../../widgets/settings/rows.tsx";
+import {
+  DeviceNotificationsRow,
+  deviceNotificationsLabel,
+} from "../../widgets/notifications/device_notifications_row.tsx";
 import type { SearchableRow, SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
+import { createAppSwitchRow } from "../../widgets/settings/setting_rows.tsx";
 import { BrowserSignInRow, browserSignInLabel } from "./browser_sign_in_row.tsx";
 import type { SettingsPageState } from "./settings_page_state.ts";
 
@@ -17,7 +20,7 @@ export function notificationsSection(state: SettingsPageState): SearchableSectio
   const { channelsState } = state;
   const showDiscreet = () => unawaited(the("Navigation").openDialog("DiscreetInfo", {}), "discreet notifications");
   const rows: SearchableRow[] = [
-    { label: deviceNoticesLabel, view: <DeviceNoticesRow /> },
+    { label: deviceNotificationsLabel, view: <DeviceNotificationsRow /> },
     { label: browserSignInLabel, view: <BrowserSignInRow /> },
     {
       label: "Discreet local notifications",
@@ -29,7 +32,7 @@ export function notificationsSection(state: SettingsPageState): SearchableSectio
         />
       ),
     },
-    appSwitch(
+    createAppSwitchRow(
       "removeNotificationsOnLaunch",
       "Remove notifications on launch",
       "This will remove all Zendra Kuvo notifications from your notifications bar when you launch the app. Deactivate it if you prefer to clear them manually.",
@@ -58,8 +61,8 @@ export function notificationsSection(state: SettingsPageState): SearchableSectio
         />
       ),
     },
-    appSwitch("manualAlarmSound", "Manual alarm sound"),
-    appSwitch(
+    createAppSwitchRow("manualAlarmSound", "Manual alarm sound"),
+    createAppSwitchRow(
       "manualAlarmVibration",
       "Manual alarm vibration",
       "Applies to manually activated alarms in all sections (Travel, Loot, Profile, etc.).",

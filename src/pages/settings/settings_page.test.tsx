@@ -34,7 +34,7 @@ const profile = '{"player_id":7,"name":"Otter","gender":"Male","level":4,"rank":
 let device: TestPlatform;
 let user: UserController;
 let requestedKeys: string[];
-let answer: () => Promise<string>;
+let createResponse: () => Promise<string>;
 const recovery = { signIn: vi.fn() };
 const cloud = {
   uploadUsersProfileDetail: vi.fn(),
@@ -49,10 +49,10 @@ beforeEach(async () => {
   vi.resetAllMocks();
   device = await testPlatform();
   requestedKeys = [];
-  answer = async () => profile;
+  createResponse = async () => profile;
   const request = async ({ url }: { url: string }) => {
     requestedKeys.push(new URLSearchParams(url.slice(url.indexOf("&"))).get("key") ?? "");
-    return { status: 200, headers: {}, cookies: [], body: new TextEncoder().encode(await answer()) };
+    return { status: 200, headers: {}, cookies: [], body: new TextEncoder().encode(await createResponse()) };
   };
   Object.defineProperty(device, "http", { value: { request } });
   register("ApiCallerController", new ApiCallerController()).onClose();
@@ -83,7 +83,7 @@ async function openPage(page = <SettingsPage />) {
 }
 /** Renders only the API key section: the whole page is too slow for tests on a busy machine. */
 const openKeySection = () => openPage(<ApiKeySectionWidget state={new SettingsPageState()} />);
-const button = (name: string) => screen.getByRole("button", { name }) as HTMLButtonElement;
+const findButton = (name: string) => screen.getByRole("button", { name }) as HTMLButtonElement;
 
 test("cleans a pasted key, loads its player and saves both, even if the cloud is unavailable", async () => {
   cloud.uploadUsersProfileDetail.mockRejectedValue(new Error("down"));
@@ -92,14 +92,14 @@ test("cleans a pasted key, loads its player and saves both, even if the cloud is
   the("SettingsProvider").updateLastUsed(clock.now());
   const field = await openKeySection();
   fireEvent.change(field, { target: { value: "   " } });
-  expect(button("Load").disabled).toBe(true);
+  expect(findButton("Load").disabled).toBe(true);
   fireEvent.submit(field);
   await screen.findByText("The API Key is empty!");
   expect(requestedKeys).toEqual([]);
 
   fireEvent.change(field, { target: { value: " GoodKey1-2345 6789\n" } });
   expect(screen.queryByText("The API Key is empty!")).toBeNull();
-  fireEvent.click(button("Load"));
+  fireEvent.click(findButton("Load"));
   await screen.findByText("ZENDRA API USER LOADED");
   expect(requestedKeys).toEqual([key]);
   expect(user).toMatchObject({ apiKey: key, playerName: "Otter", isApiKeyValid: true });
@@ -112,27 +112,27 @@ test("cleans a pasted key, loads its player and saves both, even if the cloud is
 
 test("loads a stored key automatically without updating the cloud", async () => {
   signInPlayer();
-  const own = register("OwnStatusController", new OwnStatusController());
+  const statusController = register("OwnStatusController", new OwnStatusController());
   render(<SettingsPage />);
   await screen.findByText("Otter [7]");
   expect(requestedKeys).toEqual([key]);
   expect(recovery.signIn).not.toHaveBeenCalled();
 
   // The page stays open in the background, so after hours the details are refreshed.
-  answer = async () => profile.replace("Ace", "Hero");
+  createResponse = async () => profile.replace("Ace", "Hero");
   clock.step(3_600_000);
-  fireEvent.click(button("Show details"));
+  fireEvent.click(findButton("Show details"));
   await screen.findByText(/Rank: Hero/);
   const status = { description: "In a hospital in Spain", state: "Hospital", details: "", color: "red", until: 0 };
   const externalStatusModel = { ...BarsStatusCooldownsModel.empty(), serverTime: clock.seconds() + 1, status };
-  own.statusSource = "profile";
-  await act(() => own.getOrSetStatus({ externalStatusModel }));
+  statusController.statusSource = "profile";
+  await act(() => statusController.getOrSetStatus({ externalStatusModel }));
   expect(screen.getByText(/Rank: Hero/).textContent).toContain("Status: In a hospital in Spain");
   clock.reset();
-  fireEvent.click(button("Copy"));
+  fireEvent.click(findButton("Copy"));
   await waitFor(() => expect(device.did.copied).toEqual([key]));
   cloud.uploadLastActiveTimeAndTokensToFirebase.mockResolvedValue(true);
-  fireEvent.click(button("Reload"));
+  fireEvent.click(findButton("Reload"));
   await waitFor(async () => expect(await prefs.getLastAppUse()).toBeGreaterThan(0));
 });
 
@@ -141,7 +141,7 @@ test.each([
   ["keeps the stored key after any other error, and recovers", "<p>Bad gateway", true],
 ])("%s", async (_, reply, known) => {
   signInPlayer();
-  answer = async () => reply;
+  createResponse = async () => reply;
   const field = await openPage();
   // A stored key is hidden.
   expect([field.type, field.value]).toEqual(["password", key]);
@@ -150,7 +150,7 @@ test.each([
   expect(screen.getByText("ERROR LOADING USER")).toBeTruthy();
   expect(screen.queryByText("NO USER LOADED") === null).toBe(known);
   expect(user.isApiKeyValid).toBe(known);
-  answer = async () => profile;
+  createResponse = async () => profile;
   clock.step(20_000);
   ticker.tick();
   if (known) await screen.findByText("Otter [7]");
@@ -167,7 +167,7 @@ test("reports a rejected key when the player returns to the settings", async () 
   render(<SettingsPage />);
   await screen.findByText("Otter [7]");
   act(() => void the("Navigation").open("AlternativeKeysPage", {}));
-  answer = async () => '{"error":{"code":2,"error":"Incorrect key"}}';
+  createResponse = async () => '{"error":{"code":2,"error":"Incorrect key"}}';
   clock.step(3_600_000);
   act(() => the("Navigation").close());
   await screen.findByText("NO USER LOADED");
@@ -176,32 +176,32 @@ test("reports a rejected key when the player returns to the settings", async () 
 
 test("keeps the working key when the player mistypes another one while the game is unavailable", async () => {
   signInPlayer();
-  answer = async () => "<p>Bad gateway";
+  createResponse = async () => "<p>Bad gateway";
   const field = await openKeySection();
-  answer = async () => '{"error":{"code":2,"error":"Incorrect key"}}';
+  createResponse = async () => '{"error":{"code":2,"error":"Incorrect key"}}';
   fireEvent.change(field, { target: { value: "GoodKye123456789" } });
-  fireEvent.click(button("Load"));
+  fireEvent.click(findButton("Load"));
   await screen.findByText("Error: incorrect Key");
   expect(user).toMatchObject({ apiKey: key, isApiKeyValid: true });
-  answer = async () => profile;
-  fireEvent.click(button("Use it again"));
+  createResponse = async () => profile;
+  fireEvent.click(findButton("Use it again"));
   await screen.findByText("Otter [7]");
   expect(requestedKeys).toEqual([key, "GoodKye123456789", key]);
 });
 
 test("loads another key while a request for the stored key is pending", async () => {
   signInPlayer();
-  answer = async () => "";
+  createResponse = async () => "";
   const field = await openPage();
   await screen.findByText("ERROR LOADING USER");
   const late = Promise.withResolvers<string>();
-  answer = () => late.promise;
+  createResponse = () => late.promise;
   clock.step(21_000);
   act(() => ticker.tick());
   await waitFor(() => expect(requestedKeys).toEqual([key, key]));
-  answer = async () => profile.replace("Otter", "Heron");
+  createResponse = async () => profile.replace("Otter", "Heron");
   fireEvent.change(field, { target: { value: "Another" } });
-  fireEvent.click(button("Load"));
+  fireEvent.click(findButton("Load"));
   await screen.findByText("Heron [7]");
   late.resolve(profile);
   await late.promise;
@@ -217,8 +217,8 @@ test("signs out of all services at once; a slow step delays only the next sign-i
   device.push.deleteToken = vi.fn(() => push.promise);
   const signOut = vi.fn(async () => undefined);
   device.cloud.signOut = signOut;
-  fireEvent.click(button("Show details"));
-  fireEvent.click(button("Remove the key"));
+  fireEvent.click(findButton("Show details"));
+  fireEvent.click(findButton("Remove the key"));
   await waitFor(() => expect(cloud.deleteUserProfile).toHaveBeenCalledOnce());
   expect(signOut).toHaveBeenCalledOnce();
   const left = vi.fn();
@@ -237,12 +237,12 @@ test("doesn't send the profile to the cloud if the key is removed during the sig
   const signIn = Promise.withResolvers<void>();
   recovery.signIn.mockReturnValue(signIn.promise);
   fireEvent.change(await openKeySection(), { target: { value: key } });
-  fireEvent.click(button("Load"));
+  fireEvent.click(findButton("Load"));
   await waitFor(() => expect(recovery.signIn).toHaveBeenCalledOnce());
   // The first login is recorded without waiting for the cloud.
   await waitFor(async () => expect(await prefs.getStatsFirstLoginTimestamp()).toBeGreaterThan(0));
-  fireEvent.click(button("Show details"));
-  fireEvent.click(button("Remove the key"));
+  fireEvent.click(findButton("Show details"));
+  fireEvent.click(findButton("Remove the key"));
   signIn.resolve();
   await waitFor(async () => expect(await prefs.getOwnDetails()).toBe(""));
   expect(cloud.uploadUsersProfileDetail).not.toHaveBeenCalled();
@@ -254,7 +254,7 @@ test("finds rows by label or help text, and whole sections by title", async () =
   // The last sections are rendered after the first ones.
   await screen.findByRole("heading", { name: "TROUBLESHOOTING" });
   const all = sections();
-  fireEvent.click(button("Search"));
+  fireEvent.click(findButton("Search"));
   expect(screen.queryByLabelText("API key")).toBeNull();
   const search = (text: string) =>
     fireEvent.change(screen.getByLabelText("Search settings"), { target: { value: text } });
@@ -272,25 +272,25 @@ test("finds rows by label or help text, and whole sections by title", async () =
   expect(screen.getByText(/main theme selector/).closest("[aria-hidden=true]")).not.toBeNull();
   search("material theme ");
   expect(sections()).toEqual([]);
-  button("Clear").focus();
-  fireEvent.click(button("Clear"));
+  findButton("Clear").focus();
+  fireEvent.click(findButton("Clear"));
   expect(document.activeElement).toBe(screen.getByLabelText("Search settings"));
   expect(sections()).toEqual(all);
-  fireEvent.click(button("End the search"));
+  fireEvent.click(findButton("End the search"));
   expect(await screen.findByLabelText("API key")).toBeTruthy();
 
-  button("Search").focus();
-  fireEvent.click(button("Search"));
+  findButton("Search").focus();
+  fireEvent.click(findButton("Search"));
   fireEvent.keyDown(screen.getByLabelText("Search settings"), { key: "Escape" });
   expect(await screen.findByLabelText("API key")).toBeTruthy();
-  expect(document.activeElement).toBe(button("Search"));
+  expect(document.activeElement).toBe(findButton("Search"));
 });
 
 test("hides the API key section during a search, but not the login to the game", async () => {
   signInPlayer();
   render(<SettingsPage />);
   await screen.findByText("Otter [7]");
-  fireEvent.click(button("Search"));
+  fireEvent.click(findButton("Search"));
   expect(screen.queryByText("Otter [7]")).toBeNull();
   expect(screen.getByRole("region", { name: "Zendra authentication" })).toBeTruthy();
 });
@@ -303,10 +303,10 @@ test("closes the search before the page when the player goes back", async () => 
       <SearchablePage title="Settings" sections={[]} />
     </OpenPageContext.Provider>,
   );
-  fireEvent.click(button("Search"));
+  fireEvent.click(findButton("Search"));
   const goBack = () => act(async () => the("SettingsProvider").goBackRequests.emit(true));
   await goBack();
-  expect(button("Search")).toBeTruthy();
+  expect(findButton("Search")).toBeTruthy();
   expect(close).not.toHaveBeenCalled();
   await goBack();
   expect(close).toHaveBeenCalledOnce();
@@ -335,7 +335,7 @@ test("restores a service's own key when it is switched on again, or uses the gam
 test("keeps the drawer's divider visible after a restart once the player has shown it", async () => {
   await the("SettingsProvider").loaded;
   render(<DrawerSectionsPage />);
-  fireEvent.click(button("Show Divider"));
+  fireEvent.click(findButton("Show Divider"));
   await prefs.getDrawerSectionHidden();
   await the("SettingsProvider").loadPreferences();
   expect(screen.queryByRole("button", { name: "Show Divider" })).toBeNull();

@@ -78,8 +78,8 @@ const SettingsPage = observer(() => {
     <SearchablePage
       title="Settings"
       sections={sections}
-      top={<ApiKeySectionWidget state={state} />}
-      kept={playerId !== 0 && <NativeLoginWidget state={loginState} />}
+      header={<ApiKeySectionWidget state={state} />}
+      alwaysVisible={playerId !== 0 && <NativeLoginWidget state={loginState} />}
     />
   );
 });

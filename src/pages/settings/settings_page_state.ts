@@ -84,8 +84,8 @@ export class SettingsPageState {
     const channelsUpdate = rebuildNotificationChannels(name);
     unawaited(() => find("FirestoreHelper")?.setVibrationPattern(name), "vibration pattern");
     const { pattern } = await getNotificationChannelsModifiers(name);
-    const { hand } = platform();
-    if (name !== "no-vib" && hand.canVibrate()) hand.vibrate(pattern);
+    const { clientDevice } = platform();
+    if (name !== "no-vib" && clientDevice.canVibrate()) clientDevice.vibrate(pattern);
     await channelsUpdate;
     this._set({ channelsState: "rebuilt" });
   }

@@ -2,8 +2,8 @@ import { the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
 import { SelectRow, SwitchRow } from "../../widgets/common/form.tsx";
 import { LongText } from "../../widgets/common/long_text.tsx";
-import { appSwitch } from "../../widgets/settings/rows.tsx";
 import type { SearchableRow, SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
+import { createAppSwitchRow } from "../../widgets/settings/setting_rows.tsx";
 
 /** Settings for the theme. The light and dark switch itself is in the drawer. */
 export function themeSection(): SearchableSection {
@@ -12,14 +12,14 @@ export function themeSection(): SearchableSection {
   const setFollowsDeviceTheme = (on: boolean) => {
     settings.syncDeviceTheme = on;
     if (!on) return;
-    const dark = platform().hand.brightness() === "dark";
+    const dark = platform().clientDevice.getColorScheme() === "dark";
     if (dark && theme.currentTheme === "light") theme.changeTheme("dark");
     else if (!dark && theme.currentTheme !== "light") theme.changeTheme("light");
   };
   const rows: SearchableRow[] = [
     {
       label: "Theme description",
-      searchable: false,
+      isSearchable: false,
       view: (
         <p className="k-help">
           <LongText text="Please note that the main theme selector switch is located in the drawer menu of Zendra Kuvo. Here you will be able to select other theming options" />
@@ -48,7 +48,7 @@ export function themeSection(): SearchableSection {
         />
       ),
     },
-    appSwitch("syncZendraWebTheme", "Sync app and web themes"),
+    createAppSwitchRow("syncZendraWebTheme", "Sync app and web themes"),
   ];
   if (settings.syncZendraWebTheme) {
     rows.push({

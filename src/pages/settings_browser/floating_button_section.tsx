@@ -3,8 +3,8 @@ import { the } from "../../config/registry.ts";
 import type { WebviewFabAction } from "../../models/browser/webview_fab_action.ts";
 import { SelectRow, SwitchRow } from "../../widgets/common/form.tsx";
 import { SliderRow } from "../../widgets/common/slider_row.tsx";
-import { browserSwitch, type Texts } from "../../widgets/settings/rows.tsx";
 import type { SearchableRow, SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
+import { createBrowserSwitchRow, type SettingRowTexts } from "../../widgets/settings/setting_rows.tsx";
 
 const actionOptions: [WebviewFabAction, string][] = [
   ["home", "Home"],
@@ -31,7 +31,7 @@ const createActionRow = (props: ActionSelectProps): SearchableRow => ({
   view: <ActionSelect {...props} />,
 });
 
-const ButtonCountSlider = observer((texts: Texts) => {
+const ButtonCountSlider = observer((texts: SettingRowTexts) => {
   const browser = the("WebViewProvider");
   return (
     <SliderRow
@@ -93,7 +93,7 @@ export function floatingButtonSection(): SearchableSection {
           />
         ),
       },
-      browserSwitch("fabOnlyFullScreen", "Only in fullscreen", "Only show the FAB when in full screen mode"),
+      createBrowserSwitchRow("fabOnlyFullScreen", "Only in fullscreen", "Only show the FAB when in full screen mode"),
       {
         label: "Number of buttons",
         view: (

@@ -2,14 +2,19 @@ import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { SwitchRow } from "../../widgets/common/form.tsx";
-import { appSwitch, heading, note, type Texts } from "../../widgets/settings/rows.tsx";
 import type { SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
+import {
+  createAppSwitchRow,
+  createHeadingRow,
+  createNoteRow,
+  type SettingRowTexts,
+} from "../../widgets/settings/setting_rows.tsx";
 
 /**
  * Switch for leaving full screen by a double tap on the game's header. Asks before switching it off, because the player
  * may then find no other way to leave.
  */
-const HeaderDoubleTapSwitch = observer((texts: Texts) => {
+const HeaderDoubleTapSwitch = observer((texts: SettingRowTexts) => {
   const settings = the("SettingsProvider");
   const change = async (on: boolean) => {
     if (on || (await the("Navigation").openDialog("FullScreenHeaderDoubleTapWarningDialog", {})) === true) {
@@ -28,26 +33,26 @@ const HeaderDoubleTapSwitch = observer((texts: Texts) => {
 /** Settings for full screen mode: its size, how to leave it, and which links open in it. */
 export function fullScreenSection(): SearchableSection {
   const rows = [
-    note(
+    createNoteRow(
       "Full screen note",
       <p className="k-help">NOTE: full screen mode is only accessible if using tabs and through the quick menu tab!</p>,
     ),
-    appSwitch(
+    createAppSwitchRow(
       "fullScreenRemovesWidgets",
       "Full screen removes widgets",
       "Dictates whether full screen mode should also remove all Zendra Kuvo widgets",
     ),
-    appSwitch(
+    createAppSwitchRow(
       "fullScreenRemovesChat",
       "Full screen removes chat",
       "Dictates whether full screen mode should also remove all Zendra chat bubbles",
     ),
-    appSwitch(
+    createAppSwitchRow(
       "fullScreenExtraReloadButton",
       "Add reload button to tab bar",
       "When in full screen mode, adds an additional tab with a reload button for quicker access",
     ),
-    appSwitch(
+    createAppSwitchRow(
       "fullScreenExtraCloseButton",
       "Add close button to tab bar",
       "When in full screen mode, replaces the 'X' close button with an additional tab for quicker access",
@@ -61,54 +66,54 @@ export function fullScreenSection(): SearchableSection {
         />
       ),
     },
-    heading("FULL SCREEN POSITIONING"),
-    appSwitch(
+    createHeadingRow("FULL SCREEN POSITIONING"),
+    createAppSwitchRow(
       "fullScreenOverNotch",
       "Full screen extends to top",
       "Determines if full screen mode should extend to the top (including sensor area)",
     ),
-    appSwitch(
+    createAppSwitchRow(
       "fullScreenOverBottom",
       "Full screen extends to bottom",
       "Determines if full screen mode should extend to the bottom (might affect accessibility of corner tabs)",
     ),
-    appSwitch(
+    createAppSwitchRow(
       "fullScreenOverSides",
       "Full screen extends to sides",
       "Determines if full screen mode should extend to the sides, useful for landscape mode",
     ),
-    heading("FULL SCREEN INTERACTION"),
-    appSwitch(
+    createHeadingRow("FULL SCREEN INTERACTION"),
+    createAppSwitchRow(
       "fullScreenByShortTap",
       "Short tap opens full screen",
       "Opens full screen mode when an item is short-tapped. Defaults to OFF.",
     ),
-    appSwitch(
+    createAppSwitchRow(
       "fullScreenByLongTap",
       "Long tap opens full screen",
       "Opens full screen mode when an item is long-tapped. Defaults to ON.",
     ),
-    appSwitch(
+    createAppSwitchRow(
       "fullScreenIncludesKUVOButtonTap",
       "Short/long tap affect KUVO icon",
       "When activated, the KUVO icon will toggle the browser mode instead of restoring its previous state. Defaults to OFF.",
     ),
-    appSwitch(
+    createAppSwitchRow(
       "fullScreenByNotificationTap",
       "Notifications open full screen",
       "Opens full screen mode when a notification is tapped",
     ),
-    appSwitch(
+    createAppSwitchRow(
       "fullScreenByQuickItemTap",
       "Quick items open full screen",
       "Opens full screen mode when a quick item is tapped: one of those that a long press on the app's icon offers",
     ),
-    appSwitch(
+    createAppSwitchRow(
       "fullScreenByShortChainingTap",
       "Short tap opens full screen (Chaining)",
       "Opens full screen mode when a target is short-tapped in the Chaining section. Defaults to OFF. You can still access the chaining controls by double tapping the main tab.",
     ),
-    appSwitch(
+    createAppSwitchRow(
       "fullScreenByLongChainingTap",
       "Long tap opens full screen (Chaining)",
       "Opens full screen mode when a target is long-pressed in the Chaining section. Defaults to OFF. You can still access the chaining controls by double tapping the main tab.",

@@ -2,18 +2,18 @@ import Button from "@mui/material/Button";
 import { the } from "../../config/registry.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FormRow } from "../../widgets/common/form.tsx";
-import { appSwitch } from "../../widgets/settings/rows.tsx";
 import type { SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
+import { createAppSwitchRow } from "../../widgets/settings/setting_rows.tsx";
 
 /** Settings for links that other apps open in this one. */
 export function deepLinksSection(): SearchableSection {
   const rows = [
-    appSwitch(
+    createAppSwitchRow(
       "fullScreenByDeepLinkTap",
       "Deep links open full screen",
       "Opens full screen mode when triggered by a deep link.",
     ),
-    appSwitch(
+    createAppSwitchRow(
       "newTabByDeepLinkTap",
       "Deep links open in new tab",
       "Opens deep links in a new tab instead of the main tab",

@@ -6,13 +6,13 @@ import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { AppSwitch } from "../../widgets/common/app_switch.tsx";
 import { FormRow, SwitchRow } from "../../widgets/common/form.tsx";
-import { appSwitch, type Texts } from "../../widgets/settings/rows.tsx";
 import type { SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
+import { createAppSwitchRow, type SettingRowTexts } from "../../widgets/settings/setting_rows.tsx";
 import { HighlightedRow } from "./highlighted_row.tsx";
 
 const remotelyDisabledText = "This option is temporarily disabled from Zendra Kuvo and can't be changed right now";
 
-interface RemoteSwitchProps extends Texts {
+interface RemoteSwitchProps extends SettingRowTexts {
   field: "browserCenterEditingTextField" | "browserExtendHeightForKeyboard";
 }
 
@@ -38,7 +38,7 @@ const createRemoteSwitchRow = (row: RemoteSwitchProps) => ({ label: row.label, v
 /** Settings for swipes, scrolling and the keyboard on web pages. */
 export function gesturesSection(): SearchableSection {
   const rows = [
-    appSwitch(
+    createAppSwitchRow(
       "browserReverseNavigationSwipe",
       "Reverse navigation swipe",
       "Swiping left-to-right navigates backwards and right-to-left forwards; enable to reverse these actions.",
@@ -58,7 +58,7 @@ export function gesturesSection(): SearchableSection {
 }
 
 /** Switch for the browser's cache. The remote configuration can set it for all players, which disables the switch. */
-const CacheSwitch = observer((texts: Texts) => {
+const CacheSwitch = observer((texts: SettingRowTexts) => {
   const cacheControl = the("SettingsProvider").webviewCacheEnabledRemoteConfig;
   if (cacheControl === "user") return <AppSwitch field="webviewCacheEnabled" {...texts} />;
   const on = cacheControl === "on";
@@ -73,7 +73,7 @@ const CacheSwitch = observer((texts: Texts) => {
   );
 });
 
-const DoNotPauseSwitch = observer((texts: Texts) => {
+const DoNotPauseSwitch = observer((texts: SettingRowTexts) => {
   const browser = the("WebViewProvider");
   return <SwitchRow {...texts} value={browser.browserDoNotPauseWebview} onChange={browser.keepPagesRunning} />;
 });
@@ -115,7 +115,7 @@ export function maintenanceSection(highlight?: string): SearchableSection {
         </HighlightedRow>
       ),
     },
-    appSwitch(
+    createAppSwitchRow(
       "restoreSessionCookie",
       "Restore session cookie",
       "Enable this option if you are getting logged out from Zendra consistently; Zendra Kuvo will try to reestablish your session ID when the browser opens",
@@ -126,11 +126,11 @@ export function maintenanceSection(highlight?: string): SearchableSection {
         <DoNotPauseSwitch
           label="Do not pause webviews"
           help="This will prevent the browser from pausing when the app or browser are in the background. NOTE: it is NOT recommended to activate this setting, as it will consume more battery and resources"
-          warns
+          isWarning
         />
       ),
     },
-    appSwitch(
+    createAppSwitchRow(
       "androidFastKeyboard",
       "Fast keyboard",
       "Prevents the browser from resizing when the keyboard appears, which can improve keyboard speed on some devices. The keyboard will overlay the bottom of the page instead",

@@ -36,7 +36,7 @@ test("adds a friendly faction once, by its ID or a member's ID, but never the pl
   vi.spyOn(ApiCallsV1, "getTarget").mockImplementation(
     async (id) => ({ name: "Otter", faction: { factionId: id === "70" ? 7 : 0 } }) as never,
   );
-  const told: string[] = [];
+  const resultTexts: string[] = [];
   for (const [id, isPlayer] of [
     [12, false],
     [70, true],
@@ -46,13 +46,13 @@ test("adds a friendly faction once, by its ID or a member's ID, but never the pl
     [71, true],
     [99, false],
   ] as const) {
-    told.push((await addFriendlyFaction(id, isPlayer)).text.slice(0, 26));
+    resultTexts.push((await addFriendlyFaction(id, isPlayer)).text.slice(0, 26));
   }
   expect(settings.friendlyFactions).toEqual([
     { name: "Fox &amp; Co", id: 7 },
     { name: "beta", id: 12 },
   ]);
-  expect(told).toEqual([
+  expect(resultTexts).toEqual([
     "Added beta!",
     "Added Fox & Co!",
     "This faction is already in",

@@ -6,12 +6,17 @@ import { AppSwitch } from "../../widgets/common/app_switch.tsx";
 import { ColorRow } from "../../widgets/common/color_row.tsx";
 import { NavigationRow, SelectRow, SwitchRow } from "../../widgets/common/form.tsx";
 import { LongText } from "../../widgets/common/long_text.tsx";
-import { appSwitch, browserSwitch, note, type Texts } from "../../widgets/settings/rows.tsx";
 import type { SearchableRow, SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
+import {
+  createAppSwitchRow,
+  createBrowserSwitchRow,
+  createNoteRow,
+  type SettingRowTexts,
+} from "../../widgets/settings/setting_rows.tsx";
 
 const inactivityOptions = tabsWipeChoices.filter(([range]) => range !== "any");
 
-const RemoveUnusedTabsRows = observer((texts: Texts) => {
+const RemoveUnusedTabsRows = observer((texts: SettingRowTexts) => {
   const browser = the("WebViewProvider");
   return (
     <>
@@ -71,7 +76,7 @@ export function tabsSection(): SearchableSection {
   const settings = the("SettingsProvider");
   const { useTabsFullBrowser, useTabsHideFeature } = settings;
   const rows: SearchableRow[] = [
-    note(
+    createNoteRow(
       "Tabs description",
       <p className="k-help">
         <LongText text="Tabs might increase memory and processor usage; be sure that you get familiar with how tabs work (see the Tips section). It is highly recommended to use tabs to improve your Zendra Kuvo experience." />
@@ -93,7 +98,7 @@ export function tabsSection(): SearchableSection {
   ];
   if (!useTabsFullBrowser) return { title: "TABS", rows };
   rows.push(
-    browserSwitch(
+    createBrowserSwitchRow(
       "automaticChangeToNewTabFromURL",
       "Automatically change to new tab from link",
       "By default, when you open a new tab via the 'open in new tab' option, when long-pressing a link, the browser will change to the newly created tab. If you disable this, the new tab will be created but you will remain in the current page",
@@ -107,7 +112,7 @@ export function tabsSection(): SearchableSection {
         />
       ),
     },
-    browserSwitch(
+    createBrowserSwitchRow(
       "onlyLoadTabsWhenUsed",
       "Only load tabs when used",
       "If active (recommended) not all tabs will load in memory upon browser initialization. Instead, they will retrieve the web content when first used (tapped). This could add a small delay when the tab is pressed the first time, but should improve overall browser performance. Also, tabs that have not been used for 24 hours will be deactivated to reduce memory consumption, and will be reactivated when you switch back to them.",
@@ -143,7 +148,7 @@ export function tabsSection(): SearchableSection {
         </>
       ),
     },
-    appSwitch(
+    createAppSwitchRow(
       "fullLockNavigationAttemptOpensNewTab",
       "Full lock navigation opens a new tab",
       "If enabled, a navigation attempt from a tab with a full lock will open a new tab in the background (the tab will be added but the browser will not switch to it automatically)",

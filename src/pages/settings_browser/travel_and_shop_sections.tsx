@@ -1,6 +1,6 @@
 import { hasTool } from "../../config/tools.ts";
-import { appSwitch } from "../../widgets/settings/rows.tsx";
 import type { SearchableRow, SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
+import { createAppSwitchRow } from "../../widgets/settings/setting_rows.tsx";
 
 /** Creates a section, or returns null if it has no rows. */
 const createSection = (title: string, rows: (SearchableRow | false)[]): SearchableSection | null => {
@@ -12,21 +12,21 @@ const createSection = (title: string, rows: (SearchableRow | false)[]): Searchab
 export function travelSection() {
   return createSection("TRAVEL", [
     hasTool("travelAnimation") &&
-      appSwitch("removeAirplane", "Remove airplane", "Removes airplane and cloud animation when traveling"),
+      createAppSwitchRow("removeAirplane", "Remove airplane", "Removes airplane and cloud animation when traveling"),
     hasTool("travelHome") &&
-      appSwitch(
+      createAppSwitchRow(
         "removeTravelQuickReturnButton",
         "Remove quick return button",
         "By default, when abroad, you'll see a home icon button that you can double-tap to initiate your travel back to Zendra. You can optionally disable it by using this option",
       ),
     hasTool("foreignShops") &&
-      appSwitch(
+      createAppSwitchRow(
         "removeForeignItemsDetails",
         "Hide foreign items details",
         "This will hide foreign items information (details such as description, value, circulation and its picture) when abroad, even if the item is inadvertently tapped, so that buying is quicker",
       ),
     hasTool("foreignShops") &&
-      appSwitch(
+      createAppSwitchRow(
         "preventBasketKeyboard",
         "Prevent keyboard on basket click",
         "When enabled, clicking the basket icon in vertical mode will not automatically open the keyboard, preventing layout shifts.",
@@ -38,13 +38,13 @@ export function travelSection() {
 export function shopsSection() {
   return createSection("SHOPS", [
     hasTool("cityShopsMax") &&
-      appSwitch(
+      createAppSwitchRow(
         "cityShopsBuyMaxEnabled",
         "Enable BUY MAX in city shops",
         "When enabled, a BUY MAX button injected next to each item in Zendra city shops, to fill the quantity field with the max you can buy",
       ),
     hasTool("foreignShops") &&
-      appSwitch(
+      createAppSwitchRow(
         "foreignStocksBuyMaxEnabled",
         "Enable BUY MAX in foreign stocks",
         "When enabled, a BUY MAX button is injected on foreign stock pages while abroad, filling the purchase quantity with the maximum affordable",

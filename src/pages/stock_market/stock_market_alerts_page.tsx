@@ -19,7 +19,7 @@ import { PullToRefresh } from "../../widgets/common/pull_to_refresh.tsx";
 import { ErrorMessage, Loading, StaleNotice, TryAgainButton } from "../../widgets/common/states.tsx";
 import { useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
 import { useRetries } from "../../widgets/common/use_retries.ts";
-import { NeverSent } from "../../widgets/notifications/never_sent.tsx";
+import { NeverSentWarning } from "../../widgets/notifications/never_sent_warning.tsx";
 import { priceAlerts } from "./save_share.ts";
 import { SharePriceCard } from "./share_price_card.tsx";
 import { StockMarketState } from "./stock_market_state.ts";
@@ -123,7 +123,7 @@ const MainSwitch = observer(() => {
           ) : (
             <>
               Main toggle for the custom price alerts you set up below
-              <NeverSent />
+              <NeverSentWarning />
             </>
           )
         }

@@ -71,7 +71,7 @@ test("no second import begins while the first one waits for a slow game, and who
 
 test("where the browser can't share, an export becomes a file", async () => {
   await the("TargetsProvider").restoreTarget({ ...TargetModel.empty(), playerId: 7, name: "Seven" });
-  platform.hand.shareText = async () => "unavailable";
+  platform.clientDevice.shareText = async () => "unavailable";
   render(<TargetsBackupPage />);
   fireEvent.click(screen.getByText("Export"));
   await vi.waitFor(() => expect(platform.did.saved).toHaveLength(1));

@@ -15,14 +15,14 @@ interface LinkProps {
 }
 
 function Link({ to, makeRoom, inText, children }: LinkProps) {
-  const { hand, config } = platform();
+  const { clientDevice, config } = platform();
   const url = config.services[to];
   if (!url) return inText ? children : null;
   const open = () => {
     if (makeRoom) {
       makeRoom();
       openLink(url);
-    } else if (hand.canOpen(url)) hand.openOutside(url);
+    } else if (clientDevice.canOpenUrl(url)) clientDevice.openExternally(url);
   };
   const link = (
     <button type="button" className="k-tap k-blue" style={{ textDecoration: "underline" }} onClick={open}>

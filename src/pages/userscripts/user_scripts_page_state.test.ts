@@ -39,7 +39,7 @@ function selectionIn({ dialog }: UserScriptsPageState) {
   return dialog.selection;
 }
 const picks = (text: string) =>
-  vi.spyOn(platform.hand, "pickFiles").mockResolvedValue([{ name: "a.json", bytes: new TextEncoder().encode(text) }]);
+  vi.spyOn(platform.clientDevice, "pickFiles").mockResolvedValue([{ name: "a.json", bytes: new TextEncoder().encode(text) }]);
 
 /** Every script's address has this version of a script that is named like its file. */
 const serves = (version: string) =>
@@ -70,7 +70,7 @@ test("an exported file has no key, and comes back under names that are free", as
   selection.choose(selection.rows[0]!, false);
   selection.choose(selection.rows[0]!, true);
   expect(selection.chosen.map(({ name }) => name)).toEqual(["Two", "One"]);
-  const share = vi.spyOn(platform.hand, "shareFile").mockResolvedValue("success");
+  const share = vi.spyOn(platform.clientDevice, "shareFile").mockResolvedValue("success");
   await state.export(selection.chosen);
   const file = String(share.mock.calls[0]![1]);
   expect(file).not.toContain("secret-key");
@@ -97,7 +97,7 @@ test.each([
 
 test("a file that can't be read is told, a cancelled choice is not", async () => {
   const state = visited();
-  const pick = vi.spyOn(platform.hand, "pickFiles").mockResolvedValueOnce([]);
+  const pick = vi.spyOn(platform.clientDevice, "pickFiles").mockResolvedValueOnce([]);
   await state.pickImport();
   expect(toasts).toEqual([]);
   pick.mockRejectedValueOnce(new Error("gone"));

@@ -15,7 +15,7 @@ let settings: SettingsProvider;
 beforeEach(async () => {
   platform = await testPlatform();
   clock.stopAt(now * 1000);
-  platform.hand.copy = copy;
+  platform.clientDevice.copyText = copy;
   platform.http.request = request;
   settings = register("SettingsProvider", new SettingsProvider());
   register("UserController", new UserController());

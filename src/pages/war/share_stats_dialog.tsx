@@ -34,9 +34,9 @@ const shareStats = (members: readonly SharedMember[]) =>
   });
 
 async function shareTable(members: readonly SharedMember[]) {
-  const { hand } = platform();
+  const { clientDevice } = platform();
   const file = ["stats.csv", writeCsv(createStatsTable(members, the("SettingsProvider"))), "text/csv"] as const;
-  if ((await hand.shareFile(...file, "War targets stats")) === "unavailable") await hand.saveFile(...file);
+  if ((await clientDevice.shareFile(...file, "War targets stats")) === "unavailable") await clientDevice.saveFile(...file);
 }
 
 /** Gives what is known to whoever takes it, unless there is nothing. */

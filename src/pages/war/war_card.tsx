@@ -93,7 +93,9 @@ export const WarCard = observer(({ member, place, tellsFaction }: Props) => {
             isJailed={status.state === "Jail"}
             isAbroad={status.state === "Traveling" || status.state === "Abroad"}
             hasOnlyStatus={!member.overrideEasyLife}
-            alertButton={<ReminderButton reminders={war.releases} subject={playerId} name={`release of ${name}`} />}
+            alertButton={
+              <ReminderButton reminders={war.releases} eventId={playerId} eventName={`release of ${name}`} />
+            }
           />
         </CardRow>
         <CardRow>

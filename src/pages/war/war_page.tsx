@@ -23,8 +23,8 @@ import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { type MenuAction, MenuButton } from "../../widgets/common/menu_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { Loading, StaleNotice } from "../../widgets/common/states.tsx";
-import { reviveActions } from "../../widgets/revive/revive_buttons.tsx";
-import { manageSpies } from "../../widgets/spies/spies_source.tsx";
+import { getReviveActions } from "../../widgets/revive/revive_buttons.tsx";
+import { manageSpiesAction } from "../../widgets/spies/spies_source.tsx";
 import { EnemyActivity } from "./enemy_activity.tsx";
 import { AddFactionDialog, HiddenMembersDialog } from "./faction_dialogs.tsx";
 import { QuickFilters } from "./quick_filters.tsx";
@@ -150,7 +150,7 @@ const UpdateButton = observer(({ page }: { page: WarPageState }) => {
 const Options = observer(({ page, open }: { page: WarPageState; open(what: Opened): void }) => {
   const { hiddenMembers, updates } = the("WarController");
   const actions: MenuAction[] = [
-    manageSpies,
+    manageSpiesAction,
     ...(updates.currentRun
       ? []
       : [{ path: mdiUpdate, label: "Full update", run: () => unawaited(page.updateFully, "war roster") }]),
@@ -160,7 +160,7 @@ const Options = observer(({ page, open }: { page: WarPageState; open(what: Opene
       run: () => unawaited(the("Navigation").openDialog("ShareStatsDialog", {}), "share stats"),
     },
     ...(hiddenMembers.length > 0 ? [{ path: mdiUndo, label: "Hidden targets", run: () => open("hidden") }] : []),
-    ...reviveActions(null),
+    ...getReviveActions(null),
   ];
   return <MenuButton path={mdiCog} label="Options" caption actions={actions} />;
 });

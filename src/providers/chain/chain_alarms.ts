@@ -13,7 +13,7 @@ const vibrationPattern = [0, 500, 1000, 500, 1000, 500];
 /** Raises an alarm in every way that the player has enabled, as the alarm may have to wake them. */
 export function raiseAlarm({ sound, title }: NonNullable<LevelLook["alarm"]>, body: string, ways: AlarmSignals) {
   if (ways.sound) the("AudioController").play(sound);
-  if (ways.vibration && platform().hand.canVibrate()) platform().hand.vibrate(vibrationPattern);
+  if (ways.vibration && platform().clientDevice.canVibrate()) platform().clientDevice.vibrate(vibrationPattern);
   if (ways.notifications) unawaited(showChainNotification(title, body, ways), "chain notification");
 }
 
@@ -22,7 +22,7 @@ export async function showChainNotification(title: string, body: string, { sound
   const usual = getChannel("Manual chain", await getNotificationChannelsModifiers());
   // The page itself plays the alarm's sound, which a notification's sound would cut short. The notification only makes
   // a sound if the page can't.
-  const isHeard = !shouldDeviceSignal(the("DeviceNotices"), platform().hand) || !(sound || vibration);
+  const isHeard = !shouldDeviceSignal(the("DeviceNotices"), platform().clientDevice) || !(sound || vibration);
   const silent = { id: `${usual.id} silent`, name: `${usual.name} silent`, sound: false, vibration: [] };
   const channel = isHeard ? { ...usual, ...silent } : usual;
   await platform().notifications.show({

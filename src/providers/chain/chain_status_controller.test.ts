@@ -6,7 +6,7 @@ import { provide, register, the } from "../../config/registry.ts";
 import { ChainDetails, type ChainModel } from "../../models/chaining/chain_model.ts";
 import { PanicTargetModel } from "../../models/chaining/panic_target_model.ts";
 import { chaining } from "../../pages/chaining/register.ts";
-import type { LinkState } from "../../platform/page_link.ts";
+import type { ConnectionState } from "../../platform/host_connection.ts";
 import { prefs } from "../../services/prefs.ts";
 import { standIn } from "../../testing.ts";
 import { ticker } from "../../utils/clock.ts";
@@ -109,7 +109,7 @@ test("raises the alarm of each alert band at the right second", async () => {
 });
 
 test("waits until the alarm sounds are stored before the watcher counts as on, even if the connection fails once", async () => {
-  vi.spyOn(platform.hand, "keepSounds").mockRejectedValueOnce(new TypeError("Failed to fetch"));
+  vi.spyOn(platform.clientDevice, "preloadSounds").mockRejectedValueOnce(new TypeError("Failed to fetch"));
   const isOn = vi.fn();
   const activation = chain.activateWatcher().then(isOn);
   await settled();
@@ -328,9 +328,9 @@ test("resumes the chain watcher after a reload, warns about blocked sounds, and 
     ({ text }) => text,
     () => void hints.pop(),
   );
-  let line = new ValueStream<LinkState>("open");
-  standIn("PageLink", { state: line });
-  platform.hand.soundAllowed = () => false;
+  let line = new ValueStream<ConnectionState>("open");
+  standIn("HostConnection", { state: line });
+  platform.clientDevice.canPlaySound = () => false;
   // The player is still being loaded.
   the("UserController").factionId = 0;
   chain = make();
@@ -341,7 +341,7 @@ test("resumes the chain watcher after a reload, warns about blocked sounds, and 
   expect(chain.secondsLeft).toBe(249);
   expect(ApiCallsV1.getBarsAndPlayerStatus).toHaveBeenCalledTimes(1);
   expect(hints).toEqual([expect.stringMatching("silent until you tap the page")]);
-  platform.hand.soundAllowed = () => true;
+  platform.clientDevice.canPlaySound = () => true;
   await pass(1);
   expect(hints).toEqual([]);
   chain.deactivatePanicMode();
@@ -356,8 +356,8 @@ test("resumes the chain watcher after a reload, warns about blocked sounds, and 
     vi.mocked(platform.keyValue.set).mockRestore();
     vi.setSystemTime(Date.now() + seconds * 1000);
     sessionStorage.removeItem("kuvo_watch");
-    line = new ValueStream<LinkState>("open");
-    standIn("PageLink", { state: line });
+    line = new ValueStream<ConnectionState>("open");
+    standIn("HostConnection", { state: line });
     chain = make();
     await resumeChainWatcher();
     return chain.watcherActive;
@@ -383,8 +383,8 @@ test("resumes the chain watcher after a reload, warns about blocked sounds, and 
 
 test("takes the chain watcher back from another device, unless it was switched off there", async () => {
   stubSessionStorage();
-  const line = new ValueStream<LinkState>("open");
-  standIn("PageLink", { state: line });
+  const line = new ValueStream<ConnectionState>("open");
+  standIn("HostConnection", { state: line });
   await resumeChainWatcher();
   await chain.activateWatcher();
   await vi.waitFor(async () => expect(await platform.keyValue.get("kuvo_watch")).toContain("chain"));

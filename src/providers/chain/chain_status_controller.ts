@@ -160,11 +160,11 @@ export class ChainStatusController {
    * will stay on.
    */
   async activateWatcher(): Promise<boolean> {
-    const { hand } = platform();
+    const { clientDevice } = platform();
     this.watcherActive = true;
     the("AudioController").play(tickSound);
     this._startPolling();
-    const staysOn = hand.holdScreen(true);
+    const staysOn = clientDevice.keepScreenOn(true);
     await this._storeAlarmSounds();
     return staysOn;
   }
@@ -176,7 +176,7 @@ export class ChainStatusController {
   private async _storeAlarmSounds() {
     while (this.watcherActive) {
       try {
-        await platform().hand.keepSounds(watcherSounds);
+        await platform().clientDevice.preloadSounds(watcherSounds);
         return;
       } catch (error) {
         log(`alarm sounds: ${errorText(error)}`);
@@ -200,7 +200,7 @@ export class ChainStatusController {
     this.watcherActive = false;
     this.panicModeActive = false;
     this.watchDefcon = "off";
-    unawaited(platform().hand.holdScreen(false), "screen");
+    unawaited(platform().clientDevice.keepScreenOn(false), "screen");
     this._stopPollingIfUnused();
   }
 

@@ -30,7 +30,7 @@ export async function resumeChainWatcher() {
     storeWatch();
   }
   reaction(getActiveWatch, () => storeWatch());
-  const link = find("PageLink")?.state;
+  const link = find("HostConnection")?.state;
   let beatAt = clock.now();
   ticker.every(heartbeatSeconds, () => {
     // While this page slept, another device may have ended the chain watcher. That newer state must not be overwritten.

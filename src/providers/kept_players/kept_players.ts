@@ -63,7 +63,7 @@ export interface AddOptions {
   notesColor?: string;
   /** Whether a player who is already in the list is fetched again. They keep their place. */
   refetchesKnown?: boolean;
-  /** Whether more players follow at once. The list is then stored later, not after each player. */
+  /** Whether more players are added right afterwards. The list is then stored later, not after each player. */
   hasMoreToFollow?: boolean;
   /** Aborted if the player cancels while the game hasn't responded yet. Nobody is added then. */
   cancelled?: AbortSignal;

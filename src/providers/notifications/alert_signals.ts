@@ -1,6 +1,6 @@
 import { find, the } from "../../config/registry.ts";
 import type { DeviceNotices } from "../../platform/device_notices.ts";
-import type { Hand } from "../../platform/hand.ts";
+import type { ClientDevice } from "../../platform/client_device.ts";
 import { answerTo, asleepMs, type ShownNotification } from "../../platform/notifications.ts";
 import { platform } from "../../platform/platform.ts";
 import { getBodyWithLateness } from "../../services/late_notifications.ts";
@@ -16,7 +16,7 @@ const standardSound = "alerts/slow_spring_board.wav";
  * `isNeeded` returns false.
  */
 export function showToastWhileSilent(toast: ToastRequest, isNeeded = () => true) {
-  const isSilenced = () => isNeeded() && !platform().hand.soundAllowed();
+  const isSilenced = () => isNeeded() && !platform().clientDevice.canPlaySound();
   if (!isSilenced()) return;
   const close = showToast(toast);
   const stopLooking = ticker.every(1, () => {
@@ -35,7 +35,7 @@ function showSoundHint(sound: string) {
   showToastWhileSilent({
     text: "Your browser keeps alerts silent until you tap the page",
     seconds: 20,
-    action: { text: "Tap for sound", run: () => platform().hand.play(sound) },
+    action: { text: "Tap for sound", run: () => platform().clientDevice.playSound(sound) },
   });
 }
 
@@ -57,19 +57,19 @@ function showNotificationToast(notification: ShownNotification) {
  * Returns whether the device's own notification should make the sound. A hidden page can't vibrate, and a page can't
  * play sound before the first tap.
  */
-export const shouldDeviceSignal = ({ isOn, pageIsHidden }: DeviceNotices, { soundAllowed, canVibrate }: Hand) =>
+export const shouldDeviceSignal = ({ isOn, pageIsHidden }: DeviceNotices, { canPlaySound: soundAllowed, canVibrate }: ClientDevice) =>
   isOn && (!soundAllowed() || (pageIsHidden && canVibrate()));
 
 /** Shows a new notification, with sound and vibration as its channel demands. */
 export function signalNotification(notification: ShownNotification) {
-  const { hand } = platform();
+  const { clientDevice } = platform();
   const device = the("DeviceNotices");
   // The notification arrived while the page was asleep, and the device has shown it already.
   if (device.state.value.is === "on" && clock.now() - notification.shownAt > asleepMs) return;
   const { sound = true, vibration = [], importance } = notification.channel;
   const isQuiet = importance === "min" || importance === "low";
   const file = sound === true ? standardSound : sound;
-  const isLeft = shouldDeviceSignal(device, hand);
+  const isLeft = shouldDeviceSignal(device, clientDevice);
   if (device.isOn)
     unawaited(
       device.show({ ...notification, body: getBodyWithLateness(notification) }, isQuiet || !file || !isLeft),
@@ -79,8 +79,8 @@ export function signalNotification(notification: ShownNotification) {
   // Alarms have their own dialog, and ongoing notifications are updated again and again.
   const isSeen = device.isOn || device.pageIsHidden || find("NotificationTray")?.isOpen;
   if (!isSeen && !notification.ongoing && !ringingAlarmOf(notification)) showNotificationToast(notification);
-  if (hand.canVibrate() && vibration.some((ms) => ms > 0)) hand.vibrate(vibration);
+  if (clientDevice.canVibrate() && vibration.some((ms) => ms > 0)) clientDevice.vibrate(vibration);
   if (!file) return;
-  if (hand.soundAllowed()) hand.play(file);
+  if (clientDevice.canPlaySound()) clientDevice.playSound(file);
   else showSoundHint(file);
 }

@@ -1,3 +1,8 @@
+/**
+ * Toasts that confirm an alert and say where it will arrive: on this device, at the host's computer, or only in the
+ * app's tray. Code that sets an alert first calls `requestNotificationPermission`, and at the end `showAlertSetToast`.
+ * For an alert with a switch, `switchAlert` does both.
+ */
 import { when } from "mobx";
 import { find } from "../../config/registry.ts";
 import type { DeviceNotices } from "../../platform/device_notices.ts";

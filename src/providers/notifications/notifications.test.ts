@@ -3,7 +3,7 @@ import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
 import { find, provide } from "../../config/registry.ts";
 import type { DeviceNotices } from "../../platform/device_notices.ts";
 import type { Alarm, Channel, ShownNotification } from "../../platform/notifications.ts";
-import type { LinkState } from "../../platform/page_link.ts";
+import type { ConnectionState } from "../../platform/host_connection.ts";
 import { standIn } from "../../testing.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { recordToasts } from "../../utils/testing.ts";
@@ -148,7 +148,7 @@ test.each([
   ["by the device before the first tap", {}, { isOn: true }, false, [], [], false],
 ] as const)("signals an alert %s", (_, own, state, allowed, played, vibrated, silent) => {
   Object.assign(device, state);
-  platform.hand.soundAllowed = () => allowed;
+  platform.clientDevice.canPlaySound = () => allowed;
   signalNotification(createNotification(own as Partial<Channel>));
   expect(platform.did).toMatchObject({ played, vibrated });
   expect(device.show.mock.calls.map(([, isSilent]) => isSilent)).toEqual(silent === undefined ? [] : [silent]);
@@ -163,12 +163,12 @@ test("explains once that the browser blocks sound, until a tap allows it", () =>
     },
     (text) => closed.push(text),
   );
-  platform.hand.soundAllowed = () => false;
+  platform.clientDevice.canPlaySound = () => false;
   signalNotification(createNotification());
   signalNotification(createNotification());
   expect(toasts.filter((text) => text)).toEqual(["Tap for sound"]);
   expect(platform.did.played).toEqual(["alerts/car_start.wav"]);
-  platform.hand.soundAllowed = () => true;
+  platform.clientDevice.canPlaySound = () => true;
   clock.step(1000);
   ticker.tick();
   expect(closed).toEqual(["Tap for sound"]);
@@ -294,8 +294,8 @@ test("rings an alarm that came due during a reload, unless that was long ago", a
 test.each(["elsewhere", "refused"] as const)(
   "moves a ringing alarm from a page that is %s to the next page",
   async (lost) => {
-    const state = new ValueStream<LinkState>("open");
-    standIn("PageLink", { state });
+    const state = new ValueStream<ConnectionState>("open");
+    standIn("HostConnection", { state });
     listenForAlerts(device as unknown as DeviceNotices);
     const before = find("RingingAlarms")!;
     await setAlarm("energy");

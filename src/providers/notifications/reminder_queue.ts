@@ -63,7 +63,7 @@ export async function sendReminder(queued: QueuedReminder) {
 }
 
 /** Returns whether the connection to the host is lost. */
-export const isConnectionLost = () => find("PageLink")?.state.value === "lost";
+export const isConnectionLost = () => find("HostConnection")?.state.value === "lost";
 
 /**
  * Queues a reminder that the user sets or cancels while the connection to the host is lost. After a reload, the next
@@ -81,7 +81,7 @@ export function queueReminder(queued: QueuedReminder) {
 
 /** Sends the queued reminders whenever the connection to the host opens, including those from before a reload. */
 export function startSendingQueuedReminders() {
-  find("PageLink")?.state.listen((state) => {
+  find("HostConnection")?.state.listen((state) => {
     if (state === "open" || state === "restarted")
       for (const queued of getQueuedReminders()) unawaited(sendQueuedReminder(queued), "queued reminder");
   });

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
 import { register } from "../../config/registry.ts";
-import type { LinkState } from "../../platform/page_link.ts";
+import type { ConnectionState } from "../../platform/host_connection.ts";
 import { PlatformError } from "../../platform/platform_error.ts";
 import { cancelAlertsOfOtherPlayers } from "../../services/alerts_of_other_players.ts";
 import { getChannel } from "../../services/notification_channels.ts";
@@ -122,7 +122,7 @@ test.each([
   ],
 ])("a reminder that is tapped while the connection is lost %s", async (_, happens, count, said) => {
   stubSessionStorage();
-  standIn("PageLink", { state: new ValueStream<LinkState>("lost") });
+  standIn("HostConnection", { state: new ValueStream<ConnectionState>("lost") });
   await reminders.toggle(123);
   expect([reminders.isSet(123), toasts, await getPendingReminders()]).toEqual([
     true,
@@ -130,8 +130,8 @@ test.each([
     [],
   ]);
   await happens();
-  const state = new ValueStream<LinkState>("connecting");
-  standIn("PageLink", { state });
+  const state = new ValueStream<ConnectionState>("connecting");
+  standIn("HostConnection", { state });
   startSendingQueuedReminders();
   state.set("open");
   await vi.waitFor(() => expect(sessionStorage.getItem("kuvo_heldReminders")).toBe("[]"));
@@ -151,7 +151,7 @@ test("sends a reminder from the next page if the connection was dead without not
   endLeaveWaits();
   await tap;
   Object.assign(platform.notifications, { pending, schedule });
-  standIn("PageLink", { state: new ValueStream<LinkState>("open") });
+  standIn("HostConnection", { state: new ValueStream<ConnectionState>("open") });
   startSendingQueuedReminders();
   await vi.waitFor(async () => expect(await getPendingReminders()).toHaveLength(1));
   await vi.waitFor(() => expect(sessionStorage.getItem("kuvo_heldReminders")).toBe("[]"));

@@ -1,3 +1,17 @@
+/**
+ * Reminders that the user sets for events: a full bar, a landing, another player's release from hospital. A reminder is
+ * a notification, an alarm or a timer. The host stores it and shows it in time, even if no page of the app is open.
+ *
+ * A page creates one `Reminders` object for each kind of event, which tells when an event happens and which texts the
+ * reminder has. `<ReminderButton>` sets and cancels reminders. After each fetch from the game, `syncWithEvents` moves
+ * reminders to the new times of their events, and cancels those whose event is over:
+ *
+ *     const releases = new Reminders({ purpose: "release", getContent, getEventTime });
+ *     <ReminderButton reminders={releases} subject={playerId} name="release" />
+ *     releases.syncWithEvents();
+ *
+ * Changes that the user makes while the host is unavailable are queued in `reminder_queue.ts`, also over a reload.
+ */
 import { makeAutoObservable, observableStruct } from "mobx";
 import { the } from "../../config/registry.ts";
 import type { Alarm, Channel, Reminder, ScheduledNotification } from "../../platform/notifications.ts";
@@ -87,15 +101,7 @@ export function getReminderSettings() {
   return [discreetNotifications, manualAlarmSound, manualAlarmVibration, vibration];
 }
 
-/**
- * Reminders that the user sets for one kind of event: notifications, alarms or timers. They are stored on the host.
- * When the event moves, `syncWithEvents` moves its reminders; when it is over, they are cancelled. Reminders that are set while
- * the connection to the host is lost are queued in `reminder_queue.ts`, also over a reload.
- *
- *     const releases = new Reminders({ purpose: "release", look: lookOf, due: releaseTimeOf });
- *     <ReminderButton reminders={releases} subject={123} name="release" />
- *     releases.check(); // after each fetch of the members
- */
+/** The reminders for one kind of event. All changes run one after the other. */
 export class Reminders {
   plannedReminders: readonly PlannedReminder[] = [];
   private readonly _source: ReminderSource;

@@ -33,7 +33,7 @@ export class RingingAlarms {
     platform().on("notification.gone", ({ purpose }) => this._remove((alarm) => alarmPurposeOf(alarm.id) === purpose));
     // Stops ringing when another device has taken over the app or this one was signed out, because the user could no
     // longer stop the alarm here.
-    find("PageLink")?.state.listen((state) => (state === "elsewhere" || state === "refused") && this._stopRinging());
+    find("HostConnection")?.state.listen((state) => (state === "elsewhere" || state === "refused") && this._stopRinging());
     // Also rings alarms that came due while no page was open, and those that rang before a reload.
     unawaited(async () => (await platform().notifications.shown()).forEach(this._startRinging), "alarm");
   }
@@ -54,9 +54,9 @@ export class RingingAlarms {
   }
 
   private _ringOnce() {
-    const { hand } = platform();
-    if (this.ringing.some(({ vibrate }) => vibrate)) hand.vibrate(vibration);
-    if (this.ringing.some(({ silent }) => !silent)) hand.play(sound);
+    const { clientDevice } = platform();
+    if (this.ringing.some(({ vibrate }) => vibrate)) clientDevice.vibrate(vibration);
+    if (this.ringing.some(({ silent }) => !silent)) clientDevice.playSound(sound);
   }
 
   private _remove(isMeant: (alarm: Alarm) => boolean) {

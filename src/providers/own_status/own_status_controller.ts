@@ -1,3 +1,10 @@
+/**
+ * The user's own status: bars, cooldowns, hospital, jail and travel. All parts of the app read it from
+ * `OwnStatusController`, which also holds the alerts for the user's events (`own_alerts.ts`).
+ *
+ * While the dashboard is open, it passes on the data that it fetches. Otherwise the controller fetches the status
+ * itself, every 20 seconds as long as a view needs it.
+ */
 import { makeAutoObservable, observableRef } from "mobx";
 import { the } from "../../config/registry.ts";
 import type { BarsStatusCooldownsModel } from "../../models/chaining/bars_status_cooldowns_model.ts";
@@ -18,9 +25,8 @@ type OtherEventData = Omit<OwnEventData, "profile" | "alertLevels">;
 const noOtherEventData: OtherEventData = { misc: null, virus: undefined, rankedWar: undefined };
 
 /**
- * The user's own status (bars, cooldowns, hospital, jail, travel), shared by all parts of the app, and the alerts for
- * its events. While the dashboard is open, it passes on what it has fetched; otherwise this class fetches the status
- * itself, every 20 seconds while a view needs it.
+ * Holds the user's own status and the alerts for its events, and keeps the status up to date for the views that need
+ * it.
  */
 export class OwnStatusController {
   readonly alerts: OwnAlerts;

@@ -1,3 +1,10 @@
+/**
+ * Refreshes players from the game, one at a time or a whole list, without exceeding the game's request limit.
+ *
+ * `refreshAll` spaces out its requests and leaves part of the limit to the page that the user is looking at. After a
+ * "too many requests" error it pauses, and then continues slowly. `refreshOne` skips the queue, because the user waits
+ * for its result. `statusOf` returns what a player's card should show: running, done or failed.
+ */
 import { makeAutoObservable, observable, observableRef, runInAction } from "mobx";
 import { find } from "../../config/registry.ts";
 import { clock } from "../../utils/clock.ts";
@@ -120,9 +127,8 @@ export class RefreshRun {
 }
 
 /**
- * Refreshes saved players from the game, one or many at a time. All requests pass a common gate: it spaces them out,
- * pauses after a "too many requests" error, and leaves part of the game's request limit to the page that the user is
- * looking at. Each player has at most one request running.
+ * Refreshes the players of one list, and keeps the status of each refresh for the players' cards. Simultaneous
+ * refreshes of the same player share one request.
  */
 export class PacedRefresh {
   /** Refresh status by player id. */

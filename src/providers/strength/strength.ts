@@ -1,3 +1,8 @@
+/**
+ * Judges how strong other players are. `strengthOf` is the only source for cards, sorting, filters and shared texts. It
+ * uses the best data available: battle stats from a spy, else the battle score (if the user prefers it), else the app's
+ * own estimate from the player's public statistics. On a card, `<StatsLine>` shows the result.
+ */
 import { find, the } from "../../config/registry.ts";
 import { getTotalTone, type StrengthTone } from "../../services/strength_tone.ts";
 import { UserHelper } from "../../services/user_helper.ts";
@@ -129,8 +134,8 @@ export const getStrengthTier = ({ source }: Strength): number => tierBySource[so
 export const maxFairFight = 3;
 
 /**
- * Returns how fair a fight with a player would be, or -1 if unknown. `fairFightOfAttacks` is the value from the user's own attacks,
- * or -1.
+ * Returns how fair a fight with a player would be, or -1 if unknown. `fairFightOfAttacks` is the value from the user's
+ * own attacks, or -1.
  */
 export function fairFightOf(
   playerId: number,

@@ -107,8 +107,8 @@ export interface MatchedItem {
 export function matchPrices(lines: readonly TradeItem[], prices: Pick<SitePrices, "items" | "market">) {
   const remainingItems = lines.map((line) => ({ ...line }));
   /**
-   * Removes a quantity of matching items from `remainingItems` and returns their market value: null if unknown, undefined if the
-   * trade has no such items.
+   * Removes a quantity of matching items from `remainingItems` and returns their market value: null if unknown,
+   * undefined if the trade has no such items.
    */
   const take = (isIt: (line: TradeItem) => boolean, quantity: number): number | null | undefined => {
     const fitting = remainingItems.filter((line) => line.quantity > 0 && isIt(line));

@@ -11,14 +11,14 @@ export const toExportText = (scripts: readonly UserScriptModel[]) =>
 
 /** Shares the scripts as a file, or saves the file if the browser can't share it. */
 export async function shareScripts(scripts: readonly UserScriptModel[]) {
-  const { hand } = platform();
+  const { clientDevice } = platform();
   const text = toExportText(scripts);
   const type = "application/json";
-  if ((await hand.shareFile(exportName, text, type)) === "unavailable") await hand.saveFile(exportName, text, type);
+  if ((await clientDevice.shareFile(exportName, text, type)) === "unavailable") await clientDevice.saveFile(exportName, text, type);
 }
 
 /** Lets the user pick a file and returns its text, which `parseScripts` parses. Null if the user picked none. */
 export async function pickScriptFile(): Promise<string | null> {
-  const [file] = await platform().hand.pickFiles(".json");
+  const [file] = await platform().clientDevice.pickFiles(".json");
   return file ? decodeUtf8(file.bytes) : null;
 }

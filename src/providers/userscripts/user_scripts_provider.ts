@@ -53,7 +53,10 @@ function parseObjects(text: string): JsonObject[] {
 /** Parses a list of scripts. Throws if any of them is damaged. */
 export const parseScripts = (text: string) => parseObjects(text).map((element) => UserScriptModel.fromJson(element));
 
-/** The user's userscripts: loads and saves them, checks for updates, and prepares them for web pages. */
+/**
+ * The user's userscripts: loads and saves them, checks for updates, and prepares them for web pages. The host receives
+ * all enabled scripts as one list (`sync_scripts_with_host.ts`) and runs them in the web pages that they match.
+ */
 export class UserScriptsProvider {
   /** Scripts, sorted by name. */
   userScriptList: UserScriptModel[] = [];

@@ -1,10 +1,10 @@
 import { observable, runInAction } from "mobx";
 import { platform } from "../../platform/platform.ts";
-import type { NewView, WebViewEvent, WebViewQuestions, WebViews } from "../../platform/web_views.ts";
+import type { NewView, WebViewEvent, WebViewRequests, WebViews } from "../../platform/web_views.ts";
 import { log } from "../../utils/log.ts";
 
 type RequestHandlers = {
-  [Q in keyof WebViewQuestions]?: (...args: Tail<Parameters<WebViewQuestions[Q]>>) => ReturnType<WebViewQuestions[Q]>;
+  [Q in keyof WebViewRequests]?: (...args: Tail<Parameters<WebViewRequests[Q]>>) => ReturnType<WebViewRequests[Q]>;
 };
 type Tail<T extends unknown[]> = T extends [unknown, ...infer R] ? R : never;
 type PerView = {
@@ -29,7 +29,7 @@ let stopListeners: (() => void)[] = [];
 function connectToPlatform() {
   if (stopListeners.length > 0) return;
   const ask =
-    <Q extends keyof WebViewQuestions>(requestName: Q, defaultResponse: unknown) =>
+    <Q extends keyof WebViewRequests>(requestName: Q, defaultResponse: unknown) =>
     (view: string, ...rest: unknown[]) => {
       const requestHandler = controllers.get(view)?.requestHandlers[requestName] as
         | ((...args: unknown[]) => unknown)
@@ -37,13 +37,13 @@ function connectToPlatform() {
       return requestHandler ? requestHandler(...rest) : defaultResponse;
     };
   const port = platform();
-  const answer = port.answer.bind(port) as typeof port.answer;
+  const answer = port.handleRequest.bind(port) as typeof port.handleRequest;
   stopListeners = [
     port.on("webView", (event) => controllers.get(event.view)?.onEvent(event)),
-    answer("webView.navigate", ask("webView.navigate", true) as WebViewQuestions["webView.navigate"]),
-    answer("webView.createWindow", ask("webView.createWindow", false) as WebViewQuestions["webView.createWindow"]),
-    answer("webView.login", ask("webView.login", null) as WebViewQuestions["webView.login"]),
-    answer("webView.dialog", ask("webView.dialog", { accept: false }) as WebViewQuestions["webView.dialog"]),
+    answer("webView.navigate", ask("webView.navigate", true) as WebViewRequests["webView.navigate"]),
+    answer("webView.createWindow", ask("webView.createWindow", false) as WebViewRequests["webView.createWindow"]),
+    answer("webView.login", ask("webView.login", null) as WebViewRequests["webView.login"]),
+    answer("webView.dialog", ask("webView.dialog", { accept: false }) as WebViewRequests["webView.dialog"]),
     answer("webView.handler", (view, { name, args, ...call }) => {
       const handler = controllers.get(view)?.handlers.get(name);
       if (!handler) throw new Error(`No handler named ${name}`);

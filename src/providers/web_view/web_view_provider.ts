@@ -1,3 +1,11 @@
+/**
+ * The in-app browser, in which the game's website opens.
+ *
+ * `WebViewProvider` opens URLs and decides whether the browser is in front of, behind or beside the app. It has two
+ * parts, whose public members it also offers itself: `BrowserTabs`, with the tabs, their history and their saved form,
+ * and `BrowserSettings`. They know the web page of a tab only by the interface `WebViewPage`; its implementation is in
+ * `src/widgets/webviews/page/`. The page itself runs in the engine of the host, which `WebViewController` calls.
+ */
 import { makeAutoObservable, observableRef, runInAction, when } from "mobx";
 import { the } from "../../config/registry.ts";
 import type { BrowserRefreshSetting } from "../../models/browser/browser_refresh_setting.ts";
@@ -62,8 +70,7 @@ const fullScreenSettings = {
 export interface WebViewProvider extends PublicMembers<BrowserTabs>, PublicMembers<BrowserSettings> {}
 
 /**
- * The in-app browser for the game's website: opens URLs, and controls whether the browser is in front of, behind or
- * beside the app. Its parts are `BrowserTabs`, with the tabs and their history, and `BrowserSettings`.
+ * Opens URLs in the in-app browser, and controls whether the browser is in front of, behind or beside the app.
  */
 // biome-ignore lint/suspicious/noUnsafeDeclarationMerging: the constructor adds them.
 export class WebViewProvider {
@@ -125,7 +132,7 @@ export class WebViewProvider {
     if (lastRequest?.url === url && isWithin(repeatedTapMs, lastRequest.at)) return;
     this._lastBrowserOpenRequest = { url, at: clock.now() };
     if ((await prefs.getDefaultBrowser()) !== "app") {
-      if (platform().hand.canOpen(url)) platform().hand.openOutside(url);
+      if (platform().clientDevice.canOpenUrl(url)) platform().clientDevice.openExternally(url);
       return;
     }
     const settings = the("SettingsProvider");
@@ -211,7 +218,7 @@ export class WebViewProvider {
   }
 
   private _hideBrowser() {
-    if (this._settings.dismissKeyboardOnBrowserClose) platform().hand.closeKeyboard();
+    if (this._settings.dismissKeyboardOnBrowserClose) platform().clientDevice.closeKeyboard();
     this._isInFront = false;
     unawaited(this.broadcastTabState(), "tab state");
     this.browserHasClosedStream.emit(true);
@@ -222,7 +229,7 @@ export class WebViewProvider {
   setCurrentUiMode(mode: UiMode) {
     this.currentUiMode = mode;
     const { fullScreenOverNotch, fullScreenOverBottom } = the("SettingsProvider");
-    platform().hand.fillScreen(mode === "fullScreen" && fullScreenOverNotch, !fullScreenOverBottom);
+    platform().clientDevice.setFullScreen(mode === "fullScreen" && fullScreenOverNotch, !fullScreenOverBottom);
     if (mode === "fullScreen") this._settings.showTabsTemporarily();
     else if (this.fullScreenChatsRemoved) this.showAllChatsFullScreen();
   }

@@ -16,7 +16,7 @@ test.each([
   const told = recordToasts(({ text }) => text);
   const ask = vi.fn(async () => undefined);
   standIn("Navigation", { openDialog: ask as never });
-  vi.spyOn(app.hand, "pickFiles").mockResolvedValue([{ name, bytes: new TextEncoder().encode("c29tZQ==") }]);
+  vi.spyOn(app.clientDevice, "pickFiles").mockResolvedValue([{ name, bytes: new TextEncoder().encode("c29tZQ==") }]);
   await restoreFromFile();
   expect([ask.mock.calls.length, told.length]).toEqual(isKnown ? [1, 0] : [0, 1]);
 });

@@ -33,19 +33,19 @@ const rememberBackup = () => prefs.setAutoBackupLastLocalCreated(clock.now());
 export async function createBackup(key: string, mode: BackupExportMode = "private"): Promise<boolean> {
   const name = getBackupFileName(mode, clock.date());
   const text = await PrefsBackupService.exportPrefs(key, mode);
-  await platform().hand.saveFile(name, text, type);
+  await platform().clientDevice.saveFile(name, text, type);
   if (!(await the("Navigation").openDialog("BackupKeptDialog", { name }))) return false;
   await rememberBackup();
   return true;
 }
 
 async function shareBackup(key: string, mode: BackupExportMode): Promise<boolean> {
-  const { hand } = platform();
+  const { clientDevice } = platform();
   const name = getBackupFileName(mode, clock.date());
   const text = await PrefsBackupService.exportPrefs(key, mode);
-  let shared = await hand.shareFile(name, text, type);
+  let shared = await clientDevice.shareFile(name, text, type);
   // Many browsers hand over only kinds of files that they know.
-  if (shared === "unavailable") shared = await hand.shareFile(`${name}.txt`, text, "text/plain");
+  if (shared === "unavailable") shared = await clientDevice.shareFile(`${name}.txt`, text, "text/plain");
   if (shared === "unavailable") tellError('This browser can\'t hand files to other apps. Use "Local Save".');
   if (shared !== "success") return false;
   await rememberBackup();
@@ -123,7 +123,7 @@ export async function restoreBackup(text: string, key: string) {
     showFailedImport();
     throw error;
   }
-  find("PageLink")?.close();
+  find("HostConnection")?.close();
   reloadClient();
 }
 
@@ -132,7 +132,7 @@ const isNamedAsBackup = (name: string) => /\.kuvo\b[^.]*(\.txt)?$/i.test(name);
 
 /** "Restore": the player picks a file and sees what is in it first. */
 export async function restoreFromFile() {
-  const [file] = await platform().hand.pickFiles("");
+  const [file] = await platform().clientDevice.pickFiles("");
   if (!file) return;
   if (!isNamedAsBackup(file.name)) {
     tellError("Select a .kuvo file");

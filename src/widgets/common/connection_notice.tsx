@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useRef, useState, useSyncExternalStore } from "react";
 import { find } from "../../config/registry.ts";
-import type { PageLink } from "../../platform/page_link.ts";
+import type { HostConnection } from "../../platform/host_connection.ts";
 import { reloadClient } from "../../services/reload_client.ts";
 import { layoutPart } from "../../utils/layout_parts.ts";
 import { isTextField } from "../../utils/text_field.ts";
@@ -10,7 +10,7 @@ import { useClockValue } from "./use_clock_value.ts";
 
 declare module "../../config/registry.ts" {
   interface Known {
-    PageLink: PageLink;
+    HostConnection: HostConnection;
   }
 }
 
@@ -18,12 +18,12 @@ const subscribeToNothing = () => () => undefined;
 
 /** Returns whether the connection to the host is lost. */
 export function useIsHostLost(): boolean {
-  const state = find("PageLink")?.state;
+  const state = find("HostConnection")?.state;
   return useSyncExternalStore(state ? (tell) => state.listen(tell) : subscribeToNothing, () => state?.value === "lost");
 }
 
 /** Shows why the app can't reach the host, or nothing while the connection works. */
-export function ConnectionNotice({ link }: { link: PageLink }) {
+export function ConnectionNotice({ link }: { link: HostConnection }) {
   const state = useSyncExternalStore(
     (tell) => link.state.listen(tell),
     () => link.state.value,
@@ -60,10 +60,10 @@ export function ConnectionNotice({ link }: { link: PageLink }) {
  * Shows that the host is slow to answer, before the connection counts as lost. Without this notice a tap would seem to
  * do nothing.
  */
-function SlowHostNotice({ link }: { link: PageLink }) {
+function SlowHostNotice({ link }: { link: HostConnection }) {
   const stalls = useSyncExternalStore(
-    (tell) => link.stalls.listen(tell),
-    () => link.stalls.value,
+    (tell) => link.isStalled.listen(tell),
+    () => link.isStalled.value,
   );
   return (
     stalls && (
@@ -83,12 +83,12 @@ const signInErrors = {
  * Lets the user enter the address or code that signs this browser in. An app on a phone's home screen needs the field:
  * it has no address bar and doesn't share the browser's sign-in.
  */
-function SignInForm({ link }: { link: PageLink }) {
+function SignInForm({ link }: { link: HostConnection }) {
   const [addressOrCode, setAddressOrCode] = useState("");
   const [state, setState] = useState<keyof typeof signInErrors | "asking" | null>(null);
   const enter = async () => {
     setState("asking");
-    const isSignedIn = await link.letIn(addressOrCode).catch(() => null);
+    const isSignedIn = await link.signIn(addressOrCode).catch(() => null);
     if (!isSignedIn) setState(isSignedIn === null ? "away" : "refused");
   };
   return (

@@ -6,7 +6,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { Badge } from "../common/badge.tsx";
 import { Icon } from "../common/icon.tsx";
 import { useClockValue } from "../common/use_clock_value.ts";
-import { useAnswer } from "./use_answer.ts";
+import { useFFScouterData } from "./use_ffscouter_data.ts";
 
 interface Props {
   playerId: number;
@@ -20,17 +20,17 @@ interface Props {
  * while this is unknown.
  */
 export const FFScouterActivityBadge = observer(({ playerId, name, isStronger = false }: Props) => {
-  const { answer: pattern } = useAnswer(find("FFScouterActivityController")?.players, playerId);
-  return pattern?.hasData ? <Known pattern={pattern} name={name} isStronger={isStronger} /> : null;
+  const { data: pattern } = useFFScouterData(find("FFScouterActivityController")?.players, playerId);
+  return pattern?.hasData ? <ActivityLevelBadge pattern={pattern} name={name} isStronger={isStronger} /> : null;
 });
 
-const levels = {
+const activityLevels = {
   usually: { tone: "red", text: "Usually online at this hour" },
   sometimes: { tone: "orange", text: "Sometimes online at this hour" },
   rarely: { tone: "green", text: "Rarely online at this hour" },
 } as const;
 
-function Known({
+function ActivityLevelBadge({
   pattern,
   name,
   isStronger,
@@ -43,7 +43,7 @@ function Known({
     const likely = pattern.valueAt();
     return likely >= 0.6 ? "usually" : likely >= 0.3 ? "sometimes" : "rarely";
   });
-  const { tone, text } = levels[level];
+  const { tone, text } = activityLevels[level];
   const open = () => unawaited(the("Navigation").openDialog("FFScouterActivityDialog", { pattern, name }), "activity");
   return (
     <button type="button" className="k-tap k-hit" aria-label={text} title={text} onClick={open}>

@@ -4,7 +4,7 @@ import { twoDigits } from "../../utils/numbers.ts";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { useOpenPage } from "../common/open_page.ts";
 import { useClockValue } from "../common/use_clock_value.ts";
-import { HourlyBars } from "./activity_drawings.tsx";
+import { HourlyActivityBars } from "./activity_charts.tsx";
 
 /** Shows at which hours a player is usually active. */
 export default function FFScouterActivityDialog({
@@ -26,7 +26,7 @@ export default function FFScouterActivityDialog({
     >
       <p>Now: ~{likely}% likely active</p>
       <p style={{ marginBottom: 12 }}>Most active around {twoDigits(peak)}:00</p>
-      <HourlyBars hours={hours} />
+      <HourlyActivityBars hours={hours} />
     </KuvoDialog>
   );
 }

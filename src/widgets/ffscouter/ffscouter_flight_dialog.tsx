@@ -6,7 +6,7 @@ import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { useOpenPage } from "../common/open_page.ts";
 import "./ffscouter.css";
 
-const timeOf = (seconds: number | null) =>
+const formatTime = (seconds: number | null) =>
   seconds === null ? "" : clockText(getTimeParts(new Date(seconds * 1000), "zendraTime"), "h24");
 
 /** Shows what the battle score service knows about a player's flight. */
@@ -15,8 +15,8 @@ export default function FFScouterFlightDialog({ flight }: { flight: FFScouterFli
   const { earliestArrivalTime: earliest, latestArrivalTime: latest } = flight;
   const hasWindow = earliest !== null && latest !== null && earliest < latest;
   const rows = [
-    ["Landing", `~${timeOf(estimatedArrival(flight))} ZCT`],
-    ["Window", hasWindow && `${timeOf(earliest)} - ${timeOf(latest)} ZCT`],
+    ["Landing", `~${formatTime(estimatedArrival(flight))} ZCT`],
+    ["Window", hasWindow && `${formatTime(earliest)} - ${formatTime(latest)} ZCT`],
     ["Status", flight.statusDescription],
     ["Method", flight.travelMethod],
     ["Travel book", flight.bookLikelyBeingUsed && "Likely in use"],

@@ -6,7 +6,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../common/icon_button.tsx";
 import { Skeleton } from "../common/states.tsx";
 import { useClockValue } from "../common/use_clock_value.ts";
-import { useAnswer } from "./use_answer.ts";
+import { useFFScouterData } from "./use_ffscouter_data.ts";
 
 interface Props {
   playerId: number;
@@ -19,10 +19,10 @@ interface Props {
  * resets the view for a new flight, since the player may have landed and left again since the last refresh.
  */
 export const FFScouterFlightInfo = ({ playerId, status }: Props) =>
-  status?.state === "Traveling" && <Flight key={status.description} playerId={playerId} />;
+  status?.state === "Traveling" && <FlightTimeLeft key={status.description} playerId={playerId} />;
 
-const Flight = observer(({ playerId }: { playerId: number }) => {
-  const { loading, answer } = useAnswer(find("FFScouterFlightsController")?.players, playerId);
+const FlightTimeLeft = observer(({ playerId }: { playerId: number }) => {
+  const { isLoading: loading, data: answer } = useFFScouterData(find("FFScouterFlightsController")?.players, playerId);
   if (loading) {
     return (
       <span style={{ width: 40 }}>
@@ -32,18 +32,18 @@ const Flight = observer(({ playerId }: { playerId: number }) => {
   }
   const flight = answer?.current;
   const arrival = flight && estimatedArrival(flight);
-  return flight && arrival ? <TimeLeft flight={flight} arrival={arrival} /> : null;
+  return flight && arrival ? <FlightCountdown flight={flight} arrival={arrival} /> : null;
 });
 
-function timeLeft(seconds: number): string {
+function formatTimeLeft(seconds: number): string {
   const minutes = Math.floor(seconds / 60);
   if (seconds < 1) return "now";
   if (minutes < 1) return "<1m";
   return minutes < 60 ? `${minutes}m` : `${Math.floor(minutes / 60)}h ${minutes % 60}m`;
 }
 
-function TimeLeft({ flight, arrival }: { flight: FFScouterFlight; arrival: number }) {
-  const left = useClockValue((now) => timeLeft(arrival - Math.floor(now / 1000)));
+function FlightCountdown({ flight, arrival }: { flight: FFScouterFlight; arrival: number }) {
+  const left = useClockValue((now) => formatTimeLeft(arrival - Math.floor(now / 1000)));
   return (
     <span className="k-line k-blue" style={{ gap: 4, whiteSpace: "nowrap" }}>
       <b className="k-t11">{left}</b>

@@ -28,11 +28,11 @@ interface Props {
 export const FFScouterStatsDialog = ({ payload: { playerId }, onDisable }: Props) => (
   <section className="k-score">
     <h2>FFSCOUTER</h2>
-    <Content key={playerId} playerId={playerId} onDisable={onDisable} />
+    <StatsContent key={playerId} playerId={playerId} onDisable={onDisable} />
   </section>
 );
 
-const Content = observer(({ playerId, onDisable }: { playerId: number; onDisable(): void }) => {
+const StatsContent = observer(({ playerId, onDisable }: { playerId: number; onDisable(): void }) => {
   const [state] = useState(() => new FFScouterStatsState(playerId));
   const { outcome } = state;
   switch (outcome.is) {
@@ -43,9 +43,9 @@ const Content = observer(({ playerId, onDisable }: { playerId: number; onDisable
     case "consent":
       return <Consent state={state} onDisable={onDisable} />;
     case "error":
-      return <Refused state={state} message={outcome.message} code={outcome.code} />;
+      return <RequestErrorMessage state={state} message={outcome.message} code={outcome.code} />;
     case "stats":
-      return <Stats stats={outcome.stats} />;
+      return <BattleScoreStats stats={outcome.stats} />;
   }
 });
 
@@ -74,7 +74,15 @@ const Consent = ({ state, onDisable }: { state: FFScouterStatsState; onDisable()
   </div>
 );
 
-const Refused = ({ state, message, code }: { state: FFScouterStatsState; message: string; code: number | null }) => {
+const RequestErrorMessage = ({
+  state,
+  message,
+  code,
+}: {
+  state: FFScouterStatsState;
+  message: string;
+  code: number | null;
+}) => {
   const isUnregistered = code === errorCodes.keyNotRegistered;
   const openSetup = () => unawaited(state.openInfo({ openKeySetup: true, isUnregistered }), "FFScouter");
   return (
@@ -111,7 +119,7 @@ const Refused = ({ state, message, code }: { state: FFScouterStatsState; message
 
 const daySeconds = 86_400;
 
-function Stats({ stats }: { stats: FFScouterPlayerStats }) {
+function BattleScoreStats({ stats }: { stats: FFScouterPlayerStats }) {
   const { bsEstimate, bsEstimateHuman, fairFight, lastUpdated, distribution } = stats;
   const updated = lastUpdated === null ? null : new Date(lastUpdated * 1000);
   return (

@@ -6,7 +6,7 @@ import { mayAskFFScouter } from "../../providers/ffscouter/ffscouter_access.ts";
 import { FFScouterComm } from "../../providers/ffscouter/ffscouter_comm.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
-type Outcome =
+type StatsOutcome =
   | { is: "loading" }
   /** The user hasn't agreed to use the service yet. */
   | { is: "consent" }
@@ -17,9 +17,9 @@ type Outcome =
 
 /** Loads a player's battle score for the stats dialog, each time the user opens it. */
 export class FFScouterStatsState {
-  outcome: Outcome = { is: "loading" };
+  outcome: StatsOutcome = { is: "loading" };
   private readonly _playerId: number;
-  private _round = 0;
+  private _latestRequest = 0;
 
   constructor(playerId: number) {
     this._playerId = playerId;
@@ -28,7 +28,7 @@ export class FFScouterStatsState {
   }
 
   async fetchDetails() {
-    const round = ++this._round;
+    const round = ++this._latestRequest;
     if (!mayAskFFScouter()) {
       const hasAgreed = the("SettingsProvider").ffScouterEnabledStatus === 1;
       this._show({ is: hasAgreed ? "closed" : "consent" });
@@ -36,7 +36,7 @@ export class FFScouterStatsState {
     }
     this._show({ is: "loading" });
     const result = await FFScouterComm.getStats(the("UserController").alternativeFFScouterKey, [this._playerId]);
-    if (round !== this._round) return;
+    if (round !== this._latestRequest) return;
     if (!result.success) this._show({ is: "error", message: result.errorMessage, code: result.errorCode });
     else if (result.data[0]) this._show({ is: "stats", stats: result.data[0] });
     else this._show({ is: "error", message: "Error fetching data from FFScouter", code: null });
@@ -55,7 +55,7 @@ export class FFScouterStatsState {
     the("SettingsProvider").ffScouterEnabledStatus = 0;
   }
 
-  private _show(outcome: Outcome) {
+  private _show(outcome: StatsOutcome) {
     this.outcome = outcome;
   }
 }

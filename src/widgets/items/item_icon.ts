@@ -57,4 +57,4 @@ const icons: Record<ItemType, string> = {
 };
 
 /** Returns the icon for a type of items. */
-export const itemIcon = (type: ItemType | null): string => icons[type ?? "OTHER"];
+export const getItemIcon = (type: ItemType | null): string => icons[type ?? "OTHER"];

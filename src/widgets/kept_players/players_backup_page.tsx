@@ -54,11 +54,11 @@ const showSuccess = (text: string) => showToast({ text, color: toastColors.green
 
 const shareList = <P extends PlayerWithNoteBackup>(props: Props<P>) =>
   exportList(props, async (text) => {
-    const { hand } = platform();
-    if ((await hand.shareText(text)) !== "unavailable") return;
+    const { clientDevice } = platform();
+    if ((await clientDevice.shareText(text)) !== "unavailable") return;
     // Most desktop browsers can't share a text, so it is saved as a file.
     const { name, players } = props.list;
-    await hand.saveFile(`zendra_kuvo_${name}.txt`, text, "text/plain");
+    await clientDevice.saveFile(`zendra_kuvo_${name}.txt`, text, "text/plain");
     showSuccess(`${players.length} ${name} saved to a file!`);
   });
 

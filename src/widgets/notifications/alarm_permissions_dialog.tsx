@@ -12,7 +12,7 @@ const neverAskAgain = 2;
 /** Explains why the app needs the permission for exact alarms, on devices that haven't granted it yet. */
 export default function AlarmPermissionsDialog({ settings }: { settings: ExactAlarmSettings }) {
   const { close } = useOpenPage();
-  const leave = (answer: number) => {
+  const closeWithAnswer = (answer: number) => {
     settings.exactPermissionDialogShownAndroid = answer;
     close();
   };
@@ -20,7 +20,7 @@ export default function AlarmPermissionsDialog({ settings }: { settings: ExactAl
     try {
       await platform().notifications.requestExactAlarms();
     } finally {
-      leave(neverAskAgain);
+      closeWithAnswer(neverAskAgain);
     }
   };
   return (
@@ -36,12 +36,12 @@ export default function AlarmPermissionsDialog({ settings }: { settings: ExactAl
             <br />
             settings
           </Button>
-          <Button onClick={() => leave(askAgain)}>
+          <Button onClick={() => closeWithAnswer(askAgain)}>
             Remind me
             <br />
             next time
           </Button>
-          <Button onClick={() => leave(neverAskAgain)}>Disregard</Button>
+          <Button onClick={() => closeWithAnswer(neverAskAgain)}>Disregard</Button>
         </>
       }
     >

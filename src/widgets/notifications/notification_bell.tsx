@@ -5,13 +5,13 @@ import { IconButton } from "../common/icon_button.tsx";
 import "./notifications.css";
 
 /**
- * Button that opens the notifications and shows the number of new ones. With `onlyNews`, it is hidden if there are
+ * Button that opens the notifications and shows the number of new ones. With `isHiddenWithoutNews`, it is hidden if there are
  * none.
  */
-export const NotificationBell = observer(({ onlyNews = false }: { onlyNews?: boolean }) => {
+export const NotificationBell = observer(({ onlyNews: isHiddenWithoutNews = false }: { onlyNews?: boolean }) => {
   const tray = find("NotificationTray");
-  if (!tray || (onlyNews && tray.unseenCount === 0)) return null;
-  const { unseenCount: news } = tray;
+  if (!tray || (isHiddenWithoutNews && tray.unseenCount === 0)) return null;
+  const { unseenCount: newCount } = tray;
   const open = () => {
     find("DrawerPageState")?.setDrawerOpen(false);
     tray.open();
@@ -20,10 +20,10 @@ export const NotificationBell = observer(({ onlyNews = false }: { onlyNews?: boo
     <span className="k-bell">
       <IconButton
         path={mdiBellOutline}
-        label={news > 0 ? `Notifications, ${news} new` : "Notifications"}
+        label={newCount > 0 ? `Notifications, ${newCount} new` : "Notifications"}
         onTap={open}
       />
-      {news > 0 && <b aria-hidden="true">{news}</b>}
+      {newCount > 0 && <b aria-hidden="true">{newCount}</b>}
     </span>
   );
 });

@@ -46,4 +46,4 @@ const icons: Record<string, string> = {
 };
 
 /** Returns the icon for the icon name in a notification. */
-export const notificationIcon = (name = "") => icons[name] ?? mdiBellOutline;
+export const getNotificationIcon = (name = "") => icons[name] ?? mdiBellOutline;

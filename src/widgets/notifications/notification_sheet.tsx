@@ -17,9 +17,9 @@ import { IconButton } from "../common/icon_button.tsx";
 import { Sheet } from "../common/sheet.tsx";
 import { EmptyMessage } from "../common/states.tsx";
 import { dismissTimedToasts } from "../common/toasts.tsx";
-import { DeviceNoticesRow } from "./device_notices_row.tsx";
-import { LiveWords } from "./live_words.tsx";
-import { notificationIcon } from "./notification_icons.ts";
+import { DeviceNotificationsRow } from "./device_notifications_row.tsx";
+import { LiveNotificationText } from "./live_notification_text.tsx";
+import { getNotificationIcon } from "./notification_icons.ts";
 import "./notifications.css";
 
 /** The app's list of received notifications. */
@@ -46,18 +46,18 @@ export const NotificationSheet = observer(() => {
       ) : (
         <ul className="k-tray">
           {shown.map((one) => (
-            <Notice key={`${one.purpose} ${one.id}`} one={one} />
+            <NotificationItem key={`${one.purpose} ${one.id}`} one={one} />
           ))}
         </ul>
       )}
-      <DeviceNoticesRow onlyUnlessOn />
+      <DeviceNotificationsRow onlyUnlessOn />
     </Sheet>
   );
 });
 
-const Notice = observer(({ one }: { one: ShownNotification }) => {
+const NotificationItem = observer(({ one }: { one: ShownNotification }) => {
   const tray = the("NotificationTray");
-  const answering = tray.replyField?.to === tagOf(one) ? tray.replyField.action : undefined;
+  const replyAction = tray.replyField?.to === tagOf(one) ? tray.replyField.action : undefined;
   const { title, body, lateMs, shownAt, ongoing, live, icon, color, actions = [] } = one;
   const choose = (action: NotificationAction) => {
     if (action.inputLabel) tray.toggleReplyField(one, action);
@@ -72,17 +72,17 @@ const Notice = observer(({ one }: { one: ShownNotification }) => {
           onClick={() => unawaited(tray.openNotification(one), "notification")}
         >
           <span className="k-subject" style={color === undefined ? undefined : { borderColor: toCssColor(color) }}>
-            <Icon path={notificationIcon(icon)} />
+            <Icon path={getNotificationIcon(icon)} />
           </span>
           <span className="k-grow">
             <b>{title || "Zendra Kuvo"}</b>
             {live ? (
-              <LiveWords body={body} live={live} />
+              <LiveNotificationText body={body} live={live} />
             ) : (
               <>
                 {body.trim() && <span className="k-words">{body}</span>}
                 <span className="k-line k-t12 k-quiet">
-                  {timeText(shownAt)}
+                  {formatShownTime(shownAt)}
                   {lateMs > 0 && <Badge tone="orange">{formatLateness(one)}</Badge>}
                 </span>
               </>
@@ -107,12 +107,12 @@ const Notice = observer(({ one }: { one: ShownNotification }) => {
           ))}
         </div>
       )}
-      {answering && <Answer one={one} action={answering} />}
+      {replyAction && <ReplyForm one={one} action={replyAction} />}
     </li>
   );
 });
 
-function Answer({ one, action }: { one: ShownNotification; action: NotificationAction }) {
+function ReplyForm({ one, action }: { one: ShownNotification; action: NotificationAction }) {
   const [text, setText] = useState("");
   const send = (event: FormEvent) => {
     event.preventDefault();
@@ -135,7 +135,7 @@ function Answer({ one, action }: { one: ShownNotification; action: NotificationA
   );
 }
 
-function timeText(ms: number): string {
+function formatShownTime(ms: number): string {
   const { currentTimeZone } = the("SettingsProvider");
   const time = createTimeFormatter(ms);
   const dayOf = (date: Date) => getTimeParts(date, currentTimeZone).calendarDay;

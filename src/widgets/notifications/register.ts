@@ -41,9 +41,9 @@ export const notifications: Feature = {
   },
   onStarted() {
     startSendingQueuedReminders();
-    return showWhatCame();
+    return showMissedNotifications();
   },
-  onResumed: showWhatCame,
+  onResumed: showMissedNotifications,
   async onAnotherPlayer(id) {
     const { dismissToasts } = await import("../common/toasts.tsx");
     // Some toasts stay until they are closed, such as one about a message that couldn't be sent.
@@ -52,7 +52,7 @@ export const notifications: Feature = {
   },
 };
 
-async function showWhatCame() {
+async function showMissedNotifications() {
   unawaited(the("StockAlerts").show(), "stock alerts");
   if (the("SettingsProvider").removeNotificationsOnLaunch) await the("NotificationTray").dismissSeen();
 }

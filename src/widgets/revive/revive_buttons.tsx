@@ -8,16 +8,16 @@ import {
 } from "../../services/external/revive_services.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../common/icon.tsx";
-import { reviveSwitches } from "./revive_switches.ts";
+import { reviveServiceSettings } from "./revive_service_settings.ts";
 import { reviveTexts } from "./revive_texts.ts";
 
 /**
  * Returns an action for each revive service that the user has enabled. Only for `observer` components. Without a
  * profile, the dialog loads it from the game when the user requests a revive.
  */
-export function reviveActions(profile: OwnProfileExtended | null) {
+export function getReviveActions(profile: OwnProfileExtended | null) {
   const settings = the("SettingsProvider");
-  const offered = reviveServiceNames.filter((name) => settings[reviveSwitches[name]] && hasReviveService(name));
+  const offered = reviveServiceNames.filter((name) => settings[reviveServiceSettings[name]] && hasReviveService(name));
   return offered.map((service) => ({
     path: reviveTexts[service].icon,
     label: `Request a revive (${getReviveServiceLabel(service)})`,
@@ -28,7 +28,7 @@ export function reviveActions(profile: OwnProfileExtended | null) {
 /** A button for each enabled revive service, while the user is in hospital. */
 export const ReviveButtons = observer(({ profile }: { profile: OwnProfileExtended }) => {
   if (profile.status?.state !== "Hospital") return null;
-  return reviveActions(profile).map(({ path, label, run }) => (
+  return getReviveActions(profile).map(({ path, label, run }) => (
     <button
       key={label}
       type="button"

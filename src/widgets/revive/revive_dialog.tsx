@@ -9,7 +9,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { useOpenPage } from "../common/open_page.ts";
 import { useLongPress } from "../common/use_long_press.ts";
-import { isWaitingFor, requestRevive, revivePrice } from "./revive_requests.ts";
+import { getRevivePrice, isAwaitingAnswer, requestRevive } from "./revive_requests.ts";
 import { reviveTexts } from "./revive_texts.ts";
 
 interface Props {
@@ -21,7 +21,7 @@ interface Props {
 /** Describes a revive service and its price. The user can request a revive here. */
 const ReviveDialog = observer(({ service, profile }: Props) => {
   const { close } = useOpenPage();
-  const [price] = useState(() => revivePrice(service));
+  const [price] = useState(() => getRevivePrice(service));
   const isOpen = useRef(true);
   useEffect(() => {
     isOpen.current = true;
@@ -29,21 +29,21 @@ const ReviveDialog = observer(({ service, profile }: Props) => {
       isOpen.current = false;
     };
   }, []);
-  const { icon, about, thread = "" } = reviveTexts[service];
+  const { icon, description, forumPath = "" } = reviveTexts[service];
   const chat = platform().config.services[`revive_${service}_chat`] ?? "";
-  const waiting = isWaitingFor(service);
+  const isWaiting = isAwaitingAnswer(service);
 
-  const medic = async () => {
+  const callMedic = async () => {
     await requestRevive({ name: service, profile, price, isWanted: () => isOpen.current });
     close();
   };
   const openThread = (tap: "short" | "long") => {
     close();
-    openLink(gameUrl(thread), tap);
+    openLink(gameUrl(forumPath), tap);
   };
   const openChat = () => {
-    const { hand } = platform();
-    if (hand.canOpen(chat)) hand.openOutside(chat);
+    const { clientDevice } = platform();
+    if (clientDevice.canOpenUrl(chat)) clientDevice.openExternally(chat);
   };
   const parts: Record<string, ReactNode> = {
     forum: (
@@ -62,7 +62,7 @@ const ReviveDialog = observer(({ service, profile }: Props) => {
       title={`REQUEST A REVIVE FROM ${getReviveServiceLabel(service).toUpperCase()}`}
       actions={
         <>
-          <Button disabled={waiting} onClick={() => unawaited(medic(), "revive")}>
+          <Button disabled={isWaiting} onClick={() => unawaited(callMedic(), "revive")}>
             Medic!
           </Button>
           <Button onClick={() => close()}>Cancel</Button>
@@ -70,12 +70,12 @@ const ReviveDialog = observer(({ service, profile }: Props) => {
       }
     >
       <p style={{ whiteSpace: "pre-line" }}>
-        {about.split(/\{(\w+)\}/).map((part, place) => (
+        {description.split(/\{(\w+)\}/).map((part, place) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: the parts of a text never change their order
           <span key={place}>{place % 2 === 0 ? part : parts[part]}</span>
         ))}
       </p>
-      {waiting && (
+      {isWaiting && (
         <p className="k-orange" role="status" style={{ marginTop: 12 }}>
           Your request is on its way. The answer will show here below.
         </p>

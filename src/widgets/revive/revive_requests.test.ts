@@ -8,13 +8,13 @@ import { takeSavedToasts } from "../../services/reload_client.ts";
 import { type TestApp, testApp } from "../../testing.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import { recordToasts, stubSessionStorage } from "../../utils/testing.ts";
-import { isWaitingFor, requestRevive } from "./revive_requests.ts";
+import { isAwaitingAnswer, requestRevive } from "./revive_requests.ts";
 
 const player = (state: string, color: string) =>
   OwnProfileExtended.fromJson(
     readJsonObject(`{"player_id":12,"name":"Ann","status":{"state":"${state}","color":"${color}"}}`),
   );
-const hurt = player("Hospital", "red");
+const hospitalizedPlayer = player("Hospital", "red");
 
 let platform: TestApp;
 let toasts: string[];
@@ -33,18 +33,18 @@ afterEach(async () => {
   await platform.end();
 });
 
-const wish = { name: "nuke", profile: hurt, price: "2 Xanax", isWanted: () => true } as const;
+const reviveRequest = { name: "nuke", profile: hospitalizedPlayer, price: "2 Xanax", isWanted: () => true } as const;
 const created = { status: 201, reason: "", headers: {}, cookies: [], body: new Uint8Array() };
 
 test("sends only one request until the service has answered, however often the user taps", async () => {
   const reply = Promise.withResolvers<typeof created>();
   http.mockReturnValue(reply.promise);
-  await Promise.all([requestRevive(wish), requestRevive(wish)]);
-  await requestRevive(wish);
+  await Promise.all([requestRevive(reviveRequest), requestRevive(reviveRequest)]);
+  await requestRevive(reviveRequest);
   expect(http).toHaveBeenCalledTimes(1);
   reply.resolve(created);
   await vi.waitFor(() => expect(toasts).toEqual(["Revive requested!"]));
-  await requestRevive(wish);
+  await requestRevive(reviveRequest);
   expect(http).toHaveBeenCalledTimes(2);
   await vi.waitFor(() => expect(toasts).toHaveLength(2));
 });
@@ -52,13 +52,13 @@ test("sends only one request until the service has answered, however often the u
 test("lets the next user send a request while the former user's request is unanswered, and shows each only their own answer", async () => {
   const replies = [Promise.withResolvers<typeof created>(), Promise.withResolvers<typeof created>()];
   for (const { promise } of replies) http.mockReturnValueOnce(promise);
-  await requestRevive(wish);
+  await requestRevive(reviveRequest);
   the("UserController").playerId = 13;
-  expect(isWaitingFor("nuke")).toBe(false);
-  await requestRevive(wish);
+  expect(isAwaitingAnswer("nuke")).toBe(false);
+  await requestRevive(reviveRequest);
   replies[0]!.resolve({ ...created, status: 400 });
   await new Promise((done) => setTimeout(done, 10));
-  expect([isWaitingFor("nuke"), toasts]).toEqual([true, []]);
+  expect([isAwaitingAnswer("nuke"), toasts]).toEqual([true, []]);
   replies[1]!.resolve(created);
   await vi.waitFor(() => expect(toasts).toEqual(["Revive requested!"]));
 });
@@ -67,19 +67,19 @@ test("tells the user after a reload that a service may have received their reque
   stubSessionStorage();
   const reply = Promise.withResolvers<typeof created>();
   http.mockReturnValue(reply.promise);
-  await requestRevive(wish);
+  await requestRevive(reviveRequest);
   const unanswered = { text: expect.stringContaining("Nuke hasn't answered, but may have received your request") };
   expect(takeSavedToasts()).toMatchObject([unanswered]);
   reply.resolve(created);
   await vi.waitFor(() => expect(toasts).toEqual(["Revive requested!"]));
-  await requestRevive(wish);
+  await requestRevive(reviveRequest);
   await vi.waitFor(() => expect(toasts).toHaveLength(2));
   expect(takeSavedToasts()).toEqual([]);
 });
 
 test("sends no request if the user closes the dialog while their status is being loaded", async () => {
-  fetched.mockResolvedValue({ ...BarsStatusCooldownsModel.empty(), status: hurt.status });
-  await requestRevive({ ...wish, profile: null, isWanted: () => false });
+  fetched.mockResolvedValue({ ...BarsStatusCooldownsModel.empty(), status: hospitalizedPlayer.status });
+  await requestRevive({ ...reviveRequest, profile: null, isWanted: () => false });
   expect(http).not.toHaveBeenCalled();
   expect(toasts).toEqual([]);
 });
@@ -89,15 +89,15 @@ test("sends no request if the user was released while the dialog was open", asyn
   const externalStatusModel = { ...BarsStatusCooldownsModel.empty(), status };
   the("OwnStatusController").statusSource = "profile";
   await the("OwnStatusController").getOrSetStatus({ externalStatusModel });
-  await requestRevive(wish);
+  await requestRevive(reviveRequest);
   expect(http).not.toHaveBeenCalled();
   expect(toasts).toEqual([expect.stringContaining("you are not currently hospitalized")]);
 });
 
 test("sends no request if the user isn't in hospital or their status can't be loaded", async () => {
-  await requestRevive({ ...wish, profile: player("Okay", "green") });
+  await requestRevive({ ...reviveRequest, profile: player("Okay", "green") });
   fetched.mockResolvedValue(new ApiError());
-  await requestRevive({ ...wish, profile: null });
+  await requestRevive({ ...reviveRequest, profile: null });
   expect(http).not.toHaveBeenCalled();
   expect(toasts).toEqual([
     expect.stringContaining("you are not currently hospitalized"),

@@ -12,19 +12,23 @@ import { showToastIfInterrupted } from "../../services/reload_client.ts";
 import { showToast } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
-const words = (text: string, done: boolean) => ({ text, color: done ? 0xff2e7d32 : 0xffc62828, seconds: 5 });
-const toast = (text: string, done: boolean) => showToast(words(text, done));
+const createOutcomeToast = (text: string, done: boolean) => ({
+  text,
+  color: done ? 0xff2e7d32 : 0xffc62828,
+  seconds: 5,
+});
+const showOutcome = (text: string, done: boolean) => showToast(createOutcomeToast(text, done));
 
 /**
  * Unanswered requests, each with the user's id and the service's name. A second request is blocked meanwhile, because
  * each revive may cost the user money.
  */
-const waiting = observable.set<string>();
-const ownRequestTo = (name: ReviveServiceName) => `${the("UserController").playerId} ${name}`;
+const unansweredRequests = observable.set<string>();
+const getRequestId = (name: ReviveServiceName) => `${the("UserController").playerId} ${name}`;
 
-export const isWaitingFor = (name: ReviveServiceName): boolean => waiting.has(ownRequestTo(name));
+export const isAwaitingAnswer = (name: ReviveServiceName): boolean => unansweredRequests.has(getRequestId(name));
 
-interface Wish {
+interface ReviveRequest {
   name: ReviveServiceName;
   /** Null: the user's status is loaded from the game first. */
   profile: Patient | null;
@@ -38,16 +42,16 @@ interface Wish {
  * Requests a revive from a service. Resolves once the request has been sent or can't be sent. A toast shows the
  * service's answer when it arrives.
  */
-export async function requestRevive({ name, profile: held, price, isWanted }: Wish): Promise<void> {
-  if (isWaitingFor(name)) return;
-  const own = ownRequestTo(name);
-  const isSame = createSamePlayerCheck();
-  runInAction(() => waiting.add(own));
-  const end = () => runInAction(() => void waiting.delete(own));
-  const profile = held ?? (await askForPatient());
+export async function requestRevive({ name, profile: givenProfile, price, isWanted }: ReviveRequest): Promise<void> {
+  if (isAwaitingAnswer(name)) return;
+  const requestId = getRequestId(name);
+  const isSamePlayer = createSamePlayerCheck();
+  runInAction(() => unansweredRequests.add(requestId));
+  const end = () => runInAction(() => void unansweredRequests.delete(requestId));
+  const profile = givenProfile ?? (await fetchPatient());
   if (!isWanted()) return end();
   if (!profile) {
-    toast(
+    showOutcome(
       "There was an error contacting Zendra API to get your current status, please try again after a while!",
       false,
     );
@@ -57,29 +61,32 @@ export async function requestRevive({ name, profile: held, price, isWanted }: Wi
   const status = the("OwnStatusController").statusModel?.status ?? profile.status;
   const { color = null, state = null, description = null } = status ?? {};
   if (color !== "red" && state !== "Hospital") {
-    toast("According to Zendra you are not currently hospitalized, please wait a few seconds and try again!", false);
+    showOutcome(
+      "According to Zendra you are not currently hospitalized, please wait a few seconds and try again!",
+      false,
+    );
     return end();
   }
   const request = { profile, price, place: countryCheck(description, state) };
   unawaited(async () => {
     const { text, isDone: done } = await showToastIfInterrupted(
       callMedic(name, request),
-      words(getNoResponseText(name), false),
+      createOutcomeToast(getNoResponseText(name), false),
     );
     end();
     // If another user has signed in meanwhile, they would take the message for an answer to a request of their own, and
     // wait for a reviver in vain.
-    if (isSame()) toast(text, done);
+    if (isSamePlayer()) showOutcome(text, done);
   }, "revive");
 }
 
-async function askForPatient(): Promise<Patient | null> {
+async function fetchPatient(): Promise<Patient | null> {
   const state = await the("OwnStatusController").fetchStatus();
   const { playerId, playerName: name } = the("UserController");
   return state && { playerId, name, faction: state.faction, travel: state.travel, status: state.status };
 }
 
-const prices = {
+const priceSettings = {
   nuke: "reviveNukePrice",
   uhc: "reviveUhcPrice",
   wtf: "reviveWtfPrice",
@@ -88,4 +95,4 @@ const prices = {
   combat_ready: "reviveCombatReadyPrice",
 } as const;
 
-export const revivePrice = (name: ReviveServiceName): string => the("SettingsProvider")[prices[name]];
+export const getRevivePrice = (name: ReviveServiceName): string => the("SettingsProvider")[priceSettings[name]];

@@ -4,9 +4,9 @@ import type { ReviveServiceName } from "../../services/external/revive_services.
 interface ReviveText {
   icon: string;
   /** Description of the service. "{forum}", "{chat}" and "{price}" are replaced with links and the price. */
-  about: string;
+  description: string;
   /** Path of the service's forum thread on the game's website. */
-  thread?: string;
+  forumPath?: string;
 }
 
 const blacklist = "Revives cost {price}, unless on contract. Refusal to pay will result in getting blacklisted.";
@@ -14,34 +14,34 @@ const blacklist = "Revives cost {price}, unless on contract. Refusal to pay will
 export const reviveTexts: Record<ReviveServiceName, ReviveText> = {
   nuke: {
     icon: mdiHospitalBox,
-    about:
+    description:
       "Nuke is a premium Zendra reviving service consisting in more than 300 revivers. You can find more information in the {forum} or in the Central Hospital {chat}\n\nEach revive must be paid directly to the reviver (unless under a contract with Nuke) and costs {price}.\n\nPlease keep in mind if you don't pay for the requested revive, you risk getting blocked from Nuke!",
-    thread: "forums.php#/p=threads&f=14&t=16160853&b=0&a=0",
+    forumPath: "forums.php#/p=threads&f=14&t=16160853&b=0&a=0",
   },
   uhc: {
     icon: mdiMedicalBag,
-    about:
+    description:
       "Universal Health Care (UHC for short) is a revive alliance consisting of several factions. You can find more information in the {forum} or in the UHC {chat}\n\nEach revive must be paid directly to the reviver and costs {price}. There are special prices for faction contracts (more information in the forums).\n\nPlease keep in mind if you don't pay for the requested revive, you risk getting blocked from UHC!",
-    thread: "forums.php#/p=threads&f=67&t=16192913&b=0&a=0",
+    forumPath: "forums.php#/p=threads&f=67&t=16192913&b=0&a=0",
   },
   wtf: {
     icon: mdiAmbulance,
-    about: `WTF are a collection of factions looking to bolster their ranks with new and veteran players alike. They provide Reviving and Attacking services.\n\nCheck out their {forum} and {chat} for more information.\n\n${blacklist}`,
-    thread: "forums.php#/p=threads&f=24&t=16012007&b=0&a=0",
+    description: `WTF are a collection of factions looking to bolster their ranks with new and veteran players alike. They provide Reviving and Attacking services.\n\nCheck out their {forum} and {chat} for more information.\n\n${blacklist}`,
+    forumPath: "forums.php#/p=threads&f=24&t=16012007&b=0&a=0",
   },
   midnight: {
     icon: mdiWeatherNight,
-    about: `Midnight X is a member of the NITE Family of factions. The majority of their members are at premium skill levels and stay highly active.\n\nCheck out their {forum} and {chat}\n\n${blacklist}`,
-    thread: "forums.php#/p=threads&f=10&t=16291239&b=0&a=0",
+    description: `Midnight X is a member of the NITE Family of factions. The majority of their members are at premium skill levels and stay highly active.\n\nCheck out their {forum} and {chat}\n\n${blacklist}`,
+    forumPath: "forums.php#/p=threads&f=10&t=16291239&b=0&a=0",
   },
   wolverines: {
     icon: mdiPaw,
-    about: `The Wolverines is an independent revive faction that believes that revives should be more accessible.\n\nCheck out their {chat}\n\n${blacklist}`,
+    description: `The Wolverines is an independent revive faction that believes that revives should be more accessible.\n\nCheck out their {chat}\n\n${blacklist}`,
   },
   combat_ready: {
     icon: mdiShieldCross,
-    about:
+    description:
       "Combat Ready is a faction providing revive services.\n\nCheck out their {forum} for more information.\n\nRevives cost {price}, unless on a contract. Refusal to pay will result in being Blacklisted.",
-    thread: "forums.php#/p=threads&f=10&t=16541147",
+    forumPath: "forums.php#/p=threads&f=10&t=16541147",
   },
 };

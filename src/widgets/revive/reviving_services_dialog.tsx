@@ -7,7 +7,7 @@ import {
 import { AppSwitch } from "../common/app_switch.tsx";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { useOpenPage } from "../common/open_page.ts";
-import { reviveSwitches } from "./revive_switches.ts";
+import { reviveServiceSettings } from "./revive_service_settings.ts";
 
 /** Lets the user choose which revive services the app offers while they are in hospital. */
 export default function RevivingServicesDialog() {
@@ -21,7 +21,7 @@ export default function RevivingServicesDialog() {
       {reviveServiceNames.map((name) => (
         <AppSwitch
           key={name}
-          field={reviveSwitches[name]}
+          field={reviveServiceSettings[name]}
           label={`${getReviveServiceLabel(name)} Reviving Services`}
           help={hasReviveService(name) ? undefined : "Not offered: the app's configuration has no address for it."}
         />

@@ -5,35 +5,37 @@ import { type ReactNode, type RefObject, startTransition, useEffect, useRef, use
 import { AppBarSearchField } from "../common/app_bar_search_field.tsx";
 import { IconButton } from "../common/icon_button.tsx";
 import { PageFrame } from "../common/page_frame.tsx";
-import { type SearchableSection, Sections } from "./searchable_rows.tsx";
+import { type SearchableSection, SearchableSections } from "./searchable_rows.tsx";
 
 interface Props {
   title: string;
   /** Functions that create the sections, from top to bottom. Null: the section has nothing to show at the moment. */
   sections: readonly (() => SearchableSection | null)[];
   /** Shown above the sections, but hidden during a search. */
-  top?: ReactNode;
-  /** Shown below `top`, also during a search. */
-  kept?: ReactNode;
+  header?: ReactNode;
+  /** Shown below `header`, also during a search. */
+  alwaysVisible?: ReactNode;
   /** Buttons in the app bar, before the search button. */
   actions?: ReactNode;
 }
 
 /** Number of sections in the first render, which fill a phone's screen. The others follow in deferred renders. */
-const firstSections = 1;
+const initialSectionCount = 1;
 
 /** A settings page with a search through labels and help texts. */
-export const SearchablePage = observer(({ title, sections, top, kept, actions }: Props) => {
+export const SearchablePage = observer(({ title, sections, header, alwaysVisible, actions }: Props) => {
   const [all] = useState(() => sections.map((section) => computed(section)));
-  const [drawn, setDrawn] = useState(firstSections);
+  const [renderedCount, setRenderedCount] = useState(initialSectionCount);
   /** Null while the search field is closed. */
   const [query, search] = useState<string | null>(null);
   const opener = useRef<HTMLButtonElement>(null);
   useEffect(() => {
-    if (drawn < all.length) startTransition(() => setDrawn(drawn + 1));
-  }, [drawn, all]);
+    if (renderedCount < all.length) startTransition(() => setRenderedCount(renderedCount + 1));
+  }, [renderedCount, all]);
 
-  const bar = query !== null && <Search hint={`Search ${title.toLowerCase()}`} search={search} opener={opener} />;
+  const bar = query !== null && (
+    <PageSearchField hint={`Search ${title.toLowerCase()}`} search={search} opener={opener} />
+  );
   return (
     <PageFrame
       title={title}
@@ -47,9 +49,9 @@ export const SearchablePage = observer(({ title, sections, top, kept, actions }:
       }
     >
       <div className="k-form">
-        {query === null && top}
-        {kept}
-        <Sections sections={all.slice(0, drawn)} query={query ?? ""} />
+        {query === null && header}
+        {alwaysVisible}
+        <SearchableSections sections={all.slice(0, renderedCount)} query={query ?? ""} />
       </div>
     </PageFrame>
   );
@@ -65,7 +67,7 @@ interface SearchProps {
  * Search field in the app bar. Shows each typed letter at once and updates the results in a deferred render, because
  * slow phones can't do both before the next key press.
  */
-function Search({ hint, search, opener }: SearchProps) {
+function PageSearchField({ hint, search, opener }: SearchProps) {
   const [text, setText] = useState("");
   const field = useRef<HTMLInputElement>(null);
   const type = (text: string) => {

@@ -7,7 +7,7 @@ import { SearchTextContext } from "../common/long_text.tsx";
 export interface SearchableRow {
   label: string;
   /** False for notes, which are shown together with the row before them. */
-  searchable?: boolean;
+  isSearchable?: boolean;
   view: ReactNode;
 }
 
@@ -17,23 +17,23 @@ export interface SearchableSection {
 }
 
 /** Returns the texts inside a row's view, such as help texts, so that the search finds them, too. */
-function wordsOf(node: ReactNode): string {
+function getSearchableText(node: ReactNode): string {
   if (typeof node === "string") return node;
-  if (Array.isArray(node)) return node.map(wordsOf).join("");
+  if (Array.isArray(node)) return node.map(getSearchableText).join("");
   if (!isValidElement<{ help?: ReactNode; text?: ReactNode; children?: ReactNode }>(node)) return "";
   const { help, text, children } = node.props;
-  return wordsOf(help) + wordsOf(text) + wordsOf(children);
+  return getSearchableText(help) + getSearchableText(text) + getSearchableText(children);
 }
 
 /** Returns for each row whether the search shows it. If the section's title matches, all its rows are shown. */
-function visibleRows({ rows, title }: SearchableSection, query: string): boolean[] {
+function findVisibleRows({ rows, title }: SearchableSection, query: string): boolean[] {
   const wanted = query.toLowerCase();
   const isIn = (text: string) => text.toLowerCase().includes(wanted);
-  let above = false;
-  return rows.map(({ label, searchable = true, view }) => {
+  let isRowAboveVisible = false;
+  return rows.map(({ label, isSearchable = true, view }) => {
     if (query === "") return true;
-    if (searchable) above = isIn(title) || isIn(label) || isIn(wordsOf(view));
-    return above;
+    if (isSearchable) isRowAboveVisible = isIn(title) || isIn(label) || isIn(getSearchableText(view));
+    return isRowAboveVisible;
   });
 }
 
@@ -47,15 +47,22 @@ interface Props {
  * Shows the sections with lines between them. Rows that don't match the search are only hidden, because slow phones
  * can't render them again before the next key press.
  */
-export const Sections = observer(({ sections, query }: Props) => {
+export const SearchableSections = observer(({ sections, query }: Props) => {
   let count = 0;
   const shown = sections.map((one) => {
     const section = one.get();
     if (!section) return null;
-    const visible = visibleRows(section, query);
+    const visible = findVisibleRows(section, query);
     const isFirst = count === 0;
     if (visible.includes(true)) count++;
-    return <Part key={section.title} section={section} isFirst={isFirst} visible={visible.map(Number).join("")} />;
+    return (
+      <SectionView
+        key={section.title}
+        section={section}
+        isFirst={isFirst}
+        rowVisibility={visible.map(Number).join("")}
+      />
+    );
   });
   return (
     <SearchTextContext value={query}>
@@ -69,19 +76,19 @@ export const Sections = observer(({ sections, query }: Props) => {
   );
 });
 
-interface PartProps {
+interface SectionViewProps {
   section: SearchableSection;
   isFirst: boolean;
   /** 1 or 0 for each row. This is a string so that `memo` skips sections in which nothing has changed. */
-  visible: string;
+  rowVisibility: string;
 }
 
-const Part = memo(({ section: { title, rows }, isFirst, visible }: PartProps) => (
-  <div className="k-part" aria-hidden={!visible.includes("1")}>
+const SectionView = memo(({ section: { title, rows }, isFirst, rowVisibility }: SectionViewProps) => (
+  <div className="k-part" aria-hidden={!rowVisibility.includes("1")}>
     {!isFirst && <hr />}
     <FormSection title={title}>
       {rows.map((row, place) => (
-        <div key={row.label} aria-hidden={visible[place] === "0"}>
+        <div key={row.label} aria-hidden={rowVisibility[place] === "0"}>
           {row.view}
         </div>
       ))}

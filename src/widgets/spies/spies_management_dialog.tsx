@@ -17,9 +17,9 @@ import { useOpenPage } from "../common/open_page.ts";
 import { SearchField } from "../common/search_field.tsx";
 import { EmptyMessage, Loading } from "../common/states.tsx";
 import { SpiesSearch } from "./spies_search.ts";
-import { otherSource, SourceIcon, SpiesAge, sourceNames } from "./spies_source.tsx";
+import { getOtherSource, SourceIcon, SpiesAge, sourceNames } from "./spies_source.tsx";
 
-async function update() {
+async function updateSpies() {
   const spies = the("SpiesController");
   // The user may switch to the other source while this one is being loaded.
   const { spiesSource } = the("SettingsProvider");
@@ -60,20 +60,20 @@ const SpiesManagementDialog = observer(() => {
           <p className="k-quiet">(time limit is 2 minutes)</p>
         </div>
       ) : (
-        <Spies />
+        <SpyList />
       )}
     </ListDialog>
   );
 });
 export default SpiesManagementDialog;
 
-const Spies = observer(() => {
+const SpyList = observer(() => {
   const settings = the("SettingsProvider");
-  const { isSourceConfigured: isOffered, list } = the("SpiesController");
+  const { isSourceConfigured: isSourceAvailable, list } = the("SpiesController");
   const [search] = useState(() => new SpiesSearch());
-  const { query, found } = search;
+  const { query, matchingSpies } = search;
   const { spiesSource } = settings;
-  const other = otherSource(spiesSource);
+  const other = getOtherSource(spiesSource);
   const swap = () => {
     settings.spiesSource = other;
   };
@@ -89,22 +89,32 @@ const Spies = observer(() => {
           </span>
           <IconButton path={mdiSwapHorizontal} label={`Switch to ${sourceNames[other]}`} onTap={swap} />
         </p>
-        <Button variant="contained" disabled={!isOffered} onClick={() => unawaited(update(), "update spies")}>
+        <Button
+          variant="contained"
+          disabled={!isSourceAvailable}
+          onClick={() => unawaited(updateSpies(), "update spies")}
+        >
           Update!
         </Button>
       </div>
-      {!isOffered && <p className="k-t12 k-quiet">{sourceNames[spiesSource]} is switched off on this installation.</p>}
-      <SearchField placeholder="Search by name or ID..." value={query} onChange={search.search} />
+      {!isSourceAvailable && (
+        <p className="k-t12 k-quiet">{sourceNames[spiesSource]} is switched off on this installation.</p>
+      )}
+      <SearchField placeholder="Search by name or ID..." value={query} onChange={search.setQuery} />
       <p className="k-t12 k-quiet" role="status">
-        Found {found.length} spies
+        Found {matchingSpies.length} spies
       </p>
       <div className="k-grow">
-        {found.length > 0 ? (
-          <Virtuoso data={found} itemContent={(_, spy) => <SpyCard spy={spy} />} />
+        {matchingSpies.length > 0 ? (
+          <Virtuoso data={matchingSpies} itemContent={(_, spy) => <SpyCard spy={spy} />} />
         ) : (
           <EmptyMessage
             icon={list.spies.length > 0 ? mdiMagnify : mdiIncognito}
-            text={list.spies.length > 0 ? "No spied player has this name or ID" : "Your faction's spies show here once you update"}
+            text={
+              list.spies.length > 0
+                ? "No spied player has this name or ID"
+                : "Your faction's spies show here once you update"
+            }
           />
         )}
       </div>
@@ -123,7 +133,7 @@ function SpyCard({ spy }: { spy: Spy }) {
   const all = () =>
     unawaited(the("Navigation").openDialog("StatsDialog", { playerId: Number(playerId), playerName }), "stats");
   // Ovik has a date for each value, the other source only one for the whole report.
-  const ofEach = source === "ovik";
+  const hasDateForEachStat = source === "ovik";
   return (
     <div className="s-slot">
       <section className="k-card s-card">
@@ -133,20 +143,28 @@ function SpyCard({ spy }: { spy: Spy }) {
           {playerId && <IconButton path={mdiInformationOutline} label={`What is known of ${name}`} onTap={all} />}
           {playerId && <IconButton path={mdiNoteEditOutline} label={`Note about ${name}`} onTap={note} />}
         </p>
-        <Value label="STR" spied={spy.strength} aged={ofEach} />
-        <Value label="DEF" spied={spy.defense} aged={ofEach} />
-        <Value label="SPD" spied={spy.speed} aged={ofEach} />
-        <Value label="DEX" spied={spy.dexterity} aged={ofEach} />
-        <Value label="TOTAL" spied={spy.total} aged />
+        <SpiedStat label="STR" spied={spy.strength} aged={hasDateForEachStat} />
+        <SpiedStat label="DEF" spied={spy.defense} aged={hasDateForEachStat} />
+        <SpiedStat label="SPD" spied={spy.speed} aged={hasDateForEachStat} />
+        <SpiedStat label="DEX" spied={spy.dexterity} aged={hasDateForEachStat} />
+        <SpiedStat label="TOTAL" spied={spy.total} aged />
       </section>
     </div>
   );
 }
 
-const Value = ({ label, spied: { value, seenAt: at }, aged }: { label: string; spied: SpiedValue; aged: boolean }) => (
+const SpiedStat = ({
+  label,
+  spied: { value, seenAt: at },
+  aged: hasDate,
+}: {
+  label: string;
+  spied: SpiedValue;
+  aged: boolean;
+}) => (
   <p className="s-value">
     <span>{label}: </span>
     <b>{value === -1 ? "??" : formatBigNumbers(value)}</b>
-    {aged && value !== -1 && <span className="k-t11 k-quiet k-end">{statsOld(at)}</span>}
+    {hasDate && value !== -1 && <span className="k-t11 k-quiet k-end">{statsOld(at)}</span>}
   </p>
 );

@@ -10,20 +10,20 @@ export class SpiesSearch {
     makeAutoObservable(this, {}, { autoBind: true });
   }
 
-  search(query: string) {
+  setQuery(query: string) {
     this.query = query;
   }
 
   /** Sorted only when the reports change, not on every key press. */
-  private get _byName() {
+  private get _spiesByName() {
     return the("SpiesController")
       .list.spies.map((spy) => ({ spy, name: spy.playerName.trim(), found: spy.playerName.toLowerCase() }))
       .sort((one, other) => (one.name < other.name ? -1 : one.name > other.name ? 1 : 0));
   }
 
-  get found(): Spy[] {
+  get matchingSpies(): Spy[] {
     const wanted = this.query.trim().toLowerCase();
-    return this._byName
+    return this._spiesByName
       .filter(({ spy, found }) => found.includes(wanted) || spy.playerId.includes(wanted))
       .map(({ spy }) => spy);
   }

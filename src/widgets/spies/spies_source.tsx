@@ -8,7 +8,7 @@ import { Icon } from "../common/icon.tsx";
 import type { MenuAction } from "../common/menu_button.tsx";
 
 export const sourceNames: Record<SpiesSource, string> = { ovik: "Ovik", zendraStats: "Zendra Stats" };
-export const otherSource = (source: SpiesSource): SpiesSource => (source === "ovik" ? "zendraStats" : "ovik");
+export const getOtherSource = (source: SpiesSource): SpiesSource => (source === "ovik" ? "zendraStats" : "ovik");
 
 export const SourceIcon = ({ source, size }: { source: SpiesSource; size?: "s" | "l" }) => (
   <Icon path={source === "ovik" ? mdiAlphaOCircleOutline : mdiAlphaZCircleOutline} size={size} />
@@ -22,7 +22,7 @@ export const SpiesAge = observer(() => {
   return <span className={isOlderThanMonth(seconds) ? "k-red" : ""}>{statsOld(seconds)}</span>;
 });
 
-const ChosenSource = observer(() => (
+const SelectedSource = observer(() => (
   <>
     <SourceIcon source={the("SettingsProvider").spiesSource} size="s" />
     <SpiesAge />
@@ -30,9 +30,9 @@ const ChosenSource = observer(() => (
 ));
 
 /** Menu action that opens the dialog for spy reports. Used in lists that show spied stats. */
-export const manageSpies: MenuAction = {
+export const manageSpiesAction: MenuAction = {
   path: mdiIncognito,
   label: "Manage Spies",
-  details: <ChosenSource />,
+  details: <SelectedSource />,
   run: () => unawaited(the("Navigation").openDialog("SpiesManagementDialog", {}), "spies"),
 };

@@ -111,7 +111,7 @@ const KeyDialog = observer(({ state }: Props) => {
 });
 
 function AboutKeysDialog({ onClose }: { onClose(): void }) {
-  const { hand, config } = platform();
+  const { clientDevice, config } = platform();
   const docs = config.services.api_docs;
   return (
     <KuvoDialog title="About Custom API Keys" onClose={onClose} actions={<Button onClick={onClose}>Close</Button>}>
@@ -142,7 +142,7 @@ function AboutKeysDialog({ onClose }: { onClose(): void }) {
                 className="k-tap k-blue"
                 style={{ textDecoration: "underline", overflowWrap: "anywhere", minHeight: 44 }}
                 // Opens the page outside of the app, so that the dialog with the unfinished script stays visible.
-                onClick={() => hand.openOutside(docs)}
+                onClick={() => clientDevice.openExternally(docs)}
               >
                 {docs}
               </button>

@@ -15,7 +15,7 @@ import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
 type DialogSide = "manual" | "remote";
-type TextField = "name" | "source" | "url";
+type ScriptTextField = "name" | "source" | "url";
 
 /** A smaller dialog above the script dialog. */
 export type OverlayDialog =
@@ -53,7 +53,7 @@ export class UserScriptsAddDialogState {
   /** Script loaded from the URL. It is stored only after the user has reviewed it. */
   fetchedScript: UserScriptModel | null = null;
   isFetching = false;
-  errors: Partial<Record<TextField, string>> = {};
+  errors: Partial<Record<ScriptTextField, string>> = {};
   overlayDialog: OverlayDialog | null = null;
   private readonly _close: () => void;
   private readonly _initialInput: string;
@@ -135,7 +135,7 @@ export class UserScriptsAddDialogState {
   showSide(side: DialogSide) {
     this.side = side;
   }
-  setText(field: TextField, text: string) {
+  setText(field: ScriptTextField, text: string) {
     if (field === "url") this._cancelFetch();
     if (field === "source") this._adoptHeaderTime(text);
     this[field] = text;

@@ -8,7 +8,7 @@ import { useOpenPage } from "../common/open_page.ts";
 
 const [smallest, largest, step] = [50, 200, 5];
 
-/** Changes the size of all pages' text while the player sees them. */
+/** Changes the text size of all web pages, while they stay visible. */
 const BrowserTextLivePanel = observer(() => {
   const { close } = useOpenPage();
   const settings = the("SettingsProvider");

@@ -3,15 +3,15 @@ import { useEffect } from "react";
 import { the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
 
-/** Nobody opens a page sooner, and the app's own start goes first. */
+/** The delay after the app's start, so that the engine's start doesn't slow that down. */
 const afterMs = 1500;
 
-/** Starts the browser engine behind the app, so that the first tab needn't wait for it. */
+/** Starts the browser engine in the background, so that the first tab opens faster. */
 export const EnginePrewarm = observer(() => {
   const allowed = the("SettingsProvider").browserEnginePrewarmRemoteConfigAllowed;
   useEffect(() => {
     if (!allowed) return;
-    // Without any engine the browser itself says what is missing.
+    // Errors are ignored here: the browser itself shows them when it opens.
     const timer = window.setTimeout(
       () =>
         platform()

@@ -12,7 +12,7 @@ test.each([
   expect(memoryFigures(app, device).used).toBe(used);
 });
 
-test("each kind has its letter", () => {
+test("shows a letter for each kind of memory", () => {
   const app = { dalvikPss: 10 * mega, nativePss: 20 * mega, otherPss: 2048 * mega };
   expect(memoryFigures(app, {}).kinds).toEqual(["F:10 MB", "G:2.0 GB", "N:20 MB"]);
 });

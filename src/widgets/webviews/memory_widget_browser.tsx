@@ -10,7 +10,7 @@ import { memoryFigures } from "./memory_figures.ts";
 
 const refreshSeconds = 10;
 
-/** The memory that the app uses, read anew while the player sees the browser. */
+/** Shows how much memory the app uses. Updated only while the browser is visible. */
 export function MemoryWidgetBrowser() {
   const [figures, setFigures] = useState<ReturnType<typeof memoryFigures> | null>(null);
   const [failed, setFailed] = useState(false);

@@ -15,25 +15,25 @@ declare module "../../config/registry.ts" {
 
 declare module "../../config/pages.ts" {
   interface Pages {
-    /** Lies over the browser, which stays in use, until the player closes it. */
+    /** A panel over the browser, which stays usable. It is open until the user closes it. */
     BrowserTextLivePanel: object;
-    /** The player is about to report a fault to the game. */
+    /** Shown when the user starts to report a bug in the game's forum. */
     BugReportWarningDialog: { page: BrowsedPage };
     CustomShortcutDialog: { name: string; url: string };
     EditTabDialog: { tab: TabDetails };
     FullScreenExplanationDialog: object;
-    /** What to tell the faction of the player's opponent. */
+    /** Asks what to tell the user's faction about their opponent. */
     FactionAssistDialog: { playerId: number };
     FullScreenHeaderDoubleTapWarningDialog: object;
     HttpAuthenticationDialog: { host: string; realm: string };
-    /** What a finger rested on in a page: a link, an image or both. */
+    /** The menu for a link or image after a long press; at least one of them is set. */
     LongPressCard: { page: WebViewPage; link: string | null; image: string | null };
-    /** An alert, question or prompt of a page. */
+    /** An alert, question or text prompt of a web page. */
     PageDialog: {
       kind: "alert" | "confirm" | "prompt" | "beforeunload";
       text: string;
       initial: string;
-      /** Whose page it is; empty: nobody knows. */
+      /** The website's host name; empty if unknown. */
       host: string;
     };
     TabsExcessDialog: object;
@@ -41,21 +41,21 @@ declare module "../../config/pages.ts" {
     TabsLockDialog: object;
     TabsWipeDialog: object;
     /**
-     * One page of the web over the app, apart from the browser's tabs: with a title, or with buttons to go back and
-     * forward in it. Only its own "Close" ends it. `untilSuccess`: the page's word of success does, too, and is what it
-     * closes with; whoever strays from such a page finds the way back by the buttons.
+     * A web page over the app, apart from the browser's tabs. Only its "Close" button closes it, or with `untilSuccess`
+     * also a document that reports success. It has "Back" and "Forward" buttons unless it has a title; with
+     * `untilSuccess` always.
      */
     WebPageDialog: { url: string; title?: string; untilSuccess?: boolean };
-    /** The browser's whole screen. */
+    /** The browser with its tabs. */
     WebViewStackView: BrowserViewOptions;
-    /** The player's shortcuts, to open in the given page or else in the current tab. */
+    /** Lists the user's shortcuts, to open one in the given page, else in the current tab. */
     WebviewShortcutsDialog: { page?: BrowsedPage };
-    /** Address, search and more for a page. */
+    /** The menu of a web page: its address, shortcuts, search and more. */
     WebviewUrlDialog: { page: BrowsedPage };
   }
   interface DialogResults {
     FactionAssistDialog: AttackAssist;
-    /** True: switch it off. */
+    /** True if the user confirms switching off the double tap. */
     FullScreenHeaderDoubleTapWarningDialog: boolean;
     HttpAuthenticationDialog: { user: string; password: string };
     PageDialog: { accept: boolean; text?: string };
@@ -68,7 +68,7 @@ async function browserScreen() {
     import("./web_view_stack_view.tsx"),
     import("./page/web_view_pages.ts"),
   ]);
-  // Tabs get their pages from the screen on.
+  // The browser provides the pages of tabs, so that their code is loaded only with the browser.
   provide("WebViewPages", () => new TabPages());
   return screen;
 }
@@ -107,13 +107,14 @@ export const browser: Feature = {
   async onStarted() {
     const series = savedSeries.get();
     if (!series?.previouslyAttackedIds?.length || series.skipUpdateAfterAttacks) return;
-    // The page ended in the midst of the series, and the player may not go on with it: nobody else would tell the lists.
+    // The app was closed during a series of attacks, and the user may not continue it. So the attacked targets are
+    // refreshed here.
     savedSeries.set({ ...series, previouslyAttackedIds: [] });
     if (series.warMembers) await the("WarController").updateSomeMembersAfterAttack(series.previouslyAttackedIds);
     else await the("TargetsProvider").updateTargetsAfterAttacks(series.previouslyAttackedIds);
   },
   onPlayerChanged() {
-    // Nobody else goes on with their series of attacks.
+    // The new player doesn't continue the previous player's series of attacks.
     savedSeries.set(null);
     findCreated("WebViewProvider")?.cancelChainingBrowser();
   },

@@ -21,7 +21,7 @@ afterEach(async () => {
   stopLog();
 });
 
-/** The browser with another tab of the last session than the main one. */
+/** Renders the browser with a main tab and one other saved tab. */
 async function renderBrowser(lastActive: number) {
   const settings = register("SettingsProvider", new SettingsProvider());
   const browser = register("WebViewProvider", new WebViewProvider());
@@ -33,15 +33,15 @@ async function renderBrowser(lastActive: number) {
   render(<WebViewStackView initUrl="" recallLastSession isChainingBrowser={false} chainingPayload={null} />);
   return { settings, browser };
 }
-/** With that tab in front. */
+/** Renders the browser with the saved tab in front. */
 async function openBrowser() {
   const opened = await renderBrowser(1);
   await screen.findByRole("tab", { name: "Mine", selected: true });
   return opened;
 }
 
-test("a tab that is opened before those of the last session are back is stored at once", async ({ signal }) => {
-  // The page may end before any timer runs.
+test("saves a new tab at once that is opened before the last session's tabs are restored", async ({ signal }) => {
+  // Fake timers check that saving doesn't depend on a timer, as the app may be closed before that runs.
   vi.useFakeTimers({ toFake: ["setTimeout"] });
   onTestFinished(() => void vi.useRealTimers());
   const until = async (isSo: () => unknown) => {
@@ -54,7 +54,7 @@ test("a tab that is opened before those of the last session are back is stored a
   expect(browser.tabList.map(({ customName }) => customName)).toEqual(["", "Mine", "New"]);
 });
 
-test("what is chosen in a tab's menu leaves the keyboard at its tile; a tap beside the tabs closes it, too", async () => {
+test("returns the focus to the tab after its menu, and closes the menu after a tap next to the tabs", async () => {
   const { browser } = await openBrowser();
   act(() => {
     browser.verticalMenuCurrentIndex = 1;
@@ -70,7 +70,7 @@ test("what is chosen in a tab's menu leaves the keyboard at its tile; a tap besi
   expect(document.activeElement).toBe(screen.getByRole("tab", { name: "Mine" }));
 });
 
-test("a mouse's wheel brings tabs into sight for which there is no room; a trackpad does so by itself", async () => {
+test("scrolls the tab bar with a mouse wheel, but leaves trackpad gestures alone", async () => {
   await openBrowser();
   const row = screen.getByRole("tablist");
   fireEvent.wheel(row, { deltaY: 120 });
@@ -78,7 +78,7 @@ test("a mouse's wheel brings tabs into sight for which there is no room; a track
   expect(row.scrollLeft).toBe(120);
 });
 
-test("once the player does without tabs, the main one is the current one", async () => {
+test("activates the main tab when tabs are switched off", async () => {
   const { settings, browser } = await openBrowser();
   act(() => settings.changeUseTabsFullBrowser(false));
   await vi.waitFor(() => expect(browser.currentTab).toBe(0));

@@ -23,7 +23,7 @@ import { useBrowserTours } from "./screen/tours.ts";
 
 const secondaryAfterMs = 1000;
 
-/** The browser's whole screen: its pages, one of them seen, and the tabs under them. */
+/** The browser: one visible web page and the tab bar below. */
 const WebViewStackView = observer((screen: BrowserViewOptions) => {
   const browser = the("WebViewProvider");
   const [ready, setReady] = useState(false);
@@ -38,10 +38,10 @@ const WebViewStackView = observer((screen: BrowserViewOptions) => {
       const chainingPayload = recallLastSession ? kept : screen.chainingPayload;
       await browser.initialiseMain({ ...screen, chainingPayload, restoreSessionCookie });
       const isElsewhere = recallLastSession && useTabsFullBrowser && (await prefs.getWebViewLastActiveTab()) > 0;
-      // The player left another tab on screen: it comes at once, not after a look at the main one.
+      // The last session ended in another tab, which is restored first, so that the main tab doesn't flash up.
       if (!isElsewhere) {
         setReady(true);
-        // A tab that the player opens before is stored only along with the others.
+        // Restores the other tabs early if the user opens a new tab, as it can only be saved together with them.
         await when(() => browser.tabList.length > 1, { timeout: secondaryAfterMs }).catch(() => undefined);
       }
       if (gone) return;
@@ -82,7 +82,10 @@ function closeWithError() {
   the("WebViewProvider").browserShowInForeground = false;
 }
 
-/** The browser's place on the screen, clear of the phone's notch, corners and bars as far as the player wants it. */
+/**
+ * The browser's area on the screen. It stays clear of the phone's notch, rounded corners and bars, depending on the
+ * settings.
+ */
 const Frame = observer(({ children }: { children: ReactNode }) => {
   const browser = the("WebViewProvider");
   const { fullScreenOverNotch, fullScreenOverBottom, fullScreenOverSides } = the("SettingsProvider");
@@ -90,7 +93,7 @@ const Frame = observer(({ children }: { children: ReactNode }) => {
   const floats = browser.bottomBarStyleEnabled && browser.bottomBarStyleType === 2;
   const margin = (edge: string, isGivenUp: boolean) =>
     currentUiMode === "fullScreen" && isGivenUp ? "0px" : `var(--inset-${edge})`;
-  // Where the app stands beside it there is no edge of the screen.
+  // In split screen, the side next to the app isn't an edge of the screen.
   const side = (edge: "left" | "right") =>
     webViewSplitActive && browser.splitScreenPosition !== edge ? "0px" : margin(edge, fullScreenOverSides);
   const inset = [
@@ -113,7 +116,7 @@ const Content = observer(() => {
   const appIsSeen = !useIsAppHidden();
   useBrowserTours(seen);
 
-  // Pages that nobody sees cost nothing, whatever they are up to.
+  // Pauses all web pages while the app isn't visible, as they would use processor time.
   useEffect(() => {
     if (!seen || appIsSeen) return;
     browser.pauseAllWebviews();
@@ -122,12 +125,12 @@ const Content = observer(() => {
     };
   }, [browser, seen, appIsSeen]);
 
-  // Without tabs the main one is on screen: it has to run, and what acts on the current page has to mean it.
+  // Without tabs, the main tab is shown. It has to be the active one, so that it runs and receives the user's actions.
   useEffect(() => {
     if (!useTabsFullBrowser) browser.activateTab(0);
   }, [browser, useTabsFullBrowser]);
 
-  // A phone's own gesture out of full screen counts as the player's.
+  // Leaves full screen if the user ends it by the device's own gesture.
   useEffect(() => {
     const follow = () => {
       if (!document.fullscreenElement && browser.currentUiMode === "fullScreen") browser.setCurrentUiMode("window");
@@ -136,7 +139,7 @@ const Content = observer(() => {
     return () => document.removeEventListener("fullscreenchange", follow);
   }, [browser]);
 
-  // The keyboard then lies over the page, which need not be drawn in a new size.
+  // Lets the keyboard cover the web page, so that the page isn't drawn again in a smaller size.
   useEffect(() => {
     const { virtualKeyboard } = navigator as { virtualKeyboard?: { overlaysContent: boolean } };
     if (!virtualKeyboard || !seen || !androidFastKeyboard) return;

@@ -17,9 +17,9 @@ const toSpokenName = (event: ProfileNotification) => event.replace(/[A-Z]/g, (le
 export const AlertButton = observer(({ event, type }: Props) => (
   <ReminderButton
     reminders={the("OwnStatusController").alerts.reminders}
-    subject={profileNotifications[event]}
-    name={toSpokenName(event)}
+    eventId={profileNotifications[event]}
+    eventName={toSpokenName(event)}
     kind={type}
-    worded={type !== undefined}
+    hasCaption={type !== undefined}
   />
 ));

@@ -124,7 +124,7 @@ test("shows the virus in the Misc card while its cooldown line is switched off",
 
 test("reserves space for late lines that were visible last time, until all data is loaded", () => {
   setProfile({ status: { state: "Okay", color: "green" }, cooldowns: { drug: 60, medical: 0, booster: 0 } });
-  const places = () => {
+  const countPlaceholders = () => {
     const { container, unmount } = render(
       <>
         <StatusCard page={page} />
@@ -135,14 +135,14 @@ test("reserves space for late lines that were visible last time, until all data 
     unmount();
     return length;
   };
-  expect(places()).toBe(4);
+  expect(countPlaceholders()).toBe(4);
   page.isComplete = true;
-  expect(places()).toBe(0);
+  expect(countPlaceholders()).toBe(0);
   page.isComplete = false;
   const lastTime = document.createElement("div");
   lastTime.innerHTML = '<p data-line="market"></p>';
   saveLayout(1, lastTime);
-  expect(places()).toBe(1);
+  expect(countPlaceholders()).toBe(1);
 });
 
 test("leaves no gap where job, faction or spouse details are missing", () => {

@@ -3,12 +3,14 @@ import { readJsonObject } from "../../../utils/exact_json.ts";
 import { findCrimeRole, getStartColorClass } from "./crime_role.ts";
 
 const hour = 3600;
-const slot = (id: number | null, more = "") => `{"position":"Lookout","user":${id && `{"id":${id}}`}${more}}`;
-const crime = (...slots: string[]) => readJsonObject(`{"name":"Ladder","ready_at":1000,"slots":[${slots}]}`);
+const createSlotJson = (id: number | null, more = "") => `{"position":"Lookout","user":${id && `{"id":${id}}`}${more}}`;
+const createCrime = (...slots: string[]) => readJsonObject(`{"name":"Ladder","ready_at":1000,"slots":[${slots}]}`);
 
 test("finds the player's role; each open slot delays the start by a day", () => {
-  const own = slot(7, `,"checkpoint_pass_rate":68,"item_requirement":{"id":1}`);
-  expect(findCrimeRole(crime(slot(null), own, slot(null), slot(8)), 7)).toEqual({
+  const playerSlot = createSlotJson(7, `,"checkpoint_pass_rate":68,"item_requirement":{"id":1}`);
+  expect(
+    findCrimeRole(createCrime(createSlotJson(null), playerSlot, createSlotJson(null), createSlotJson(8)), 7),
+  ).toEqual({
     name: "Ladder",
     position: "Lookout",
     passRate: 68,
@@ -16,8 +18,8 @@ test("finds the player's role; each open slot delays the start by a day", () => 
     startDate: new Date((1000 + 48 * hour) * 1000),
     isItemAvailable: false,
   });
-  expect(findCrimeRole(crime(slot(8), slot(null)), 7)).toBeNull();
-  expect(findCrimeRole(readJsonObject(`{"slots":[${slot(7)}]}`), 7)).toMatchObject({
+  expect(findCrimeRole(createCrime(createSlotJson(8), createSlotJson(null)), 7)).toBeNull();
+  expect(findCrimeRole(readJsonObject(`{"slots":[${createSlotJson(7)}]}`), 7)).toMatchObject({
     name: "OC",
     startDate: null,
     isItemAvailable: null,

@@ -72,11 +72,13 @@ test("renders 200 events, some with hostile HTML, as text with working links onl
   expect(window).not.toHaveProperty("hurt");
 });
 
-const message = (id: number, read: number, more = "") =>
+const createMessageJson = (id: number, read: number, more = "") =>
   `"${id}":{"timestamp":${now - 7200},"ID":1,"type":"User message","title":"No ${id}","seen":1,"read":${read}${more}}`;
 
 test("lists messages in the game's order, with a placeholder for an unreadable one", () => {
-  const page = createPage(`{"messages":{${message(30, 0)},${message(20, 1)},"10":{"title":"broken"}}}`);
+  const page = createPage(
+    `{"messages":{${createMessageJson(30, 0)},${createMessageJson(20, 1)},"10":{"title":"broken"}}}`,
+  );
   render(<MessagesCard page={page} />);
   const rows = screen.getAllByRole("listitem").map(({ textContent }) => textContent);
   expect(rows).toEqual(["2 hrs agoZendraNo 30", "2 hrs agoZendraNo 20", expect.stringContaining("Error parsing")]);
@@ -86,7 +88,7 @@ test("lists messages in the game's order, with a placeholder for an unreadable o
 });
 
 test("counts recent and older unread messages separately in a collapsed card", () => {
-  const list = Array.from({ length: 30 }, (_, n) => message(100 - n, [0, 1, 26].includes(n) ? 0 : 1));
+  const list = Array.from({ length: 30 }, (_, n) => createMessageJson(100 - n, [0, 1, 26].includes(n) ? 0 : 1));
   const { container } = render(<MessagesCard page={createPage(`{"messages":{${list}}}`, { messagesOpen: false })} />);
   expect(container.textContent).toContain("2 unread messages (recent)3 unread messages (since 2 hrs ago)");
 });

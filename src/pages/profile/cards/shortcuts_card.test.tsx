@@ -29,7 +29,7 @@ afterEach(async () => {
   stopLog();
 });
 
-const add = (name: string, url: string) =>
+const addShortcut = (name: string, url: string) =>
   act(() =>
     the("ShortcutsProvider").activateShortcut(
       createCustomShortcut({ name, url, iconUrl: "", color: 0, iconColor: null }),
@@ -37,8 +37,8 @@ const add = (name: string, url: string) =>
   );
 
 test("opens a shortcut's page on tap and long press, but no address other than a web page", () => {
-  add("Good", "https://example.com/a");
-  add("Bad", "javascript:alert('https://')");
+  addShortcut("Good", "https://example.com/a");
+  addShortcut("Bad", "javascript:alert('https://')");
   const good = screen.getByRole("button", { name: "Shortcut to Good" });
   fireEvent.click(good);
   vi.useFakeTimers();
@@ -62,7 +62,7 @@ test("applies changed settings immediately", () => {
   expect(screen.getByText("Use 'Configure shortcuts' in the settings")).toBeTruthy();
   expect(edit()).toBeNull();
 
-  add("Mine", "https://example.com");
+  addShortcut("Mine", "https://example.com");
   act(() => the("ShortcutsProvider").changeShortcutTile("icon"));
   expect(screen.queryByText("Mine")).toBeNull();
   act(() => {

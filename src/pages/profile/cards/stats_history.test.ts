@@ -4,7 +4,7 @@ import { filterByMonths, getAgeWarning, getStatPercentages } from "./stats_histo
 
 const day = 86_400;
 const now = 1_700_000_000;
-const point = (daysAgo: number | null) => ({
+const createPoint = (daysAgo: number | null) => ({
   ...Datum.empty(),
   timestamp: daysAgo === null ? null : now - Math.round(daysAgo * day),
 });
@@ -18,19 +18,21 @@ test.each([
   [null, true, null],
 ])("warns about a history that ended %s days ago (saved: %s): %s", (daysAgo, fromCache, warning) => {
   // The newest point isn't always the last.
-  expect(getAgeWarning([point(daysAgo), point(daysAgo && daysAgo + 40)], fromCache, now * 1000)).toBe(warning);
+  expect(getAgeWarning([createPoint(daysAgo), createPoint(daysAgo && daysAgo + 40)], fromCache, now * 1000)).toBe(
+    warning,
+  );
 });
 
 test("filters by months before the newest point and leaves out points without a time", () => {
-  const data = [point(700), point(491), point(489), point(null), point(400)];
+  const data = [createPoint(700), createPoint(491), createPoint(489), createPoint(null), createPoint(400)];
   expect(filterByMonths(data, 3)).toEqual([data[2], data[4]]);
   expect(filterByMonths(data, 0)).toEqual(data);
-  expect(filterByMonths([point(null)], 3)).toHaveLength(1);
+  expect(filterByMonths([createPoint(null)], 3)).toHaveLength(1);
 });
 
 test("returns whole percentages, and zeros without any stats", () => {
-  expect(getStatPercentages({ ...point(0), strength: 1, defense: 1, speed: 1, dexterity: null })).toEqual([
+  expect(getStatPercentages({ ...createPoint(0), strength: 1, defense: 1, speed: 1, dexterity: null })).toEqual([
     33, 33, 33, 0,
   ]);
-  expect(getStatPercentages(point(0))).toEqual([0, 0, 0, 0]);
+  expect(getStatPercentages(createPoint(0))).toEqual([0, 0, 0, 0]);
 });

@@ -10,11 +10,11 @@ import { recordStats } from "./stats_record.ts";
 
 const key = "Geheim/Key?1";
 let platform: TestPlatform;
-const http = vi.fn();
+const sendRequest = vi.fn();
 beforeEach(async () => {
   platform = await testPlatform();
-  platform.http.request = http;
-  http.mockReset();
+  platform.http.request = sendRequest;
+  sendRequest.mockReset();
   provide("SettingsProvider", () => new SettingsProvider());
   provide("UserController", () => new UserController());
   the("UserController").alternativeZendraStatsKeyEnabled = true;
@@ -22,7 +22,7 @@ beforeEach(async () => {
 });
 afterEach(() => platform.end());
 
-const reply = (status: number, body: string) => ({
+const createReply = (status: number, body: string) => ({
   status,
   reason: "",
   headers: {},
@@ -43,20 +43,20 @@ test.each([
     "Error updating stats: Zendra Stats could not find this resource",
   ],
 ])("reports the result of HTTP %d with body %s", async (status, body, done, message) => {
-  http.mockResolvedValue(reply(status, body));
+  sendRequest.mockResolvedValue(createReply(status, body));
   const report = await recordStats();
   expect(report?.isRecorded).toBe(done);
   expect(report?.message).toContain(message);
 });
 
 test("encodes the key in the URL, keeps it out of messages, and sends one request at a time", async () => {
-  http.mockRejectedValue(new Error(`no way to http://stats/api/v2/${key}/battlestats/record`));
+  sendRequest.mockRejectedValue(new Error(`no way to http://stats/api/v2/${key}/battlestats/record`));
   const [first, second] = await Promise.all([recordStats(), recordStats()]);
   expect(second).toBeNull();
   expect(first?.message).not.toContain("Geheim");
-  expect(http).toHaveBeenCalledTimes(1);
-  expect(http.mock.calls[0]![0].url).toMatch(/\/api\/v2\/Geheim%2FKey%3F1\/battlestats\/record$/);
-  http.mockRejectedValue(new PlatformError("timeout", "slow"));
+  expect(sendRequest).toHaveBeenCalledTimes(1);
+  expect(sendRequest.mock.calls[0]![0].url).toMatch(/\/api\/v2\/Geheim%2FKey%3F1\/battlestats\/record$/);
+  sendRequest.mockRejectedValue(new PlatformError("timeout", "slow"));
   expect((await recordStats())?.message).toContain("did not respond");
 });
 
@@ -64,9 +64,9 @@ test.each([200, 500])(
   "doesn't show a response %d to a different player who has signed in meanwhile",
   async (status) => {
     const user = the("UserController");
-    http.mockImplementation(async () => {
+    sendRequest.mockImplementation(async () => {
       user.removeUser();
-      return reply(status, `{"status":true,"message":"Recorded for Mara: 492,907"}`);
+      return createReply(status, `{"status":true,"message":"Recorded for Mara: 492,907"}`);
     });
     user.setUserDetails({ ...OwnProfileBasic.empty(), playerId: 7, userApiKey: key });
     expect(await recordStats()).toBeNull();
@@ -77,7 +77,7 @@ test("reloads the chart after recording, however fresh the saved history is", as
   const history = (strength: number) => `{"status":true,"data":[{"strength":${strength},"timestamp":1}]}`;
   const shown = async () => (await downloadStatsChart())?.chart?.data[0]?.strength;
   for (const body of [history(1), `{"status":true,"message":"Gained 5"}`, history(6)]) {
-    http.mockResolvedValueOnce(reply(200, body));
+    sendRequest.mockResolvedValueOnce(createReply(200, body));
   }
   expect([await shown(), await shown()]).toEqual([1, 1]);
   await recordStats();

@@ -361,7 +361,7 @@ test("keeps the player's changes that are made during a recovery, and recovers a
   expect(await alertsInCloud()).toMatchObject({ energyNotification: false, eventsFilter: ["racing", "crimes"] });
 });
 
-test("keeps such changes even if the page closes before the alerts are recovered", async () => {
+test("keeps changes made during a recovery, even if the page closes before the alerts are recovered", async () => {
   const leaving: (() => void)[] = [];
   vi.stubGlobal("addEventListener", (_: string, run: () => void) => leaving.push(run));
   onTestFinished(() => void vi.unstubAllGlobals());

@@ -14,13 +14,16 @@ function outcome(told: number): [text: string, color: number] {
   return [`${told} faction member${told === 1 ? " has" : "s have"} been notified!`, toastColors.green];
 }
 
-/** The cloud knows whose faction it is by the player's document there, which may be missing or hold an older key. */
+/**
+ * Sends the request for help. The cloud finds the faction by the user's profile there. If that is missing or outdated,
+ * it is uploaded and the request sent again.
+ */
 async function send(facts: AttackAssist, isSame: () => boolean): Promise<number> {
   const told = await firebaseFunctions.sendAttackAssistMessage(facts);
   const { basic } = the("UserController");
   if (told >= 0 || !basic || !isSame()) return told;
   await the("FirestoreHelper").uploadUsersProfileDetail(basic);
-  // The next player's faction has nothing to do with this fight.
+  // After a change of the user, the request must not go to the new user's faction.
   return isSame() ? firebaseFunctions.sendAttackAssistMessage(facts) : told;
 }
 
@@ -30,7 +33,7 @@ function failure(error: unknown): [text: string, color: number] {
   return [`Your faction could not be asked for help: ${why}!`, toastColors.red];
 }
 
-/** Asks the player's faction for help against somebody, once the player has chosen what to tell of them. */
+/** Asks the user's faction for help against a player, after a dialog in which the user chooses what to include. */
 export async function askFaction(playerId: number) {
   const facts = await the("Navigation").openDialog("FactionAssistDialog", { playerId });
   if (!facts) return;

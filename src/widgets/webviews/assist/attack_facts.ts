@@ -9,15 +9,15 @@ import { readTimestamp } from "../../../services/time_formatter.ts";
 import { formatBigNumbers } from "../../../utils/numbers.ts";
 import { withTimeout } from "../../../utils/with_timeout.ts";
 
-/** Whoever calls for help is in the middle of a fight: what takes longer is left out. */
+/** Maximum time for collecting the data. The user is in a fight, so slower data is left out. */
 const longestMs = 4_000;
 
-/** What can be left out, in the order in which the choice is stored. */
+/** The data that can be left out of the request. Stored settings depend on this order. */
 export const factChoices = ["life", "age", "estimatedStats", "exactStats", "ffsStats", "fairFight", "xanax"] as const;
 export type FactChoice = (typeof factChoices)[number];
 
 const counts = ["xanax", "refills", "drinks"] as const;
-/** For a count that isn't known or not told. */
+/** Value of a count that is unknown or left out. */
 const unknown = "unk";
 
 const nothingKnown = {
@@ -72,20 +72,20 @@ async function scoreFacts(playerId: number) {
   return { ffsStats: entry.displayText, fairFight: entry.fairFight === null ? "" : `${entry.fairFight.toFixed(2)}x` };
 }
 
-/** What the app knows of somebody whom the player is fighting. */
+/** Collects what the app knows about the user's opponent. */
 export async function attackFacts(playerId: number): Promise<AttackAssist> {
   const soon = <T>(work: Promise<T>) => withTimeout(work, longestMs, new Error("late")).catch(() => null);
   const [profile, scores] = await Promise.all([
     soon(ApiCallsV2.getOtherUserProfile_v2({ id: String(playerId) })),
     soon(scoreFacts(playerId)),
-    // They may be looked at for the first time.
+    // The saved spy reports may not be loaded yet.
     soon(Promise.resolve(find("SpiesController")?.loaded)),
   ]);
   const isKnown = profile !== null && !(profile instanceof ApiError);
   return { attackId: String(playerId), ...nothingKnown, ...(isKnown && profileFacts(profile)), ...scores };
 }
 
-/** What the dialog has to say of each; empty: nothing is known, and there is nothing to choose. */
+/** Returns the text for one kind of data in the dialog; empty if it is unknown. */
 export function factText(facts: AttackAssist, choice: FactChoice): string {
   switch (choice) {
     case "life":
@@ -93,7 +93,7 @@ export function factText(facts: AttackAssist, choice: FactChoice): string {
     case "age":
       return facts.attackAge && `${facts.attackAge} days`;
     case "estimatedStats":
-      // The counts have a line of their own.
+      // Leaves out the counts, which have their own line.
       return facts.estimatedStats.split("\n- Xanax:")[0]!.trim();
     case "xanax":
       return counts.every((count) => facts[count] === unknown)
@@ -104,7 +104,7 @@ export function factText(facts: AttackAssist, choice: FactChoice): string {
   }
 }
 
-/** What the faction is told. */
+/** Returns the data without the kinds that the user has deselected. */
 export function chosenFacts(facts: AttackAssist, has: (choice: FactChoice) => boolean): AttackAssist {
   const told = (choice: FactChoice, text: string) => (has(choice) ? text : "");
   const { xanax, refills, drinks } = has("xanax") ? facts : nothingKnown;

@@ -50,7 +50,7 @@ async function open() {
 const row = (name: RegExp) => fireEvent.click(screen.getByRole("checkbox", { name }));
 const send = () => fireEvent.click(screen.getByRole("button", { name: "Send" }));
 
-test("the faction is told what the player ticks, and the next time the same is ticked", async () => {
+test("sends only the selected data and remembers the selection", async () => {
   expect(await open()).toEqual([true, true, true, true]);
   screen.getByText("Bob (Lv 5)");
   screen.getByText("X:7 R:0 D:0");
@@ -70,14 +70,14 @@ test("the faction is told what the player ticks, and the next time the same is t
   expect(close.mock.lastCall![0]).toMatchObject({ attackName: "Bob", attackLevel: "", attackLife: "" });
 });
 
-test("the first call for help since the start tells the spied stats, too", async () => {
+test("includes spied stats in the first request after the start", async () => {
   await prefs.setOvikSpies(['{"target_id":"9","total":5000}']);
   register("SpiesController", new SpiesController());
   await open();
   screen.getByText(/^5\.0K \(STR \?/);
 });
 
-test("the player can call for help although the game tells nothing of the opponent", async () => {
+test("can ask for help even if the opponent's profile can't be fetched", async () => {
   ask.mockResolvedValue(new ApiError({ errorId: 5 }));
   expect(await open()).toEqual([]);
   screen.getByText("ID 9");
@@ -85,7 +85,7 @@ test("the player can call for help although the game tells nothing of the oppone
   expect(close.mock.lastCall![0]).toMatchObject({ attackId: "9", attackName: "", attackLevel: "", xanax: "unk" });
 });
 
-test("a call for help that the cloud couldn't place isn't repeated as the next player", async () => {
+test("doesn't repeat a failed request after a change of the user", async () => {
   const user = { playerId: 1, basic: {} };
   register("UserController", user as never);
   register("Navigation", { ask: async () => ({ attackId: "9" }) } as never);

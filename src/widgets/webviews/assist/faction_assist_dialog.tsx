@@ -33,7 +33,9 @@ const rows: readonly (readonly [FactChoice, label: string, icon: string])[] = [
   ["xanax", "Xanax / Refills / Drinks", mdiPill],
 ];
 
-/** What the faction is told of somebody whom the player fights. Closes with that, or with nothing. */
+/**
+ * Lets the user choose what the request for help says about their opponent. Closes with that data, or without a result.
+ */
 export default function FactionAssistDialog({ playerId }: { playerId: number }) {
   const { close } = useOpenPage<"FactionAssistDialog">();
   const [facts, setFacts] = useState<AttackAssist | null>(null);

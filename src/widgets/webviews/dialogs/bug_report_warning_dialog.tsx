@@ -7,7 +7,7 @@ import { useOpenPage } from "../../common/open_page.ts";
 /** Tells the user to report bugs of this app to its developers, not in the game's own forum. */
 export default function BugReportWarningDialog({ page }: Pages["BugReportWarningDialog"]) {
   const { close } = useOpenPage();
-  const { hand, config } = platform();
+  const { clientDevice, config } = platform();
   const { support_thread: thread, chat_community: chat } = config.services;
   return (
     <KuvoDialog
@@ -25,7 +25,7 @@ export default function BugReportWarningDialog({ page }: Pages["BugReportWarning
               Forum Thread
             </Button>
           )}
-          {chat && <Button onClick={() => hand.openOutside(chat)}>Discord</Button>}
+          {chat && <Button onClick={() => clientDevice.openExternally(chat)}>Discord</Button>}
           <Button onClick={() => close()}>Close</Button>
         </>
       }

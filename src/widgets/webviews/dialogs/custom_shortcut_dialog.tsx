@@ -5,7 +5,7 @@ import { kuvoIcon } from "../../../models/shortcuts/shortcut_icon_option.ts";
 import { useOpenPage } from "../../common/open_page.ts";
 import { ShortcutDialog } from "../../shortcuts/shortcut_dialog.tsx";
 
-const longestName = 30;
+const maxNameLength = 30;
 const orange = 0xffff9800;
 
 /** Creates a shortcut to a web page. */
@@ -13,9 +13,9 @@ export default function CustomShortcutDialog({ name, url }: Pages["CustomShortcu
   const { close } = useOpenPage();
   return (
     <ShortcutDialog
-      initialLook={{ name: name.slice(0, longestName), url, iconUrl: kuvoIcon, color: orange, iconColor: null }}
+      initialLook={{ name: name.slice(0, maxNameLength), url, iconUrl: kuvoIcon, color: orange, iconColor: null }}
       submitLabel="Add"
-      maxNameLength={longestName}
+      maxNameLength={maxNameLength}
       onDone={(look) => the("ShortcutsProvider").activateShortcut(createCustomShortcut(look))}
       onClose={() => close()}
     />

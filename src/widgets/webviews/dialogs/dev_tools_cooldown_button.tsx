@@ -16,8 +16,8 @@ export const DevToolsCooldownButton = observer(({ onTap }: { onTap(): void }) =>
     <OptionRow
       icon={end === null ? mdiHammerWrench : <CircularProgress size="1.25rem" thickness={4} />}
       text={end === null ? "Open Dev Tools" : `Dev Tools in ${seconds} s`}
-      isOff={end !== null}
-      run={onTap}
+      isDisabled={end !== null}
+      onTap={onTap}
     />
   );
 });

@@ -10,7 +10,7 @@ import { unawaited } from "../../../utils/unawaited.ts";
 import { useOpenPage } from "../../common/open_page.ts";
 import { downloadImage } from "../page/downloads.ts";
 
-const closesAfterMs = 5000;
+const closeDelayMs = 5000;
 const isWebAddress = (url: string) => /^https?:/i.test(url);
 
 const copyLink = (link: string) =>
@@ -30,7 +30,7 @@ export default function LongPressCard({ page, link, image }: Pages["LongPressCar
   const { close } = useOpenPage();
   const closing = useRef(close);
   useEffect(() => {
-    const timer = window.setTimeout(() => closing.current(), closesAfterMs);
+    const timer = window.setTimeout(() => closing.current(), closeDelayMs);
     return () => window.clearTimeout(timer);
   }, []);
 
@@ -48,8 +48,8 @@ export default function LongPressCard({ page, link, image }: Pages["LongPressCar
     entries.push(["Open link in new tab", () => openInNewTab(target, inFront)]);
   }
   entries.push(["Add as shortcut", () => addShortcut(target)]);
-  if (platform().hand.canOpen(target)) {
-    entries.push(["External browser", () => platform().hand.openOutside(target)]);
+  if (platform().clientDevice.canOpenUrl(target)) {
+    entries.push(["External browser", () => platform().clientDevice.openExternally(target)]);
   }
   return (
     <Dialog

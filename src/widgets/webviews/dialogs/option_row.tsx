@@ -7,13 +7,13 @@ interface Props {
   icon: ReactNode;
   text: string;
   /** Whether the option is disabled. */
-  isOff?: boolean;
-  run(): void;
+  isDisabled?: boolean;
+  onTap(): void;
 }
 
 /** One option in the dialog for a web page. */
-export const OptionRow = ({ icon, text, isOff, run }: Props) => (
-  <button type="button" className="k-tap w-option" disabled={isOff} onClick={run}>
+export const OptionRow = ({ icon, text, isDisabled, onTap }: Props) => (
+  <button type="button" className="k-tap w-option" disabled={isDisabled} onClick={onTap}>
     {typeof icon === "string" ? <Icon path={icon} className="k-quiet" /> : icon}
     {text}
   </button>

@@ -6,20 +6,20 @@ import { KuvoDialog } from "../../common/kuvo_dialog.tsx";
 import { onEnter } from "../../common/on_enter.ts";
 import { useOpenPage } from "../../common/open_page.ts";
 
-const leave = "Leave this page? What you entered may be lost.";
+const leaveQuestion = "Leave this page? What you entered may be lost.";
 
 /** Shows an alert, question or text prompt of a web page, or asks before leaving the page. */
 export default function PageDialog({ kind, text, initial, host }: Pages["PageDialog"]) {
   const { close } = useOpenPage<"PageDialog">();
   const [answer, setAnswer] = useState(initial);
   const accept = () => close({ accept: true, text: answer });
-  const says = `${host || "The page"} says`;
+  const heading = `${host || "The page"} says`;
   // Names the website. Otherwise its question could look like one of the app's own and ask for the user's API key.
-  const seen = <span style={{ overflowWrap: "anywhere" }}>{says}</span>;
-  const named = kind === "beforeunload" ? { name: says } : { title: seen };
+  const headingElement = <span style={{ overflowWrap: "anywhere" }}>{heading}</span>;
+  const titleProps = kind === "beforeunload" ? { name: heading } : { title: headingElement };
   return (
     <KuvoDialog
-      {...named}
+      {...titleProps}
       onClose={() => close({ accept: false })}
       actions={
         <>
@@ -29,7 +29,7 @@ export default function PageDialog({ kind, text, initial, host }: Pages["PageDia
       }
     >
       <p style={{ whiteSpace: "pre-line", overflowWrap: "anywhere", maxHeight: "50vh", overflowY: "auto" }}>
-        {kind === "beforeunload" ? leave : text}
+        {kind === "beforeunload" ? leaveQuestion : text}
       </p>
       {kind === "prompt" && (
         <TextField

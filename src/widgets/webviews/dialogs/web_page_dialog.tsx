@@ -17,27 +17,27 @@ const WebPageDialog = observer(({ url, title, untilSuccess }: Pages["WebPageDial
   const { close } = useOpenPage<"WebPageDialog">();
   const [page] = useState(() => new WebPageState(url, untilSuccess ? { onSuccess: () => close("success") } : {}));
   useEffect(() => page.dispose, [page]);
-  const { controller, problem, progress } = page;
+  const { controller, errorMessage, progress } = page;
   const hasArrows = !title || untilSuccess;
   return (
     <Dialog open slotProps={{ paper: { "aria-label": title ?? "Web page", className: "w-apart", sx: paper } }}>
       {title && <h2 className="k-cut">{title}</h2>}
       <div className="k-load">{progress < 1 && <i style={{ transform: `scaleX(${progress})` }} />}</div>
       <div>
-        {problem === null ? (
+        {errorMessage === null ? (
           <PictureView id={controller.id} isShown onRefresh={page.reload} onLongPress={() => undefined} />
         ) : (
           <EmptyMessage icon={mdiWebOff} text="This page can't be shown">
-            <span style={{ whiteSpace: "pre-line" }}>{problem}</span>
+            <span style={{ whiteSpace: "pre-line" }}>{errorMessage}</span>
           </EmptyMessage>
         )}
       </div>
       <p>
-        {hasArrows && <IconButton path={mdiArrowLeft} label="Back in the page" onTap={page.back} />}
+        {hasArrows && <IconButton path={mdiArrowLeft} label="Back in the page" onTap={page.goBack} />}
         <button type="button" className="k-tap k-grow" onClick={() => close()}>
           CLOSE
         </button>
-        {hasArrows && <IconButton path={mdiArrowRight} label="Forward in the page" onTap={page.forward} />}
+        {hasArrows && <IconButton path={mdiArrowRight} label="Forward in the page" onTap={page.goForward} />}
       </p>
     </Dialog>
   );

@@ -51,7 +51,7 @@ test("creates no view after an early close, and shows how to install a missing e
   webViews.missing.mockResolvedValueOnce(null).mockResolvedValueOnce("Install Chromium");
   const next = new WebPageState("https://game.test/");
   const last = new WebPageState("https://game.test/");
-  await expect.poll(() => last.problem).toBe("Install Chromium");
+  await expect.poll(() => last.errorMessage).toBe("Install Chromium");
   expect(webViews.create.mock.calls.map(([view]) => view)).toEqual([next.controller.id]);
 });
 
@@ -72,10 +72,10 @@ test("reloads a crashing web page at most twice", () => {
   const page = new WebPageState("https://game.test/");
   const tell = (event: object) => platform.context.emit("webView", { view: page.controller.id, ...event } as never);
   for (let crash = 0; crash < 3; crash++) tell({ is: "rendererGone", didCrash: true });
-  expect([webViews.reload.mock.calls.length, page.problem]).toEqual([2, expect.stringContaining("crashes")]);
+  expect([webViews.reload.mock.calls.length, page.errorMessage]).toEqual([2, expect.stringContaining("crashes")]);
   // The user has loaded the web page again.
   tell({ is: "loadStart", url: "https://game.test/" });
-  expect(page.problem).toBeNull();
+  expect(page.errorMessage).toBeNull();
   page.dispose();
 });
 

@@ -22,21 +22,28 @@ export class WebPageState {
   progress = 0;
   currentUrl = "";
   /** Why the web page can't be shown, as text for the user; null if it can. */
-  problem: string | null = null;
+  errorMessage: string | null = null;
   /** The address that the app has requested and that hasn't loaded yet; empty if there is none. */
-  private _awaited = "";
+  private _pendingUrl = "";
   /** The address that the web page itself has requested and that hasn't loaded yet; empty if there is none. */
-  private _followed = "";
+  private _followedUrl = "";
   private readonly _options: Options;
-  private readonly _created: Promise<void>;
+  private readonly _creation: Promise<void>;
   /** Limits how often a crashed web page is reloaded automatically. */
-  private readonly _reloads = new RateLimiter(2, 150_000);
+  private readonly _reloadLimiter = new RateLimiter(2, 150_000);
 
   constructor(url: string, options: Options = {}) {
     this._options = options;
-    makeAutoObservable<WebPageState, "_options" | "_created" | "_reloads" | "_awaited" | "_followed">(
+    makeAutoObservable<WebPageState, "_options" | "_creation" | "_reloadLimiter" | "_pendingUrl" | "_followedUrl">(
       this,
-      { controller: false, _options: false, _created: false, _reloads: false, _awaited: false, _followed: false },
+      {
+        controller: false,
+        _options: false,
+        _creation: false,
+        _reloadLimiter: false,
+        _pendingUrl: false,
+        _followedUrl: false,
+      },
       { autoBind: true },
     );
     this.controller.onEvent = this._onEvent;
@@ -44,7 +51,7 @@ export class WebPageState {
       ...userPromptHandlers,
       "webView.navigate": ({ url, isMainFrame }) => {
         const may = /^https?:/i.test(url);
-        if (may && isMainFrame) this._followed = url;
+        if (may && isMainFrame) this._followedUrl = url;
         return may;
       },
       // There are no tabs here, so links to a new window open in this view.
@@ -53,7 +60,7 @@ export class WebPageState {
         return false;
       },
     };
-    this._created = this._create(url);
+    this._creation = this._create(url);
     window.addEventListener("pagehide", this.dispose);
   }
 
@@ -62,28 +69,28 @@ export class WebPageState {
     this.controller.dispose();
   }
 
-  back() {
+  goBack() {
     unawaited(this.controller.view.goBack(), "back");
   }
-  forward() {
+  goForward() {
     unawaited(this.controller.view.goForward(), "forward");
   }
   /** Reloads the web page. While another address is loading, that one is requested again. */
   reload() {
-    if (this._awaited !== "") this.load(this._awaited);
+    if (this._pendingUrl !== "") this.load(this._pendingUrl);
     else unawaited(this.controller.view.reload(), "reload");
   }
 
   /** The address that is being requested, else the current one. */
-  get destination(): string {
-    return this._awaited || this._followed || this.currentUrl;
+  get destinationUrl(): string {
+    return this._pendingUrl || this._followedUrl || this.currentUrl;
   }
 
   load(url: string) {
-    this._awaited = url;
+    this._pendingUrl = url;
     unawaited(async () => {
       // While the view is being created with its first address, a new address would be lost.
-      await this._created;
+      await this._creation;
       if (!this.controller.isDisposed) await this.controller.view.load(secureAddress(url));
     }, "web page");
   }
@@ -101,7 +108,7 @@ export class WebPageState {
       });
     } catch (error) {
       runInAction(() => {
-        this.problem = errorText(error);
+        this.errorMessage = errorText(error);
       });
     }
   }
@@ -110,23 +117,23 @@ export class WebPageState {
     const { onSuccess, onEvent } = this._options;
     if (event.is === "loadStart" || event.is === "address") this.currentUrl = event.url;
     if (event.is === "loadStart") {
-      this.problem = null;
-      this._awaited = "";
+      this.errorMessage = null;
+      this._pendingUrl = "";
     }
     // A request can also end without a new document, e.g. as a download.
-    if (event.is === "loadStart" || (event.is === "progress" && event.percent === 100)) this._followed = "";
+    if (event.is === "loadStart" || (event.is === "progress" && event.percent === 100)) this._followedUrl = "";
     if (event.is === "progress") this.progress = event.percent / 100;
     else if (event.is === "loadStop") {
       this.progress = 1;
-      if (onSuccess) unawaited(this._lookForSuccess(onSuccess), "success");
+      if (onSuccess) unawaited(this._checkForSuccess(onSuccess), "success");
     } else if (event.is === "rendererGone") {
-      if (this._reloads.tryAcquire()) this.reload();
-      else this.problem = "It crashes each time it loads.";
+      if (this._reloadLimiter.tryAcquire()) this.reload();
+      else this.errorMessage = "It crashes each time it loads.";
     }
     onEvent?.(event);
   }
 
-  private async _lookForSuccess(onSuccess: () => void) {
+  private async _checkForSuccess(onSuccess: () => void) {
     const html = await this.controller.view.html();
     if (html?.includes('"success"') && !this.controller.isDisposed) onSuccess();
   }

@@ -35,7 +35,7 @@ const WebviewShortcutsDialog = observer(({ page }: Props) => {
           style={{ width: "100%" }}
           onClick={() => {
             close();
-            unawaited(configure(page), "shortcuts");
+            unawaited(openShortcutsPage(page), "shortcuts");
           }}
         >
           <Icon path={mdiHeartPlusOutline} size="xl" />
@@ -66,7 +66,7 @@ const WebviewShortcutsDialog = observer(({ page }: Props) => {
 export default WebviewShortcutsDialog;
 
 /** Opens the app's page for shortcuts, then returns to this dialog unless the user has gone to another section. */
-async function configure(page: Props["page"]) {
+async function openShortcutsPage(page: Props["page"]) {
   const browser = the("WebViewProvider");
   const shell = the("DrawerPageState");
   const { section } = shell;

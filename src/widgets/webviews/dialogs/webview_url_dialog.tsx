@@ -42,35 +42,35 @@ const WebviewUrlDialog = observer(({ page }: { page: BrowsedPage }) => {
   const { close } = useOpenPage();
   const [url] = useState(page.currentUrl);
   const [typed, setTyped] = useState("");
-  const [fault, setFault] = useState("");
+  const [addressError, setAddressError] = useState("");
 
-  const then = (run: () => void) => () => {
+  const closeAndRun = (run: () => void) => () => {
     close();
     run();
   };
-  const open = <N extends keyof Pages>(name: N, props: Pages[N]) =>
-    then(() => unawaited(the("Navigation").openDialog(name, props), name as string));
+  const openDialog = <N extends keyof Pages>(name: N, props: Pages[N]) =>
+    closeAndRun(() => unawaited(the("Navigation").openDialog(name, props), name as string));
 
-  const go = () => {
+  const openTypedAddress = () => {
     const found = getAddressError(typed);
-    setFault(found);
-    if (found === "") then(() => page.load(completeTypedAddress(typed)!))();
+    setAddressError(found);
+    if (found === "") closeAndRun(() => page.load(completeTypedAddress(typed)!))();
   };
 
-  const copy = then(() => {
+  const copy = closeAndRun(() => {
     if (url === "") {
       showBrowserToast({ text: "This page has no address yet." });
       return;
     }
     const short = url.length > 60 ? `${url.slice(0, 60)}...` : url;
-    const said = { text: `Link copied! [${short}]`, color: toastColors.green, seconds: 1.5, ofBrowser: true };
-    unawaited(copyText(url, said), "copy address");
+    const copiedToast = { text: `Link copied! [${short}]`, color: toastColors.green, seconds: 1.5, ofBrowser: true };
+    unawaited(copyText(url, copiedToast), "copy address");
   });
 
   const { tabTools } = page;
   const game = getGamePage(url);
   const opponent = game?.name === "attack" ? game.id : null;
-  const search = then(() => {
+  const findInPage = closeAndRun(() => {
     const browser = the("WebViewProvider");
     const full = browser.currentUiMode === "fullScreen";
     if (full) browser.setCurrentUiMode("window");
@@ -90,7 +90,7 @@ const WebviewUrlDialog = observer(({ page }: { page: BrowsedPage }) => {
           variant="contained"
           color="error"
           startIcon={<Icon path={mdiAccountGroup} />}
-          onClick={then(() => unawaited(askFaction(opponent), "faction assistance"))}
+          onClick={closeAndRun(() => unawaited(askFaction(opponent), "faction assistance"))}
         >
           Faction assistance
         </Button>
@@ -101,8 +101,8 @@ const WebviewUrlDialog = observer(({ page }: { page: BrowsedPage }) => {
           fullWidth
           margin="dense"
           value={typed}
-          error={fault !== ""}
-          helperText={fault}
+          error={addressError !== ""}
+          helperText={addressError}
           slotProps={{
             htmlInput: {
               maxLength: 300,
@@ -114,32 +114,32 @@ const WebviewUrlDialog = observer(({ page }: { page: BrowsedPage }) => {
           }}
           onChange={(event) => {
             setTyped(event.target.value);
-            setFault("");
+            setAddressError("");
           }}
-          onKeyDown={onEnter(go)}
+          onKeyDown={onEnter(openTypedAddress)}
         />
-        <IconButton path={mdiSend} label="Go" onTap={go} />
+        <IconButton path={mdiSend} label="Go" onTap={openTypedAddress} />
       </div>
-      <OptionRow icon={mdiHome} text="Zendra Home" run={then(() => page.load(gameUrl("")))} />
-      <OptionRow icon={mdiContentCopy} text="Copy URL" run={copy} />
+      <OptionRow icon={mdiHome} text="Zendra Home" onTap={closeAndRun(() => page.load(gameUrl("")))} />
+      <OptionRow icon={mdiContentCopy} text="Copy URL" onTap={copy} />
       <OptionRow
         icon={mdiHeart}
         text="Browse shortcuts"
-        isOff={the("ShortcutsProvider").activeShortcuts.length === 0}
-        run={open("WebviewShortcutsDialog", { page })}
+        isDisabled={the("ShortcutsProvider").activeShortcuts.length === 0}
+        onTap={openDialog("WebviewShortcutsDialog", { page })}
       />
       <OptionRow
         icon={mdiHeartPlus}
         text="Save as shortcut"
-        run={open("CustomShortcutDialog", { name: page.pageTitle, url })}
+        onTap={openDialog("CustomShortcutDialog", { name: page.pageTitle, url })}
       />
-      {tabTools && <OptionRow icon={mdiMagnify} text="Find in page" run={search} />}
+      {tabTools && <OptionRow icon={mdiMagnify} text="Find in page" onTap={findInPage} />}
       <OptionRow
         icon={mdiOpenInNew}
         text="External browser"
-        run={then(() => platform().hand.canOpen(url) && platform().hand.openOutside(url))}
+        onTap={closeAndRun(() => platform().clientDevice.canOpenUrl(url) && platform().clientDevice.openExternally(url))}
       />
-      {tabTools && <Zoom apply={tabTools.setInitialScale} />}
+      {tabTools && <ZoomRow apply={tabTools.setInitialScale} />}
       {tabTools && (
         <>
           <hr className="w-rule" />
@@ -148,14 +148,14 @@ const WebviewUrlDialog = observer(({ page }: { page: BrowsedPage }) => {
             value={the("SettingsProvider").terminalEnabled}
             onChange={(on) => the("SettingsProvider").changeTerminalEnabled(on)}
           />
-          <DevToolsCooldownButton onTap={then(tabTools.openDevTools)} />
+          <DevToolsCooldownButton onTap={closeAndRun(tabTools.openDevTools)} />
         </>
       )}
       {tabTools && find("UserScriptsProvider") && (
         <OptionRow
           icon={mdiScript}
           text="User Scripts"
-          run={then(() => {
+          onTap={closeAndRun(() => {
             the("WebViewProvider").browserShowInForeground = false;
             unawaited(the("Navigation").open("UserScriptsPage", { openedFromBrowser: true }), "user scripts");
           })}
@@ -165,7 +165,7 @@ const WebviewUrlDialog = observer(({ page }: { page: BrowsedPage }) => {
   );
 });
 /** Returns the next zoom step in percent; 0 is the engine's own scale. */
-function zoomed(scale: number, larger: boolean): number {
+function getNextScale(scale: number, larger: boolean): number {
   if (scale === 0) return larger ? 100 : 0;
   if (larger) return Math.min(scale + 5, Math.max(scale, 350));
   return scale > 100 ? scale - 5 : scale;
@@ -174,19 +174,19 @@ function zoomed(scale: number, larger: boolean): number {
 export default WebviewUrlDialog;
 
 /** Changes the scale of web pages, also for new tabs. */
-const Zoom = observer(({ apply }: { apply(scale: number): void }) => {
+const ZoomRow = observer(({ apply: onScaleChange }: { apply(scale: number): void }) => {
   const settings = the("SettingsProvider");
   const scale = settings.androidBrowserScale;
   const set = (next: number) => {
     settings.setAndroidBrowserScale(next);
-    apply(next);
+    onScaleChange(next);
   };
   return (
     <div className="k-line" style={{ minHeight: 44 }}>
       <span className="k-grow">Zoom{scale === 0 ? "" : `: ${scale} %`}</span>
-      <IconButton path={mdiMinus} label="Smaller" onTap={() => set(zoomed(scale, false))} />
+      <IconButton path={mdiMinus} label="Smaller" onTap={() => set(getNextScale(scale, false))} />
       <IconButton path={mdiRefresh} label="Normal size" onTap={() => set(0)} />
-      <IconButton path={mdiPlus} label="Larger" onTap={() => set(zoomed(scale, true))} />
+      <IconButton path={mdiPlus} label="Larger" onTap={() => set(getNextScale(scale, true))} />
     </div>
   );
 });

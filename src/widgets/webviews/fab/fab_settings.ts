@@ -17,15 +17,15 @@ export const fabActionLooks: Record<WebviewFabAction, { icon: string; label: str
 
 const browser = () => the("WebViewProvider");
 
-/** What the floating button does for the player. */
+/** The actions of the browser's floating button. */
 export const FabSettings = {
-  /** The actions in their slots. */
+  /** The chosen actions, in the order of their slots. */
   get actions(): WebviewFabAction[] {
     const { fabButtonCount, fabButtonActions } = browser();
     return fabButtonActions.slice(0, fabButtonCount);
   },
 
-  /** Nothing: the action has no sense now. */
+  /** Returns the function that runs an action, or `undefined` if the action isn't available now. */
   getCallbackForAction(action: WebviewFabAction): (() => void) | undefined {
     const { currentUiMode, hideTabs, webViewSplitActive } = browser();
     switch (action) {
@@ -38,7 +38,7 @@ export const FabSettings = {
       case "reload":
         return () => browser().reloadFromOutside();
       case "openTabsMenu":
-        // The menu stands on its tab's tile.
+        // The menu opens above the tab's tile, so the tab bar must be visible.
         if (!the("SettingsProvider").useTabsFullBrowser || (hideTabs && currentUiMode === "window")) return undefined;
         return () => toggleMenu(browser().currentTab);
       case "closeCurrentTab":

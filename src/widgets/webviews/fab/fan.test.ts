@@ -11,7 +11,7 @@ test.each([
     { width: 800, height: 400 },
     { x: 360, y: 320 },
   ],
-])("the button at %j stays on the screen", (corner, size, expected) => {
+])("keeps the button at %j on the screen", (corner, size, expected) => {
   expect(cornerInside(corner, size)).toEqual(expected);
 });
 
@@ -20,7 +20,7 @@ test.each([
   ["center", 6, [-94, -14], [94, -14]],
   ["right", 4, [15, -78], [15, 78]],
   ["left", 5, [-20, 87], [-20, -87]],
-])("towards %s, the first and the last of %i actions", (direction, count, first, last) => {
+])("direction %s, %i actions: places the first and last one", (direction, count, first, last) => {
   const spots = fanSpots(count, direction);
   expect(spots).toHaveLength(count);
   for (const [spot, [x, y]] of [
@@ -32,7 +32,7 @@ test.each([
   }
 });
 
-test("in each corner and direction the whole fan can be reached and read, and elsewhere it doesn't move", () => {
+test("keeps all buttons and labels of the open fan on the screen", () => {
   for (const direction of ["center", "left", "right"]) {
     const buttons = fanSpots(6, direction);
     const spots = [...buttons, ...buttons.map((spot) => wordEnd(spot, direction, 80))];

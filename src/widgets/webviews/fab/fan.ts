@@ -7,11 +7,11 @@ export interface Size {
   height: number;
 }
 
-/** Width and height of the floating button and of each of its actions. */
+/** Width and height of the floating button and of each action button, in pixels. */
 const buttonSize = 40;
-/** The tab strip keeps the lowest part of the screen. */
+/** Height of the tab bar at the bottom of the screen, which the button must not cover. */
 const keptBelow = 40;
-/** With its distance from the button. */
+/** Height of an action's label, with its distance from the button. */
 const wordHeight = 30;
 
 const angles: Record<number, { center: number; aside: number }> = {
@@ -20,13 +20,16 @@ const angles: Record<number, { center: number; aside: number }> = {
 };
 const wideAngles = { center: 140, aside: 120 };
 
-/** How far the actions travel. */
+/** Returns the distance between the floating button and its action buttons. */
 function fanRadius(count: number, direction: string): number {
   if (direction === "center") return count === 6 ? 100 : 75;
   return count === 6 ? 120 : count === 5 ? 100 : 90;
 }
 
-/** Where the actions stand around the button's middle: above it ("center"), right or left of it. */
+/**
+ * Returns the positions of the action buttons relative to the floating button. They open above it ("center"), to its
+ * right or to its left.
+ */
 export function fanSpots(count: number, direction: string): Spot[] {
   const { center, aside } = angles[count] ?? wideAngles;
   const spread = direction === "center" ? center : aside;
@@ -41,13 +44,13 @@ export function fanSpots(count: number, direction: string): Spot[] {
 
 const clamp = (value: number, least: number, most: number) => Math.max(least, Math.min(value, most));
 
-/** The nearest place for the button's top left corner that is on the screen and above the tabs. */
+/** Returns the nearest position of the button's top left corner that is on the screen and above the tab bar. */
 export const cornerInside = ({ x, y }: Spot, { width, height }: Size): Spot => ({
   x: clamp(x, 0, width - buttonSize),
   y: clamp(y, 0, height - buttonSize - keptBelow),
 });
 
-/** How far a fan that opens at this corner has to move until each of its buttons can be reached. */
+/** Returns how far the open fan has to move so that all its buttons are on the screen. */
 export function fanMove(corner: Spot, spots: readonly Spot[], size: Size): Spot {
   const all = [{ x: 0, y: 0 }, ...spots];
   const move = (axis: "x" | "y", room: number) => {
@@ -57,14 +60,20 @@ export function fanMove(corner: Spot, spots: readonly Spot[], size: Size): Spot 
   return { x: move("x", size.width), y: move("y", size.height - keptBelow) };
 }
 
-/** Where an action's word stands: on the fan's outer side, over the buttons in the middle of one that opens upwards. */
+/**
+ * Returns on which side of an action button its label is shown: on the outer side of the fan, or above the middle
+ * buttons of a fan that opens upwards.
+ */
 export function wordSide({ x }: Spot, direction: string): "left" | "right" | "over" {
   if (direction !== "center") return direction === "right" ? "right" : "left";
   if (Math.abs(x) < buttonSize) return "over";
   return x < 0 ? "left" : "right";
 }
 
-/** Where a button would stand that ends where an action's word does. */
+/**
+ * Returns the position of an imaginary button at the outer end of a label. Keeping that on the screen keeps the label
+ * readable.
+ */
 export function wordEnd(spot: Spot, direction: string, width: number): Spot {
   const side = wordSide(spot, direction);
   if (side === "over") return { x: spot.x, y: spot.y - wordHeight };

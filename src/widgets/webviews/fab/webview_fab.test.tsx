@@ -9,7 +9,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-test("the floating button follows the mouse only while that is pressed, also when it let go elsewhere, and however quick it is", () => {
+test("drags the floating button only while the mouse button is pressed, even with fast moves", () => {
   clearRegistry();
   vi.spyOn(HTMLElement.prototype, "clientWidth", "get").mockReturnValue(412);
   vi.spyOn(HTMLElement.prototype, "clientHeight", "get").mockReturnValue(915);

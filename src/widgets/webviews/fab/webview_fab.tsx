@@ -9,25 +9,25 @@ import { useTaps } from "../screen/use_taps.ts";
 import { FabSettings, fabActionLooks } from "./fab_settings.ts";
 import { cornerInside, fanMove, fanSpots, type Size, type Spot, wordEnd, wordSide } from "./fan.ts";
 
-/** From there on a finger drags; a long press has ended by then. */
+/** Movement in pixels from which on a press becomes a drag. It also ends a long press. */
 const slop = 10;
 const wordGap = 4;
 
-/** The floating button over the pages, when the player has it on. */
+/** The floating button over web pages, if it is switched on. */
 export const WebviewFab = observer(() => {
   const { fabEnabled, fabShownNow, fabOnlyFullScreen, currentUiMode } = the("WebViewProvider");
   const shown = fabEnabled && fabShownNow && (!fabOnlyFullScreen || currentUiMode === "fullScreen");
   return shown ? <FabArea /> : null;
 });
 
-/** As large as the browser, it tells the button how far it may go. */
+/** Measures the browser's area, in which the floating button can be moved. */
 function FabArea() {
   const area = useRef<HTMLDivElement>(null);
   const [size, setSize] = useState<Size | null>(null);
   useEffect(() => {
     const element = area.current;
     if (!element) return;
-    // A hidden browser has no size: the button stays where it was.
+    // A hidden browser has no size. The last size is kept, so that the button doesn't move.
     const observer = new ResizeObserver(() => {
       if (element.clientWidth > 0) setSize({ width: element.clientWidth, height: element.clientHeight });
     });
@@ -41,12 +41,12 @@ function FabArea() {
   );
 }
 
-/** Drags the button. Its place is stored when the finger lets go. */
+/** Returns the state and event handlers for dragging the button. Its position is saved at the end of the drag. */
 function useDrag(corner: Spot, size: Size, onMoved: (corner: Spot) => void) {
   const [dragged, setDragged] = useState<Spot | null>(null);
   const start = useRef({ x: 0, y: 0, corner, down: false });
   const clickFollows = useRef(false);
-  /** The finger's last move may not be drawn yet when it lets go. */
+  /** The latest position. The state may not contain it yet when the drag ends. */
   const last = useRef<Spot | null>(null);
   const drag = (to: Spot | null) => {
     last.current = to;
@@ -58,7 +58,7 @@ function useDrag(corner: Spot, size: Size, onMoved: (corner: Spot) => void) {
     drag(null);
   };
   const follow = (event: PointerEvent<HTMLElement>) => {
-    // A mouse may have let go beside the button, which then never heard of it.
+    // The mouse button may have been released outside this button, which then got no event.
     if (event.buttons === 0) start.current.down = false;
     const { x, y, corner, down } = start.current;
     const way = { x: event.clientX - x, y: event.clientY - y };
@@ -76,7 +76,7 @@ function useDrag(corner: Spot, size: Size, onMoved: (corner: Spot) => void) {
         clickFollows.current = false;
       },
       onPointerMove: follow,
-      // A quick mouse is beside the button before its first move is told.
+      // A fast mouse may leave the button before its first move event.
       onPointerLeave: follow,
       onPointerUp: end,
       onPointerCancel: end,
@@ -98,7 +98,7 @@ const ExpandableFab = observer(({ size }: { size: Size }) => {
   const save = (corner: Spot) => {
     browser.fabSavedPositionXY = [Math.trunc(corner.x), Math.trunc(corner.y)];
   };
-  // A rotation or a keyboard may leave it outside.
+  // Rotating the device or opening the keyboard may leave the saved position outside the screen.
   // biome-ignore lint/correctness/useExhaustiveDependencies: the place counts, not the objects that hold it
   useEffect(() => {
     if (inside.x !== x || inside.y !== y) save(inside);
@@ -123,7 +123,7 @@ const ExpandableFab = observer(({ size }: { size: Size }) => {
   useEffect(() => {
     if (wasOpen.current === isOpen) return;
     wasOpen.current = isOpen;
-    // The button that had the focus has given way to the other one.
+    // Moves the focus to the button that has replaced the focused one.
     fan.current?.querySelector<HTMLElement>(isOpen ? ".w-fab-close" : ".w-fab-main")?.focus();
   }, [isOpen]);
 

@@ -17,10 +17,10 @@ import type { PageModule, ToolPage } from "../page/page_module.ts";
 import { createScriptModule } from "../page/script_module.ts";
 import { showNerves } from "./nerve_column.ts";
 
-/** A reload soon after a failure asks nobody again. */
+/** Minimum time after a failed request before a reload of the page repeats it. */
 const retryMs = 5000;
 
-/** What the crimes tab of the player's faction shows beside its members. */
+/** The natural nerve of the faction's members, which is shown in a column of the faction's crimes page. */
 class NerveColumn {
   nerves: NaturalNerves | null = null;
   private readonly _page: ToolPage;
@@ -35,14 +35,17 @@ class NerveColumn {
     );
   }
 
-  /** Null: not here, or the player has it off. The newer organized crimes don't go by nerve. */
+  /**
+   * The chosen source of the data; null on other pages or if the column is switched off. Version 2 of organized crimes
+   * doesn't depend on nerve.
+   */
   get source(): NerveSource | null {
     const { naturalNerveBarSource, playerInOCv2 } = the("SettingsProvider");
     const isHere = this._page.game?.name === "factionCrimes" && the("UserController").apiKey !== "";
     if (!isHere || playerInOCv2 || naturalNerveBarSource === "off") return null;
     return isNerveSourceConfigured(naturalNerveBarSource) ? naturalNerveBarSource : null;
   }
-  /** Whose figures they are, and from where. */
+  /** Identifies the source and the API key that the data is for. A change causes a new request. */
   get wanted(): string | null {
     return this.source && `${this.source} ${the("UserController").apiKey}`;
   }
@@ -66,7 +69,7 @@ class NerveColumn {
     }
   }
 
-  /** The page was loaded again. */
+  /** Repeats a failed request after the page was reloaded. */
   async retry() {
     if (this.source && !this.nerves && clock.since(this._triedMs) > retryMs) await this.load();
   }

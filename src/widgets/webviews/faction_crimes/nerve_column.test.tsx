@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { createPageKit } from "../page/page_kit.ts";
 import { showNerves } from "./nerve_column.ts";
 
-test("each member's natural nerve stands before the last column, and the player's crime stands out, until it is switched off", () => {
+test("adds a column with natural nerve and highlights the user's crime, until switched off", () => {
   const member = (id: number) =>
     `<li><ul><li><a href="profiles.php?XID=${id}">x</a></li><li class="stat">ok</li></ul></li>`;
   const planned = (id: number) => `<ul><li><a href="profiles.php?XID=${id}">x</a></li><li class="act">+</li></ul>`;

@@ -1,7 +1,10 @@
 import type { NaturalNerves } from "../../../providers/natural_nerve/natural_nerve.ts";
 import type { PageKit } from "../page/page_kit.ts";
 
-/** Runs in the faction's crimes: a column with each member's natural nerve, and the player's own crime stands out. */
+/**
+ * Runs in the faction's crimes page. Adds a column with each member's natural nerve, and highlights the user's own
+ * crime.
+ */
 export function showNerves(kit: PageKit, nerves: NaturalNerves, playerId: number) {
   kit.addStyles(`.kuvo-highlight-row { background: #f0f7 !important }
     .kuvo-table-row > .kuvo-nnb { width: 40px }
@@ -40,7 +43,8 @@ export function showNerves(kit: PageKit, nerves: NaturalNerves, playerId: number
         if (!rows.some((row) => Number(memberIn(row)) === playerId)) continue;
         table.closest("ul.crimes-list > li")?.querySelector(":scope > ul.item")?.classList.add("kuvo-highlight-row");
       } else {
-        // Whoever could still be chosen: the player is in all of these.
+        // The table for planning a crime lists the members who can still be chosen. The user may be in several of them,
+        // so nothing is highlighted.
         const rows = [...table.querySelectorAll("div.plans-list > ul, ul.plans-list > li")];
         addColumn(rows, "kuvo-table-row-planning", "li.act", "kuvo-nnb-planning");
       }

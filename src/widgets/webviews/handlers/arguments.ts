@@ -1,6 +1,6 @@
 import { log } from "../../../utils/log.ts";
 
-/** What a page passed, before anything is known of it. */
+/** An object passed by a web page, with unchecked values. */
 export type Fields = Record<string, unknown>;
 
 export const isInt = (value: unknown): value is number => Number.isInteger(value);
@@ -12,7 +12,7 @@ const kinds = {
 };
 type Held<K extends keyof typeof kinds> = (typeof kinds)[K] extends (value: unknown) => value is infer T ? T : never;
 
-/** The field, or what holds without it; one of another kind fails the page's call. */
+/** Returns a field of the given kind, or `missing` if the field isn't set. Throws if the field has another kind. */
 export function read<K extends keyof typeof kinds>(fields: Fields, name: string, kind: K, missing?: Held<K>): Held<K> {
   const value = fields[name] ?? missing;
   if (!kinds[kind](value)) throw new Error(`Parameter "${name}" is not of type ${kind}`);

@@ -14,7 +14,7 @@ import {
 
 const isPageId = (id: unknown): id is number => isInt(id) && id >= 0 && id <= 9999;
 
-/** Null: the page passed none. What is no object fails its call. */
+/** Returns the first argument, or null if there is none. Throws if it isn't an object. */
 function firstOf(args: unknown[]): Fields | null {
   const given = args[0] ?? null;
   if (given !== null && !isPlainObject(given)) throw new Error("The argument must be an object");
@@ -55,7 +55,7 @@ export function addNotificationHandlers(
   notifications: Notifications,
   controller: WebViewController,
 ) {
-  /** For handlers about one notification: finds it, or says what is wrong. */
+  /** Checks the `id` that a web page has passed and calls `then` with it, or returns an error for the page. */
   const withPending = async (args: unknown[], then: (id: number) => Promise<StatusReply | object>) => {
     const fields = firstOf(args);
     if (fields?.id == null) return refusal('Missing required parameter "id"', "Notification");

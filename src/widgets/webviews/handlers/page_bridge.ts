@@ -4,8 +4,8 @@ type NamesOf<Handlers> = Handlers extends unknown ? Extract<keyof Handlers, stri
 type PageHandlers = ReturnType<(typeof WebviewHandlers)[keyof typeof WebviewHandlers]>;
 
 /**
- * The object through which scripts in pages call the app's handlers. `ModuleHandlers`: those that a page module adds for
- * its own scripts.
+ * The object through which scripts in web pages call the app's handlers. `ModuleHandlers`: the handlers that a page
+ * module adds for its own scripts.
  */
 export interface PageBridge<ModuleHandlers = never> {
   callHandler(name: NamesOf<PageHandlers | ModuleHandlers>, ...args: unknown[]): Promise<unknown>;

@@ -10,7 +10,10 @@ import { log } from "../../../utils/log.ts";
 const isGamePage = ({ isMainFrame, origin }: HandlerCall) =>
   isMainFrame && origin === new URL(platform().config.gameSite).origin;
 
-/** The app listens to the game's own pages and to those that a script of the player's runs in; never to frames in them. */
+/**
+ * Returns whether a web page may call the app: the game's pages, and pages for which a userscript is active. Frames
+ * inside a page may not.
+ */
 function mayCallApp(call: HandlerCall): boolean {
   const { isMainFrame, origin, url } = call;
   if (isGamePage(call)) return true;
@@ -18,15 +21,18 @@ function mayCallApp(call: HandlerCall): boolean {
   return (find("UserScriptsProvider")?.getActiveScriptsForUrl(url).length ?? 0) > 0;
 }
 
-/** Where writers of scripts try notifications; whoever set the host up has named that page. */
+/**
+ * Returns whether this is the web page where authors of userscripts test notifications. Its address is set in the
+ * host's configuration.
+ */
 function isForTrying({ isMainFrame, origin }: HandlerCall): boolean {
   const page = platform().config.services.userscripts_notifications_test;
   return isMainFrame && page !== undefined && origin === new URL(page).origin;
 }
 
 /**
- * Registers handlers that refuse all pages without the right to call the app. Returns them: the type of `PageBridge` is
- * made of their names.
+ * Creates a function that registers handlers and rejects calls from web pages without permission. It returns the
+ * handlers, as the type `PageBridge` is built from their names.
  */
 const offeredTo =
   (mayCall: (call: HandlerCall) => boolean) =>
@@ -44,7 +50,7 @@ const offeredTo =
   };
 
 export const registerPageHandlers = offeredTo(mayCallApp);
-/** Also for the page on which notifications are tried. */
+/** Registers handlers that the test page for notifications may call, too. */
 export const registerTriedHandlers = offeredTo((call) => mayCallApp(call) || isForTrying(call));
-/** For the game's own pages only. */
+/** Registers handlers that only the game's own web pages may call. */
 export const registerGameHandlers = offeredTo(isGamePage);

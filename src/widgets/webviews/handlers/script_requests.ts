@@ -13,7 +13,10 @@ interface ScriptReply {
 
 const charsetOf = ({ headers }: HttpReply) => /charset="?([\w-]+)/i.exec(headers["content-type"] ?? "")?.[1];
 
-/** Scripts count on Latin-1 where no charset is named, byte for byte: some decode such text once more themselves. */
+/**
+ * Decodes bytes as Latin-1, which scripts expect if the response names no charset: some decode such text again
+ * themselves.
+ */
 function latin1(bytes: Uint8Array): string {
   const parts: string[] = [];
   for (let at = 0; at < bytes.length; at += 0x8000) {
@@ -47,7 +50,10 @@ const headerLines = ({ headers, cookies }: HttpReply) =>
     .map(([name, value]) => `${name}: ${name === "set-cookie" ? cookies.join(", ") : value}`)
     .join("\r\n");
 
-/** A request for a page's script: no cross-origin rules, but nothing on this machine or in this network either. */
+/**
+ * Sends a request for a userscript. It isn't subject to cross-origin rules, but can't reach this computer or the local
+ * network.
+ */
 export async function scriptRequest(
   method: NonNullable<HttpRequest["method"]>,
   url: unknown,
@@ -72,7 +78,7 @@ export async function scriptRequest(
 
 const methods = ["GET", "POST", "PUT", "PATCH", "DELETE", "HEAD", "OPTIONS"] as const;
 
-/** The same for any kind of content: bytes go both ways as base64, and the page makes of them what its script wants. */
+/** Sends a userscript's request with binary content. The bodies of the request and the response are base64. */
 export async function rawRequest(given: unknown) {
   const fields = isPlainObject(given) ? given : {};
   const name = read(fields, "method", "text");

@@ -24,7 +24,7 @@ let settings: { syncZendraWebTheme: boolean; darkThemeToSync: string };
 let stopLog: () => void;
 let server: Server | undefined;
 
-/** Calls as the engine passes them on: through the port, with the caller's place. */
+/** Calls a handler as the engine does, with the caller's address. */
 const callFrom = (place: typeof game, name: string, ...args: unknown[]) =>
   platform.ask("webView.handler", ["tab", { name, args, ...place }] as never, 1000, null as never) as Promise<unknown>;
 const call = (name: string, ...args: unknown[]) => callFrom(game, name, ...args);
@@ -69,14 +69,14 @@ afterEach(async () => {
   await platform.end();
 });
 
-test("every handler answers the game's main frame and scripted pages, nobody else", async () => {
+test("accepts calls only from the game's main frame and from pages with a userscript", async () => {
   const names = [...controller.handlers.keys()];
   expect(names).toHaveLength(23);
   const strangers = [
     { origin: foreign, url: `${foreign}/`, isMainFrame: true },
     { ...game, isMainFrame: false },
     { origin: game.origin.replace("www.", "www.evil."), url: game.url, isMainFrame: true },
-    // An address may name another place than the one that the page comes from.
+    // The address may differ from the page's real origin.
     { origin: "null", url: "https://scripted.test/a", isMainFrame: true },
   ];
   const scripts = the("UserScriptsProvider");
@@ -97,7 +97,7 @@ test("every handler answers the game's main frame and scripted pages, nobody els
   await expect(callFrom(scripted, "isZendraKuvo")).rejects.toThrow();
 });
 
-test("notifications can be tried on the page that the configuration names for that, and nothing else there", async () => {
+test("allows only notifications on the configured test page", async () => {
   const page = { origin: foreign, url: `${foreign}/try.html`, isMainFrame: true };
   await expect(callFrom(page, "getPlatform")).rejects.toThrow("may not call");
   Object.assign(platform.config.services, { userscripts_notifications_test: page.url });
@@ -108,7 +108,7 @@ test("notifications can be tried on the page that the configuration names for th
   await expect(callFrom(page, "KUVO_httpGet", foreign, {})).rejects.toThrow("may not call");
 });
 
-test("small requests of pages", async () => {
+test("handles tab state, clipboard, theme, full screen and loadout calls", async () => {
   expect(await call("KUVO_getTabState")).toEqual({ uid: "uid", isActiveTab: true, isWebViewVisible: false });
   await call("copyToClipboard", "[a], b");
   await call("copyToClipboard", "a", 1, { b: 2 });
@@ -128,7 +128,7 @@ test("small requests of pages", async () => {
   ]);
 });
 
-test("a toast in the page's colours", async () => {
+test("shows a toast in the page's colours", async () => {
   expect(await call("showToast", { text: "  " })).toMatchObject({ status: "error" });
   await call("showToast", { text: "Hi", bgColor: { r: 300 }, textColor: { g: 0 }, clickClose: true });
   await call("showToast", { text: "Ho", seconds: "9" });
@@ -138,7 +138,7 @@ test("a toast in the page's colours", async () => {
   ]);
 });
 
-test("only what is safe opens outside", async () => {
+test("opens only safe addresses in other apps", async () => {
   for (const url of ["javascript:alert(1)", "data:text/html,x", "file:///etc/passwd", "JavaScript:1"]) {
     expect(await call("launchIntent", url)).toMatchObject({ success: false });
   }
@@ -148,7 +148,7 @@ test("only what is safe opens outside", async () => {
   expect(platform.did.opened).toEqual(["mailto:a@b.test"]);
 });
 
-test("a shared file keeps only the last part of its name", async () => {
+test("keeps only the last part of a shared file's name", async () => {
   const base64Data = "data:text/plain;base64,aGk=";
   expect(await call("shareFile", { base64Data, fileName: "../../up/a.txt" })).toMatchObject({ status: "success" });
   expect(platform.did.shared).toEqual(["a.txt"]);
@@ -157,7 +157,7 @@ test("a shared file keeps only the last part of its name", async () => {
   expect(await call("shareFile", { fileName: "a" })).toMatchObject({ message: "Missing base64Data or fileName" });
 });
 
-test("requests for scripts", async () => {
+test("sends requests for userscripts, but not to this computer or the local network", async () => {
   const asked: { method?: string; body: string; type?: string }[] = [];
   server = createServer(async (request: IncomingMessage, response) => {
     let body = "";
@@ -173,7 +173,7 @@ test("requests for scripts", async () => {
   const { port } = server.address() as AddressInfo;
   const folder = platform.folder;
   await platform.end();
-  // A service of the configuration's own may lie on this machine.
+  // Configured services may run on this computer.
   platform = await testPlatform({
     folder,
     config: (config) => ({ ...config, client: { ...config.client, services: { ovik: `http://127.0.0.1:${port}` } } }),
@@ -208,7 +208,7 @@ test("requests for scripts", async () => {
   expect(asked).toHaveLength(5);
 });
 
-test("code to evaluate is for the caller's own site, also when the view has moved on", async () => {
+test("evaluates code only on the caller's own site, even if the view has moved on", async () => {
   const evaluate = vi.fn(async (_view: string, _source: string) => null);
   vi.spyOn(platform, "webViews", "get").mockReturnValue({ evaluate } as never);
   await call("KUVO_evaluateJavascript", "mark('}')");
@@ -239,7 +239,7 @@ test.each([
   expect(await platform.notifications.pending()).toEqual([]);
 });
 
-test("a page's notifications: scheduled, found, replaced, cancelled", async () => {
+test("schedules, finds, replaces and cancels a page's notifications", async () => {
   const at = now + 60_000;
   const wanted = { id: 7, title: "Race", timestamp: at, urlCallback: "http://a.test/b" };
   expect(await call("scheduleNotification", wanted)).toEqual({
@@ -264,7 +264,7 @@ test("a page's notifications: scheduled, found, replaced, cancelled", async () =
   expect(toasts).toHaveLength(1);
 });
 
-test("alarms ring at the next such time of day, timers after their span", async () => {
+test("rings alarms at the next such time of day, and timers after their duration", async () => {
   const tomorrow = new Date(2026, 4, 5, 23, 59).getTime();
   expect(await call("setAlarm", { timestamp: tomorrow, sound: false })).toEqual({
     status: "success",

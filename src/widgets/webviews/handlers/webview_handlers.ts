@@ -16,7 +16,7 @@ interface Tabs {
   readonly browserShowInForeground: boolean;
 }
 
-/** As a list prints it; one text comes out unchanged. */
+/** Formats arguments as a comma-separated list. A single text is returned unchanged. */
 const printed = (args: unknown[]) =>
   args.map((one) => (typeof one === "string" ? one : JSON.stringify(one))).join(", ");
 
@@ -25,7 +25,7 @@ function failed(error: string) {
   return { success: false, error };
 }
 
-/** A page's colour of four channels, as 32-bit ARGB; each channel wraps round at 256. */
+/** Converts a colour object from a web page to 32-bit ARGB. Channel values wrap around at 256. */
 function colorOf(given: unknown, missing: number): number | undefined {
   if (!isPlainObject(given)) return undefined;
   const channels = (["a", "r", "g", "b"] as const).map((name, n) => {
@@ -42,11 +42,11 @@ const white = 0xffffffff;
 function launch(url: unknown) {
   if (typeof url !== "string" || url === "") return failed("A non-empty URL string must be provided");
   if (!URL.canParse(url)) return failed("Invalid URL format");
-  const { hand } = platform();
+  const { clientDevice } = platform();
   let problem = "The application could not be launched";
   try {
-    // What would run here or read this machine's files is nothing that can be opened.
-    if (hand.canOpen(url) && hand.openOutside(url)) return { success: true };
+    // `canOpenUrl` refuses addresses that could run code or read files on this computer.
+    if (clientDevice.canOpenUrl(url) && clientDevice.openExternally(url)) return { success: true };
   } catch (error) {
     problem = errorText(error);
   }
@@ -61,8 +61,8 @@ async function share({ base64Data, fileName }: Fields) {
     if (/^\.*$/.test(name)) throw new Error("The file has no name");
     const type = /^data:([^;,]+)/.exec(base64Data)?.[1] ?? "application/octet-stream";
     const bytes = fromBase64(base64Data.slice(base64Data.lastIndexOf(",") + 1));
-    const { hand } = platform();
-    if ((await hand.shareFile(name, bytes, type)) === "unavailable") await hand.saveFile(name, bytes, type);
+    const { clientDevice } = platform();
+    if ((await clientDevice.shareFile(name, bytes, type)) === "unavailable") await clientDevice.saveFile(name, bytes, type);
     return success("File shared successfully");
   } catch (error) {
     showBrowserToast({ text: `Script share file error: ${errorText(error)}` });
@@ -70,7 +70,7 @@ async function share({ base64Data, fileName }: Fields) {
   }
 }
 
-/** What pages and the player's scripts may call. A page's state offers each group to its view, in this order. */
+/** Registers the handlers that web pages and userscripts can call. */
 export const WebviewHandlers = {
   addTabStateHandler(uid: string, tabs: Tabs, controller: WebViewController) {
     return registerPageHandlers(controller, {
@@ -87,14 +87,14 @@ export const WebviewHandlers = {
   },
 
   addCopyToClipboardHandler(controller: WebViewController) {
-    return registerPageHandlers(controller, { copyToClipboard: (args) => platform().hand.copy(printed(args)) });
+    return registerPageHandlers(controller, { copyToClipboard: (args) => platform().clientDevice.copyText(printed(args)) });
   },
 
   addPageReloadHandler(controller: WebViewController) {
     return registerPageHandlers(controller, { reloadPage: () => controller.view.reload() });
   },
 
-  /** The app follows the theme that the player chooses on the game's website. */
+  /** Changes the app's theme when the user changes the theme of the game's website. */
   addThemeChangeHandler(settings: SettingsProvider, theme: ThemeProvider, controller: WebViewController) {
     return registerPageHandlers(controller, {
       webThemeChange: (args) => {
@@ -136,7 +136,8 @@ export const WebviewHandlers = {
       KUVO_request: ([request]) => rawRequest(request),
       KUVO_evaluateJavascript: async ([source], { origin }) => {
         if (typeof source !== "string") throw new Error("The source must be a text");
-        // While a page loads, the engine keeps this for the next one: there it is none of the caller's business.
+        // If another page is loading, the engine runs this code there. The check of the origin keeps one site's code
+        // away from another.
         await controller.view.evaluate(`try {
         if (location.origin === ${JSON.stringify(origin)}) (0, eval)(${JSON.stringify(source)});
       } catch (error) { console.error(error); } undefined;`);

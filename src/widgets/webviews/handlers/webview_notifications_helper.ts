@@ -7,11 +7,11 @@ import { clock } from "../../../utils/clock.ts";
 import { toastColors } from "../../../utils/toasts.ts";
 
 export const pageNotifications = "webview";
-/** Stands between the time and the address in a notification's payload. */
+/** Separates the time and the address in a notification's payload. */
 export const payloadMark = "##-88-##";
 const grey = 0xff9e9e9e;
 
-/** Pages number their notifications from 0 to 9999; among the app's own they begin with 88. */
+/** Converts a web page's notification id (0 to 9999) to the app's own, which starts with 88. */
 export const platformId = (id: number) => Number(`88${id}`);
 
 export async function findPending(
@@ -22,7 +22,7 @@ export async function findPending(
   return pending.find((one) => one.purpose === pageNotifications && one.id === platformId(id));
 }
 
-/** "2026-05-04 12:00:00.000", in the player's time. */
+/** Formats a time as "2026-05-04 12:00:00.000", in the browser's time zone. */
 function dateTimeText(ms: number): string {
   const at = new Date(ms);
   return new Date(ms - at.getTimezoneOffset() * 60_000).toISOString().slice(0, -1).replace("T", " ");
@@ -41,7 +41,7 @@ interface PageNotification {
   toastDurationSeconds: number;
 }
 
-/** The payload with an address that can be opened later, or nothing when it has another. */
+/** Returns the payload with an https address, or `undefined` if its address is invalid. */
 function checkedPayload(payload: string): string | undefined {
   const [time, ...rest] = payload.split(payloadMark);
   const url = rest.join(payloadMark);
@@ -50,7 +50,10 @@ function checkedPayload(payload: string): string | undefined {
   return `${time}${payloadMark}${secureAddress(new URL(url).href)}`;
 }
 
-/** What pages ask of the phone: notifications, alarms, timers. Results are texts for the page; "Error" begins a refusal. */
+/**
+ * Schedules notifications, alarms and timers for web pages. Returns a message for the page, which starts with "Error"
+ * if the request was refused.
+ */
 export const WebviewNotificationsHelper = {
   async scheduleJsNotification(assessPermissions: () => Promise<unknown>, wanted: PageNotification): Promise<string> {
     const { id, title, subtitle, timestamp } = wanted;
@@ -88,7 +91,10 @@ export const WebviewNotificationsHelper = {
     return `Notification scheduled successfully with ID ${id}`;
   },
 
-  /** The clock app knows hours and minutes only: it rings when they come next. */
+  /**
+   * Sets an alarm for the time's hour and minute. Like a clock app, it ignores the date and rings at the next such
+   * time.
+   */
   async setWebviewAlarm(message: string, sound: boolean, timestamp: number, vibrate: boolean): Promise<string> {
     const wanted = new Date(timestamp);
     const next = clock.date();

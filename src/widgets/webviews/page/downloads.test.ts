@@ -69,7 +69,7 @@ test.each([
   ["is saved if the user has chosen that", false, "success"],
 ] as const)("a file %s", async (_, shares, answer) => {
   settings.downloadActionShare = shares;
-  const share = vi.spyOn(platform.hand, "shareFile").mockResolvedValue(answer);
+  const share = vi.spyOn(platform.clientDevice, "shareFile").mockResolvedValue(answer);
   // The file is larger than one part.
   const content = Buffer.alloc(4_000_000, "0123456");
   await platform.files.write("temporary", file, content);
@@ -161,7 +161,7 @@ test("asks before a download without a tap, one at a time", async () => {
 });
 
 test("shares an image with its exact type, as phones refuse unknown types", async () => {
-  const share = vi.spyOn(platform.hand, "shareFile");
+  const share = vi.spyOn(platform.clientDevice, "shareFile");
   const [headers, body] = [{ "content-type": "image/png" }, new Uint8Array([1])];
   vi.spyOn(platform.http, "request").mockResolvedValue({ status: 200, reason: "", headers, cookies: [], body });
   await downloadImage(page, "https://a.test/map.png");

@@ -147,12 +147,12 @@ async function runDownload(transfer: Transfer, fetch: () => Promise<{ bytes: Uin
 }
 
 async function shareOrSave(name: string, bytes: Uint8Array, mime: string) {
-  const { hand } = platform();
+  const { clientDevice } = platform();
   const type = mime || "application/octet-stream";
   // If the browser can't share, or refuses because the tap was too long ago, the file is saved instead.
-  if (the("SettingsProvider").downloadActionShare && (await hand.shareFile(name, bytes, type, name)) !== "unavailable")
+  if (the("SettingsProvider").downloadActionShare && (await clientDevice.shareFile(name, bytes, type, name)) !== "unavailable")
     return;
-  await hand.saveFile(name, bytes, type);
+  await clientDevice.saveFile(name, bytes, type);
   showBrowserToast({ text: `Downloaded as ${name}`, color: toastColors.blue, seconds: 5 });
 }
 

@@ -16,7 +16,7 @@ test("uploads files of any size in parts, and reports a failed upload", async ()
     { name: "large.png", bytes },
     { name: "empty.txt", bytes: new Uint8Array() },
   ];
-  vi.spyOn(platform.hand, "pickFiles").mockResolvedValue(files);
+  vi.spyOn(platform.clientDevice, "pickFiles").mockResolvedValue(files);
   const parts = new Map<string, Uint8Array[]>();
   const addToUpload = vi.fn(async ({ name }: { name: string }, part: Uint8Array) => {
     parts.set(name, [...(parts.get(name) ?? []), part]);

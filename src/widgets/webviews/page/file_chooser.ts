@@ -20,7 +20,7 @@ export function fileChooserModule(page: ToolPage): PageModule {
   return {
     async onEvent(event) {
       if (event.is !== "chooseFiles") return;
-      const files = await platform().hand.pickFiles(event.accept, event.several);
+      const files = await platform().clientDevice.pickFiles(event.accept, event.several);
       if (files.length === 0) return;
       const isLong = files.some(({ bytes }) => bytes.length > maxPartBytes);
       const hide = isLong ? showBrowserToast({ text: "Your file is on its way to the page...", seconds: null }) : null;

@@ -78,9 +78,9 @@ export class PageNavigation {
   }
 
   private async _openInOtherApp(target: string, byTap: boolean) {
-    const { hand } = platform();
+    const { clientDevice } = platform();
     const scheme = /^[a-z][a-z0-9+.-]*:/i.exec(target)?.[0];
-    const canOpen = hand.canOpen(target);
+    const canOpen = clientDevice.canOpenUrl(target);
     // The device only knows that there was some tap in the app, not whether it was on this web page.
     if (
       canOpen &&
@@ -88,7 +88,7 @@ export class PageNavigation {
       !(await confirmPageRequest(this._page, `This page wants to open another app: ${scheme}`, "Open"))
     )
       return;
-    if (canOpen && hand.openOutside(target)) return;
+    if (canOpen && clientDevice.openExternally(target)) return;
     log(`Error launching intent: no app for ${target.split(":")[0]}`);
     const text = scheme
       ? `Cannot find a compatible app for link ${scheme}`

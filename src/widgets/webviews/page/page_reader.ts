@@ -34,10 +34,10 @@ class TrackedQuery implements QueryResult<unknown> {
     return this.sourceUrl !== "";
   }
 
-  setValue(answer: unknown, toldAt = "") {
-    this.sourceUrl = toldAt;
+  setValue(value: unknown, sourceUrl = "") {
+    this.sourceUrl = sourceUrl;
     this._missingSince = null;
-    if (!compareStructural(this.value, answer)) this.value = answer;
+    if (!compareStructural(this.value, value)) this.value = value;
   }
 
   onMissing() {

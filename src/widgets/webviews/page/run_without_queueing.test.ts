@@ -1,12 +1,12 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { clearRegistry } from "../../../config/registry.ts";
-import type { LinkState } from "../../../platform/page_link.ts";
+import type { ConnectionState } from "../../../platform/host_connection.ts";
 import { standIn } from "../../../testing.ts";
 import { recordToasts } from "../../../utils/testing.ts";
 import { ValueStream } from "../../../utils/value_stream.ts";
 import { runWithoutQueueing } from "./run_without_queueing.ts";
 
-let state: ValueStream<LinkState>;
+let state: ValueStream<ConnectionState>;
 let answers: ((value: unknown) => void)[];
 let toasts: string[];
 const runScript = vi.fn(() => new Promise<unknown>((done) => answers.push(done)));
@@ -15,8 +15,8 @@ const tap = () => runWithoutQueueing({ runScript }, "useItem()");
 beforeEach(() => {
   vi.useFakeTimers();
   clearRegistry();
-  state = new ValueStream<LinkState>("open");
-  standIn("PageLink", { state });
+  state = new ValueStream<ConnectionState>("open");
+  standIn("HostConnection", { state });
   answers = [];
   runScript.mockClear();
   toasts = recordToasts(({ text }) => text);

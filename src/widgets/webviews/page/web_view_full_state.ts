@@ -528,8 +528,9 @@ export class WebViewFullState implements ToolPage {
 
   /** Opens the menu for a link or image after a long press. */
   onLongPress(hit: HitResult) {
-    const thing = getPressedItem(hit, this.currentUrl);
-    if (thing) unawaited(the("Navigation").openDialog("LongPressCard", { page: this, ...thing }), "long press");
+    const pressedItem = getPressedItem(hit, this.currentUrl);
+    if (pressedItem)
+      unawaited(the("Navigation").openDialog("LongPressCard", { page: this, ...pressedItem }), "long press");
   }
 
   // A series of attacks

@@ -1,4 +1,4 @@
-/** A promise that resolves when the app can be called. It lives on the window, where every script finds it. */
+/** Creates a promise that resolves when scripts can call the app's handlers. Userscripts read it from `window`. */
 export function bridgeReady(object: string, readyEvent: string) {
   const page = window as unknown as Record<string, { ready?: boolean } | undefined> & {
     __KUVO_platformReadyPromise?: Promise<void>;

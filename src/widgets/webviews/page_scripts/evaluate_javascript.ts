@@ -1,6 +1,9 @@
 import type { PageBridge } from "../handlers/page_bridge.ts";
 
-/** Lets a script run code that the page's own rules would refuse. The same code again within two seconds does nothing. */
+/**
+ * Lets userscripts run code that the web page's content security policy would block. The same code is ignored for two
+ * seconds.
+ */
 export function evaluateJavascript(object: string) {
   const page = window as unknown as {
     __KUVO_platformReadyPromise: Promise<void>;

@@ -9,7 +9,10 @@ interface Notice {
 
 type Defaults = Record<string, unknown>;
 
-/** What scripts written for the common userscript managers expect to find. Values live in the page's local storage. */
+/**
+ * Defines the `GM_...` functions that userscript managers usually offer. Stored values are kept in the web page's local
+ * storage.
+ */
 export function gmLayer(start: ReturnType<typeof gmRequests>) {
   if ("GM" in window) {
     console.warn("GM already defined, skipping declaration");
@@ -36,7 +39,7 @@ export function gmLayer(start: ReturnType<typeof gmRequests>) {
   };
   const setValue = (key: string, value: unknown) => {
     if (!key) throw new Error("No key supplied to GM_setValue");
-    // What JSON can't hold, such as undefined, reads as missing.
+    // Values that JSON can't represent, such as `undefined`, are stored as null and count as missing.
     localStorage.setItem(key, mark + (JSON.stringify(value) ?? "null"));
   };
   const setValues = (values: Defaults) => {
@@ -49,7 +52,8 @@ export function gmLayer(start: ReturnType<typeof gmRequests>) {
   const deleteValues = (keys: string[]) => {
     for (const key of keys) deleteValue(key);
   };
-  // Scripts delete all that is listed to begin anew: what the page itself keeps is none of that.
+  // Lists only values saved by userscripts: scripts may delete all listed keys, which must not delete the web page's
+  // own data.
   const listValues = () => Object.keys(localStorage).filter((key) => localStorage.getItem(key)?.startsWith(mark));
 
   const addStyle = (css: string) => {
@@ -58,7 +62,8 @@ export function gmLayer(start: ReturnType<typeof gmRequests>) {
     style.textContent = css;
     (document.head ?? document.documentElement)?.append(style);
     if (!style.sheet) {
-      // The page's own rules refuse style elements, or there is nothing yet to put one in.
+      // The web page's content security policy blocks style elements, or the document has no element yet that could
+      // hold one.
       const sheet = new CSSStyleSheet();
       sheet.replaceSync(css);
       document.adoptedStyleSheets.push(sheet);

@@ -5,9 +5,9 @@ export interface RequestDetails {
   method?: string;
   headers?: Record<string, unknown>;
   data?: unknown;
-  /** The text in `data` stands for bytes, one for each character. */
+  /** Whether `data` is a binary string, with one character for each byte. */
   binary?: boolean;
-  /** Without the player's login. */
+  /** Whether to send the request without cookies. */
   anonymous?: boolean;
   timeout?: number;
   responseType?: string;
@@ -32,11 +32,11 @@ interface Answer {
 }
 
 /**
- * Requests as the common userscript managers make them. The page's own site gets them from the page, with its login;
- * every other from the app, which the rules between sites don't bind and which never shows another site's login.
+ * Creates the function behind `GM_xmlhttpRequest`. Requests to the web page's own site are sent by the page, with its
+ * cookies. All others are sent by the app, without cookies and without cross-origin restrictions.
  */
 export function gmRequests(object: string) {
-  // A page may replace what it likes later.
+  // Keeps the original function, as web pages may replace `fetch` later.
   const ownFetch = window.fetch.bind(window);
 
   const bodyOf = ({ data, binary }: RequestDetails): BodyInit | null => {
@@ -89,7 +89,7 @@ export function gmRequests(object: string) {
     return { ...reply, body: Uint8Array.from(atob(reply.body), (character) => character.charCodeAt(0)) };
   };
 
-  /** Texts and documents are only made for scripts that ask for them. */
+  /** Builds the response object. Text and documents are decoded only when a script reads them. */
   const replyOf = (details: RequestDetails, { body, ...answer }: Answer) => {
     const header = /^content-type: *(.*)$/im.exec(answer.responseHeaders)?.[1] ?? "";
     const type = details.overrideMimeType ?? header;
@@ -130,7 +130,7 @@ export function gmRequests(object: string) {
     return reply;
   };
 
-  /** What a script's own function throws is the script's fault, and no reason to leave out the next. */
+  /** Calls a script's event listener. An error in it is reported and doesn't prevent the next call. */
   const tell = <T>(listener: ((event: T) => void) | undefined, event: T) => {
     try {
       listener?.(event);

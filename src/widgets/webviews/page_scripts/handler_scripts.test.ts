@@ -3,7 +3,7 @@ import { testPlatform } from "../../../../host/testing.ts";
 import { RemoteSnippets } from "../../../providers/userscripts/remote_snippets.ts";
 import { handlerScripts } from "./handler_scripts.ts";
 
-test("remote configuration replaces a script only by a newer version", async () => {
+test("replaces a script by the server's only if that is newer", async () => {
   const platform = await testPlatform();
   onTestFinished(() => platform.end());
   const own = RemoteSnippets.resolve("kuvo_api");

@@ -16,7 +16,7 @@ RemoteSnippets.register("kuvo_api", {
   },
 });
 
-/** What every page gets before its own scripts and the player's. */
+/** Returns the scripts that run in every web page before its own scripts and the userscripts. */
 export function handlerScripts(): PageScript[] {
   const { object, readyEvent } = platform().config.bridge;
   const scripts = {

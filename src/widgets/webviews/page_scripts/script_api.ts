@@ -1,6 +1,9 @@
 import type { PageBridge } from "../handlers/page_bridge.ts";
 
-/** The app's requests as functions of the page. The same call again within two seconds gives nothing. */
+/**
+ * Defines the `KUVO_http...` functions, through which userscripts send requests by the app. The same call is ignored
+ * for two seconds.
+ */
 export function scriptApi(object: string) {
   const page = window as unknown as Record<string, PageBridge> & {
     __KUVO_platformReadyPromise: Promise<void>;
@@ -19,7 +22,7 @@ export function scriptApi(object: string) {
     const hasBody = method !== "Get" && method !== "Delete";
     page[`loadedKuvoApi${method}Urls`] ??= Object.create(null);
     const call = async (url: string, headers?: object, body?: unknown) => {
-      // On its way to the app a form or a file would become an empty object.
+      // Forms and files can't be sent to the app: they would arrive as empty objects.
       if (
         typeof body === "object" &&
         body !== null &&

@@ -3,7 +3,7 @@ interface TabContext {
   state?: { uid: string; isActiveTab: boolean; isWebViewVisible: boolean };
 }
 
-/** Tells every page which tab it is in. */
+/** Stores the tab's id in the web page, where userscripts can read it. */
 export function tabContext(uid: string) {
   const page = window as unknown as { __zendrakuvo?: { tab?: TabContext } };
   page.__zendrakuvo ??= {};

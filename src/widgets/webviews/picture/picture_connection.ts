@@ -42,10 +42,10 @@ function getWorker(): Worker {
  * closed, another program may use the host's port, and would receive the token and all typed text.
  */
 function connectWorker(worker: Worker): () => void {
-  const link = find("PageLink");
+  const link = find("HostConnection");
   const isOpen = () => !link || link.state.value === "open" || link.state.value === "restarted";
   const connectNow = () => {
-    if (isOpen()) worker.postMessage(platform().line("/pictures") satisfies ToWorker);
+    if (isOpen()) worker.postMessage(platform().socketParams("/pictures") satisfies ToWorker);
   };
   connectNow();
   let wasOpen = isOpen();

@@ -333,17 +333,17 @@ export class PictureState {
       this.list = null;
       this.picker = null;
     } else if (news.is === "held") {
-      if (news.takes) platform().hand.vibrate([0, 10]);
+      if (news.takes) platform().clientDevice.vibrate([0, 10]);
       if (news.hit.type !== 0) this.options.onLongPress(news.hit, { x: news.x, y: news.y });
     }
   }
 
   private async _copyToDevice(text: string | Promise<string>) {
-    await platform().hand.copy(text);
+    await platform().clientDevice.copyText(text);
     showBrowserToast({ text: "Copied!", seconds: 1 });
   }
 
-  async paste() {
+  async readClipboard() {
     // Remembers what the user sees now, as the browser may first ask for permission, and the page may change meanwhile.
     const seen = { ...this._seen };
     const text = await readClipboard();

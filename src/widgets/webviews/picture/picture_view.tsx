@@ -36,7 +36,7 @@ export const PictureView = observer((props: Props) => {
     onLongPress,
   } = props;
   const element = useRef<HTMLDivElement>(null);
-  const options = { id, pullToRefresh, takesKeys: acceptsKeys, nameOf: getTargetName, onRefresh, onHeld: onLongPress };
+  const options = { id, pullToRefresh, acceptsKeys, getTargetName, onRefresh, onLongPress };
   const [state] = useState(() => new PictureState(options));
   state.options = options;
 
@@ -50,7 +50,7 @@ export const PictureView = observer((props: Props) => {
   return (
     <div ref={element} className="k-picture">
       {state.selection && <SelectionMenu state={state} picture={element.current!} />}
-      {state.isBeingReplaced && state.hasPicture && <LoadingCover comes={state.nextPageName} />}
+      {state.isBeingReplaced && state.hasPicture && <LoadingCover pageName={state.nextPageName} />}
       {state.pullDistance > 0 && <PullIndicator distance={state.pullDistance} />}
       <PageListDialog state={state} />
       <PagePickerDialog state={state} />
@@ -62,7 +62,7 @@ export const PictureView = observer((props: Props) => {
 const coverDelayMs = 200;
 
 /** Covers a web page that the app is replacing by another one. */
-function LoadingCover({ comes }: { comes: string | null }) {
+function LoadingCover({ pageName }: { pageName: string | null }) {
   const [isLate, setLate] = useState(false);
   useEffect(() => {
     const timer = setTimeout(setLate, coverDelayMs, true);
@@ -73,7 +73,7 @@ function LoadingCover({ comes }: { comes: string | null }) {
   if (!isLate) return null;
   return (
     <div className="k-left">
-      <Loading text={comes ? `Loading ${comes}...` : undefined} />
+      <Loading text={pageName ? `Loading ${pageName}...` : undefined} />
     </div>
   );
 }
@@ -135,7 +135,7 @@ const SelectionMenu = observer(({ state, picture }: { state: PictureState; pictu
           </button>
         )}
         {editable && (
-          <button type="button" className="k-tap" onClick={() => void state.paste()}>
+          <button type="button" className="k-tap" onClick={() => void state.readClipboard()}>
             Paste
           </button>
         )}

@@ -6,7 +6,7 @@ import type { ViewError } from "../../common/error_boundary.tsx";
 import { ErrorNote } from "../../common/error_views.tsx";
 import { IconButton } from "../../common/icon_button.tsx";
 
-/** The browser without any page: the player can always go back to the app. */
+/** The browser without a web page. Its bar has a button that returns to the app. */
 export function Bare({ children }: { children: ReactNode }) {
   const close = () => {
     the("WebViewProvider").browserShowInForeground = false;

@@ -39,7 +39,10 @@ const lime = "#dce775";
 
 const browser = () => the("WebViewProvider");
 
-/** Closes the menu, then does it: what opens finds the focus where it is to come back to. */
+/**
+ * Creates a function that closes the menu before it runs the action. A dialog opened by the action can then return the
+ * focus to the menu's button.
+ */
 const closing = (run: () => unknown) => () => {
   flushSync(() => browser().verticalMenuClose());
   run();
@@ -57,7 +60,7 @@ const moves = (): MenuItem[] => [
   { icon: mdiArrowRight, label: "Forward", run: closing(() => browser().tryGoForward()) },
 ];
 
-/** The menu of a tab, from top to bottom. */
+/** Returns the items in a tab's menu, from top to bottom. */
 export function tabItems(tab: TabDetails, place: number): MenuItem[] {
   const current = browser().currentTab === place;
   const named = tab.customName !== "";
@@ -89,7 +92,7 @@ export function tabItems(tab: TabDetails, place: number): MenuItem[] {
   ]);
 }
 
-/** The menu of the main tab, which stays and keeps its place. */
+/** Returns the items in the menu of the main tab, which can't be closed, moved or locked. */
 export function mainTabItems(tab: TabDetails): MenuItem[] {
   const current = browser().currentTab === 0;
   const chaining = tab.isChainingBrowser;
@@ -126,7 +129,7 @@ function chainItems(): MenuItem[] {
 
 export const openShortcuts = closing(() => ask("WebviewShortcutsDialog", {}));
 
-/** The browser's own menu, from top to bottom. */
+/** Returns the items in the browser's quick menu, from top to bottom. */
 export function quickItems(): MenuItem[] {
   const { currentUiMode, fabEnabled, fabShownNow, tabList } = browser();
   const full = currentUiMode === "fullScreen";
@@ -181,7 +184,7 @@ const statusItems = {
   travel: { icon: mdiAirplane, label: "Travel", disc: "#1565c0", path: "" },
 };
 
-/** Leads to the page about what keeps the player from playing on. */
+/** Returns an item that opens the hospital, jail or travel page while the user is there. */
 function statusItem(): MenuItem | false {
   const item = statusItems[find("OwnStatusController")?.statusColor ?? "ok"];
   if (!item) return false;
@@ -207,7 +210,7 @@ function toggleFullScreen() {
   }, "full screen");
 }
 
-/** Adds a tab on the game's home page and shows it. */
+/** Opens a new tab with the game's home page. Explains how to close tabs when there are many for the first time. */
 export function openNewTab() {
   browser().addTab({ inFront: true });
   startGuidedTour([firstNewTab]);

@@ -5,7 +5,7 @@ import { layoutPart } from "../../../utils/layout_parts.ts";
 import { Icon } from "../../common/icon.tsx";
 import { useLongPress } from "../../common/use_long_press.ts";
 
-/** One round button of a quick menu. */
+/** One round button of a menu in the tab bar. */
 export interface MenuItem {
   icon: string;
   label: string;
@@ -16,10 +16,10 @@ export interface MenuItem {
   glow?: string;
 }
 
-/** −1: the browser's own menu, else a tab's place. */
+/** The selector of the button that opens a menu. `owner`: the tab's index, or −1 for the quick menu. */
 const menuOwner = (owner: number) => `[data-menu="${owner}"]`;
 
-/** Opens a tab's menu, or closes it; an open menu of another moves here. */
+/** Opens or closes the menu of a tab or the quick menu. `owner`: the tab's index, or −1 for the quick menu. */
 export function toggleMenu(owner: number) {
   const browser = the("WebViewProvider");
   const here = browser.verticalMenuIsOpen && browser.verticalMenuCurrentIndex === owner;
@@ -31,14 +31,14 @@ export function toggleMenu(owner: number) {
 interface Props {
   owner: number;
   items: MenuItem[];
-  /** Where the strip of tabs ends, from below. */
+  /** Distance of the tab bar's top from the bottom of the browser, in pixels. */
   bottom: number;
 }
 
 const edge = 4;
 const half = 20;
 
-/** The open quick menu, straight above its tile, with its words where there is more room. */
+/** An open menu above its button. The labels are on the side with more room. */
 export const QuickMenu = observer(({ owner, items, bottom }: Props) => {
   const menu = useRef<HTMLDivElement>(null);
   const [place, setPlace] = useState<CSSProperties | null>(null);
@@ -53,7 +53,7 @@ export const QuickMenu = observer(({ owner, items, bottom }: Props) => {
     setPlace(middle < frame.width / 2 ? { left: aside(middle) } : { right: aside(frame.width - middle) });
   }, [owner]);
 
-  // Its tile gets the focus back, and has it again after a dialog that an item opens.
+  // Returns the focus to the menu's button when the menu closes, also before an item opens a dialog.
   useLayoutEffect(() => {
     const element = menu.current;
     return () => {
@@ -64,7 +64,7 @@ export const QuickMenu = observer(({ owner, items, bottom }: Props) => {
 
   useEffect(() => {
     if (!place) return;
-    // The lowest item is the nearest to the finger.
+    // Scrolls to the lowest item, which is the nearest to the finger.
     menu.current?.scrollTo(0, menu.current.scrollHeight);
     menu.current?.focus({ preventScroll: true });
   }, [place]);

@@ -1,14 +1,14 @@
 import { find, the } from "../../../config/registry.ts";
 
-/** Pixels. The tab strip lies over the pages, which keep room for it. */
+/** Height of the tab bar in pixels. The bar lies over the web pages, which leave room for it. */
 export const stripHeight = 40;
-/** The page's own bar in the bottom-bar style. */
+/** Height in pixels of the tab's own bar in the bottom-bar style. */
 export const lowBarHeight = 38;
 const appBarHeight = 50;
-/** The dialog style leaves so much of the app in sight. */
+/** Height in pixels of the part of the app that stays visible below the browser in the dialog style. */
 const belowDialog = 49;
 
-/** What the browser's bars take of the screen's lower end. */
+/** Returns the height in pixels of the browser's bars at the bottom of the screen. */
 export function browserBarsBelow(): number {
   const browser = find("WebViewProvider");
   if (!browser?.isOnScreen) return 0;

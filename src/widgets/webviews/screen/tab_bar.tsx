@@ -12,7 +12,9 @@ import { TabTile } from "./tab_tile.tsx";
 import { TabsList } from "./tabs_list.tsx";
 import { useTaps } from "./use_taps.ts";
 
-/** The tabs and what they need, under the pages. `bottom`: how far above the screen's edge. */
+/**
+ * The bar with the tabs and the browser's buttons. `bottom`: its distance from the bottom of the browser, in pixels.
+ */
 export const TabBar = observer(({ bottom }: { bottom: number }) => {
   const browser = the("WebViewProvider");
   const { fullScreenExtraReloadButton, fullScreenExtraCloseButton } = the("SettingsProvider");

@@ -4,7 +4,7 @@ import { prefs } from "../../../services/prefs.ts";
 import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 
-/** The first lock of all is explained. */
+/** Explains locked tabs when the user locks a tab for the first time. */
 async function explainOnce() {
   if (await prefs.getFirstTabLockAlerted()) return;
   await prefs.setFirstTabLockAlerted();
@@ -19,7 +19,7 @@ function tell(text: string, color: number) {
   hideLast = showBrowserToast({ text, color, seconds: 1.5 });
 }
 
-/** Keeps the tab's place, or lets go of it. */
+/** Locks the tab's position, or unlocks the tab. */
 export function tapLock(tab: TabDetails) {
   unawaited(explainOnce(), "first lock");
   if (!tab.isLocked) tell("Positional Lock", toastColors.orange);
@@ -27,7 +27,7 @@ export function tapLock(tab: TabDetails) {
   the("WebViewProvider").verticalMenuClose();
 }
 
-/** Keeps the tab's page too, or only its place again. */
+/** Switches between a full lock, which also keeps the tab on its page, and a lock of the position only. */
 export function holdLock(tab: TabDetails) {
   unawaited(explainOnce(), "first lock");
   if (tab.isLockFull) tell("Positional Lock", toastColors.orange);
@@ -36,7 +36,7 @@ export function holdLock(tab: TabDetails) {
   the("WebViewProvider").verticalMenuClose();
 }
 
-/** Why a locked tab stays when it is asked to close. */
+/** Shows that a locked tab can't be closed. */
 export function showLockedTabWarning(tab: TabDetails) {
   if (!the("SettingsProvider").showTabLockWarnings) return;
   showBrowserToast({

@@ -7,7 +7,7 @@ import { Icon } from "../../common/icon.tsx";
 import { ResponsiveText } from "../../common/responsive_text.tsx";
 import { ShortcutIcon } from "../../shortcuts/shortcut_icon.tsx";
 
-/** What a tab's tile shows: its own name, its icon or its page's title, and the marks of lock and name. */
+/** The content of a tab's button: its custom name, icon or page title, with marks for a lock and a custom name. */
 export const TabTile = observer(({ tab }: { tab: TabDetails }) => (
   <>
     <Face tab={tab} />

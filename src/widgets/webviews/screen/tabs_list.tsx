@@ -10,16 +10,16 @@ import { showLockedTabWarning } from "./tab_lock.ts";
 import { TabTile } from "./tab_tile.tsx";
 import { useTaps } from "./use_taps.ts";
 
-/** As wide as a tab with an icon. */
+/** Width in pixels of a tab with an icon. */
 const tileWidth = 44;
 const hold = { activationConstraint: { delay: 400, tolerance: 8 } };
 
-/** A mouse's wheel only goes up and down, and the row has no bar to drag. */
+/** Scrolls the tabs sideways with a mouse wheel, which only scrolls up and down by itself. */
 function roll({ currentTarget: row, deltaX, deltaY, deltaMode }: WheelEvent) {
   if (deltaX === 0) row.scrollLeft += deltaY * (deltaMode === 0 ? 1 : tileWidth);
 }
 
-/** The tabs after the main one. A long press takes a tile up to move it. */
+/** The tabs after the main one. After a long press, a tab can be dragged to another position. */
 export const TabsList = observer(() => {
   const browser = the("WebViewProvider");
   const sensors = useSensors(useSensor(MouseDragSensor, hold), useSensor(TouchDragSensor, hold));
@@ -43,7 +43,7 @@ export const TabsList = observer(() => {
   );
 });
 
-/** Brings the current tab's tile into the row, and keeps it there while its title grows. */
+/** Scrolls the current tab into view, and keeps it visible when its title becomes longer. */
 function useInView(element: RefObject<HTMLElement | null>, isCurrent: boolean, place: number) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: a tile that has moved is looked for again
   useEffect(() => {
@@ -53,10 +53,10 @@ function useInView(element: RefObject<HTMLElement | null>, isCurrent: boolean, p
     let isComing = true;
     const observer = new ResizeObserver(() => {
       const [own, shown] = [tile.getBoundingClientRect(), row.getBoundingClientRect()];
-      // The player may be looking through the others.
+      // Doesn't scroll if the current tab was out of view: the user may be looking through the others.
       const isSeen = own.right > shown.left && own.left < shown.right;
       if (isComing || isSeen) row.scrollLeft += Math.min(own.left - shown.left, Math.max(own.right - shown.right, 0));
-      // While the browser is hidden it has no size.
+      // While the browser is hidden, its tabs have no size.
       isComing = own.width === 0;
     });
     observer.observe(tile);
@@ -84,7 +84,7 @@ const Tile = observer(({ tab, place }: { tab: TabDetails; place: number }) => {
       type="button"
       role="tab"
       aria-selected={on}
-      // What the tile shows, where that is a name of the player's own.
+      // The custom name if the tile shows one, else the page title.
       aria-label={(tab.customNameInTab && tab.customName) || title}
       title={title}
       data-menu={place}
@@ -96,7 +96,7 @@ const Tile = observer(({ tab, place }: { tab: TabDetails; place: number }) => {
         opacity: isDragging ? 0.8 : undefined,
       }}
       onClick={onTap}
-      // A menu of the phone's own would end the drag that a long press begins.
+      // Suppresses the device's own menu for a long press, which would end the drag.
       onContextMenu={(event) => event.preventDefault()}
       {...listeners}
     >

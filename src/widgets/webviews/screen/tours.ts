@@ -2,7 +2,7 @@ import { useEffect } from "react";
 import { the } from "../../../config/registry.ts";
 import { startGuidedTour, type TourStep } from "../../common/guided_tour.ts";
 
-/** On the page that is seen: those behind it have the same parts. */
+/** Returns the selector for a part of the visible page. Hidden pages contain the same parts. */
 const onPage = (part: string) => `:not([inert]) > .k-web [data-tour='${part}']`;
 
 const bar: TourStep = {
@@ -19,7 +19,7 @@ const close: TourStep = {
   text: "\nLong press the bottom bar of the quick browser to open a menu with additional options, including faction attack assists calls!\n\nSwipe down/up to hide or show your tab bar!",
 };
 
-/** Their icons stand only on some pages. */
+/** Steps for icons that only some web pages have. */
 const pageTools: TourStep[] = [
   {
     id: "webview_playPauseChain",
@@ -56,7 +56,7 @@ const tabs: TourStep[] = [
   },
 ];
 
-/** How tabs are used, right after the first new one. */
+/** Explains how to use tabs when the user opens a new one for the first time. */
 export const firstNewTab: TourStep = {
   id: "tabs_general2",
   target: "[data-tour='tabs']",
@@ -64,7 +64,7 @@ export const firstNewTab: TourStep = {
   text: "\nYou've opened a new tab!\n\nThere are two important things to remember: a DOUBLE TAP will open a menu with a few options (including navigation arrows which might be useful in full screen mode!), and a TRIPLE TAP will instantly remove a tab (except for the first one, which is persistent).\n\nVisit the Tips section for more information!\n",
 };
 
-/** Shows the player around the browser, a while after it first comes to the front, and a page with more to it. */
+/** Starts the guided tour of the browser shortly after the browser becomes visible or opens another web page. */
 export function useBrowserTours(seen: boolean) {
   const address = the("WebViewProvider").currentTabUrl();
   // biome-ignore lint/correctness/useExhaustiveDependencies: another page may have other icons

@@ -6,7 +6,7 @@ function Tile({ onTaps }: { onTaps(taps: number): void }) {
   return <button type="button" aria-label="Tile" onClick={useTaps(onTaps)} />;
 }
 
-test("a tap that may still become a double tap is done before whatever the player taps next", () => {
+test("reports a pending single tap before the next tap on another button", () => {
   vi.useFakeTimers();
   const done: string[] = [];
   render(

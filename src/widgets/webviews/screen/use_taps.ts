@@ -1,7 +1,10 @@
 import { useEffect, useRef } from "react";
 import { MultiTapDetector } from "../../../utils/multi_tap_detector.ts";
 
-/** A click handler that tells how many taps came together. Whatever is tapped next finds them done. */
+/**
+ * Returns a click handler that reports the number of quick successive taps. A tap elsewhere reports pending ones at
+ * once.
+ */
 export function useTaps(onTaps: (taps: number) => void) {
   const detector = useRef(new MultiTapDetector());
   const tapped = useRef<Element>(null);

@@ -4,7 +4,10 @@ import { type PageKit, withPageKit } from "../page/page_kit.ts";
 import type { PageModule, ToolPage } from "../page/page_module.ts";
 import { createScriptModule } from "../page/script_module.ts";
 
-/** Runs where the player puts items into their own bazaar: "FILL" at each enters all that they have. */
+/**
+ * Runs in the page for adding items to the user's bazaar. Adds a "FILL" button to each item, which enters the owned
+ * amount.
+ */
 export function offerFill(kit: PageKit) {
   kit.runOnChanges(() => {
     for (const row of document.querySelectorAll(".clearfix.no-mods")) {
@@ -16,7 +19,7 @@ export function offerFill(kit: PageKit) {
   });
 }
 
-/** "FILL" in the bar puts such buttons beside all items, until the next tap. */
+/** Adds a "FILL" icon to the tab's bar, which shows or hides the "FILL" buttons of the items. */
 export function bazaarFillModule(page: ToolPage): PageModule {
   const fill = observable({ isOn: false });
   const buttons = createScriptModule({

@@ -1,7 +1,7 @@
 import { type PageKit, withPageKit } from "../page/page_kit.ts";
 import { createScriptModule } from "../page/script_module.ts";
 
-/** Runs in other players' bazaars: "MAX" at each offer fills in as many as the player can pay. */
+/** Runs in other players' bazaars. Adds a "MAX" button to each offer, which enters the amount that the user can pay. */
 export function offerMaxInBazaar(kit: PageKit) {
   kit.addStyles(`.max-buy { position: absolute; bottom: 3px; left: 50%; z-index: 2; width: 32px; height: 15px;
     min-height: 0; margin-left: -16px; padding: 0; border: 1px solid #ff8000; border-radius: 8px; background: none;
@@ -10,7 +10,7 @@ export function offerMaxInBazaar(kit: PageKit) {
     :has(> .max-buy) { position: relative }
     :has(> .max-buy) > :is([class*='buy___'], [class*='activate-buy-button']) { padding-bottom: 20px }
     [class*='field___'] { overflow: visible }`);
-  /** The game sells no more at a time. */
+  /** The largest amount that the game sells in one purchase. */
   const most = 10_000;
   const wide = "[class*='activate-buy-button'], button[aria-label*='Buy']";
 
@@ -28,7 +28,7 @@ export function offerMaxInBazaar(kit: PageKit) {
       return;
     }
     offer.querySelector<HTMLElement>(wide)?.click();
-    // The page draws the field only now.
+    // The web page creates the amount field only after this click, so the script waits for it.
     let looks = 0;
     const timer = setInterval(() => {
       const drawn = field();

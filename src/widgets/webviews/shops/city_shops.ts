@@ -2,14 +2,14 @@ import { the } from "../../../config/registry.ts";
 import { type PageKit, withPageKit } from "../page/page_kit.ts";
 import { createScriptModule } from "../page/script_module.ts";
 
-/** Runs in the city's shops: "MAX" beside each amount fills in the most that can be bought, or all that is owned. */
+/** Runs in the city's shops. Adds "MAX" buttons, which enter the largest amount to buy, or the owned amount to sell. */
 export function offerMaxInCity(kit: PageKit) {
   kit.addStyles(`.kuvo-buy-100-btn, .kuvo-sell-max-btn {
     position: relative; min-height: 0; height: 16px; margin: 0 4px; padding: 0 5px; border: 1px solid #555;
     border-radius: 3px; background: #777; color: #fff; font: bold 9px/14px sans-serif; cursor: pointer }
     .kuvo-sell-max-btn { display: block; margin: 2px 0 0 auto }
     .kuvo-buy-100-btn::after, .kuvo-sell-max-btn::after { content: ""; position: absolute; inset: -10px -8px }`);
-  /** A shop sells no more at a time. */
+  /** The largest amount that a shop sells in one purchase. */
   const most = 100;
 
   const mostToBuy = (card: Element, field: HTMLInputElement) => {

@@ -18,7 +18,10 @@ const money = (amount: number) => `<span id="user-money" data-money="${amount}">
 const buttons = () =>
   [...document.querySelectorAll("button")].filter(({ textContent }) => /MAX|FILL/.test(textContent));
 
-/** What the first of the buttons enters. Once the tool is off, no button is left. */
+/**
+ * Returns the amount that the first button enters, and checks that all buttons are removed when the tool is switched
+ * off.
+ */
 async function entered(script: (kit: PageKit) => void, page: string) {
   document.body.innerHTML = page;
   script(createPageKit(on.signal));
@@ -33,26 +36,26 @@ async function entered(script: (kit: PageKit) => void, page: string) {
 }
 
 test.each([
-  ["what the money is enough for", 10_000, "$250", "(1,000 in stock)", "40"],
-  ["what the shop sells at a time", 1_000_000, "$250", "(1,000 in stock)", "100"],
-  ["what is left", 1e9, "$5", "(7 in stock)", "7"],
+  ["the amount that the money is enough for", 10_000, "$250", "(1,000 in stock)", "40"],
+  ["the amount that the shop sells at a time", 1_000_000, "$250", "(1,000 in stock)", "100"],
+  ["the remaining stock", 1e9, "$5", "(7 in stock)", "7"],
   ["no more than can be paid at a price in thousands", 10_000, "$1.2k", "", "8"],
-  ["nothing where nothing is left", 1e9, "$5", "Out of stock", "0"],
+  ["nothing if the item is out of stock", 1e9, "$5", "Out of stock", "0"],
   ["nothing without money", 0, "$5", "", "0"],
-])("a city shop: MAX enters %s", async (_, cash, price, stock, expected) => {
+])("city shop: MAX enters %s", async (_, cash, price, stock, expected) => {
   const card = `<li class="item-desc"><span class="desc"><i class="price">${price}</i><i class="stock">${stock}</i></span>
     <span class="buy-act-wrap"><input name="buyAmount[]"></span></li>`;
   expect(await entered(offerMaxInCity, money(cash) + card)).toBe(expected);
 });
 
-test("a city shop: MAX goes by the exact money, also where the page first shows it rounded", async () => {
+test("city shop: uses the exact money even if the page shows a rounded amount first", async () => {
   const card = `<div class="user-information"><p class="money">$1.3k</p></div>${money(1_250)}
     <li class="item-desc"><span class="desc"><i class="price">$50</i></span>
     <span class="buy-act-wrap"><input name="buyAmount[]"></span></li>`;
   expect(await entered(offerMaxInCity, card)).toBe("25");
 });
 
-test("a city shop: all that is owned is sold, but no more than the field takes", async () => {
+test("city shop: sells all owned items, but no more than the field allows", async () => {
   const row = `<ul class="item"><li class="amount"><input id="sell-1" data-money="7" max="5"></li></ul>`;
   expect(await entered(offerMaxInCity, money(0) + row)).toBe("5");
 });
@@ -61,7 +64,7 @@ test.each([
   [20_000, "(50 in stock)", "$1,000", "20"],
   [1e9, "20,000", "$1", "10000"],
   [1e9, "12", "$1", "12"],
-])("a bazaar with %s in hand, %s at %s: MAX enters %s", async (cash, amount, price, expected) => {
+])("bazaar with %s in hand, %s at %s: MAX enters %s", async (cash, amount, price, expected) => {
   const offer = `<div class="item___x"><i class="amount___x">${amount}</i><i class="price___x">${price}</i>
     <input class="buyAmountInput_x"><p><button class="buy___x"></button></p></div>`;
   expect(await entered(offerMaxInBazaar, money(cash) + offer)).toBe(expected);
@@ -70,7 +73,7 @@ test.each([
 test.each([
   ["x1,204", "1204"],
   ["", "1"],
-])("the player's own bazaar: FILL enters all of '%s'", async (count, expected) => {
+])("the user's own bazaar: FILL enters all of '%s'", async (count, expected) => {
   const row = `<div class="clearfix no-mods"><i class="t-show">${count}</i><p class="amount"><input class="clear-all"></p></div>`;
   expect(await entered(offerFill, row)).toBe(expected);
 });
@@ -79,7 +82,7 @@ test.each([
   ["the page's own limit", 'data-money="12"', 1e9, "12"],
   ["the money", 'data-money="12"', 3_000, "3"],
   ["the room that is left", "", 1e9, "10"],
-])("a shop abroad: MAX enters no more than %s allows", async (_, limit, cash, expected) => {
+])("foreign shop: MAX enters no more than %s allows", async (_, limit, cash, expected) => {
   Element.prototype.checkVisibility ??= () => true;
   const row = `<a class="travel-home"></a><p class="messageContent___x">You have purchased 5 / 15</p>
     <ul><li><span>$1,000</span><span class="inlineStock___x">x80</span>

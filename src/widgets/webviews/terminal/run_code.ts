@@ -1,8 +1,8 @@
 import type { WebViewPage } from "../../../models/browser/web_view_page.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 
-/** A phone's keyboard writes quotes that no script knows. */
+/** Replaces the curly quotes that phone keyboards insert, as they aren't valid in JavaScript. */
 export const withPlainQuotes = (code: string) => code.replace(/[“”]/g, '"').replace(/[‘’]/g, "'");
 
-/** Runs it in the page. Nobody waits: what goes wrong there stands in the page's console. */
+/** Runs code in the web page without waiting for it. Errors appear in the page's console. */
 export const runCode = (page: WebViewPage, code: string) => unawaited(page.runScript(code), "terminal");

@@ -18,7 +18,7 @@ import { TerminalLines } from "./terminal_lines.tsx";
 const copy = (text: string) =>
   copyText(text, { text: "Terminal copied to the clipboard!", color: toastColors.green, isAboutBrowser: true });
 
-/** The terminal under a page with all the room there is. */
+/** The terminal of a web page as a large dialog. */
 const TerminalDialog = observer(({ page }: Pages["TerminalDialog"]) => {
   const { close } = useOpenPage();
   const [code, setCode] = useState("");

@@ -12,7 +12,7 @@ const kinds = {
 };
 const kindOf = (text: string) => (text.startsWith("[IN]") ? "in" : text.startsWith("[ERR]") ? "err" : "out");
 
-/** What a tab's terminal holds, newest first. It stands still while the player reads further down. */
+/** The lines of a tab's terminal, newest first. New lines are added only while the list is scrolled to the top. */
 export const TerminalLines = observer(({ tabUid, ref }: { tabUid: string; ref?: Ref<VirtuosoHandle> }) => {
   const lines = the("TerminalProvider").getLines(tabUid);
   const [held, setHeld] = useState<readonly TerminalLine[]>([]);

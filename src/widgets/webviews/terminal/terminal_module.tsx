@@ -9,7 +9,7 @@ import { IconButton } from "../../common/icon_button.tsx";
 import type { PageModule, ToolPage } from "../page/page_module.ts";
 import { TerminalLines } from "./terminal_lines.tsx";
 
-/** Hears the console from the first page on. It shows under the page while the player wants that. */
+/** Records the console of a tab's web pages, and shows the terminal below the page if the user has switched it on. */
 export function terminalModule(page: ToolPage): PageModule {
   const { tabUid } = page.widget;
   const panel = { at: "bottom" as const, View: observer(() => <QuickTerminal page={page} />) };
@@ -19,7 +19,7 @@ export function terminalModule(page: ToolPage): PageModule {
     },
     onConsole: (text, isError) => the("TerminalProvider").addInstruction(tabUid, text, { isError }),
     dispose() {
-      // Another page of the same tab goes on with it.
+      // Keeps the terminal if the tab gets a new page.
       if (!the("WebViewProvider").getTabByUid(tabUid)) the("TerminalProvider").removeTerminal(tabUid);
     },
   };

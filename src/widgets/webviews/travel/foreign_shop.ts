@@ -2,7 +2,7 @@ import { the } from "../../../config/registry.ts";
 import { type PageKit, withPageKit } from "../page/page_kit.ts";
 import { createScriptModule } from "../page/script_module.ts";
 
-/** What an item is, what it does and how many there are: in the way of who knows and wants to buy. */
+/** Hides the item details in foreign shops: description, effect and owned amount. */
 export const foreignDetailsModule = createScriptModule({
   name: "foreignDetails",
   gamePages: ["travel"],
@@ -10,14 +10,17 @@ export const foreignDetailsModule = createScriptModule({
   run: withPageKit((kit) => kit.addStyles("div.show-item-info, [id$='-itemInfoWrapper'] { display: none !important }")),
 });
 
-/** Runs in the shops abroad. The page puts the cursor into an amount by itself, and a phone's keyboard then covers half of it. */
+/**
+ * Runs in foreign shops. Removes the focus that the page gives to an amount field, as a phone's keyboard would then
+ * cover half of the page.
+ */
 export function keepKeyboardAway(signal: AbortSignal, isWanted: boolean) {
-  // A newer "MAX" of the server's looks here for what the player wants.
+  // The server's version of the "MAX" script reads this setting.
   Reflect.set(window, "__kuvoPreventBasketKeyboard", isWanted);
   if (!isWanted) return;
   const amounts = "input.input-money, [class*='buyPanel___'] input:not([type=submit], [type=button], [type=reset])";
   let pressed: EventTarget | null = null;
-  /** Who goes from field to field by keys has a keyboard that covers nothing. */
+  /** Whether the user moves between fields by the Tab key. They then have a real keyboard, which covers nothing. */
   let hasKeys = false;
   const options = { capture: true, signal };
   document.addEventListener(
@@ -52,10 +55,13 @@ export const basketKeyboardModule = createScriptModule({
   run: keepKeyboardAway,
 });
 
-/** Runs in the shops abroad: "MAX" beside each "BUY" enters the most that the player can pay and carry. */
+/**
+ * Runs in foreign shops. Adds a "MAX" button next to each "BUY", which enters the largest amount that the user can pay
+ * and carry.
+ */
 export function offerMaxAbroad(kit: PageKit) {
   const isThere = () => document.querySelector(".travel-home, .travel-home-header-button") && kit.readCash() !== null;
-  // What kind of thing each item is makes room for the button.
+  // Hides the column with the item's type to make room for the button.
   kit.addStyles(`.kuvo-max-btn { position: relative; min-width: 44px; height: 30px; min-height: 0; margin-left: 4px;
       padding: 0 6px; font-size: 11px }
     .kuvo-max-btn::after { content: ""; position: absolute; inset: -7px 0 }
@@ -64,7 +70,7 @@ export function offerMaxAbroad(kit: PageKit) {
     [class*='stockTableWrapper'] [class*='row___'] > :nth-child(2) { min-width: 0; overflow: hidden; text-overflow: ellipsis }
     [class*='tabletColE___'] { min-width: 100px }`);
 
-  /** "5 / 15": so many more fit. */
+  /** Returns how many more items fit, e.g. 10 for "5 / 15". */
   const roomIn = (text: string | null | undefined) => {
     const [, had, most] = /([\d,]+)\s*\/\s*([\d,]+)/.exec(text ?? "") ?? [];
     return most === undefined ? undefined : kit.amountIn(most) - kit.amountIn(had);
@@ -75,7 +81,7 @@ export function offerMaxAbroad(kit: PageKit) {
     const priced = [...row.querySelectorAll("span")].filter((part) => part.textContent.includes("$") && isShown(part));
     const price = kit.amountIn((question ?? priced.at(-1)?.textContent)?.split("$").at(-1));
     const canPay = price > 0 ? Math.floor((kit.readCash() ?? 0) / price) : Number.POSITIVE_INFINITY;
-    // What the page itself allows has stock and room in it.
+    // The page's own limit already includes the stock and the room for items.
     const allowed = Number(field.dataset.money);
     if (allowed > 0) return Math.min(allowed, canPay);
     const stock = row.querySelector("[class*='inlineStock___'], [class*='tabletColC___']")?.textContent;

@@ -3,7 +3,7 @@ import type { BarsStatusCooldownsModel } from "../../../models/chaining/bars_sta
 import { createArrivalModule } from "../page/arrival_module.ts";
 import type { ToolPage } from "../page/page_module.ts";
 
-/** Why the player may not want to use up their energy now. */
+/** Returns a warning if the user may need their energy elsewhere, for a chain or because they are saving it up. */
 export function energyCaution({ chain, energy }: BarsStatusCooldownsModel): string | undefined {
   const { warnAboutChains, warnAboutExcessEnergy, warnAboutExcessEnergyThreshold } = the("SettingsProvider");
   const isChaining = (chain?.current ?? 0) > 10 && chain?.cooldown === 0;
@@ -14,7 +14,7 @@ export function energyCaution({ chain, energy }: BarsStatusCooldownsModel): stri
   return undefined;
 }
 
-/** In the gym and at the hunt, before energy goes that is needed elsewhere. */
+/** Shows a warning in the gym and on the hunting page before the user spends energy. */
 export function gymWarningsModule(page: ToolPage) {
   const settings = the("SettingsProvider");
   return createArrivalModule(page, {

@@ -28,19 +28,19 @@ test.each([
   ["$1.5k", "", { id: 7, quantity: 0, cost: 1500 }],
   ["$2.01m", "<div><span>stock:</span> 0</div>", { id: 7, quantity: 0, cost: 2_010_000 }],
   ["$1b", "<div><span>in stock</span> 3</div>", { id: 7, quantity: 3, cost: 1e9 }],
-])("reads %s and %s off the shop", (price, stock, item) => {
+])("reads %s and %s from the shop", (price, stock, item) => {
   document.body.innerHTML = shop(row("7", price, stock) + row("x", "$5", "") + row("8", "free", ""));
   expect(readForeignShop()).toMatchObject({ country: "sou", items: [item] });
 });
 
-test("at home there is no shop, and one that isn't drawn yet is waited for", () => {
+test("returns null at home and `undefined` while the shop is still loading", () => {
   document.body.innerHTML = "<h4>Travel Agency</h4>";
   expect(readForeignShop()).toBeNull();
   document.body.innerHTML = shop("");
   expect(readForeignShop()).toBeUndefined();
 });
 
-test("each load is told to every site that wants it, but not more often than every three seconds", async () => {
+test("uploads the stocks after each load to all sites, at most every three seconds", async () => {
   clock.stopAt(Date.UTC(2026, 4, 4));
   const sent: HttpRequest[] = [];
   let body = "";
@@ -50,12 +50,12 @@ test("each load is told to every site that wants it, but not more often than eve
     return { status: 500, reason: "", headers: {}, cookies: [], body: new Uint8Array() };
   };
   const items = [{ id: 7, quantity: 3, cost: 5 }];
-  const shop = observable({ answer: null as SeenShop | null, isTold: true }, {}, { deep: false });
+  const shop = observable({ value: null as SeenShop | null, isKnown: true }, {}, { deep: false });
   const { page } = testPage({ query: () => shop as never });
   const { dispose } = stockUploadModule(page);
   const load = async (loadedAt: number, country = "mex") => {
     runInAction(() => {
-      shop.answer = { loadedAt, country, items };
+      shop.value = { loadedAt, country, items };
     });
     await Promise.resolve();
     return sent.splice(0).map(({ url }) => url);

@@ -11,20 +11,23 @@ import { logToUser } from "../../../utils/log_to_user.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import type { PageModule, ToolPage } from "../page/page_module.ts";
 
-/** What a country's shops have, as the game's page tells it. */
+/** The items in a foreign country's shops, read from the game's page. */
 export interface SeenShop {
-  /** Another one for each load. */
+  /** Start time of the document, which tells page loads apart. */
   loadedAt: number;
-  /** The first letters of its name. */
+  /** The first three letters of the country's name. */
   country: string;
   items: { id: number; quantity: number; cost: number }[];
 }
 
-/** Runs in the game's travel page. Null: the player isn't abroad. */
+/**
+ * Runs in the game's travel page. Returns null if the user isn't abroad, and `undefined` while the items are still
+ * loading.
+ */
 export function readForeignShop(): SeenShop | null | undefined {
   if (!document.querySelector(".travel-home, .travel-home-header-button")) return null;
   const digitsIn = (text: string | null | undefined) => Number((text ?? "").replace(/\D/g, ""));
-  /** "$2.01m" is 2,010,000, "$5 Buy" is 5. */
+  /** Returns the price in a text: 2,010,000 for "$2.01m", 5 for "$5 Buy". */
   const costIn = (text: string) => {
     const [, digits = "0", unit = ""] = /\$\s*([\d,.]+)(?:\s*([kmb])(?![a-z]))?/i.exec(text) ?? [];
     const size = { k: 1e3, m: 1e6, b: 1e9 }[unit.toLowerCase()] ?? 1;
@@ -45,7 +48,7 @@ export function readForeignShop(): SeenShop | null | undefined {
     };
   });
   const known = items.filter(({ id, cost }) => id > 0 && cost > 0);
-  // The page draws them late.
+  // The page adds the items some time after it has loaded.
   if (known.length === 0) return undefined;
   const title = document.querySelector("[class*='titleContainer'] h4") ?? document.querySelector(".content-title > h4");
   const country = (title?.textContent ?? "").trim().slice(0, 3).toLowerCase();
@@ -55,7 +58,7 @@ export function readForeignShop(): SeenShop | null | undefined {
 const everyMs = 3000;
 const limitMs = 8000;
 
-/** The sites that collect stocks and want them now. */
+/** Returns the sites that collect foreign stocks and currently accept uploads. */
 function sites() {
   const { ovikUploadEnabledRemoteConfig, prometheusUploadEnabledRemoteConfig } = the("SettingsProvider");
   const all = [
@@ -78,7 +81,7 @@ async function send({ name, site, path }: ReturnType<typeof sites>[number], body
   }
 }
 
-/** What the player sees in the shops abroad helps everybody who looks at the foreign market. */
+/** Uploads the stocks of foreign shops that the user visits, for everybody who uses the sites that collect them. */
 export function stockUploadModule(page: ToolPage): PageModule {
   const shop = page.query({ gamePages: ["travel"], read: readForeignShop, isEnabled: () => sites().length > 0 });
   let sent = 0;
@@ -87,7 +90,7 @@ export function stockUploadModule(page: ToolPage): PageModule {
     const isNews = seen !== null && seen.loadedAt !== sent;
     sent = seen?.loadedAt ?? 0;
     if (!isNews || clock.since(sentMs) < everyMs) return;
-    // Nobody is helped by stocks of a place that doesn't exist.
+    // Skips unknown countries, as the page's heading may be something else.
     if (!countries.some(([, code]) => code === seen.country)) return;
     sentMs = clock.now();
     const { version, author } = platform().config;

@@ -12,11 +12,11 @@ import { readTravelPlace } from "./travel_place.ts";
 
 const armedMs = 3000;
 
-/** Runs in the shops abroad: asks to fly home, and says yes when the page wants to know whether that is meant. */
+/** Runs in foreign shops. Clicks the game's button for travelling home, then confirms its question. */
 export function flyHome() {
   const one = (selector: string) => document.querySelector<HTMLElement>(selector);
   (one(".travel-home-header-button") ?? one("a.travel-home"))?.click();
-  // Each of the two links has a question of its own, and the page may have both.
+  // The page may contain two such links, each with its own question. Only the visible question is confirmed.
   const questions = "#travel-home-panel button.zendra-btn, .travel-back-link button.zendra-btn";
   let looks = 0;
   const timer = setInterval(() => {
@@ -26,7 +26,7 @@ export function flyHome() {
   }, 100);
 }
 
-/** Abroad, two taps on the house lead home. */
+/** Adds an icon for travelling home to foreign shops. It needs a second tap within three seconds. */
 export function travelHomeModule(page: ToolPage): PageModule {
   const isWanted = () => !the("SettingsProvider").removeTravelQuickReturnButton;
   const place = page.query({ gamePages: ["travel"], read: readTravelPlace, isEnabled: isWanted });

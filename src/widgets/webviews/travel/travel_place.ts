@@ -1,4 +1,4 @@
-/** Runs in the game's travel page, which is the agency at home, the shop abroad, and a plane in between. */
+/** Runs in the game's travel page. Returns whether it shows the travel agency, a foreign shop or a flight. */
 export function readTravelPlace(): "agency" | "abroad" | "flight" | undefined {
   if (document.querySelector(".travel-home, .travel-home-header-button")) return "abroad";
   if (document.querySelector("[class*='airspaceScene___']")) return "flight";

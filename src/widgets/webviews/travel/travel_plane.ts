@@ -2,7 +2,7 @@ import { the } from "../../../config/registry.ts";
 import { withPageKit } from "../page/page_kit.ts";
 import { createScriptModule } from "../page/script_module.ts";
 
-/** While the player flies, the game draws a plane among clouds that keeps phones busy. */
+/** Hides the animated plane that the game shows during flights, which slows down phones. */
 export const travelPlaneModule = createScriptModule({
   name: "travelPlane",
   gamePages: ["travel"],

@@ -20,7 +20,7 @@ const switches = [
 const shownSeconds = 8;
 const isAnyOn = () => switches.some((field) => the("SettingsProvider")[field]);
 
-/** At the travel agency: what the player should use up before they fly. */
+/** Shows in the travel agency what the user should use up before a flight. */
 export function travelWarningsModule(page: ToolPage) {
   const place = page.query({ gamePages: ["travel"], read: readTravelPlace, isEnabled: isAnyOn });
   const isOnPage = () => place.value === "agency" && isAnyOn();
@@ -31,9 +31,9 @@ export function travelWarningsModule(page: ToolPage) {
     async run() {
       const status = await the("OwnStatusController").fetchStatus();
       if (!status) return false;
-      // Who looked elsewhere meanwhile is warned when they come back.
+      // If the user has left the page meanwhile, the warning is shown when they return.
       if (!page.isSeen || !isOnPage()) return false;
-      // Or they may have flown.
+      // The user may have departed meanwhile.
       if (status.travel?.timeLeft) return true;
       const groups = wastesOf(status).filter((rows) => rows.length > 0);
       if (groups.length === 0) return true;

@@ -28,7 +28,7 @@ afterEach(() => {
 });
 
 const bar = (current: number, maximum = 100) => ({ current, maximum });
-/** Nothing that any warning would speak of, but for what is given. */
+/** A status that causes no warning, with the given changes. */
 const status = (more: object) =>
   BarsStatusCooldownsModel.fromJson(
     readJsonObject(
@@ -65,7 +65,7 @@ test.each([
     { travelDrugCooldownWarningThreshold: 2 },
     "Drug cooldown: 1h 1m remaining!: Items, Faction",
   ],
-])("before a flight: %o with %o", (given, chosen, expected) => {
+])("warns before a flight: %o with settings %o", (given, chosen, expected) => {
   Object.assign(settings, chosen);
   const rows = wastesOf(status(given)).flat();
   expect(rows.map(({ text, links }) => `${text}: ${links.map(({ name }) => name).join(", ")}`).join()).toBe(expected);
@@ -73,18 +73,18 @@ test.each([
 
 const chain = (current: number, cooldown = 0) => ({ chain: { current, cooldown }, energy: bar(900) });
 test.each([
-  ["both on", chain(11), true, true, /chaining/],
+  ["both warnings on", chain(11), true, true, /chaining/],
   ["too few hits", chain(10), true, true, /stacking/],
   ["a chain that is over", chain(11, 60), true, true, /stacking/],
-  ["only the other on", chain(11), false, true, /stacking/],
-  ["only chains", chain(10), true, false, /^$/],
-])("before training, %s", (_, given, chains, energy, expected) => {
+  ["only the energy warning on", chain(11), false, true, /stacking/],
+  ["only the chain warning on, and no chain", chain(10), true, false, /^$/],
+])("warns before training: %s", (_, given, chains, energy, expected) => {
   settings.changeWarnAboutChains(chains);
   settings.changeWarnAboutExcessEnergy(energy);
   expect(energyCaution(status(given)) ?? "").toMatch(expected);
 });
 
-/** A tab that isn't at the gym yet, whose warnings are collected. */
+/** Opens a tab that isn't at the gym yet, and records its warnings. */
 function outsideGym(isSeen: boolean) {
   const showEnergyWarningMessage = vi.fn();
   standIn("WebViewProvider", { showEnergyWarningMessage });
@@ -95,7 +95,7 @@ function outsideGym(isSeen: boolean) {
   return { warnings, become, showEnergyWarningMessage, gym: `${platform.config.gameSite}/gym.php` };
 }
 
-test("the gym's warning comes for who looks at it, and the game is asked only when one is on", async () => {
+test("warns at the gym only while the tab is visible, and sends requests only if a warning is switched on", async () => {
   const ask = vi.spyOn(ApiCallsV1, "getBarsAndPlayerStatus").mockResolvedValue(status(chain(11)));
   const { warnings, become, showEnergyWarningMessage, gym } = outsideGym(false);
   become({ currentUrl: gym });
@@ -112,7 +112,7 @@ test("the gym's warning comes for who looks at it, and the game is asked only wh
   warnings.dispose?.();
 });
 
-test("whoever stays at the gym is warned once the game answers again", async () => {
+test("repeats a failed request, so that the warning still appears at the gym", async () => {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   onTestFinished(() => void vi.useRealTimers());
   const ask = vi.spyOn(ApiCallsV1, "getBarsAndPlayerStatus").mockResolvedValue(new ApiError());
@@ -126,7 +126,7 @@ test("whoever stays at the gym is warned once the game answers again", async () 
   warnings.dispose?.();
 });
 
-test("whoever looks elsewhere before the game has answered is warned of their flight when they come back", async () => {
+test("shows the travel warning later if the user has left the page during the request", async () => {
   const told = Promise.withResolvers<ReturnType<typeof status>>();
   const full = status({ energy: bar(100) });
   vi.spyOn(ApiCallsV1, "getBarsAndPlayerStatus").mockReturnValueOnce(told.promise).mockResolvedValue(full);
@@ -146,7 +146,7 @@ test("whoever looks elsewhere before the game has answered is warned of their fl
   warnings.dispose?.();
 });
 
-test("the way home answers the question that the page asks, not the one that it only has ready", async () => {
+test("confirms the visible question when travelling home, not a hidden one", async () => {
   document.body.innerHTML = `<p class="travel-back-link"><a class="travel-home"></a><button class="zendra-btn" hidden></button></p>
     <a class="travel-home-header-button"></a><p id="travel-home-panel"><button class="zendra-btn" hidden></button></p>`;
   Element.prototype.checkVisibility ??= () => true;

@@ -4,7 +4,7 @@ import type { BarsStatusCooldownsModel } from "../../../models/chaining/bars_sta
 import type { PersonalBars } from "../../../models/profile/shared_blocks.ts";
 import { formatBigNumbers } from "../../../utils/numbers.ts";
 
-/** What a flight would let go to waste, and the game's pages where the player uses it first. */
+/** Something that would be wasted by a flight, with links to the game's pages where the user can use it first. */
 export interface Waste {
   icon: string;
   text: string;
@@ -22,7 +22,10 @@ interface Full {
 const known = (bar: PersonalBars | null): Full | undefined =>
   bar?.current != null && bar.maximum != null ? { current: bar.current, maximum: bar.maximum } : undefined;
 
-/** Above 100 percent means: more than the maximum. */
+/**
+ * Returns a warning if a bar has reached the threshold in percent. A threshold above 100 stands for more than the
+ * maximum.
+ */
 function excess(name: string, bar: Full | undefined, threshold: number): string | undefined {
   const limit = tens(threshold);
   if (!bar || !(limit > 100 ? bar.current > bar.maximum : hasReached(bar, limit))) return undefined;
@@ -43,7 +46,9 @@ function idle(name: string, none: string, seconds: number | null, hours: number)
   return `${name} cooldown: ${Math.floor(seconds / 3600)}h ${Math.floor((seconds % 3600) / 60)}m remaining!`;
 }
 
-/** Bars and money first, then what could be taken now and wear off on the way. */
+/**
+ * Returns the warnings before a flight in two groups: bars and money, then cooldowns that would end during the flight.
+ */
 export function wastesOf(status: BarsStatusCooldownsModel): Waste[][] {
   const settings = the("SettingsProvider");
   const { moneyOnhand: cash, cooldowns } = status;

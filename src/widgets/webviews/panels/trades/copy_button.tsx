@@ -9,7 +9,7 @@ function copy(amount: number) {
   const text = formatInteger(amount);
   unawaited(async () => {
     try {
-      await platform().hand.copy(text);
+      await platform().clientDevice.copyText(text);
       const said = `The trade amount of ${text} was copied to clipboard!`;
       showBrowserToast({ text: said, color: toastColors.green, seconds: 5 });
     } catch {

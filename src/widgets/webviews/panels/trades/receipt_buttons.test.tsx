@@ -15,7 +15,7 @@ test("who copies a receipt that doesn't come reads whose it is", async () => {
     setToastRenderer(undefined);
     await app.end();
   });
-  app.hand.copy = async (text) => void (await text);
+  app.clientDevice.copyText = async (text) => void (await text);
   const getReceipt = () => Promise.reject(new Error("It doesn't answer in time"));
   const trade = { siteView: {}, getReceipt } as unknown as OpenTrade;
   render(<ReceiptButtons trade={trade} site={{ name: "Zendra Exchange" } as TradeSite} />);

@@ -22,7 +22,7 @@ export const ReceiptButtons = observer(({ trade, site }: Props) => {
       const text = trade.getReceipt().then(what);
       try {
         // At once: some browsers take a text only within the tap that asks for it.
-        await platform().hand.copy(text);
+        await platform().clientDevice.copyText(text);
         showBrowserToast({ text: `${said}:\n\n${await text}`, color: toastColors.green, seconds });
       } catch (error) {
         const said = `Nothing was copied from ${site.name}: ${errorText(error)}`;

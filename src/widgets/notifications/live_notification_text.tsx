@@ -15,7 +15,7 @@ interface Props {
 }
 
 /** Text of a notification about a running flight or race, with a progress bar that is updated live. */
-export const LiveWords = observer(({ body, live: { from, to, flight } }: Props) => {
+export const LiveNotificationText = observer(({ body, live: { from, to, flight } }: Props) => {
   const isUnderWay = useClockValue((now) => to !== undefined && now < to);
   if (!isUnderWay) return body && <span className="k-words">{body}</span>;
   if (!flight) return <Countdown body={body} from={from} to={to!} />;

@@ -4,7 +4,7 @@ import { the } from "../../config/registry.ts";
 import { createTimeFormatter } from "../../providers/create_time_formatter.ts";
 import { type TestApp, testApp } from "../../testing.ts";
 import { clock } from "../../utils/clock.ts";
-import { LiveWords } from "./live_words.tsx";
+import { LiveNotificationText } from "./live_notification_text.tsx";
 
 const now = 1_700_000_000;
 let app: TestApp;
@@ -23,7 +23,10 @@ test("computes a flight's earliest return from its own duration, not from the ti
   const times = { timestamp: now + 4500, departed: now - 900 };
   const draw = (destination: string) =>
     render(
-      <LiveWords body="" live={{ to: times.timestamp * 1000, flight: { ...times, destination, abroad: "Japan" } }} />,
+      <LiveNotificationText
+        body=""
+        live={{ to: times.timestamp * 1000, flight: { ...times, destination, abroad: "Japan" } }}
+      />,
     );
   draw("Japan");
   screen.getByText(`(earliest return ~${createTimeFormatter((now + 9900) * 1000).formatHour})`);

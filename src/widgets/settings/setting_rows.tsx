@@ -7,33 +7,38 @@ import { AppSwitch } from "../common/app_switch.tsx";
 import { SwitchRow } from "../common/form.tsx";
 import type { SearchableRow } from "./searchable_rows.tsx";
 
-export interface Texts {
+export interface SettingRowTexts {
   label: string;
   help?: string;
   /** Whether the help text is a warning, which is never shortened. */
-  warns?: boolean;
+  isWarning?: boolean;
   /** Whether the row belongs to the row above and is indented. */
-  inner?: boolean;
+  isIndented?: boolean;
 }
 
 /** A switch row for a setting of the in-app browser. */
-const BrowserSwitch = observer(({ field, ...row }: Texts & { field: BrowserSwitchField }) => {
+const BrowserSwitch = observer(({ field, ...row }: SettingRowTexts & { field: BrowserSwitchField }) => {
   const browser = the("WebViewProvider");
   return <SwitchRow {...row} value={browser[field]} onChange={(on) => browser.setSwitch(field, on)} />;
 });
 
-export const appSwitch = (field: AppSwitchField, label: string, help?: string, inner?: boolean): SearchableRow => ({
+export const createAppSwitchRow = (
+  field: AppSwitchField,
+  label: string,
+  help?: string,
+  inner?: boolean,
+): SearchableRow => ({
   label,
   view: <AppSwitch field={field} label={label} help={help} isIndented={inner} />,
 });
 
-export const browserSwitch = (field: BrowserSwitchField, label: string, help?: string): SearchableRow => ({
+export const createBrowserSwitchRow = (field: BrowserSwitchField, label: string, help?: string): SearchableRow => ({
   label,
   view: <BrowserSwitch field={field} label={label} help={help} />,
 });
 
 /** A text or button between the rows. A search shows it together with the row before it. */
-export const note = (label: string, view: ReactNode): SearchableRow => ({ label, searchable: false, view });
+export const createNoteRow = (label: string, view: ReactNode): SearchableRow => ({ label, isSearchable: false, view });
 
 /** A subheading within a section. */
-export const heading = (text: string) => note(text, <h3 className="k-sub">{text}</h3>);
+export const createHeadingRow = (text: string) => createNoteRow(text, <h3 className="k-sub">{text}</h3>);

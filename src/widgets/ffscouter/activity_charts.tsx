@@ -11,7 +11,7 @@ interface Props {
 }
 
 /** Bar chart of somebody's usual activity, with a bar for each hour. */
-export function HourlyBars({ hours }: Props) {
+export function HourlyActivityBars({ hours }: Props) {
   const current = useHour();
   return (
     <div aria-hidden="true">
@@ -32,7 +32,7 @@ export function HourlyBars({ hours }: Props) {
 }
 
 /** Usual activity as a row with a field for each hour. The busiest hour is the darkest. */
-export function Heatmap({ hours }: Props) {
+export function ActivityHeatmap({ hours }: Props) {
   const current = useHour();
   const [least, most] = [Math.min(...hours), Math.max(...hours)];
   return (

@@ -5,14 +5,14 @@ import { FormRow } from "../common/form.tsx";
 import { useStream } from "../common/use_stream.ts";
 import "./notifications.css";
 
-export const deviceNoticesLabel = "Show on this device";
+export const deviceNotificationsLabel = "Show on this device";
 
 /** Shows whether alerts also appear as notifications of this device, and how the user can enable that. */
-export function DeviceNoticesRow({ onlyUnlessOn = false }: { onlyUnlessOn?: boolean }) {
-  return find("DeviceNotices") ? <Row onlyUnlessOn={onlyUnlessOn} /> : null;
+export function DeviceNotificationsRow({ onlyUnlessOn: isHiddenWhenOn = false }: { onlyUnlessOn?: boolean }) {
+  return find("DeviceNotices") ? <Row onlyUnlessOn={isHiddenWhenOn} /> : null;
 }
 
-const labels = {
+const stateLabels = {
   on: "On",
   "while open": "While the app is open",
   refused: "Blocked",
@@ -28,7 +28,7 @@ function Row({ onlyUnlessOn }: { onlyUnlessOn: boolean }) {
       ? state.why
       : "Alerts also appear among this device's own notifications, so that you see them while you do something else, and with the app closed.";
   const row = (
-    <FormRow label={deviceNoticesLabel} help={help}>
+    <FormRow label={deviceNotificationsLabel} help={help}>
       {state.is === "ask" ? (
         <Button variant="outlined" onClick={() => unawaited(device.ask(), "notification permission")}>
           Allow
@@ -38,7 +38,7 @@ function Row({ onlyUnlessOn }: { onlyUnlessOn: boolean }) {
           Show how
         </Button>
       ) : (
-        <span className="k-quiet">{labels[state.is]}</span>
+        <span className="k-quiet">{stateLabels[state.is]}</span>
       )}
     </FormRow>
   );

@@ -1,0 +1,37 @@
+import { useContext, useEffect, useState } from "react";
+import { getFFScouterAccessId } from "../../providers/ffscouter/ffscouter_access.ts";
+import type { FFScouterRequestCache } from "../../providers/ffscouter/ffscouter_request_cache.ts";
+import { IsChosenTab } from "../chaining/in_front.ts";
+
+interface FFScouterData<T> {
+  isLoading: boolean;
+  data: T | null;
+}
+
+/**
+ * Loads data about a player or faction from the battle score service when the view appears. Only for `observer`
+ * components: while the service is disabled, no request is sent and no data is returned.
+ */
+export function useFFScouterData<T>(cache: FFScouterRequestCache<T> | undefined, id: number): FFScouterData<T> {
+  const [loaded, setLoaded] = useState<{ id: number; answer: T | null }>();
+  // Returning to a tab repeats failed requests.
+  const isChosen = useContext(IsChosenTab);
+  const accessId = isChosen && cache !== undefined && getFFScouterAccessId();
+  useEffect(() => {
+    if (!accessId) return;
+    let isMounted = true;
+    cache!.fetch(id).then(
+      (answer) => isMounted && setLoaded({ id, answer }),
+      () => isMounted && setLoaded({ id, answer: null }),
+    );
+    return () => {
+      isMounted = false;
+      setLoaded(undefined);
+    };
+  }, [cache, id, accessId]);
+  if (!accessId) return { isLoading: false, data: null };
+  if (loaded?.id === id) return { isLoading: false, data: loaded.answer };
+  // Shows cached data at once, for example after scrolling back.
+  const answer = cache.get(id);
+  return { isLoading: answer === null, data: answer };
+}
