@@ -117,7 +117,7 @@ describe("userscripts", () => {
     site.pages.set("/after", early);
     const id = await open("/before");
     await views.setScripts([mark("old"), mark("old end", { at: "end" })]);
-    const stop = platform.answer("webView.navigate", async () => {
+    const stop = platform.handleRequest("webView.navigate", async () => {
       await views.setScripts([mark("new")]);
       await views.setScripts([mark("newer")]);
       return true;
@@ -145,7 +145,7 @@ describe("userscripts", () => {
     site.pages.set("/window", `${early}<script>opener.told = early</script>`);
     const id = await open("/opener");
     const adopted: string[] = [];
-    const stop = platform.answer("webView.createWindow", async (_, { windowId, url }) => {
+    const stop = platform.handleRequest("webView.createWindow", async (_, { windowId, url }) => {
       adopted.push(url ?? "");
       void views.create("window", { windowId, scripts: [mark("w")], settings });
       return true;
@@ -169,7 +169,7 @@ describe("popups", () => {
     const source = "window.marks = (window.marks ?? 0) + 1";
     await views.setScripts([{ name: "all", source, at: "start" }]);
     const id = await open("/form");
-    const stop = platform.answer("webView.createWindow", (_, { windowId }) => {
+    const stop = platform.handleRequest("webView.createWindow", (_, { windowId }) => {
       void views.create("answer", { windowId, scripts: [{ name: "own", source, at: "start" }], settings });
       return true;
     });
@@ -189,7 +189,7 @@ describe("popups", () => {
     site.pages.set("/links", `<a id=a target=_blank href="/unwanted">a</a>`);
     const id = await open("/links");
     const asked = vi.fn(() => false);
-    const stop = platform.answer("webView.createWindow", asked);
+    const stop = platform.handleRequest("webView.createWindow", asked);
     await views.evaluate(id, "a.click()");
     await vi.waitFor(() => expect(asked).toHaveBeenCalledOnce());
     await views.evaluate(id, "1");
@@ -204,7 +204,7 @@ describe("popups", () => {
       void views.create("first", { windowId, scripts: [], settings });
       return true;
     });
-    const stop = platform.answer("webView.createWindow", asked);
+    const stop = platform.handleRequest("webView.createWindow", asked);
     const opened = `Array.from({ length: 80 }, (_, n) => open("/loop?" + n, n % 2 ? "" : "name" + (n % 4))).filter(Boolean)`;
     expect(await views.evaluate(id, `${opened}.length`)).toBe(20);
     await loaded("first");
@@ -222,8 +222,8 @@ describe("popups", () => {
     const id = await open("/invites");
     const outside = vi.fn(() => false);
     const stops = [
-      platform.answer("webView.navigate", outside),
-      platform.answer("webView.createWindow", (_, { windowId }) => {
+      platform.handleRequest("webView.navigate", outside),
+      platform.handleRequest("webView.createWindow", (_, { windowId }) => {
         void views.create(`invited ${windowId}`, { windowId, scripts: [], settings });
         return true;
       }),
@@ -245,7 +245,7 @@ describe("popups", () => {
   test("lets a page write into a popup without a URL", async () => {
     site.pages.set("/writer", "writer");
     const id = await open("/writer");
-    const stop = platform.answer("webView.createWindow", (_, { windowId, url }) => {
+    const stop = platform.handleRequest("webView.createWindow", (_, { windowId, url }) => {
       expect(url).toBeNull();
       void views.create("written", { windowId, scripts: [], settings });
       return true;
@@ -270,7 +270,7 @@ describe("navigations", () => {
     const id = await open("/from");
     const asked: unknown[] = [];
     let allows = false;
-    const stop = platform.answer("webView.navigate", (_, { url, method, isMainFrame }) => {
+    const stop = platform.handleRequest("webView.navigate", (_, { url, method, isMainFrame }) => {
       asked.push([method, url, isMainFrame]);
       return allows;
     });
@@ -306,7 +306,7 @@ describe("navigations", () => {
     site.pages.set("/after", "after");
     const id = await open("/before");
     let html: string | null = "";
-    const stop = platform.answer("webView.navigate", async () => {
+    const stop = platform.handleRequest("webView.navigate", async () => {
       html = await views.html(id);
       return true;
     });
@@ -328,7 +328,7 @@ test("passes handler calls to the client with the caller's address from the engi
     </script><iframe srcdoc="<script>parent.kuvoBridge.callHandler('outer'); kuvoBridge.callHandler('inner')</script>"></iframe>`,
   );
   const calls: unknown[] = [];
-  const stop = platform.answer("webView.handler", (_, { name, args, url, origin, isMainFrame }) => {
+  const stop = platform.handleRequest("webView.handler", (_, { name, args, url, origin, isMainFrame }) => {
     calls.push([name, origin, url, isMainFrame]);
     if (name === "fails") throw new Error("Not today");
     return name === "echo" ? args : undefined;
@@ -347,11 +347,11 @@ test("lets dialogs and logins wait for the user", async () => {
   const id = await open("/asks");
   const dialogs: unknown[] = [];
   const stops = [
-    platform.answer("webView.dialog", async (_, dialog) => {
+    platform.handleRequest("webView.dialog", async (_, dialog) => {
       dialogs.push(dialog);
       return { accept: true, text: "Cy" };
     }),
-    platform.answer("webView.login", async (_, { host, realm }) => {
+    platform.handleRequest("webView.login", async (_, { host, realm }) => {
       dialogs.push([host, realm]);
       return { user: "me", password: dialogs.length === 3 ? "wrong" : "right" };
     }),
@@ -390,7 +390,7 @@ test("keeps a site's login until it is deleted, and then asks again for that log
   site.pages.set("/plain", "plain");
   const id = await open("/plain");
   const asked: string[] = [];
-  const stop = platform.answer("webView.login", async (_, { realm }) => {
+  const stop = platform.handleRequest("webView.login", async (_, { realm }) => {
     asked.push(realm);
     return { user: realm, password: `secret of ${realm}` };
   });
@@ -1374,11 +1374,11 @@ describe("live pictures and input", () => {
     );
     const [current, other] = [await open("/quiet"), await open("/loud")];
     const stops = [
-      platform.answer("webView.dialog", async (_, { text }) => {
+      platform.handleRequest("webView.dialog", async (_, { text }) => {
         asked.push(text);
         return { accept: true };
       }),
-      platform.answer("webView.createWindow", (_, { windowId }) => {
+      platform.handleRequest("webView.createWindow", (_, { windowId }) => {
         void views.create("loud window", { scripts: [], settings, windowId });
         return true;
       }),
@@ -1538,8 +1538,8 @@ test("limits the downloads, calls, popups and URLs of a hostile page", async () 
   const windows: boolean[] = [];
   const calls = vi.fn(() => new Promise(() => undefined));
   const stops = [
-    platform.answer("webView.createWindow", (_, { byTap }) => windows.push(byTap) < 0),
-    platform.answer("webView.handler", calls),
+    platform.handleRequest("webView.createWindow", (_, { byTap }) => windows.push(byTap) < 0),
+    platform.handleRequest("webView.handler", calls),
   ];
   // A user action allows only one download.
   for (const byTap of [true, false]) {
@@ -1609,7 +1609,10 @@ describe("dialogs and programs that the engine would open unseen", () => {
     </script>`,
     );
     const asked: string[] = [];
-    const stop = platform.answer("webView.navigate", (_, { url, byTap }) => asked.push(byTap ? url : "unasked") > 0);
+    const stop = platform.handleRequest(
+      "webView.navigate",
+      (_, { url, byTap }) => asked.push(byTap ? url : "unasked") > 0,
+    );
     const id = await open("", { url: "http://www.localhost/asks" });
     const screen = new TestScreen(platform);
     screen.send({ is: "show", view: 1, id, width: 412, height: 780, ratio: 1 });
@@ -1652,7 +1655,7 @@ test("opens another program only after a tap on the same page", async () => {
      </script>`,
   );
   const asked: unknown[] = [];
-  const stop = platform.answer("webView.navigate", (_, { url, byTap }) => {
+  const stop = platform.handleRequest("webView.navigate", (_, { url, byTap }) => {
     if (url.startsWith("mailto:")) asked.push([url.slice(7, -7), byTap]);
     return true;
   });

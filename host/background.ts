@@ -1,4 +1,4 @@
-import type { Hand } from "../src/platform/hand.ts";
+import type { ClientDevice } from "../src/platform/client_device.ts";
 import { type HostServices, type Platform, setPlatform } from "../src/platform/platform.ts";
 import { PlatformError } from "../src/platform/platform_error.ts";
 import { ApiCallsV1 } from "../src/providers/api/api_calls_v1.ts";
@@ -15,7 +15,7 @@ const throwWithoutClient = () => {
 
 /** Returns the platform for client code that runs in the host. Whatever needs a client throws. */
 function backgroundPlatform({ config, on }: HostContext, services: HostServices): Platform {
-  const hand = new Proxy({} as Hand, { get: () => throwWithoutClient });
+  const hand = new Proxy({} as ClientDevice, { get: () => throwWithoutClient });
   const own = { config: config.client, hand, on, answer: throwWithoutClient };
   return Object.create(services, Object.getOwnPropertyDescriptors(own));
 }

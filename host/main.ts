@@ -7,6 +7,7 @@ import { errorText, log } from "../src/utils/log.ts";
 import { Access } from "./access.ts";
 import { AppServer } from "./app_server.ts";
 import { startBackground } from "./background.ts";
+import { ClientConnections } from "./client_connections.ts";
 import { hasRealGame, makeConfig, StartError } from "./configuration.ts";
 import type { HostContext } from "./context.ts";
 import {
@@ -23,7 +24,6 @@ import { startLocalGame } from "./local_game.ts";
 import { startLogFile } from "./log_file.ts";
 import { openInBrowser } from "./open_in_browser.ts";
 import { help, readOptions } from "./options.ts";
-import { ClientConnections } from "./client_connections.ts";
 import { getThemeAttribute } from "./page_theme.ts";
 import { printQrCode } from "./qr_code.ts";
 import { ServerAddress } from "./server_address.ts";

@@ -1,5 +1,5 @@
-import type { HostServices } from "../src/platform/platform.ts";
 import { type SerializedError, serializeError } from "../src/platform/connection_protocol.ts";
+import type { HostServices } from "../src/platform/platform.ts";
 import { isPlainObject } from "../src/utils/is_plain_object.ts";
 import { redactSecrets } from "../src/utils/log.ts";
 

@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { addFeatures } from "../src/config/features.ts";
 import { clearPages } from "../src/config/pages.ts";
 import { clearRegistry } from "../src/config/registry.ts";
-import type { Hand } from "../src/platform/hand.ts";
+import type { ClientDevice } from "../src/platform/client_device.ts";
 import { type Platform, setPlatform } from "../src/platform/platform.ts";
 import { clock, ticker } from "../src/utils/clock.ts";
 import { type LocalGame, makeConfig } from "./configuration.ts";
@@ -85,17 +85,17 @@ export async function testPlatform(options: TestOptions = {}): Promise<TestPlatf
     addSocketHandler: (path, accept) => void lines.set(path, accept),
     onShutdown: (end) => void ends.unshift(end),
   };
-  const hand: Hand = {
-    copy: async (text) => void did.copied.push(await text),
-    paste: async () => did.copied.at(-1) ?? null,
-    play: (asset) => void did.played.push(asset),
-    keepSounds: async () => undefined,
-    soundAllowed: () => true,
+  const hand: ClientDevice = {
+    copyText: async (text) => void did.copied.push(await text),
+    readClipboard: async () => did.copied.at(-1) ?? null,
+    playSound: (asset) => void did.played.push(asset),
+    preloadSounds: async () => undefined,
+    canPlaySound: () => true,
     canVibrate: () => true,
     vibrate: (pattern) => void did.vibrated.push(pattern),
-    holdScreen: async (on) => on,
-    canOpen: (url) => /^(https?|mailto|tel):/.test(url),
-    openOutside: (url) => did.opened.push(url) > 0,
+    keepScreenOn: async (on) => on,
+    canOpenUrl: (url) => /^(https?|mailto|tel):/.test(url),
+    openExternally: (url) => did.opened.push(url) > 0,
     shareText: async (text) => {
       did.shared.push(text);
       return "success";
@@ -106,12 +106,12 @@ export async function testPlatform(options: TestOptions = {}): Promise<TestPlatf
     },
     saveFile: async (name, content) => void did.saved.push({ name, content }),
     pickFiles: async () => [],
-    brightness: () => options.brightness ?? "light",
+    getColorScheme: () => options.brightness ?? "light",
     closeKeyboard: () => undefined,
-    allowRotation: async () => undefined,
-    fillScreen: () => undefined,
+    setRotationAllowed: async () => undefined,
+    setFullScreen: () => undefined,
     requestHighRefreshRate: async () => true,
-    refreshRateInfo: async () => ({ currentRefreshRate: 60 }),
+    getRefreshRateInfo: async () => ({ currentRefreshRate: 60 }),
   };
   const platform = Object.assign(createServices(context), {
     folder,

@@ -26,7 +26,7 @@ afterEach(() => host.end());
 async function register(id: string, take: (push: PushMessage) => Promise<boolean> = async () => false) {
   host.letIn.add(id);
   Object.assign(host.browser, { id, isOnHostComputer: id === "computer" });
-  const close = host.answer("push", take);
+  const close = host.handleRequest("push", take);
   await host.push.register(`${id}'s token`, `${id}'s key`);
   return close;
 }

@@ -5,11 +5,11 @@
  */
 import type { Awards } from "./awards.ts";
 import type { BackgroundTasks, Push, PushMessage } from "./background.ts";
+import type { ClientDevice } from "./client_device.ts";
 import type { Chat, Cloud, CloudUser, RemoteConfig, Telemetry } from "./cloud.ts";
 import type { Device, PublicConfig, Reachability } from "./device.ts";
 import type { Files } from "./files.ts";
 import type { GameLogin } from "./game_login.ts";
-import type { ClientDevice } from "./client_device.ts";
 import type { HomeWidgets } from "./home_widgets.ts";
 import type { Http } from "./http.ts";
 import type { LiveUpdate, LiveUpdateKind, LiveUpdates } from "./live_updates.ts";

@@ -39,7 +39,9 @@ function selectionIn({ dialog }: UserScriptsPageState) {
   return dialog.selection;
 }
 const picks = (text: string) =>
-  vi.spyOn(platform.clientDevice, "pickFiles").mockResolvedValue([{ name: "a.json", bytes: new TextEncoder().encode(text) }]);
+  vi
+    .spyOn(platform.clientDevice, "pickFiles")
+    .mockResolvedValue([{ name: "a.json", bytes: new TextEncoder().encode(text) }]);
 
 /** Every script's address has this version of a script that is named like its file. */
 const serves = (version: string) =>

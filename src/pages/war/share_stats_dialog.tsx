@@ -36,7 +36,8 @@ const shareStats = (members: readonly SharedMember[]) =>
 async function shareTable(members: readonly SharedMember[]) {
   const { clientDevice } = platform();
   const file = ["stats.csv", writeCsv(createStatsTable(members, the("SettingsProvider"))), "text/csv"] as const;
-  if ((await clientDevice.shareFile(...file, "War targets stats")) === "unavailable") await clientDevice.saveFile(...file);
+  if ((await clientDevice.shareFile(...file, "War targets stats")) === "unavailable")
+    await clientDevice.saveFile(...file);
 }
 
 /** Gives what is known to whoever takes it, unless there is nothing. */

@@ -75,7 +75,7 @@ beforeEach(async () => {
   chat = the("SendbirdController");
   await chat.register();
   const intake = new PushReceiver();
-  closePage = app.answer("push", async (push) => {
+  closePage = app.handleRequest("push", async (push) => {
     await intake.handlePush(push);
     return true;
   });
@@ -92,7 +92,7 @@ test("shows a message only once if it arrives during a reload", async () => {
   startBackground(app.context, app, () => undefined);
   closePage();
   const intake = new PushReceiver();
-  closePage = app.answer("push", async (push) => {
+  closePage = app.handleRequest("push", async (push) => {
     await intake.handlePush(push);
     // The page closed before it could confirm the push.
     return false;

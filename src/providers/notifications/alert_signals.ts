@@ -1,6 +1,6 @@
 import { find, the } from "../../config/registry.ts";
-import type { DeviceNotices } from "../../platform/device_notices.ts";
 import type { ClientDevice } from "../../platform/client_device.ts";
+import type { DeviceNotices } from "../../platform/device_notices.ts";
 import { answerTo, asleepMs, type ShownNotification } from "../../platform/notifications.ts";
 import { platform } from "../../platform/platform.ts";
 import { getBodyWithLateness } from "../../services/late_notifications.ts";
@@ -57,8 +57,10 @@ function showNotificationToast(notification: ShownNotification) {
  * Returns whether the device's own notification should make the sound. A hidden page can't vibrate, and a page can't
  * play sound before the first tap.
  */
-export const shouldDeviceSignal = ({ isOn, pageIsHidden }: DeviceNotices, { canPlaySound: soundAllowed, canVibrate }: ClientDevice) =>
-  isOn && (!soundAllowed() || (pageIsHidden && canVibrate()));
+export const shouldDeviceSignal = (
+  { isOn, pageIsHidden }: DeviceNotices,
+  { canPlaySound: soundAllowed, canVibrate }: ClientDevice,
+) => isOn && (!soundAllowed() || (pageIsHidden && canVibrate()));
 
 /** Shows a new notification, with sound and vibration as its channel demands. */
 export function signalNotification(notification: ShownNotification) {

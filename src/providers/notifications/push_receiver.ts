@@ -25,7 +25,7 @@ export class PushReceiver {
   private _lastIdBeforeLoad: Promise<number> | undefined;
 
   start() {
-    platform().answer("push", async (push, until) => {
+    platform().handleRequest("push", async (push, until) => {
       // The host has already shown this message, because the page was asleep.
       if (clock.now() >= until) return false;
       await this.handlePush(push);

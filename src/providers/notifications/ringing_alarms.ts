@@ -33,7 +33,9 @@ export class RingingAlarms {
     platform().on("notification.gone", ({ purpose }) => this._remove((alarm) => alarmPurposeOf(alarm.id) === purpose));
     // Stops ringing when another device has taken over the app or this one was signed out, because the user could no
     // longer stop the alarm here.
-    find("HostConnection")?.state.listen((state) => (state === "elsewhere" || state === "refused") && this._stopRinging());
+    find("HostConnection")?.state.listen(
+      (state) => (state === "elsewhere" || state === "refused") && this._stopRinging(),
+    );
     // Also rings alarms that came due while no page was open, and those that rang before a reload.
     unawaited(async () => (await platform().notifications.shown()).forEach(this._startRinging), "alarm");
   }

@@ -17,7 +17,7 @@ export function listenForAlerts(device: DeviceNotices) {
   provide("DeviceNotices", () => device);
   device.connect(platform().webPush);
   platform().on("notification.shown", signalNotification);
-  platform().answer("alertsShownIn", async () =>
+  platform().handleRequest("alertsShownIn", async () =>
     device.pageIsHidden ? (device.isOn ? "notifications" : null) : "page",
   );
   platform().on("notification.gone", (one) => unawaited(device.close(one), "device notification"));

@@ -14,7 +14,8 @@ export async function shareScripts(scripts: readonly UserScriptModel[]) {
   const { clientDevice } = platform();
   const text = toExportText(scripts);
   const type = "application/json";
-  if ((await clientDevice.shareFile(exportName, text, type)) === "unavailable") await clientDevice.saveFile(exportName, text, type);
+  if ((await clientDevice.shareFile(exportName, text, type)) === "unavailable")
+    await clientDevice.saveFile(exportName, text, type);
 }
 
 /** Lets the user pick a file and returns its text, which `parseScripts` parses. Null if the user picked none. */

@@ -21,9 +21,9 @@ const BackupRestoreDialog = observer(() => {
       title="RESTORE SETTINGS"
       backup={backup}
       onClose={close}
-      action={<BackupRestoreButton backup={backup} copy={copy} chosen={chosen} run={restore} />}
+      action={<BackupRestoreButton backup={backup} copyText={copy} chosen={chosen} run={restore} />}
     >
-      {copy.size > 0 ? <BackupImportWidget copy={copy} chosen={chosen} /> : "No online backup found!"}
+      {copy.size > 0 ? <BackupImportWidget copyText={copy} chosen={chosen} /> : "No online backup found!"}
     </OnlineDialog>
   );
 });

@@ -157,7 +157,7 @@ const BackupShareDialog = observer(() => {
             Save
           </Button>
         ) : (
-          found && <BackupRestoreButton backup={backup} copy={found} chosen={chosen} run={restore} />
+          found && <BackupRestoreButton backup={backup} copyText={found} chosen={chosen} run={restore} />
         )
       }
     >
@@ -181,7 +181,7 @@ const BackupShareDialog = observer(() => {
       </div>
       <div className="bk-tab" hidden={tab !== "import"}>
         {found ? (
-          <BackupImportWidget copy={found} chosen={chosen} isOthers />
+          <BackupImportWidget copyText={found} chosen={chosen} isOthers />
         ) : (
           <Import backup={backup} onFound={setFound} />
         )}

@@ -99,13 +99,13 @@ function explain(group: BackupPrefs) {
 }
 
 interface ImportProps {
-  copy: JsonObject;
+  copyText: JsonObject;
   chosen: ChosenGroups;
   isOthers?: boolean;
 }
 
 /** What the copy holds, to be taken group by group. */
-export const BackupImportWidget = observer(({ copy, chosen, isOthers }: ImportProps) => {
+export const BackupImportWidget = observer(({ copyText: copy, chosen, isOthers }: ImportProps) => {
   const choose = (group: BackupPrefs, isChosen: boolean) => {
     chosen.setChosen(group, isChosen);
     if (!isOthers || !isChosen || group !== "userscripts") return;
@@ -138,13 +138,13 @@ export const BackupImportWidget = observer(({ copy, chosen, isOthers }: ImportPr
 
 interface RestoreProps {
   backup: OnlineBackup;
-  copy: JsonObject;
+  copyText: JsonObject;
   chosen: ChosenGroups;
   run(): Promise<void>;
 }
 
 /** There only while something that can be restored is ticked. */
-export const BackupRestoreButton = observer(({ backup, copy, chosen, run }: RestoreProps) =>
+export const BackupRestoreButton = observer(({ backup, copyText: copy, chosen, run }: RestoreProps) =>
   chosen.groups.some((group) => canRestore(copy, group)) ? (
     <Button color="success" loading={backup.isBusy} onClick={() => unawaited(run, "restore")}>
       Restore

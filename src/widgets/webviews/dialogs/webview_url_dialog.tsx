@@ -137,7 +137,9 @@ const WebviewUrlDialog = observer(({ page }: { page: BrowsedPage }) => {
       <OptionRow
         icon={mdiOpenInNew}
         text="External browser"
-        onTap={closeAndRun(() => platform().clientDevice.canOpenUrl(url) && platform().clientDevice.openExternally(url))}
+        onTap={closeAndRun(
+          () => platform().clientDevice.canOpenUrl(url) && platform().clientDevice.openExternally(url),
+        )}
       />
       {tabTools && <ZoomRow apply={tabTools.setInitialScale} />}
       {tabTools && (

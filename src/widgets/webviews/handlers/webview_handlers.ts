@@ -62,7 +62,8 @@ async function share({ base64Data, fileName }: Fields) {
     const type = /^data:([^;,]+)/.exec(base64Data)?.[1] ?? "application/octet-stream";
     const bytes = fromBase64(base64Data.slice(base64Data.lastIndexOf(",") + 1));
     const { clientDevice } = platform();
-    if ((await clientDevice.shareFile(name, bytes, type)) === "unavailable") await clientDevice.saveFile(name, bytes, type);
+    if ((await clientDevice.shareFile(name, bytes, type)) === "unavailable")
+      await clientDevice.saveFile(name, bytes, type);
     return success("File shared successfully");
   } catch (error) {
     showBrowserToast({ text: `Script share file error: ${errorText(error)}` });
@@ -87,7 +88,9 @@ export const WebviewHandlers = {
   },
 
   addCopyToClipboardHandler(controller: WebViewController) {
-    return registerPageHandlers(controller, { copyToClipboard: (args) => platform().clientDevice.copyText(printed(args)) });
+    return registerPageHandlers(controller, {
+      copyToClipboard: (args) => platform().clientDevice.copyText(printed(args)),
+    });
   },
 
   addPageReloadHandler(controller: WebViewController) {

@@ -150,7 +150,10 @@ async function shareOrSave(name: string, bytes: Uint8Array, mime: string) {
   const { clientDevice } = platform();
   const type = mime || "application/octet-stream";
   // If the browser can't share, or refuses because the tap was too long ago, the file is saved instead.
-  if (the("SettingsProvider").downloadActionShare && (await clientDevice.shareFile(name, bytes, type, name)) !== "unavailable")
+  if (
+    the("SettingsProvider").downloadActionShare &&
+    (await clientDevice.shareFile(name, bytes, type, name)) !== "unavailable"
+  )
     return;
   await clientDevice.saveFile(name, bytes, type);
   showBrowserToast({ text: `Downloaded as ${name}`, color: toastColors.blue, seconds: 5 });

@@ -1,5 +1,5 @@
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
-import { createBrowserHand } from "../../../platform/browser_hand.ts";
+import { createBrowserDevice } from "../../../platform/browser_device.ts";
 import type { PictureRequest } from "../../../platform/picture_wire.ts";
 import { type Platform, setPlatform } from "../../../platform/platform.ts";
 import { PictureState } from "./picture_state.ts";
@@ -28,7 +28,7 @@ function shownPage() {
   );
   onTestFinished(() => void vi.unstubAllGlobals());
   HTMLCanvasElement.prototype.transferControlToOffscreen = () => ({}) as OffscreenCanvas;
-  setPlatform({ hand: createBrowserHand(), line: () => ({}) } as unknown as Platform);
+  setPlatform({ hand: createBrowserDevice(), line: () => ({}) } as unknown as Platform);
   const element = document.createElement("div");
   Object.defineProperties(element, { clientWidth: { value: 400 }, clientHeight: { value: 600 } });
   const nothing = () => undefined;

@@ -5,27 +5,27 @@ import { ValueStream } from "../utils/value_stream.ts";
 import type { Push } from "./background.ts";
 import { BrowserPush } from "./browser_push.ts";
 import type { ClientDevice } from "./client_device.ts";
+import {
+  answerService,
+  connectionTimeoutMs,
+  decodeMessage,
+  deserializeError,
+  encodeMessage,
+  getTransferMs,
+  type Hello,
+  heartbeatMs,
+  largeMessageBytes,
+  type MessageToClient,
+  type MessageToHost,
+  maxMessageBytes,
+  serializeError,
+  type Welcome,
+} from "./connection_protocol.ts";
 import type { HttpRequest } from "./http.ts";
-import type { HostServices, ClientRequests, Platform, PlatformEvents } from "./platform.ts";
+import type { ClientRequests, HostServices, Platform, PlatformEvents } from "./platform.ts";
 import { PlatformError } from "./platform_error.ts";
 import { SettingsCache } from "./settings_cache.ts";
 import type { SettingsStore, StorageState } from "./stores.ts";
-import {
-  answerService,
-  heartbeatMs,
-  deserializeError,
-  type Hello,
-  largeMessageBytes,
-  maxMessageBytes,
-  getTransferMs,
-  encodeMessage,
-  connectionTimeoutMs,
-  type MessageToHost,
-  type MessageToClient,
-  serializeError,
-  decodeMessage,
-  type Welcome,
-} from "./connection_protocol.ts";
 
 export type ConnectionState =
   | "connecting"
@@ -208,7 +208,8 @@ export class HostConnection {
     const now = Date.now();
     this._usedAt = now;
     if (now - this._useReportedAt >= heartbeatMs) this._reportUse();
-    if (this.state.value !== "open" || this._stallTimer !== undefined || now - this._probedAt < minCheckIntervalMs) return;
+    if (this.state.value !== "open" || this._stallTimer !== undefined || now - this._probedAt < minCheckIntervalMs)
+      return;
     this._probedAt = now;
     this._send(["ping"]);
     this._stallTimer = setTimeout(() => this.isStalled.set(true), checkTimeoutMs);
@@ -297,7 +298,8 @@ export class HostConnection {
       const call: Call = {
         frame,
         isRepeatable:
-          (repeatableMethods[service as keyof HostServices] as readonly string[] | undefined)?.includes(method) ?? false,
+          (repeatableMethods[service as keyof HostServices] as readonly string[] | undefined)?.includes(method) ??
+          false,
         done: (value) => {
           clearTimeout(timer);
           done(value);
@@ -417,7 +419,8 @@ export class HostConnection {
     this._closeSocket();
     const state = this.state.value;
     if (isInactive(state) && state !== "taking") return;
-    if (state !== "taking") this.state.set(!this._welcome && this._failedSockets >= maxFailedSockets ? "barred" : "lost");
+    if (state !== "taking")
+      this.state.set(!this._welcome && this._failedSockets >= maxFailedSockets ? "barred" : "lost");
     this._retryTimer = setTimeout(() => this._connect(), this._retryPauseMs);
     this._retryPauseMs = Math.min(this._retryPauseMs * 2, maxRetryPauseMs);
   }
@@ -456,7 +459,8 @@ export class HostConnection {
   private _emit(topic: string, event: unknown, number: number) {
     // A delayed clock event would set the clock back. The welcome message has a newer time.
     if (topic === "clock" && number > this._welcome!.told) this._setClock(event as PlatformEvents["clock"]);
-    if (topic === "storage" && this._settingsCache) this._settingsCache.isStoring = (event as StorageState).trouble === null;
+    if (topic === "storage" && this._settingsCache)
+      this._settingsCache.isStoring = (event as StorageState).trouble === null;
     for (const listener of [...(this._listeners.get(topic) ?? [])]) {
       try {
         listener(event as never);
@@ -532,7 +536,8 @@ export class HostConnection {
   private _deactivate(state: "elsewhere" | "refused") {
     this.state.set(state);
     if (!this._welcome) return;
-    for (const call of this._pendingCalls.values()) call.fail(new PlatformError("gone", "This page no longer has the app"));
+    for (const call of this._pendingCalls.values())
+      call.fail(new PlatformError("gone", "This page no longer has the app"));
     this._pendingCalls.clear();
   }
 }

@@ -1,23 +1,23 @@
 import { randomUUID } from "node:crypto";
 import { setTimeout as pause } from "node:timers/promises";
 import type { WebSocket } from "ws";
-import type { HostServices, ClientRequests, PlatformEvents } from "../src/platform/platform.ts";
-import { PlatformError } from "../src/platform/platform_error.ts";
 import {
   answerService,
-  heartbeatMs,
-  deserializeError,
-  type Hello,
-  largeMessageBytes,
-  getTransferMs,
-  encodeMessage,
-  type SerializedError,
   connectionTimeoutMs,
+  decodeMessage,
+  deserializeError,
+  encodeMessage,
+  getTransferMs,
+  type Hello,
+  heartbeatMs,
+  largeMessageBytes,
+  type MessageToClient,
   type MessageToHost,
   type NumberedMessage,
-  type MessageToClient,
-  decodeMessage,
+  type SerializedError,
 } from "../src/platform/connection_protocol.ts";
+import type { ClientRequests, HostServices, PlatformEvents } from "../src/platform/platform.ts";
+import { PlatformError } from "../src/platform/platform_error.ts";
 import { clock } from "../src/utils/clock.ts";
 import { errorText, log } from "../src/utils/log.ts";
 import type { SignedInBrowser } from "./context.ts";
@@ -161,7 +161,8 @@ export class ClientConnections {
         return;
       }
       clearTimeout(patience);
-      session = Array.isArray(frame) && frame[0] === "hello" ? this._startSession(frame[1], socket, browser) : undefined;
+      session =
+        Array.isArray(frame) && frame[0] === "hello" ? this._startSession(frame[1], socket, browser) : undefined;
       if (!session) socket.close();
     });
     socket.on("close", (code) => {
@@ -189,7 +190,8 @@ export class ClientConnections {
   private _sendHeartbeat() {
     const session = this._activeSession;
     if (!session?.socket) return;
-    if (Date.now() - Math.max(session.lastMessageAt, session.busyUntil) > connectionTimeoutMs) session.socket.terminate();
+    if (Date.now() - Math.max(session.lastMessageAt, session.busyUntil) > connectionTimeoutMs)
+      session.socket.terminate();
     else this._send(session, ["beat"]);
   }
 
@@ -361,7 +363,8 @@ export class ClientConnections {
   }
 }
 
-const isInUse = ({ socket, lastUsedAt: usedAt }: ClientSession) => socket !== undefined && Date.now() - usedAt < inUseMs;
+const isInUse = ({ socket, lastUsedAt: usedAt }: ClientSession) =>
+  socket !== undefined && Date.now() - usedAt < inUseMs;
 
 const isConsoleLine = (topic: string, value: unknown) =>
   topic === "webView" && (value as PlatformEvents["webView"]).is === "console";

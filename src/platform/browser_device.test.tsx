@@ -1,7 +1,7 @@
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import { recordToasts } from "../utils/testing.ts";
 import type { ToastRequest } from "../utils/toasts.ts";
-import { createBrowserHand } from "./browser_hand.ts";
+import { createBrowserDevice } from "./browser_device.ts";
 
 afterEach(() => {
   vi.restoreAllMocks();
@@ -14,9 +14,9 @@ test("asks for a tap where the browser requires one, with one question at a time
   );
   const opened = { close: vi.fn() as () => void, location: { href: "about:blank" } } as Window;
   const open = vi.spyOn(window, "open").mockReturnValue(null);
-  const hand = createBrowserHand();
-  hand.openOutside("https://a.test/x");
-  hand.openOutside("discord:app");
+  const hand = createBrowserDevice();
+  hand.openExternally("https://a.test/x");
+  hand.openExternally("discord:app");
   expect(shown.map(({ text }) => text)).toEqual(['Open another app for "discord:"?']);
   open.mockReturnValue(opened);
   shown[0]!.action!.run();
@@ -36,7 +36,7 @@ test("asks for a tap where the browser requires one, with one question at a time
     },
   });
   open.mockReturnValue(mail);
-  hand.openOutside("mailto:mara@a.test");
+  hand.openExternally("mailto:mara@a.test");
   for (const { action } of [...shown]) action!.run();
   window.dispatchEvent(new Event("focus"));
   expect(mail.opener).toBeNull();
@@ -49,7 +49,7 @@ test.each([
   ["javascript:alert(1)", false],
   ["data:text/html,x", false],
   ["file:///etc/passwd", false],
-])("checks whether %s may be opened: %s", (url, may) => expect(createBrowserHand().canOpen(url)).toBe(may));
+])("checks whether %s may be opened: %s", (url, may) => expect(createBrowserDevice().canOpenUrl(url)).toBe(may));
 
 test("saves one file after a double tap, but saves other content and later requests", async () => {
   vi.useFakeTimers();
@@ -58,7 +58,7 @@ test("saves one file after a double tap, but saves other content and later reque
   vi.spyOn(HTMLAnchorElement.prototype, "click").mockImplementation(function (this: HTMLAnchorElement) {
     saved.push(this.download);
   });
-  const { saveFile } = createBrowserHand();
+  const { saveFile } = createBrowserDevice();
   const save = (name: string) => saveFile(name, `all of ${name}`, "text/plain");
   await save("friends");
   await save("friends");
@@ -79,7 +79,7 @@ test("plays later alerts on an iPhone after a tap has prepared the audio player"
     if (!isReady) throw new DOMException("This is no tap", "NotAllowedError");
     heard.push(this.src.split("/").at(-1));
   });
-  const { play } = createBrowserHand();
+  const { playSound: play } = createBrowserDevice();
   play("alerts/tick.wav");
   isTap = true;
   document.body.dispatchEvent(new Event("touchend", { bubbles: true }));
@@ -89,7 +89,7 @@ test("plays later alerts on an iPhone after a tap has prepared the audio player"
 });
 
 test("removes the focus from text fields, but not from buttons", () => {
-  const { closeKeyboard } = createBrowserHand();
+  const { closeKeyboard } = createBrowserDevice();
   const [field, button] = ["input", "button"].map((name) => document.body.appendChild(document.createElement(name)));
   for (const element of [field!, button!]) {
     element.focus();
@@ -120,12 +120,12 @@ test("leaves full screen again if the user switched it off before the phone gran
   document.exitFullscreen = async () => {
     isFull = false;
   };
-  const hand = createBrowserHand();
-  hand.fillScreen(true, false);
-  hand.fillScreen(false, false);
+  const hand = createBrowserDevice();
+  hand.setFullScreen(true, false);
+  hand.setFullScreen(false, false);
   grant();
   await vi.waitFor(() => expect(isFull).toBe(false));
-  hand.fillScreen(true, false);
+  hand.setFullScreen(true, false);
   grant();
   await Promise.resolve();
   expect(isFull).toBe(true);
@@ -149,7 +149,7 @@ test("keeps newer clipboard content when a late text arrives, and offers to copy
   vi.stubGlobal("navigator", { clipboard: { write } });
   onTestFinished(() => void vi.unstubAllGlobals());
   const asked = recordToasts((toast) => toast);
-  const { copy } = createBrowserHand();
+  const { copyText: copy } = createBrowserDevice();
   let arrive = (_: string) => {};
   const late = () =>
     new Promise<string>((done) => {

@@ -4,10 +4,15 @@ import { text } from "node:stream/consumers";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { type WebSocket as HostSocket, WebSocketServer } from "ws";
 import type { ClientDevice } from "../src/platform/client_device.ts";
-import { type HostConnectionOptions, type ConnectionState, HostConnection } from "../src/platform/host_connection.ts";
+import {
+  decodeMessage,
+  encodeMessage,
+  type MessageToHost,
+  maxMessageBytes,
+} from "../src/platform/connection_protocol.ts";
+import { type ConnectionState, HostConnection, type HostConnectionOptions } from "../src/platform/host_connection.ts";
 import type { HostServices } from "../src/platform/platform.ts";
 import { PlatformError } from "../src/platform/platform_error.ts";
-import { maxMessageBytes, encodeMessage, type MessageToHost, decodeMessage } from "../src/platform/connection_protocol.ts";
 import { clock } from "../src/utils/clock.ts";
 import { unawaited } from "../src/utils/unawaited.ts";
 import { ClientConnections } from "./client_connections.ts";
@@ -176,9 +181,9 @@ test("delivers lost events and requests once and in order after a reconnect", as
   expect(await host.request("webView.login", ["1", { host: "h", realm: "r" }], 5000, null)).toBe(null);
   page.close();
   await expect.poll(() => host.isConnected).toBe(false);
-  expect(await host.request("webView.navigate", ["1", { url: "b", isMainFrame: true, method: "GET" }], 5000, true)).toBe(
-    true,
-  );
+  expect(
+    await host.request("webView.navigate", ["1", { url: "b", isMainFrame: true, method: "GET" }], 5000, true),
+  ).toBe(true);
 });
 
 test("ignores clock events that were delayed by a reconnect", async () => {
@@ -326,7 +331,12 @@ test("asks before replacing a client of an older build, which doesn't report its
   onTestFinished(() => old.close());
   const opened = new Promise((done) => old.addEventListener("message", done, { once: true }));
   old.onopen = () => {
-    old.send(encodeMessage(["hello", { page: "old", tab: "old", takeOver: false, waiting: [], seen: 0 }] as unknown as MessageToHost));
+    old.send(
+      encodeMessage([
+        "hello",
+        { page: "old", tab: "old", takeOver: false, waiting: [], seen: 0 },
+      ] as unknown as MessageToHost),
+    );
     old.send(encodeMessage(["alive", 0] as unknown as MessageToHost));
   };
   await opened;

@@ -2,30 +2,30 @@
  * Features of the device on which the client runs, such as clipboard and sound. Calls from background work throw, as
  * they need a client.
  */
-export interface Hand {
+export interface ClientDevice {
   /**
    * Copies a text. Resolves when the text is on the clipboard, for which some browsers first require another tap. Pass
    * a text that is still loading as a promise, during the tap or key press: browsers refuse to copy later.
    */
-  copy(text: string | Promise<string>): Promise<void>;
+  copyText(text: string | Promise<string>): Promise<void>;
   /** Returns the clipboard's text, or null if the browser denies access. */
-  paste(): Promise<string | null>;
+  readClipboard(): Promise<string | null>;
   /** Plays a file from "sounds/alerts/". The sound stays silent until the browser allows sounds. */
-  play(asset: string): void;
+  playSound(asset: string): void;
   /** Loads the sounds, so that they can be played while the host is offline. */
-  keepSounds(assets: readonly string[]): Promise<void>;
-  soundAllowed(): boolean;
+  preloadSounds(assets: readonly string[]): Promise<void>;
+  canPlaySound(): boolean;
   canVibrate(): boolean;
   /** Durations in ms, alternating between pause and vibration, beginning with a pause. */
   vibrate(pattern: number[]): void;
   /** Keeps the screen on, or stops doing so. Returns whether the screen is kept on. */
-  holdScreen(on: boolean): Promise<boolean>;
+  keepScreenOn(on: boolean): Promise<boolean>;
   /**
    * Returns whether the app may open the URL in the browser or another app. Scripts and private content of this device
    * are refused.
    */
-  canOpen(url: string): boolean;
-  openOutside(url: string): boolean;
+  canOpenUrl(url: string): boolean;
+  openExternally(url: string): boolean;
   shareText(text: string): Promise<"success" | "dismissed" | "unavailable">;
   /** `text` is shared together with the file, for apps that accept both. */
   shareFile(
@@ -37,14 +37,14 @@ export interface Hand {
   /** Downloads the file. Browsers don't reveal whether the user saved it or cancelled. */
   saveFile(name: string, content: string | Uint8Array, type: string): Promise<void>;
   pickFiles(accept: string, several?: boolean): Promise<{ name: string; bytes: Uint8Array }[]>;
-  brightness(): "light" | "dark";
+  getColorScheme(): "light" | "dark";
   /** Removes the focus from the text field that has it. */
   closeKeyboard(): void;
-  allowRotation(on: boolean): Promise<void>;
+  setRotationAllowed(on: boolean): Promise<void>;
   /** Hides a phone's system bars, if its browser allows that, or shows them again. */
-  fillScreen(on: boolean, keepNavigation: boolean): void;
+  setFullScreen(on: boolean, keepNavigation: boolean): void;
   /** Returns whether the display uses a high refresh rate. Browsers choose the rate themselves. */
   requestHighRefreshRate(on: boolean): Promise<boolean>;
   /** Measures the display's refresh rate and returns it as "currentRefreshRate" in Hz. */
-  refreshRateInfo(): Promise<Record<string, number>>;
+  getRefreshRateInfo(): Promise<Record<string, number>>;
 }

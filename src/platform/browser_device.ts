@@ -1,15 +1,16 @@
 import { showToast } from "../utils/toasts.ts";
-import type { Hand } from "./hand.ts";
+import type { ClientDevice } from "./client_device.ts";
 
 /**
  * URL schemes that would run a script in the app or show private content of this device. All other schemes open other
  * programs.
  */
-const unsafe = /^(javascript|data|file|blob|filesystem|about|view-source|chrome[\w-]*|moz-extension|resource):$/;
+const unsafeProtocols =
+  /^(javascript|data|file|blob|filesystem|about|view-source|chrome[\w-]*|moz-extension|resource):$/;
 
-function addressOf(url: string): URL | undefined {
+function parseSafeUrl(url: string): URL | undefined {
   const parsed = URL.canParse(url) ? new URL(url) : undefined;
-  return parsed && !unsafe.test(parsed.protocol) ? parsed : undefined;
+  return parsed && !unsafeProtocols.test(parsed.protocol) ? parsed : undefined;
 }
 
 const doubleTapMs = 1000;
@@ -23,18 +24,18 @@ function askForTap(text: string, button: string, run: () => void) {
   hideQuestion = showToast({ text, seconds: questionSeconds, action: { text: button, run } });
 }
 
-const blobOf = (content: string | Uint8Array, type: string) => new Blob([content as BlobPart], { type });
+const createBlob = (content: string | Uint8Array, type: string) => new Blob([content as BlobPart], { type });
 
 /**
  * Copies the text to the clipboard. Returns false if the browser refuses, or if the user has copied something else
  * meanwhile.
  */
-async function write(text: string | Promise<string>, isNewest = () => true): Promise<boolean> {
+async function writeToClipboard(text: string | Promise<string>, isNewest = () => true): Promise<boolean> {
   // Browsers offer the clipboard API only over https.
   if (navigator.clipboard) {
     const blob = Promise.resolve(text).then((known) => {
       if (!isNewest()) throw new Error("Something else was copied since");
-      return blobOf(known, "text/plain");
+      return createBlob(known, "text/plain");
     });
     const written = navigator.clipboard.write([new ClipboardItem({ "text/plain": blob })]);
     const isWritten = await written.then(
@@ -44,11 +45,11 @@ async function write(text: string | Promise<string>, isNewest = () => true): Pro
     if (isWritten) return true;
   }
   const known = typeof text === "string" ? text : await text;
-  return isNewest() && copyByField(known);
+  return isNewest() && copyWithTextField(known);
 }
 
 /** Copies by means of a hidden text field. This also works without https, but only during a tap. */
-function copyByField(text: string): boolean {
+function copyWithTextField(text: string): boolean {
   const field = document.createElement("textarea");
   field.value = text;
   field.style.cssText = "position:fixed;opacity:0";
@@ -61,7 +62,7 @@ function copyByField(text: string): boolean {
 }
 
 /** Gives access to the clipboard, sounds, screen and files of the user's device, as far as the browser allows. */
-export function createBrowserHand(): Hand {
+export function createBrowserDevice(): ClientDevice {
   const player = new Audio();
   const wasHeard = new AbortController();
   /** iPhones only play a sound without a tap if the audio player was loaded or played during an earlier tap. */
@@ -112,25 +113,25 @@ export function createBrowserHand(): Hand {
   });
 
   return {
-    async copy(text) {
+    async copyText(text) {
       const before = ++copies;
       const isNewest = () => copies === before;
-      if (await write(text, isNewest)) return;
+      if (await writeToClipboard(text, isNewest)) return;
       const isLate = !isNewest();
       const known = await text;
       await new Promise<void>((done, fail) => {
         const refuse = () => fail(new Error("The browser doesn't let the app copy"));
-        const run = () => void write(known).then((isWritten) => (isWritten ? done() : refuse()));
+        const run = () => void writeToClipboard(known).then((isWritten) => (isWritten ? done() : refuse()));
         const kept = isLate ? ". What you copied since is still there." : "";
         askForTap(`Your text is ready${kept}`, "Copy", run);
         // If the user has copied something else since, ignoring the question isn't an error.
         if (!isLate) setTimeout(refuse, questionSeconds * 1000);
       });
     },
-    async paste() {
+    async readClipboard() {
       return (await navigator.clipboard?.readText().catch(() => null)) ?? null;
     },
-    play(asset) {
+    playSound(asset) {
       const address = addressOfSound(asset);
       player.src = sounds.get(address) ?? address;
       player.play().then(
@@ -138,7 +139,7 @@ export function createBrowserHand(): Hand {
         () => undefined,
       );
     },
-    async keepSounds(assets) {
+    async preloadSounds(assets) {
       const missing = assets.map(addressOfSound).filter((address) => !sounds.has(address));
       await Promise.all(
         missing.map(async (address) => {
@@ -147,19 +148,19 @@ export function createBrowserHand(): Hand {
         }),
       );
     },
-    soundAllowed: () => navigator.userActivation?.hasBeenActive ?? true,
+    canPlaySound: () => navigator.userActivation?.hasBeenActive ?? true,
     canVibrate: () => "vibrate" in navigator && navigator.maxTouchPoints > 0,
     vibrate(pattern) {
       // The app's patterns begin with a pause, the browser's with a vibration.
       navigator.vibrate?.([0, ...pattern]);
     },
-    async holdScreen(on) {
+    async keepScreenOn(on) {
       wanted = on;
       return holdScreen().catch(() => false);
     },
-    canOpen: (url) => addressOf(url) !== undefined,
-    openOutside(url) {
-      const address = addressOf(url);
+    canOpenUrl: (url) => parseSafeUrl(url) !== undefined,
+    openExternally(url) {
+      const address = parseSafeUrl(url);
       if (!address) return false;
       const isPage = /^https?:$/.test(address.protocol);
       const open = () => {
@@ -177,10 +178,10 @@ export function createBrowserHand(): Hand {
       return true;
     },
     async shareText(text) {
-      return share({ text });
+      return shareData({ text });
     },
     async shareFile(name, content, type, text) {
-      return share({ files: [new File([blobOf(content, type)], name, { type })], text });
+      return shareData({ files: [new File([createBlob(content, type)], name, { type })], text });
     },
     async saveFile(name, content, type) {
       // Ignores the second tap of a double tap.
@@ -190,7 +191,7 @@ export function createBrowserHand(): Hand {
         justSaved = undefined;
       }, doubleTapMs);
       const link = document.createElement("a");
-      link.href = URL.createObjectURL(blobOf(content, type));
+      link.href = URL.createObjectURL(createBlob(content, type));
       link.download = name;
       link.click();
       setTimeout(() => URL.revokeObjectURL(link.href), 60_000);
@@ -222,19 +223,19 @@ export function createBrowserHand(): Hand {
         }
       });
     },
-    brightness: () => (dark.matches ? "dark" : "light"),
+    getColorScheme: () => (dark.matches ? "dark" : "light"),
     closeKeyboard() {
       // Buttons have no keyboard. A focused button keeps the focus, for users who navigate with the Tab key.
       const { activeElement: field } = document;
       if (field?.matches("textarea, [contenteditable=true], input:not([type=checkbox])")) (field as HTMLElement).blur();
     },
-    async allowRotation(on) {
+    async setRotationAllowed(on) {
       const orientation = screen.orientation as ScreenOrientation & { lock?(to: string): Promise<void> };
       // Only an installed or full-screen app can lock the orientation. Elsewhere the browser decides.
       if (on) orientation?.unlock?.();
       else await orientation?.lock?.("portrait").catch(() => undefined);
     },
-    fillScreen(on, keepNavigation) {
+    setFullScreen(on, keepNavigation) {
       document.removeEventListener("pointerup", fill);
       navigationUI = keepNavigation ? "show" : "hide";
       isToFill = on;
@@ -249,7 +250,7 @@ export function createBrowserHand(): Hand {
       else document.addEventListener("pointerup", fill, { once: true });
     },
     requestHighRefreshRate: async () => false,
-    refreshRateInfo: async () => ({ currentRefreshRate: await measureRefreshRate() }),
+    getRefreshRateInfo: async () => ({ currentRefreshRate: await measureRefreshRate() }),
   };
 }
 
@@ -262,7 +263,7 @@ function closeOnReturn(opened: Window) {
   const close = () => {
     if (document.visibilityState === "hidden") return;
     returned.abort();
-    if (isEmpty(opened)) opened.close();
+    if (isEmptyWindow(opened)) opened.close();
   };
   window.addEventListener("focus", close, returned);
   document.addEventListener("visibilitychange", close, returned);
@@ -272,7 +273,7 @@ function closeOnReturn(opened: Window) {
  * Returns whether the opened window is empty. It may also contain a website that handles the link, with a half-written
  * e-mail.
  */
-function isEmpty(opened: Window): boolean {
+function isEmptyWindow(opened: Window): boolean {
   try {
     return opened.location.href === "about:blank";
   } catch {
@@ -281,7 +282,7 @@ function isEmpty(opened: Window): boolean {
   }
 }
 
-async function share(data: ShareData) {
+async function shareData(data: ShareData) {
   if (!navigator.canShare?.(data)) return "unavailable";
   try {
     await navigator.share(data);
