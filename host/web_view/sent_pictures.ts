@@ -1,8 +1,8 @@
-/** A picture shows nothing that changed less than this before it was made ... */
-const minLagMs = 10;
-/** ... and everything that changed more than this before. */
+/** A picture lacks changes that were made less than this before it. */
 const maxLagMs = 60;
-/** Every visible change gets a picture within this time, also on a busy machine. */
+/** Every change gets a picture within this time, if the engine isn't held back by others. */
+const nextPictureMs = 100;
+/** The same on a busy machine. */
 const maxDrawMs = 400;
 /** Nobody acts on what they have seen for less. */
 const reactionMs = 140;
@@ -63,7 +63,8 @@ export class SentPictures {
     );
     if (!picture || picture.number < this._firstNumber) return undefined;
     const { madeAt, until = now } = picture;
-    const from = Math.max(madeAt - maxLagMs, until - maxDrawMs);
-    return { from, to: Math.max(from, madeAt - minLagMs) };
+    // Another picture right after this one may show changes that this one lacks.
+    const from = until - madeAt < nextPictureMs ? madeAt - maxLagMs : Math.max(madeAt, until - maxDrawMs);
+    return { from, to: Math.max(from, madeAt) };
   }
 }

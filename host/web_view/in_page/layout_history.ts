@@ -20,8 +20,8 @@ export function layoutHistory(
   /** Snapshots take at most one part in so many of the page's time. */
   const maxShare = 30;
   const maxRestMs = 400;
-  /** Time between two snapshots while an animation runs, which changes no element. */
-  const animationMs = 50;
+  /** Time between two snapshots while nothing but endless animations runs, such as a spinner. */
+  const spinnerMs = 100;
 
   let snapshots: Snapshot[] = [];
   /** When the page first changed after the last snapshot, and when it last did. */
@@ -30,10 +30,16 @@ export function layoutHistory(
   let lookedAt = Date.now();
   let tookMs = 0;
 
-  const isAnimating = () =>
-    unshadowed(document)
+  /** Returns the time until the next snapshot if something moves without a change in the document, else null. */
+  const animationPause = () => {
+    const running = unshadowed(document)
       .getAnimations()
-      .some(({ playState }) => playState === "running");
+      .filter(({ playState }) => playState === "running");
+    if (running.length === 0) return null;
+    const isEndless = running.every(({ effect }) => effect?.getComputedTiming().endTime === Number.POSITIVE_INFINITY);
+    return isEndless ? spinnerMs : 0;
+  };
+  const isAnimating = () => animationPause() !== null;
   const isSameTarget = (one: TapTarget, other: TapTarget | undefined) =>
     one.element === other?.element &&
     one.left === other.left &&
@@ -84,7 +90,7 @@ export function layoutHistory(
             isPlanned = false;
             if (firstChange !== undefined || isAnimating()) plan();
           },
-          Math.max(restMs, isAnimating() ? animationMs : 0),
+          Math.max(restMs, animationPause() ?? 0),
         );
       }, 0),
     );

@@ -51,7 +51,15 @@ export function tapGuard(
   /** Finds the target where it lies now. A page may also move the contents of a list from element to element. */
   const findMoved = (target: TapTarget, { targets }: Snapshot) => {
     const { element, label, row, price } = target;
-    const equal = targets.filter((one) => one.label === label && one.row === row && one.price === price);
+    const classOf = (one: Element) => one.getAttribute("class");
+    const equal = targets.filter(
+      (one) =>
+        one.label === label &&
+        one.row === row &&
+        one.price === price &&
+        one.element.localName === element.localName &&
+        classOf(one.element) === classOf(element),
+    );
     const isOnlyOne = equal.length === 1 && row !== "";
     return isOnlyOne ? equal[0] : equal.find((one) => one.element === element);
   };
@@ -71,7 +79,7 @@ export function tapGuard(
   /** Presses until their click, the oldest first: on a busy page several fingers may come down before the first click. */
   let presses: Press[] = [];
   const pressAt = ({ clientX, clientY }: { clientX: number; clientY: number }) =>
-    presses.find(({ x, y }) => Math.hypot(x - clientX, y - clientY) < slop);
+    presses.findLast(({ x, y }) => Math.hypot(x - clientX, y - clientY) < slop);
   const stop = (event: Event) => {
     event.stopImmediatePropagation();
     if (event.cancelable && !/^(pointer|touchstart)/.test(event.type)) event.preventDefault();
