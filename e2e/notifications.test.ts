@@ -63,7 +63,7 @@ async function withPageClosed(page: Page, work: (platform: Platform) => Promise<
     },
   );
   const url = app.url.replace(/^http(.*)$/, "ws$1link");
-  const options = { url, token, askForToken: async () => token, tab: "test", opened: true };
+  const options = { url, requestToken: async () => token, tabId: "test", isOpenedByUser: true };
   const link = new HostConnection({ ...options, clientDevice: {} as never });
   // Takes over, as the host may not have noticed yet that the page is closed.
   link.state.listen((state) => state === "elsewhere" && link.takeOver());

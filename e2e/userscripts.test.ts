@@ -60,7 +60,7 @@ beforeAll(async () => {
   echo.origin = `http://${await echo.listen()}`;
   // Allows a service on this machine, as the configuration names it.
   const services = { ovik: echo.origin };
-  const config = (made: HostConfig) => ({ ...made, page: { ...made.client, services } });
+  const config = (made: HostConfig) => ({ ...made, client: { ...made.client, services } });
   platform = await testPlatform({ folder, game, config });
   Object.defineProperty(platform, "webViews", { value: createWebViews(platform.context) });
   toasts = [];

@@ -11,7 +11,7 @@ import type { ServerAddress } from "./server_address.ts";
 async function serve(name: string) {
   const folder = mkdtempSync(join(tmpdir(), "kuvo-server-"));
   writeFileSync(join(folder, "tick.wav"), "tick tock");
-  const place = { address: "127.0.0.1", names: [name] };
+  const serverAddress = { listenAddress: "127.0.0.1", hostNames: [name] };
   const access = new Access(folder);
   const server = new AppServer({
     folder,
@@ -22,18 +22,18 @@ async function serve(name: string) {
     serviceWorkerHandlers: {},
     getThemeAttribute: async () => null,
     allowedOrigins: [],
-    serverAddress: place as ServerAddress,
+    serverAddress: serverAddress as ServerAddress,
   });
   const port = await server.listen(0);
   onTestFinished(async () => {
     await server.close();
     rmSync(folder, { recursive: true });
   });
-  return { server, access, place, port };
+  return { server, access, serverAddress, port };
 }
 
 test("answers 421 instead of 403 while the host doesn't know its new address", async () => {
-  const { server, place, port } = await serve("localhost");
+  const { server, serverAddress, port } = await serve("localhost");
   const host = `192.168.1.5:${port}`;
   const ask = () =>
     new Promise((done, fail) => {
@@ -44,8 +44,8 @@ test("answers 421 instead of 403 while the host doesn't know its new address", a
       call.end();
     });
   const told = [await ask()];
-  for (const names of [["192.168.1.5", "localhost"], ["localhost"]]) {
-    place.names = names;
+  for (const hostNames of [["192.168.1.5", "localhost"], ["localhost"]]) {
+    serverAddress.hostNames = hostNames;
     server.applyAddress();
     told.push(await ask());
   }

@@ -298,7 +298,7 @@ export class AppServer {
     const path = getPath(request);
     if (path === "/link") {
       const { remoteAddress, localAddress } = request.socket;
-      const browser = { id: getBrowserId(token), isHere: remoteAddress === localAddress };
+      const browser = { id: getBrowserId(token), isOnHostComputer: remoteAddress === localAddress };
       return (socket) => this._options.onClientSocket(socket, browser);
     }
     if (path === "/widgets") return (socket) => this._options.onWidgetSocket(socket);

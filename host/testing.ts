@@ -65,7 +65,7 @@ export async function testPlatform(options: TestOptions = {}): Promise<TestPlatf
   const ends: (() => unknown)[] = [];
   const answers = new Map<string, (...args: never[]) => unknown>();
   const lines: TestPlatform["lines"] = new Map();
-  const browser = { id: "browser", isHere: true };
+  const browser = { id: "browser", isOnHostComputer: true };
   const letIn = new Set([browser.id]);
   const did: HandRecord = { copied: [], played: [], opened: [], shared: [], vibrated: [], saved: [] };
 
@@ -85,7 +85,7 @@ export async function testPlatform(options: TestOptions = {}): Promise<TestPlatf
     addSocketHandler: (path, accept) => void lines.set(path, accept),
     onShutdown: (end) => void ends.unshift(end),
   };
-  const hand: ClientDevice = {
+  const clientDevice: ClientDevice = {
     copyText: async (text) => void did.copied.push(await text),
     readClipboard: async () => did.copied.at(-1) ?? null,
     playSound: (asset) => void did.played.push(asset),
@@ -120,12 +120,12 @@ export async function testPlatform(options: TestOptions = {}): Promise<TestPlatf
     lines,
     browser,
     letIn,
-    hand,
-    line: (path: string) => ({ url: `ws://localhost:9${path}`, protocols: [] }),
+    clientDevice,
+    socketParams: (path: string) => ({ url: `ws://localhost:9${path}`, protocols: [] }),
     config: config.client,
     on: context.on,
     ask: context.requestFromClient,
-    answer: (question: string, handler: (...args: never[]) => unknown) => {
+    handleRequest: (question: string, handler: (...args: never[]) => unknown) => {
       answers.set(question, handler);
       return () => void answers.delete(question);
     },

@@ -122,24 +122,25 @@ export class AlertServer {
       const before = this._lastStates.get(uid);
       this._lastStates.set(uid, now);
       if (!before) continue;
-      const tell = (subject: ChannelSubject, texts: readonly string[], data?: Record<string, string>) => {
+      const alertPlayer = (subject: ChannelSubject, texts: readonly string[], data?: Record<string, string>) => {
         const [title = "", body = ""] = texts.slice(wants.discrete === true ? 2 : 0);
         return sendAlert(this._cloud, wire, subject, title, body, data);
       };
       for (const [field, subject, state, begins, ...texts] of stateAlerts) {
-        if (wants[field] === true && before[state] !== now[state] && now[state] === begins) await tell(subject, texts);
+        if (wants[field] === true && before[state] !== now[state] && now[state] === begins)
+          await alertPlayer(subject, texts);
       }
       if (wants.travelNotification === true && now.landing && before.landing?.arrives !== now.landing.arrives) {
         // The game's clock may have been moved past the landing, or the computer may have slept.
         const event = now.landing.arrives > this._world.now() ? "are about to land" : "have landed";
-        await tell("Alerts travel", ["Travel", `You ${event} in ${now.landing.to}!`, "T"]);
+        await alertPlayer("Alerts travel", ["Travel", `You ${event} in ${now.landing.to}!`, "T"]);
       }
       const watched = wants.foreignRestockNotification === true ? Object.keys(wants.restockActiveAlerts ?? {}) : [];
       const here = CountryHelper.getCodeFromName(getLocation(this._world, player));
       const isFar = (name: string) =>
         wants.foreignRestockNotificationOnlyCurrentCountry === true && !name.startsWith(`${here}-`);
       for (const name of watched.filter((one) => come.has(one) && !isFar(one))) {
-        await tell("Alerts restocks", ["Foreign stock", `${name.slice(4)} has come in`, "Stock"]);
+        await alertPlayer("Alerts restocks", ["Foreign stock", `${name.slice(4)} has come in`, "Stock"]);
       }
       const isNew = ({ to, at }: { to: number; at: number }) =>
         to === player.id && at > before.until && at <= now.until;
@@ -147,12 +148,12 @@ export class AlertServer {
       for (const { id, from, title } of wants.messagesNotification === true ? messages.filter(isNew) : []) {
         const sender = players.find((one) => one.id === from)?.name ?? "Zendra";
         const data = { zendraMessageId: String(id) };
-        await tell("Alerts messages", [`Message from ${sender}`, String(title), "M", sender], data);
+        await alertPlayer("Alerts messages", [`Message from ${sender}`, String(title), "M", sender], data);
       }
       const left = [wants.eventsFilter ?? []].flat().map((kind) => eventKindPatterns[String(kind)]);
       for (const { html } of wants.eventsNotification === true ? events.filter(isNew) : []) {
         const text = html.replace(/<[^>]*>/g, "");
-        if (!left.some((kind) => kind?.test(text))) await tell("Alerts events", ["Event", text, "Event"]);
+        if (!left.some((kind) => kind?.test(text))) await alertPlayer("Alerts events", ["Event", text, "Event"]);
       }
     }
   }

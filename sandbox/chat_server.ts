@@ -94,10 +94,10 @@ export class ChatServer {
     [
       "POST",
       /^\/v3\/group_channels\/([^/]+)\/messages$/,
-      ({ world, parts: [channel = ""], sent }) => {
-        const player = requirePlayer({ world, parts: [String(sent.user_id)], sent });
+      ({ world, parts: [channel = ""], sent: sentData }) => {
+        const player = requirePlayer({ world, parts: [String(sentData.user_id)], sent: sentData });
         requireMember(player, channel);
-        const { id, text } = sendChatMessage(world, player, channel, String(sent.message));
+        const { id, text } = sendChatMessage(world, player, channel, String(sentData.message));
         this._replyLater(player, channel, "Got it.");
         return { type: "MESG", message_id: id, message: text };
       },

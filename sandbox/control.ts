@@ -126,7 +126,7 @@ export class Control {
     return { now: clock.date().toISOString(), seconds: clock.seconds(), offset: clock.offset };
   }
 
-  private readonly _calls: Record<string, (sent: Fields) => { [key: string]: JsonWritable }> = {
+  private readonly _calls: Record<string, (sentData: Fields) => { [key: string]: JsonWritable }> = {
     "GET /clock": () => this._time(),
     /**
      * Changes the clock. `set`: a time as ISO text or in epoch seconds; `step`: seconds to add; `offset`: milliseconds
@@ -147,9 +147,9 @@ export class Control {
       const played = this._world.state.players.filter(({ key }) => key);
       return { players: played.map((player) => summarizePlayer(this._world, player)) };
     },
-    "POST /player": ({ player: who, ...sent }) => {
-      const player = findPlayer(this._world, who);
-      for (const [name, value] of Object.entries(sent)) {
+    "POST /player": ({ player: playerKey, ...sentData }) => {
+      const player = findPlayer(this._world, playerKey);
+      for (const [name, value] of Object.entries(sentData)) {
         if (!Object.hasOwn(playerChanges, name))
           throw new ControlError(`A player has no "${name}"; there are: ${Object.keys(playerChanges).join(", ")}`);
         playerChanges[name]!(this._world, player, value);
@@ -161,11 +161,11 @@ export class Control {
      * `seconds` and get the faulty response `handleRequest`, or the correct one if `handleRequest` is empty. Replaces an earlier
      * fault with the same `on`; `times` 0 only removes that one.
      */
-    "POST /fault": (sent) => {
-      const { on = "api/", after = 0, times = 1, seconds: wait = 0, answer = "", code = 0, status = 0 } = sent;
-      const known = Object.keys(faultyResponses);
-      if (answer !== "" && !known.includes(String(answer)))
-        throw new ControlError(`"answer" must be one of: ${known.join(", ")}`);
+    "POST /fault": (sentData) => {
+      const { on = "api/", after = 0, times = 1, seconds: wait = 0, answer = "", code = 0, status = 0 } = sentData;
+      const answerNames = Object.keys(faultyResponses);
+      if (answer !== "" && !answerNames.includes(String(answer)))
+        throw new ControlError(`"answer" must be one of: ${answerNames.join(", ")}`);
       this._faults = this._faults.filter((fault) => fault.on !== on && fault.times > 0);
       this._faults.push({
         on: String(on),

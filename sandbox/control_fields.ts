@@ -14,8 +14,10 @@ export function requireNumber(value: unknown, name: string): number {
 }
 
 /** Returns the player with this id or name. */
-export function findPlayer(world: World, who: unknown): Player {
-  const player = [...world.state.players, ...world.state.bosses].find(({ id, name }) => id === who || name === who);
+export function findPlayer(world: World, idOrName: unknown): Player {
+  const player = [...world.state.players, ...world.state.bosses].find(
+    ({ id, name }) => id === idOrName || name === idOrName,
+  );
   if (!player) throw new ControlError("There is no such player");
   return player;
 }

@@ -144,8 +144,8 @@ export async function startSandbox(options: SandboxOptions): Promise<SandboxInfo
       return send(reply.status, "application/json; charset=utf-8", JSON.stringify(reply.body));
     }
     if (name === "services") {
-      const sent = headers as Record<string, string | undefined>;
-      const call = { world, method, path: url.pathname, query: url.searchParams, headers: sent, body };
+      const sentData = headers as Record<string, string | undefined>;
+      const call = { world, method, path: url.pathname, query: url.searchParams, headers: sentData, body };
       const reply = handleServiceRequest(call);
       if (reply.text !== undefined) return send(200, reply.type ?? "text/javascript; charset=utf-8", reply.text);
       return send(reply.status ?? 200, "application/json; charset=utf-8", writeJson(reply.body), reply.headers);
@@ -172,25 +172,34 @@ export async function startSandbox(options: SandboxOptions): Promise<SandboxInfo
   }
 
   const server = createServer((request, response) => {
-    const place = getRequestedService(request);
-    if (!place)
+    const target = getRequestedService(request);
+    if (!target)
       return void response.writeHead(421, { "content-type": "text/plain" }).end("This server plays a small game.\n");
     if (isForeignOrigin(request)) return void response.writeHead(403).end();
-    const { name, path } = place;
+    const { name, path } = target;
     const at = Date.now();
     let form = "";
     const { authorization = "", cookie = "" } = request.headers;
     const player = world.state.players.find(({ key }) => key && (path.includes(key) || authorization.includes(key)));
-    const who = player ?? (name === "www" ? getSignedInPlayer(world, cookie) : undefined);
+    const sender = player ?? (name === "www" ? getSignedInPlayer(world, cookie) : undefined);
     response.on("close", () => {
       if (name === "control") return;
       const status = response.writableFinished ? response.statusCode : 0;
       const { method = "GET" } = request;
       const ms = Date.now() - at;
-      control.logRequest({ at, ms, name, method, path: redactAddress(path), form, player: who?.name ?? null, status });
+      control.logRequest({
+        at,
+        ms,
+        name,
+        method,
+        path: redactAddress(path),
+        form,
+        player: sender?.name ?? null,
+        status,
+      });
     });
-    const tellForm = (sent: string) => {
-      form = sent;
+    const tellForm = (sentData: string) => {
+      form = sentData;
     };
     handleRequest(name, path, request, response, tellForm).catch((error) => {
       log(`${name}: ${errorText(error)}`, "sandbox");
@@ -206,14 +215,14 @@ export async function startSandbox(options: SandboxOptions): Promise<SandboxInfo
   world.save();
   site = `http://www.zendra.localhost:${own}`;
 
-  let told = clock.offset;
+  let lastOffset = clock.offset;
   const listeners = new Set<(offset: number) => void>();
   const stopClock = clock.onChanged(() => {
-    if (clock.offset === told) return;
+    if (clock.offset === lastOffset) return;
     unawaited(alerts.sendDueAlerts(), "alert server");
-    told = clock.offset;
+    lastOffset = clock.offset;
     world.save();
-    for (const listener of listeners) listener(told);
+    for (const listener of listeners) listener(lastOffset);
   });
   const { odette, ines } = getMainPlayers(world);
   return {

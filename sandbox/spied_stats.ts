@@ -19,20 +19,27 @@ export function getSpiedStats(world: World, asking: Player, site: string): Spied
   return world.state.players
     .filter((player) => player.faction !== asking.faction && seededRandom(site, player.id) < 0.7)
     .map((player) => {
-      const seen = (stat: (typeof stats)[number]) => {
+      const getSpiedValue = (stat: (typeof stats)[number]) => {
         if (seededRandom(site, stat, player.id) < 0.08) return null;
         const daysAgo = seededInteger(0, 500, site, player.id) + seededInteger(0, 9, stat, player.id);
         const grown = 1 - Math.min(0.6, daysAgo / 900);
         return { value: Math.max(1, Math.round(player[stat] * grown)), at: world.now() - daysAgo * day };
       };
-      const values = { strength: seen("strength"), speed: seen("speed"), defense: seen("defense") };
-      return { player, values: { ...values, dexterity: seen("dexterity") } };
+      const values = {
+        strength: getSpiedValue("strength"),
+        speed: getSpiedValue("speed"),
+        defense: getSpiedValue("defense"),
+      };
+      return { player, values: { ...values, dexterity: getSpiedValue("dexterity") } };
     });
 }
 
 /** Returns the sum of all stats and the age of the oldest one, or null if a stat is unknown. */
 export function getSpiedTotal({ values }: SpiedStats): { value: number; at: number } | null {
-  const seen = Object.values(values).filter((one) => one !== null);
-  if (seen.length < stats.length) return null;
-  return { value: seen.reduce((sum, { value }) => sum + value, 0), at: Math.min(...seen.map(({ at }) => at)) };
+  const knownValues = Object.values(values).filter((one) => one !== null);
+  if (knownValues.length < stats.length) return null;
+  return {
+    value: knownValues.reduce((sum, { value }) => sum + value, 0),
+    at: Math.min(...knownValues.map(({ at }) => at)),
+  };
 }

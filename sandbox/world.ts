@@ -36,9 +36,9 @@ export class World {
     this.clock = options.clock;
     this.items = createItems(options.items);
     this._file = options.file;
-    const kept = this._readFile();
-    if (kept?.clockOffset) this.clock.setOffset(kept.clockOffset);
-    this._start(kept ?? this._newState());
+    const savedState = this._readFile();
+    if (savedState?.clockOffset) this.clock.setOffset(savedState.clockOffset);
+    this._start(savedState ?? this._newState());
   }
 
   private _readFile(): State | null {

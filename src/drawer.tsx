@@ -119,23 +119,23 @@ export const DrawerPage = observer(() => {
 /** Loads the app's shell once, and tells it when the client is hidden or visible again. */
 function startShell(shell: DrawerPageState) {
   unawaited(shell.start(), "shell");
-  const follow = () => unawaited(document.hidden ? shell.paused() : shell.resumed(), "shell");
-  document.addEventListener("visibilitychange", follow);
+  const onVisibilityChange = () => unawaited(document.hidden ? shell.paused() : shell.resumed(), "shell");
+  document.addEventListener("visibilitychange", onVisibilityChange);
   // Desktop systems may switch to dark mode while the app stays visible.
   const dark = matchMedia("(prefers-color-scheme: dark)");
   dark.addEventListener("change", shell.syncThemeWithDevice);
   return () => {
-    document.removeEventListener("visibilitychange", follow);
+    document.removeEventListener("visibilitychange", onVisibilityChange);
     dark.removeEventListener("change", shell.syncThemeWithDevice);
   };
 }
 
-function Section({ section, given }: { section: DrawerSection; given?: object }) {
+function Section({ section, given: sectionProps }: { section: DrawerSection; given?: object }) {
   const View = pageComponent(`section:${section}`);
   return (
     View && (
       <ErrorBoundary name={`section ${section}`} fallback={(fault) => <ErrorPage fault={fault} />}>
-        <View {...given} />
+        <View {...sectionProps} />
       </ErrorBoundary>
     )
   );

@@ -59,39 +59,39 @@ function setState(next: typeof connectionState) {
 async function connect() {
   disconnect();
   if (document.hidden) return;
-  const mine = connectionAttempt;
+  const thisAttempt = connectionAttempt;
   const token = await requestToken().catch(() => undefined);
-  if (mine !== connectionAttempt) return;
+  if (thisAttempt !== connectionAttempt) return;
   if (token === undefined) return onConnectionLost();
   if (token === null) return setState("refused");
   silenceTimer = setTimeout(onConnectionLost, maxSilenceMs);
-  const line = new WebSocket(`${location.origin.replace("http", "ws")}/widgets`, [token]);
-  socket = line;
+  const newSocket = new WebSocket(`${location.origin.replace("http", "ws")}/widgets`, [token]);
+  socket = newSocket;
   failedSockets++;
-  line.onopen = () => {
+  newSocket.onopen = () => {
     failedSockets = 0;
     sendToHost({ widget, opened, isInstalled });
   };
-  line.onmessage = ({ data }) => {
+  newSocket.onmessage = ({ data }) => {
     clearTimeout(silenceTimer);
     silenceTimer = setTimeout(onConnectionLost, maxSilenceMs);
-    const told = JSON.parse(data) as WidgetNews | null;
-    if (!told) return;
+    const update = JSON.parse(data) as WidgetNews | null;
+    if (!update) return;
     // After an update of the app, this old page may not understand the new values.
-    if (latestUpdate && latestUpdate.buildNumber !== told.buildNumber) return location.reload();
-    latestUpdate = told;
-    if (told.isPlaced) opened = false;
+    if (latestUpdate && latestUpdate.buildNumber !== update.buildNumber) return location.reload();
+    latestUpdate = update;
+    if (update.isPlaced) opened = false;
     setState("open");
   };
-  line.onclose = () => line === socket && onConnectionLost();
+  newSocket.onclose = () => newSocket === socket && onConnectionLost();
 }
 
 function disconnect() {
   connectionAttempt++;
   clearTimeout(silenceTimer);
-  const line = socket;
+  const oldSocket = socket;
   socket = undefined;
-  line?.close();
+  oldSocket?.close();
 }
 
 function onConnectionLost() {
@@ -143,19 +143,19 @@ function drawSignInForm(): HTMLElement {
     autocorrect: "off",
   }) as HTMLInputElement;
   const enter = async () => {
-    const asked = await requestToken(field.value).catch(() => undefined);
-    if (!asked) return actions.say(asked === null ? "This address lets nobody in, or no longer." : "Try again later.");
+    const token = await requestToken(field.value).catch(() => undefined);
+    if (!token) return actions.say(token === null ? "This address lets nobody in, or no longer." : "Try again later.");
     opened = true;
     setState("connecting");
     await connect();
   };
-  const box = drawNote(
+  const note = drawNote(
     "This browser isn't let in yet. In the app's settings, “Home screen widget” has an address for it.",
     "Let me in",
     () => void enter(),
   );
-  box.querySelector("button")!.before(field);
-  return box;
+  note.querySelector("button")!.before(field);
+  return note;
 }
 
 /** Returns the error that the host got instead of new values, or "" if there is none. */
@@ -213,18 +213,19 @@ function redraw() {
   if (isRedrawDue) return;
   // Until values arrive, the page keeps the theme that the host has put into it.
   if (latestUpdate) document.documentElement.classList.toggle("dark", latestUpdate.values.darkMode === true);
-  const at = document.activeElement;
-  const deed = at !== null && widgetElement.contains(at) ? getControlKey(at) : null;
+  const focusedElement = document.activeElement;
+  const focusedKey =
+    focusedElement !== null && widgetElement.contains(focusedElement) ? getControlKey(focusedElement) : null;
   widgetElement.replaceChildren(
     ...drawContent().filter((part) => part !== false && part !== undefined),
     ...(message ? [draw("p", { class: "said", role: "status" }, message)] : []),
   );
-  if (deed === null) return;
-  const again = [...widgetElement.querySelectorAll<HTMLElement>("a, button, input")].find(
-    (one) => getControlKey(one) === deed,
+  if (focusedKey === null) return;
+  const newElement = [...widgetElement.querySelectorAll<HTMLElement>("a, button, input")].find(
+    (one) => getControlKey(one) === focusedKey,
   );
   // The user may have scrolled since pressing the control.
-  again?.focus({ preventScroll: true });
+  newElement?.focus({ preventScroll: true });
 }
 
 for (const type of ["pointerdown", "pointerup", "pointercancel"]) window.addEventListener(type, delayRedraw);

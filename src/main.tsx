@@ -52,11 +52,11 @@ async function main() {
   });
   // A React root of its own, so that connection problems are shown even if the app fails.
   createRoot(document.body.appendChild(document.createElement("div"))).render(<ConnectionNotice link={link} />);
-  const look = () => (document.visibilityState === "visible" ? link.onShown() : link.onHidden());
-  document.addEventListener("visibilitychange", look);
-  if (document.visibilityState === "hidden") look();
-  for (const deed of ["pointerdown", "pointermove", "wheel", "keydown"]) {
-    window.addEventListener(deed, () => link.onUserInput(), { capture: true, passive: true });
+  const onVisibilityChange = () => (document.visibilityState === "visible" ? link.onShown() : link.onHidden());
+  document.addEventListener("visibilitychange", onVisibilityChange);
+  if (document.visibilityState === "hidden") onVisibilityChange();
+  for (const eventType of ["pointerdown", "pointermove", "wheel", "keydown"]) {
+    window.addEventListener(eventType, () => link.onUserInput(), { capture: true, passive: true });
   }
   // When the user taps an alert while the app is in use in another browser, this browser takes over.
   const followTap = async () => {
@@ -84,8 +84,8 @@ async function main() {
   const { entryRouter: entries } = shell;
   entries.listen();
   listenForFiles(entries.openFile);
-  const asked = takeQuickAction();
-  if (asked !== null) unawaited(entries.openLink(asked), "quick action");
+  const quickAction = takeQuickAction();
+  if (quickAction !== null) unawaited(entries.openLink(quickAction), "quick action");
   await startUp({
     drainPushInbox: drainFcmInbox,
     importBackup: showImportOutcome,

@@ -5,7 +5,7 @@ const tabKey = "kuvo_tab";
 const requestTimeoutMs = 10_000;
 
 /** Returns the one-time code in a sign-in address, or the code itself if entered alone. */
-const findCode = (way: string) => /(?:^|#code=)([\w-]{32})$/.exec(way.trim())?.[1];
+const findCode = (address: string) => /(?:^|#code=)([\w-]{32})$/.exec(address.trim())?.[1];
 const getCodeInAddress = () => findCode(location.hash);
 
 // If a tab already shows the app, opening a sign-in address only changes the part after "#" and fires `popstate`.
@@ -50,11 +50,11 @@ export async function requestToken(entered = location.hash): Promise<string | nu
  * one.
  */
 export function getTabId(): string {
-  const known = sessionStorage.getItem(tabKey);
-  if (known) return known;
-  const fresh = Array.from(crypto.getRandomValues(new Uint8Array(12)), (byte) => byte.toString(16)).join("-");
-  sessionStorage.setItem(tabKey, fresh);
-  return fresh;
+  const storedTabId = sessionStorage.getItem(tabKey);
+  if (storedTabId) return storedTabId;
+  const newTabId = Array.from(crypto.getRandomValues(new Uint8Array(12)), (byte) => byte.toString(16)).join("-");
+  sessionStorage.setItem(tabKey, newTabId);
+  return newTabId;
 }
 
 /** Whether this client was loaded by a reload, not by opening its address or going back. */

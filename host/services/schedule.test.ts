@@ -120,7 +120,7 @@ test("follows the game's clock if the computer's clock is wrong", async () => {
   const config = (made: HostConfig) => ({
     ...made,
     game: { ...made.game, api },
-    page: { ...made.client, localGame: false },
+    client: { ...made.client, localGame: false },
   });
   device = await testPlatform({ folder, config });
   clock.stopAt(noon);

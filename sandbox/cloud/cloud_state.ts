@@ -144,8 +144,8 @@ export class CloudState {
       return messages;
     });
     for (const message of waiting) {
-      const sent = { from: "local", messageId: randomUUID(), data: {}, ...message };
-      stream.write(`data: ${JSON.stringify(sent)}\n\n`);
+      const sentData = { from: "local", messageId: randomUUID(), data: {}, ...message };
+      stream.write(`data: ${JSON.stringify(sentData)}\n\n`);
     }
   }
 }

@@ -50,10 +50,12 @@ export function applyWrite(all: Map<string, CloudDocument>, path: string, write:
   if (write.currentDocument?.exists && !old) {
     throw new CloudError(404, "NOT_FOUND", `No document to update: ${write.update.name}`);
   }
-  const sent = write.update.fields ?? {};
+  const sentData = write.update.fields ?? {};
   const mask = write.updateMask?.fieldPaths;
   const fields = mask
-    ? mask.map(splitFieldPath).reduce((now, place) => setValue(now, place, getValue(sent, place)), old?.fields ?? {})
-    : sent;
+    ? mask
+        .map(splitFieldPath)
+        .reduce((now, fieldPath) => setValue(now, fieldPath, getValue(sentData, fieldPath)), old?.fields ?? {})
+    : sentData;
   all.set(path, { fields, createTime: old?.createTime ?? updateTime, updateTime });
 }

@@ -58,17 +58,17 @@ export async function sendAlert(
  * an id is sent, too, it must match.
  */
 function createBackupFunction(
-  answer: (player: string, backup: Backup | undefined, sent: Sent, caller: Caller) => Promise<object>,
+  answer: (player: string, backup: Backup | undefined, sentData: Sent, caller: Caller) => Promise<object>,
 ) {
   return async (data: unknown, caller: Caller) => {
-    const sent: Sent = JSON.parse(String(data));
-    const player = caller.state.options.findKeyOwner(String(sent.key))?.id;
+    const sentData: Sent = JSON.parse(String(data));
+    const player = caller.state.options.findKeyOwner(String(sentData.key))?.id;
     if (player === undefined) return JSON.stringify({ success: false, message: "Your API key isn't known" });
-    if (sent.id && sent.id !== player) {
+    if (sentData.id && sentData.id !== player) {
       return JSON.stringify({ success: false, message: "Your API key belongs to another player" });
     }
     const backup = (await caller.state.backups.read()).get(String(player));
-    return JSON.stringify(await answer(String(player), backup, sent, caller));
+    return JSON.stringify(await answer(String(player), backup, sentData, caller));
   };
 }
 type Sent = Record<string, unknown>;
@@ -133,26 +133,26 @@ export const functions: Record<string, (data: unknown, caller: Caller) => Promis
     const caller = ownerOf(await getPlayerDocument(state, uid));
     if (!caller?.faction) return -2;
     const attack = data as Attack;
-    const who = attack.attackName || `ID ${attack.attackId}`;
-    const body = `${caller.name} needs help with ${[who, ...describeOpponent(attack)].join(", ")}`;
+    const opponentName = attack.attackName || `ID ${attack.attackId}`;
+    const body = `${caller.name} needs help with ${[opponentName, ...describeOpponent(attack)].join(", ")}`;
     const { attackLevel, attackAge } = attack;
     const discreet = [attackLevel && `Level ${attackLevel}`, attackAge && `${attackAge} days old`].filter(Boolean);
     const details = { assistId: String(attack.attackId), bulkDetails: "" };
-    let told = 0;
+    let alertedCount = 0;
     for (const [path, { fields }] of await state.documents.read()) {
       if (!path.startsWith("players/") || fields.factionAssistMessage?.booleanValue !== true) continue;
       const member = ownerOf(fields);
       if (member?.faction !== caller.faction || member.id === caller.id) continue;
       const isDiscreet = fields.discrete?.booleanValue === true;
       const [title, text] = isDiscreet ? ["Assist", discreet.join(" - ")] : ["Attack assist", body];
-      if (await sendAlert(state, fields, "Alerts assists", title!, text!, details)) told++;
+      if (await sendAlert(state, fields, "Alerts assists", title!, text!, details)) alertedCount++;
     }
-    return told;
+    return alertedCount;
   },
 
   "prefsBackup-saveUserPrefs": createBackupFunction(async (player, backup, { prefs }, { state }) => {
-    const fresh = { ...backup?.prefs, ...(prefs as Backup["prefs"]) };
-    await state.backups.change((all) => void all.set(player, { prefs: fresh, share: backup?.share ?? notShared }));
+    const newPrefs = { ...backup?.prefs, ...(prefs as Backup["prefs"]) };
+    await state.backups.change((all) => void all.set(player, { prefs: newPrefs, share: backup?.share ?? notShared }));
     return { success: true, message: "Your settings were saved" };
   }),
   "prefsBackup-getUserPrefs": createBackupFunction(async (_player, backup) => ({
@@ -165,11 +165,11 @@ export const functions: Record<string, (data: unknown, caller: Caller) => Promis
     await state.backups.change((all) => void all.delete(player));
     return { success: true, message: "Your online settings were deleted" };
   }),
-  "prefsBackup-setOwnSharePrefs": createBackupFunction(async (player, backup, sent, { state }) => {
+  "prefsBackup-setOwnSharePrefs": createBackupFunction(async (player, backup, sentData, { state }) => {
     const share = {
-      ownShareEnabled: sent.ownShareEnabled === true,
-      ownSharePassword: String(sent.ownSharePassword),
-      ownSharePrefs: sent.ownSharePrefs as string[],
+      ownShareEnabled: sentData.ownShareEnabled === true,
+      ownSharePassword: String(sentData.ownSharePassword),
+      ownSharePrefs: sentData.ownSharePrefs as string[],
     };
     await state.backups.change((all) => void all.set(player, { prefs: backup?.prefs ?? {}, share }));
     return { success: true, message: "Your share settings were saved" };

@@ -60,8 +60,9 @@ async function getCaller({ state, request, url }: CloudCall): Promise<string | n
 }
 
 async function requireSender({ state, request }: CloudCall) {
-  const shown = request.headers.authorization ?? "";
-  if (!isEqualSecret(shown, `Bearer ${await state.secret("sender")}`)) throw new CloudError(401, "UNAUTHENTICATED");
+  const authorization = request.headers.authorization ?? "";
+  if (!isEqualSecret(authorization, `Bearer ${await state.secret("sender")}`))
+    throw new CloudError(401, "UNAUTHENTICATED");
 }
 
 /**
@@ -151,15 +152,15 @@ const routes: [method: string, path: RegExp, answer: (call: CloudCall) => Promis
       const places = writes.map((write) => checkAccess(write.update?.name ?? write.delete ?? "", caller, true));
       const updateTime = new Date().toISOString();
       const before = await call.state.documents.read();
-      const leaving = writes.flatMap((write, i) => (write.delete ? (before.get(places[i]!) ?? []) : []));
+      const deletedDocuments = writes.flatMap((write, i) => (write.delete ? (before.get(places[i]!) ?? []) : []));
       await call.state.documents.change((all) => {
-        const fresh = new Map(all);
-        for (const [i, write] of writes.entries()) applyWrite(fresh, places[i]!, write, updateTime);
+        const newDocuments = new Map(all);
+        for (const [i, write] of writes.entries()) applyWrite(newDocuments, places[i]!, write, updateTime);
         // Either all writes are applied or none: an invalid one has already thrown an error.
         all.clear();
-        for (const [path, document] of fresh) all.set(path, document);
+        for (const [path, document] of newDocuments) all.set(path, document);
       });
-      for (const { fields } of leaving) await deleteLostUsers(call.state, fields.apiKey?.stringValue);
+      for (const { fields } of deletedDocuments) await deleteLostUsers(call.state, fields.apiKey?.stringValue);
       return { writeResults: writes.map(() => ({ updateTime })), commitTime: updateTime };
     },
   ],
@@ -220,16 +221,16 @@ const routes: [method: string, path: RegExp, answer: (call: CloudCall) => Promis
     "POST",
     new RegExp(`^${remoteConfig}/firebase:streamFetchInvalidations$`),
     async ({ state, response, json }) => {
-      let told = Number((await json()).lastKnownVersionNumber) || 0;
+      let reportedVersion = Number((await json()).lastKnownVersionNumber) || 0;
       response.writeHead(200, { "content-type": "application/json" }).write("[");
-      const look = async () => {
-        const { version } = await state.file("remote_config").catch(() => ({ version: told }));
-        if (version === told) return;
-        told = version;
+      const checkVersion = async () => {
+        const { version } = await state.file("remote_config").catch(() => ({ version: reportedVersion }));
+        if (version === reportedVersion) return;
+        reportedVersion = version;
         response.write(`${JSON.stringify({ latestTemplateVersionNumber: String(version) })},`);
       };
-      await look();
-      const timer = setInterval(() => void look(), configCheckMs).unref();
+      await checkVersion();
+      const timer = setInterval(() => void checkVersion(), configCheckMs).unref();
       response.on("close", () => clearInterval(timer));
     },
   ],
@@ -303,10 +304,10 @@ export async function handleCloud(request: IncomingMessage, response: ServerResp
     }
     throw new CloudError(404, "NOT_FOUND");
   } catch (error) {
-    const known = error instanceof CloudError ? error : new CloudError(500, "INTERNAL");
-    if (known !== error) log(`cloud stand-in: ${errorText(error)}`, "sandbox");
+    const cloudError = error instanceof CloudError ? error : new CloudError(500, "INTERNAL");
+    if (cloudError !== error) log(`cloud stand-in: ${errorText(error)}`, "sandbox");
     if (response.headersSent) return void response.destroy();
-    const { code, status, message } = known;
+    const { code, status, message } = cloudError;
     response.writeHead(code, { "content-type": "application/json" });
     const refusal = { error: { code, status, message } };
     response.end(JSON.stringify(request.url?.endsWith(":batchGet") ? [refusal] : refusal));

@@ -212,18 +212,18 @@ export async function handleSiteRequest(world: World, request: SiteRequest): Pro
   const player = getSignedInPlayer(world, cookie);
   if (!player) return htmlResponse(drawFrame("Login", loginForm(world)));
   if (path === "login.php") return htmlResponse(html`Welcome`, 303, { location: "index.php" });
-  const fits = (one: Pick<Page, "path" | "query">) =>
+  const isMatch = (one: Pick<Page, "path" | "query">) =>
     one.path === path && Object.entries(one.query ?? {}).every(([name, value]) => value.test(query.get(name) ?? ""));
   player.seen = world.now();
   const view: PageView = { world, player, query };
-  const asked = scriptResponses.find(fits);
-  if (asked) {
-    const answer = asked.respond(view, form);
+  const scriptResponse = scriptResponses.find(isMatch);
+  if (scriptResponse) {
+    const answer = scriptResponse.respond(view, form);
     world.save();
     if (answer instanceof Html) return htmlResponse(answer);
     return jsonResponse(answer);
   }
-  const found = pages.find(fits);
+  const found = pages.find(isMatch);
   if (!found)
     return htmlResponse(
       drawFrame(

@@ -61,8 +61,8 @@ export const armoury: Subject = {
     {
       path: "factions.php",
       query: { rfcv: /./ },
-      respond({ world, player }, sent) {
-        const [, bar] = /^armouryRefill(Energy|Nerve)$/.exec(sent.get("step") ?? "") ?? [];
+      respond({ world, player }, sentForm) {
+        const [, bar] = /^armouryRefill(Energy|Nerve)$/.exec(sentForm.get("step") ?? "") ?? [];
         if (!bar) return { success: false, message: "You can't do that." };
         return { success: true, message: refillBar(world, player, bar === "Energy" ? "energy" : "nerve") };
       },

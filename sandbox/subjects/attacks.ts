@@ -125,7 +125,7 @@ const isWarBetween = (world: World, one: Player, other: Player) =>
 
 /** Returns the attacks behind the hospital stays that the clock has caused. */
 function getClockAttacks(world: World): Attack[] {
-  return world.state.players.flatMap((player, place) => {
+  return world.state.players.flatMap((player, index) => {
     // Players without a faction are left out, because only factions' lists show these attacks.
     const hospital = player.faction === 0 ? undefined : getPlight(world, player).hospital;
     const { by = 0, at: ended = 0 } = hospital?.beaten ?? {};
@@ -133,7 +133,7 @@ function getClockAttacks(world: World): Attack[] {
     if (!attacker) return [];
     return {
       // Smaller than the ids of players' own attacks.
-      id: 1_000_000 + (Math.floor(ended / minute) % 4_000) * 1_000 + place,
+      id: 1_000_000 + (Math.floor(ended / minute) % 4_000) * 1_000 + index,
       started: ended - seededInteger(8, 90, "fight", player.id, ended),
       ended,
       attacker: by,
@@ -239,8 +239,8 @@ export const attacks: Subject = {
   playerChanges: {
     /** Lets another player put this one into hospital: the attacker's name or id, or `{ by, seconds }`. */
     hit(world, player, value) {
-      const sent: Fields = typeof value === "object" ? toFields(value) : { by: value };
-      const { by, seconds = 45 * minute } = sent;
+      const sentData: Fields = typeof value === "object" ? toFields(value) : { by: value };
+      const { by, seconds = 45 * minute } = sentData;
       fight(world, findPlayer(world, by), player, true, requireNumber(seconds, "seconds"));
     },
   },

@@ -103,10 +103,10 @@ const awardLevels = [
 const allAwards = awardCategories.flatMap(([category, deed, things, names], kind) =>
   names.split(", ").flatMap((title, n) =>
     awardLevels.map(([step, least], m) => {
-      const place = (kind * 10 + n) * awardLevels.length + m;
+      const awardIndex = (kind * 10 + n) * awardLevels.length + m;
       const goal = least * (1 + n);
-      const isMedal = place % 3 === 1;
-      return { id: String(100 + place), category, isMedal, title, name: title + step, goal, deed, things };
+      const isMedal = awardIndex % 3 === 1;
+      return { id: String(100 + awardIndex), category, isMedal, title, name: title + step, goal, deed, things };
     }),
   ),
 );

@@ -30,12 +30,12 @@ const drawAddForm = ({ world, player }: PageView) =>
     </div>`;
   })}<p><button name="add" value="1">Add to bazaar</button></p></form>`;
 
-function handleForm(view: PageView, sent: URLSearchParams): string {
+function handleForm(view: PageView, sentForm: URLSearchParams): string {
   const { world, player } = view;
   const owner = getOwner(view);
-  if (sent.has("add")) {
+  if (sentForm.has("add")) {
     const added = Object.keys(player.items).flatMap((id) => {
-      const amount = Number(sent.get(`amount${id}`));
+      const amount = Number(sentForm.get(`amount${id}`));
       const isThere = Number.isInteger(amount) && amount > 0 && amount <= player.items[id]!;
       return isThere ? [{ item: Number(id), quantity: amount, price: world.item(Number(id))!.marketValue }] : [];
     });
@@ -46,8 +46,8 @@ function handleForm(view: PageView, sent: URLSearchParams): string {
     player.bazaar.push(...added);
     return `${added.length} kinds of items are for sale now.`;
   }
-  const offer = owner.bazaar.find(({ item }) => String(item) === sent.get("buy"));
-  const amount = Number(sent.get("amount"));
+  const offer = owner.bazaar.find(({ item }) => String(item) === sentForm.get("buy"));
+  const amount = Number(sentForm.get("amount"));
   if (!offer || owner === player || !Number.isInteger(amount) || amount < 1) return "How many?";
   if (amount > offer.quantity) return "There aren't so many.";
   if (player.money.wallet < offer.price * amount) return "You can't pay for so many.";

@@ -48,8 +48,8 @@ export function addHit(world: World, faction: Faction): number {
  * Sets a chain with this number of hits. It breaks after `timeout` seconds, or is over with `cooldown` seconds
  * remaining.
  */
-function setChain(world: World, faction: Faction, sent: Fields) {
-  const { hits = 0, timeout = 5 * minute, cooldown = 0, pace = 0 } = sent;
+function setChain(world: World, faction: Faction, sentData: Fields) {
+  const { hits = 0, timeout = 5 * minute, cooldown = 0, pace = 0 } = sentData;
   const count = requireNumber(hits, "hits");
   const left = cooldown ? requireNumber(cooldown, "cooldown") - count * 6 : requireNumber(timeout, "timeout");
   const last = world.now() + left - 5 * minute;

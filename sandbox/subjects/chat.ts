@@ -83,10 +83,10 @@ ${world.state.chat.said
   .map(({ from, text }) => html`<p><b>${world.player(from)?.name ?? "Somebody"}</b>: ${text}</p>`)}
 <form method="post"><input name="text" aria-label="${getChannelName(channel)} message" required>${button("Say", "channel", channel)}</form>`,
         )}`,
-      handleForm({ world, player }, sent) {
-        const channel = sent.get("channel") ?? "";
+      handleForm({ world, player }, sentForm) {
+        const channel = sentForm.get("channel") ?? "";
         if (!getChannels(player).includes(channel)) return "You aren't in this chat.";
-        sendChatMessage(world, player, channel, sent.get("text") ?? "");
+        sendChatMessage(world, player, channel, sentForm.get("text") ?? "");
         return "Said.";
       },
     },
@@ -94,8 +94,8 @@ ${world.state.chat.said
   playerChanges: {
     /** Sends a message from this player: `{ in, text }`, with "faction", "company" or "elimination" as channel. */
     says(world, player, value) {
-      const { in: place = "faction", text = "" } = toFields(value);
-      const channel = getChannels(player).find((one) => one.startsWith(`${place}-`));
+      const { in: channelKind = "faction", text = "" } = toFields(value);
+      const channel = getChannels(player).find((one) => one.startsWith(`${channelKind}-`));
       if (!channel) throw new ControlError("They aren't in such a chat");
       sendChatMessage(world, player, channel, String(text));
     },

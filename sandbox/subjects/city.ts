@@ -50,7 +50,7 @@ export const city: Subject = {
       path: "newspaper.php",
       title: "Newspaper",
       draw: newspaper,
-      handleForm: (_, sent) => `Thank you for "${sent.get("title") || "nothing"}".`,
+      handleForm: (_, sentForm) => `Thank you for "${sentForm.get("title") || "nothing"}".`,
     },
     {
       path: "archive.php",

@@ -192,8 +192,8 @@ export const companies: Subject = {
       path: "companies.php",
       title: ({ player }) => getCompany(player)?.name ?? "Company",
       draw: companyPage,
-      handleForm: (_, sent) =>
-        `Ordered: ${articles.map(([name]) => `${Number(sent.get(name)) || 0} ${name}`).join(", ")}.`,
+      handleForm: (_, sentForm) =>
+        `Ordered: ${articles.map(([name]) => `${Number(sentForm.get(name)) || 0} ${name}`).join(", ")}.`,
     },
   ],
 };

@@ -70,8 +70,8 @@ const drawCrimes = ({
   ${form(crimeKinds.map(([name, nerve], n) => html`<p class="choice"><span>${name} (${nerve}&nbsp;nerve)</span> ${button("Go", "crime", n)}</p>`))}`;
 
 /** Handles a crime from the old crimes page, which sends the crime's name and its nerve cost. */
-function doCrime(view: PageView, sent: URLSearchParams): string {
-  const [crime, nerve] = [sent.get("crime") ?? "", Number(sent.get("nervetake"))];
+function doCrime(view: PageView, sentForm: URLSearchParams): string {
+  const [crime, nerve] = [sentForm.get("crime") ?? "", Number(sentForm.get("nervetake"))];
   const step = nerve > 3 ? "docrime4" : "docrime2";
   if (!/^\w+$/.test(crime) || !(nerve >= 2) || view.query.get("step") !== step) return "There is no such crime.";
   return `${crime}: ${commitCrime(view.world, view.player, nerve, nerve ** 2 * 300)}`;
@@ -98,8 +98,8 @@ export const crimes: Subject = {
       path: "crimes.php",
       title: "Crimes",
       draw: drawCrimes,
-      handleForm({ world, player }, sent) {
-        const crime = crimeKinds[Number(sent.get("crime") ?? -1)];
+      handleForm({ world, player }, sentForm) {
+        const crime = crimeKinds[Number(sentForm.get("crime") ?? -1)];
         return crime ? commitCrime(world, player, crime[1], crime[2]) : "There is no such crime.";
       },
     },
@@ -108,8 +108,8 @@ export const crimes: Subject = {
     {
       path: "crimes.php",
       query: { step: /^docrime/ },
-      respond: (view, sent) =>
-        html`${heading("Crimes")}<p class="note" role="status">${doCrime(view, sent)}</p>${drawCrimes(view)}`,
+      respond: (view, sentForm) =>
+        html`${heading("Crimes")}<p class="note" role="status">${doCrime(view, sentForm)}</p>${drawCrimes(view)}`,
     },
   ],
   map: [["Getting by", "crimes.php", "Crimes"]],

@@ -34,7 +34,7 @@ function createEvents(world: World): State["events"] {
   tell(piet, 2 * hour, "Welcome to the city. The <b>harbour master</b> left $750 for you", false);
   const collect = '<a href="/bank.php">Please click here to collect your funds.</a>';
   tell(ines, hour, `Your bank investment has ended. ${collect}`, false);
-  const told: [number, string][] = [
+  const maraEvents: [number, string][] = [
     [3 * minute, `${getPlayerLinkText(foe)} attacked you and lost`],
     [25 * minute, `You were sent 3x Toffee Anchor from ${getPlayerLinkText(odette)} with the message: for the road`],
     [2 * hour, `${getPlayerLinkText(ines)} has given you access to the faction vault`],
@@ -48,7 +48,7 @@ function createEvents(world: World): State["events"] {
     [53 * hour, `The director of <b>Mara&#39;s Noodle Bar</b> has changed your wage to $85,000`],
     [70 * hour, `${getPlayerLinkText(tobias)} has accepted your proposal, you are now engaged`],
   ];
-  for (const [n, [ago, html]] of told.entries()) tell(mara, ago, html, n > 1);
+  for (const [n, [ago, html]] of maraEvents.entries()) tell(mara, ago, html, n > 1);
   for (let n = 0; n < 40; n++) {
     tell(mara, (75 + n * 7) * hour, `You found ${seededInteger(2, 9, "coins", n)} coins behind the clock tower`);
   }

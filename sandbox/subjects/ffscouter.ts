@@ -116,21 +116,21 @@ function flights({ world, query }: ServiceCall): ServiceResponse {
 }
 
 function targets({ world, query }: ServiceCall, me: Player): ServiceResponse {
-  const asked = (name: string, otherwise: number) => Number(query.get(name) ?? otherwise);
+  const getNumber = (name: string, otherwise: number) => Number(query.get(name) ?? otherwise);
   const preset = query.get("preset");
   const found = world.state.players.flatMap((player) => {
     const estimate = estimateStats(world, me, player, player.id);
     const fairFight = estimate.fair_fight ?? 0;
     const isOnline = getLastAction(world, player).status !== "Offline";
-    const fits =
+    const isMatch =
       player !== me &&
-      player.level >= asked("minlevel", 1) &&
-      player.level <= asked("maxlevel", 100) &&
-      fairFight >= asked("minff", preset ? 1.5 : 1) &&
-      fairFight <= asked("maxff", 3) &&
-      !(asked("inactiveonly", 1) && isOnline) &&
-      !(asked("factionless", 0) && player.faction);
-    if (!fits) return [];
+      player.level >= getNumber("minlevel", 1) &&
+      player.level <= getNumber("maxlevel", 100) &&
+      fairFight >= getNumber("minff", preset ? 1.5 : 1) &&
+      fairFight <= getNumber("maxff", 3) &&
+      !(getNumber("inactiveonly", 1) && isOnline) &&
+      !(getNumber("factionless", 0) && player.faction);
+    if (!isMatch) return [];
     const { source: _, distribution: __, last_updated: bss_public_timestamp, ...scores } = estimate;
     const { timestamp: last_action } = getLastAction(world, player);
     return [{ ...scores, name: player.name, level: player.level, bss_public_timestamp, last_action }];
@@ -138,8 +138,8 @@ function targets({ world, query }: ServiceCall, me: Player): ServiceResponse {
   found.sort((one, other) => (preset === "level" ? other.level - one.level : other.fair_fight! - one.fair_fight!));
   return {
     body: {
-      parameters: { preset, limit: asked("limit", 25), generated_at: world.now() },
-      targets: found.slice(0, asked("limit", 25)),
+      parameters: { preset, limit: getNumber("limit", 25), generated_at: world.now() },
+      targets: found.slice(0, getNumber("limit", 25)),
     },
   };
 }
@@ -167,16 +167,16 @@ const aboutPage = `<!DOCTYPE html><meta name="viewport" content="width=device-wi
 function handleRequest(call: ServiceCall): ServiceResponse | undefined {
   const { world, path, query, method } = call;
   if (path === "/") return { text: aboutPage, type: "text/html; charset=utf-8", body: null };
-  const what = /^\/api\/v1(\/.+)$/.exec(path)?.[1];
-  if (what === "/register" && method === "POST") return register(call);
+  const endpoint = /^\/api\/v1(\/.+)$/.exec(path)?.[1];
+  if (endpoint === "/register" && method === "POST") return register(call);
   const key = query.get("key") ?? "";
   const me = world.playerWithKey(key);
   const isRegistered = world.state.scouted.keys.includes(key);
-  if (what === "/check-key") {
+  if (endpoint === "/check-key") {
     return { body: { key, is_registered: isRegistered, registered_at: isRegistered ? world.state.born : null } };
   }
   if (!me || !isRegistered) return { status: 401, body: { code: 6, error: "This key is not registered" } };
-  switch (what) {
+  switch (endpoint) {
     case "/get-stats": {
       const ids = (query.get("targets") ?? "").split(",").map(Number);
       if (ids.length > 205) return createError(4, "Too many targets");

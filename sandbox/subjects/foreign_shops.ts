@@ -49,10 +49,12 @@ export function drawForeignShop(world: World, player: Player) {
     </div>`;
 }
 
-export function buyInForeignShop(world: World, player: Player, sent: URLSearchParams): string {
+export function buyInForeignShop(world: World, player: Player, sentForm: URLSearchParams): string {
   if (getStatus(world, player).state !== "Abroad") return "This shop is far away.";
-  const offer = getOffers(world, getLocation(world, player)).find(({ item }) => String(item.id) === sent.get("item"));
-  const amount = Number(sent.get("amount"));
+  const offer = getOffers(world, getLocation(world, player)).find(
+    ({ item }) => String(item.id) === sentForm.get("item"),
+  );
+  const amount = Number(sentForm.get("amount"));
   const bought = countBought(world, player);
   if (!offer || !Number.isInteger(amount) || amount < 1) return "How many?";
   if (amount > Math.min(offer.left, maxItemsPerTrip - bought)) return "So many can't be bought or carried.";

@@ -79,13 +79,13 @@ function exportStocks(world: World, site: StockSite): ServiceResponse {
   const stocks = countries.map(([country], far) => {
     const code = getCountryCode(country);
     const at = getLastReportTime(world, country, far);
-    const told = world.state.stockReports[site][code];
-    const seen = getItemsSoldIn(world, country).map((item) => ({
+    const report = world.state.stockReports[site][code];
+    const currentItems = getItemsSoldIn(world, country).map((item) => ({
       id: item.id,
       quantity: getQuantityAt(country, item, at),
       cost: getForeignPrice(item),
     }));
-    const { at: update, items } = told && told.at > at ? told : { at, items: seen };
+    const { at: update, items } = report && report.at > at ? report : { at, items: currentItems };
     const named = items.map(({ id, quantity, cost }) => ({ id, name: world.item(id)?.name ?? "?", quantity, cost }));
     return [code, { update, stocks: named }] as const;
   });

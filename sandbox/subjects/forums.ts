@@ -19,7 +19,7 @@ export const forums: Subject = {
       <form method="post" class="new-thread"><p><label>Title <input name="title"></label></p>
         <p><label>Text <textarea name="text" rows="6"></textarea></label></p><p><button>Post</button></p></form>
       <article class="thread"><h5>Zendra Kuvo</h5><p>Questions, ideas and faults of the app go here.</p></article>`,
-      handleForm: (_, sent) => `Your thread "${sent.get("title") || "nothing"}" is there.`,
+      handleForm: (_, sentForm) => `Your thread "${sentForm.get("title") || "nothing"}" is there.`,
     },
   ],
   map: [["Getting bored", "forums.php", "Forums"]],

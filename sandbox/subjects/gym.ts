@@ -104,7 +104,7 @@ export const gym: Subject = {
             html`<p class="choice"><span>${stat}: ${player[stat].toLocaleString("en-US")}</span> ${button("Train", "train", stat)}</p>`,
         ),
       )}`,
-      handleForm: ({ world, player }, sent) => train(world, player, sent.get("train") ?? ""),
+      handleForm: ({ world, player }, sentForm) => train(world, player, sentForm.get("train") ?? ""),
     },
   ],
   map: [["Getting by", "gym.php", "Gym"]],

@@ -159,21 +159,21 @@ window.loadEquippedItems = async () => {
 `;
 
 /** Handles requests from the page's script. `step` selects the function. */
-function handleScriptRequest(view: PageView, sent: URLSearchParams): { [key: string]: JsonWritable } {
+function handleScriptRequest(view: PageView, sentForm: URLSearchParams): { [key: string]: JsonWritable } {
   const { world, player } = view;
-  const step = sent.get("step");
+  const step = sentForm.get("step");
   if (step === "getSearchList") {
-    const text = (sent.get("q") ?? "").toLowerCase();
+    const text = (sentForm.get("q") ?? "").toLowerCase();
     const found = getInventory(view).filter(({ item }) => item.name.toLowerCase().includes(text));
     return { success: true, html: html`${drawRows(view, found)}`.text };
   }
-  if (step === "actionForm" && sent.get("action") === "equip") {
-    const text = equip(world, player, sent.get("id") ?? "");
+  if (step === "actionForm" && sentForm.get("action") === "equip") {
+    const text = equip(world, player, sentForm.get("id") ?? "");
     return text ? { success: true, text } : { success: false, text: "Wrong itemID" };
   }
   if (step !== "useItem") return { success: false, text: "You can't do that." };
-  const item = world.item(Number(sent.get("itemID")));
-  const isOfFaction = sent.get("fac") === "1";
+  const item = world.item(Number(sentForm.get("itemID")));
+  const isOfFaction = sentForm.get("fac") === "1";
   const held = isOfFaction ? world.faction(player.faction)?.armoury : player.items;
   const text = consumeItem(world, player, item, held ?? {});
   const links =
@@ -223,10 +223,10 @@ export const items: Subject = {
       path: "item.php",
       title: "Items",
       draw: drawItemPage,
-      handleForm({ world, player }, sent) {
-        const id = sent.get("equip");
+      handleForm({ world, player }, sentForm) {
+        const id = sentForm.get("equip");
         if (id !== null) return equip(world, player, id) ?? "You don't have that.";
-        return consumeItem(world, player, world.item(Number(sent.get("use"))), player.items);
+        return consumeItem(world, player, world.item(Number(sentForm.get("use"))), player.items);
       },
     },
   ],

@@ -18,7 +18,7 @@ function getLostItems(world: World, player: Player) {
   const shift = Math.floor(world.now() / (6 * hour));
   return Array.from({ length: seededInteger(2, 5, "lost", player.id, shift) }, (_, n) => {
     const item = seededPick(world.items, "thing", player.id, shift, n % 3);
-    const [x, y] = ["x", "y"].map((way) => Math.round(8 + 84 * seededRandom(way, player.id, shift, n)));
+    const [x, y] = ["x", "y"].map((axis) => Math.round(8 + 84 * seededRandom(axis, player.id, shift, n)));
     return { thing: `${shift}-${n}`, id: item.id, x, y };
   }).filter(({ thing }) => !player.found.includes(thing));
 }
@@ -27,8 +27,8 @@ function getLostItems(world: World, player: Player) {
 export const drawItemMap = ({ world, player }: PageView) =>
   html`<h5>Lost and found</h5><div id="map" data-things="${JSON.stringify(getLostItems(world, player))}"></div>`;
 
-function pickUp({ world, player }: PageView, sent: URLSearchParams) {
-  const found = getLostItems(world, player).find(({ thing }) => thing === sent.get("thing"));
+function pickUp({ world, player }: PageView, sentForm: URLSearchParams) {
+  const found = getLostItems(world, player).find(({ thing }) => thing === sentForm.get("thing"));
   if (!found) return { text: "Somebody was quicker." };
   player.found = [...player.found, found.thing].slice(-20);
   player.items[found.id] = (player.items[found.id] ?? 0) + 1;

@@ -118,12 +118,18 @@ export const messages: Subject = {
         for (const message of list) message.seen = message.read = true;
         return page;
       },
-      handleForm: ({ world, player }, sent) => {
-        const name = sent.get("to")?.trim() ?? "";
+      handleForm: ({ world, player }, sentForm) => {
+        const name = sentForm.get("to")?.trim() ?? "";
         const to = world.state.players.find((one) => [String(one.id), one.name].includes(name));
         if (!to) return "There is no such player.";
-        const title = sent.get("title") || "No subject";
-        sendMessage(world, { to: to.id, from: player.id, type: "User message", title, text: sent.get("text") ?? "" });
+        const title = sentForm.get("title") || "No subject";
+        sendMessage(world, {
+          to: to.id,
+          from: player.id,
+          type: "User message",
+          title,
+          text: sentForm.get("text") ?? "",
+        });
         return `Your message to ${to.name} was sent.`;
       },
     },

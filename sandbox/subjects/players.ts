@@ -178,8 +178,8 @@ function profilePage(view: PageView) {
  * document.
  */
 function drawNeighbours({ state: { players } }: World, player: Player) {
-  const place = players.indexOf(player);
-  const [one, two, three, four] = [1, 2, 3, 4].map((step) => players[(place + step) % players.length]!);
+  const index = players.indexOf(player);
+  const [one, two, three, four] = [1, 2, 3, 4].map((step) => players[(index + step) % players.length]!);
   return html`<nav class="neighbours" aria-label="Neighbours">${playerLink(one!)}
     <a href="profiles.php?NID=${two!.name}">${two!.name}</a>
     <a href="profiles.php?XID=${three!.id}" data-swap>${three!.name}</a>

@@ -41,7 +41,7 @@ export const racing: Subject = {
       query: { sid: /^racing$/ },
       title: "Race Track",
       draw: racePage,
-      handleForm: (_, sent) => `"${sent.get("title") || "Your race"}" waits for drivers.`,
+      handleForm: (_, sentForm) => `"${sentForm.get("title") || "Your race"}" waits for drivers.`,
     },
     {
       path: "loader.php",

@@ -44,11 +44,11 @@ function shopPage(view: PageView) {
     )}`);
 }
 
-function trade(world: World, player: Player, step: string, sent: URLSearchParams): string {
-  const isSale = sent.has("sell");
-  const id = Number(sent.get(isSale ? "sell" : "buy"));
+function trade(world: World, player: Player, step: string, sentForm: URLSearchParams): string {
+  const isSale = sentForm.has("sell");
+  const id = Number(sentForm.get(isSale ? "sell" : "buy"));
   const item = getShopItems(world, step).find((one) => one.id === id);
-  const amount = Number(sent.get(isSale ? "amount" : "buyAmount[]"));
+  const amount = Number(sentForm.get(isSale ? "amount" : "buyAmount[]"));
   if (!item || !Number.isInteger(amount) || amount < 1) return "How many?";
   const has = player.items[id] ?? 0;
   if (isSale) {
@@ -70,7 +70,7 @@ const pageAt = (path: string, query?: Page["query"]): Page => ({
   query,
   title: (view) => shops[getShopName(view)]?.name ?? "Shops",
   draw: shopPage,
-  handleForm: (view, sent) => trade(view.world, view.player, getShopName(view), sent),
+  handleForm: (view, sentForm) => trade(view.world, view.player, getShopName(view), sentForm),
 });
 
 /** The city's shops, which buy and sell at fixed prices. */

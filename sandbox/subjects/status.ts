@@ -106,16 +106,16 @@ function getRoutinePlight(world: World, player: Player): Plight {
   const offset = seededInteger(0, shift, "offset", player.id);
   const n = Math.floor((world.now() + offset) / shift);
   const begins = n * shift - offset;
-  const what = seededRandom("shift", player.id, n);
+  const routineKind = seededRandom("shift", player.id, n);
   const from = begins + seededInteger(0, 50 * minute, "from", player.id, n);
   if (world.now() < from) return {};
-  if (what < 0.22)
+  if (routineKind < 0.22)
     return createHospitalStay(world, player, from, seededInteger(20, 400, "stay", player.id, n) * minute, n);
-  if (what < 0.3) {
+  if (routineKind < 0.3) {
     const until = from + seededInteger(10, 240, "term", player.id, n) * minute;
     return { jail: { until, details: "Caught with a map and a ladder" } };
   }
-  if (what > 0.62) return {};
+  if (routineKind > 0.62) return {};
   const [to, , minutes] = seededPick(countries, "to", player.id, n);
   const lands = from + minutes * minute;
   const leaves = lands + 10 * minute;

@@ -34,7 +34,7 @@ const getTrades = ({ state }: World, { id }: Player) =>
   state.trades.filter(({ offers }) => offers.some(({ player }) => player === id));
 
 /** One side of a trade, with the four groups of lines that the game shows in different colours. */
-function drawSide(world: World, offer: Offer, place: "left" | "right") {
+function drawSide(world: World, offer: Offer, side: "left" | "right") {
   const player = world.player(offer.player)!;
   const items = Object.entries(offer.items).map(
     ([id, amount]) => `${world.item(Number(id))!.name} x${formatNumber(amount)}`,
@@ -46,7 +46,7 @@ function drawSide(world: World, offer: Offer, place: "left" | "right") {
     offer.homes.map((kind) => `${propertyKinds[kind]![0]} (${formatNumber(propertyKinds[kind]![1])} happiness)`),
     shares.length > 0 ? shares : ["No shares in trade"],
   ];
-  return html`<div class="${place}"><div class="title-black">${player.name}'s side</div>
+  return html`<div class="${side}"><div class="title-black">${player.name}'s side</div>
     <ul>${lines.map(
       (some, kind) =>
         html`<li class="color${kind + 1}">${some.map((line) => html`<div class="name"> ${line} </div>`)}</li>`,
@@ -116,29 +116,29 @@ function getTraderError({ state }: World): ServiceResponse | undefined {
 
 function handleZendraExchange({ world, method, path, body }: ServiceCall): ServiceResponse | undefined {
   if (method !== "POST") return undefined;
-  const sent = JSON.parse(body) as { items: string[]; quantities: number[]; owner_username?: string };
+  const sentData = JSON.parse(body) as { items: string[]; quantities: number[]; owner_username?: string };
   if (path === "/new_create_receipt") {
     const receipt = {
       receipt_id: `ze-${world.newId()}`,
-      trade_message: `Thanks from ${sent.owner_username} &amp; co.`,
+      trade_message: `Thanks from ${sentData.owner_username} &amp; co.`,
     };
     return getTraderError(world) ?? { body: { ...receipt, profit: 0, total: 0 } };
   }
   if (path !== "/new_extension_get_prices") return undefined;
-  const items = sent.items.map((name) => findItemByName(world, name));
+  const items = sentData.items.map((name) => findItemByName(world, name));
   const prices = items.map((item) => (item ? getTraderPrice(item) : 0));
   return (
     getTraderError(world) ?? {
       body: {
         seller_name: "",
         buyer_name: "",
-        items: sent.items,
-        quantities: sent.quantities,
+        items: sentData.items,
+        quantities: sentData.quantities,
         prices: world.state.traders === "confused" ? prices.slice(1) : prices,
         profit_per_item: items.map((item, n) =>
-          item ? (item.marketValue - getTraderPrice(item)) * sent.quantities[n]! : 0,
+          item ? (item.marketValue - getTraderPrice(item)) * sentData.quantities[n]! : 0,
         ),
-        image_url: sent.items.map(() => ""),
+        image_url: sentData.items.map(() => ""),
         market_prices: items.map((item) => item?.marketValue ?? 0),
       },
     }
@@ -223,8 +223,8 @@ export const trades: Subject = {
       path: "trade.php",
       title: "Trade",
       draw: tradePage,
-      handleForm({ world, player }, sent) {
-        changeTrade(world, player, { trade: Number(sent.get("trade")), money: Number(sent.get("money")) });
+      handleForm({ world, player }, sentForm) {
+        changeTrade(world, player, { trade: Number(sentForm.get("trade")), money: Number(sentForm.get("money")) });
         return "Added.";
       },
     },

@@ -54,8 +54,10 @@ const travelPageAt = (path: string, query?: Page["query"]): Page => ({
     return state === "Abroad" ? getLocation(world, player) : state === "Traveling" ? "Traveling" : "Travel Agency";
   },
   draw: travelPage,
-  handleForm: ({ world, player }, sent) =>
-    sent.has("item") ? buyInForeignShop(world, player, sent) : startFlight(world, player, sent.get("to") ?? ""),
+  handleForm: ({ world, player }, sentForm) =>
+    sentForm.has("item")
+      ? buyInForeignShop(world, player, sentForm)
+      : startFlight(world, player, sentForm.get("to") ?? ""),
 });
 
 export const travel: Subject = {
@@ -87,11 +89,11 @@ export const travel: Subject = {
         throw new ControlError(
           `"travel" must name one of: ${[homeCity, ...countries.map(([name]) => name)].join(", ")}`,
         );
-      const lasts =
+      const durationSeconds =
         toFields(value).seconds === undefined
           ? (minutes ?? 0) * minute
           : requireNumber(toFields(value).seconds, "seconds");
-      const flight = { from, to, departed: world.now(), arrives: world.now() + lasts };
+      const flight = { from, to, departed: world.now(), arrives: world.now() + durationSeconds };
       player.plight = { ...getPlight(world, player), flight };
     },
   },

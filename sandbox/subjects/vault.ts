@@ -69,8 +69,8 @@ export const vault: Subject = {
       let balance = player.money.vault;
       for (let n = 0; n < (balance > 0 ? 40 : 0); n++) {
         const change = Math.min(balance, seededInteger(-90, 100, "vault", player.id, n) * 10_000);
-        const who = player.spouse && seededRandom("vault who", player.id, n) < 0.4 ? player.spouse : player.id;
-        if (change !== 0) rows.push({ at: world.now() - (n + 1) * 7 * hour, player: who, change, balance });
+        const playerId = player.spouse && seededRandom("vault who", player.id, n) < 0.4 ? player.spouse : player.id;
+        if (change !== 0) rows.push({ at: world.now() - (n + 1) * 7 * hour, player: playerId, change, balance });
         balance -= change;
       }
       return rows;
@@ -81,7 +81,7 @@ export const vault: Subject = {
       path: "properties.php",
       title: "Properties",
       draw,
-      handleForm: ({ world, player }, sent) => moveMoney(world, player, Number(sent.get("change"))),
+      handleForm: ({ world, player }, sentForm) => moveMoney(world, player, Number(sentForm.get("change"))),
     },
   ],
   map: [["Getting by", "properties.php#/p=options&tab=vault", "Vault"]],

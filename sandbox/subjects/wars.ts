@@ -86,9 +86,9 @@ export const wars: Subject = {
   playerChanges: {
     /** Starts a war for the player's faction in this many seconds. */
     war(world, player, value) {
-      const place = world.state.factions.findIndex(({ id }) => id === player.faction);
-      if (place < 0) throw new ControlError(`${player.name} is in no faction`);
-      world.state.thirdWars[Math.floor(place / 2)] = world.now() + requireNumber(value, "war");
+      const factionIndex = world.state.factions.findIndex(({ id }) => id === player.faction);
+      if (factionIndex < 0) throw new ControlError(`${player.name} is in no faction`);
+      world.state.thirdWars[Math.floor(factionIndex / 2)] = world.now() + requireNumber(value, "war");
     },
   },
 };

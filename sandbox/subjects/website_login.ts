@@ -44,15 +44,15 @@ const createSignInData = (world: World, { id, login }: Player) => ({
   userData: { serverTimestamp: world.now() },
 });
 
-type Step = (world: World, sent: JsonObject) => ApiResponse | Promise<ApiResponse>;
+type Step = (world: World, sentData: JsonObject) => ApiResponse | Promise<ApiResponse>;
 
 const signInSteps: Record<string, Step> = {
-  getNewDataForLogin(world, sent) {
-    const player = findByEmail(world, asText(sent.get("email")) ?? "");
+  getNewDataForLogin(world, sentData) {
+    const player = findByEmail(world, asText(sentData.get("email")) ?? "");
     if (!player) return createRefusal("Password check is failed");
     const { login } = player;
     if (login.captcha) return createRefusal("Please prove that you are human", true);
-    if (sent.get("passwordHash") === Buffer.from(password).toString("base64")) {
+    if (sentData.get("passwordHash") === Buffer.from(password).toString("base64")) {
       login.failures = 0;
       return createSignInData(world, player);
     }
@@ -60,16 +60,16 @@ const signInSteps: Record<string, Step> = {
     login.captcha = login.failures >= failuresBeforeCaptcha;
     return createRefusal("Password check is failed", login.captcha);
   },
-  getNewDataForGoogleLogin(world, sent) {
-    const token = asText(sent.get("idtoken")) ?? "";
+  getNewDataForGoogleLogin(world, sentData) {
+    const token = asText(sentData.get("idtoken")) ?? "";
     const { idTokens } = world.state;
     const player = Object.hasOwn(idTokens, token) ? world.player(idTokens[token]!) : undefined;
     delete idTokens[token];
     return player ? createSignInData(world, player) : createRefusal("This account isn't known here");
   },
-  async getInitData(world, sent) {
-    const player = getPlayablePlayers(world).find(({ id }) => id === asInt(sent.get("player_id")));
-    const token = Buffer.from(asText(sent.get("stoken")) ?? "", "base64").toString();
+  async getInitData(world, sentData) {
+    const player = getPlayablePlayers(world).find(({ id }) => id === asInt(sentData.get("player_id")));
+    const token = Buffer.from(asText(sentData.get("stoken")) ?? "", "base64").toString();
     if (!player || !token.startsWith("$2b$10$") || !(await bcrypt.compare(player.login.hash, token)))
       return createRefusal("Unknown token");
     return createSignInData(world, player);
@@ -78,9 +78,11 @@ const signInSteps: Record<string, Step> = {
 
 /** Handles sign-in requests from apps. */
 export async function handleAppSignIn(world: World, body: string): Promise<ApiResponse> {
-  const sent = readJsonObject(body);
-  const step = asText(sent.get("step")) ?? "";
-  return Object.hasOwn(signInSteps, step) ? signInSteps[step]!(world, sent) : createRefusal("There is no such step");
+  const sentData = readJsonObject(body);
+  const step = asText(sentData.get("step")) ?? "";
+  return Object.hasOwn(signInSteps, step)
+    ? signInSteps[step]!(world, sentData)
+    : createRefusal("There is no such step");
 }
 
 /** The external sign-in service. Every player is always signed in there. */

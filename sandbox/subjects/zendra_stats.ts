@@ -44,22 +44,22 @@ function getSpies(world: World, player: Player) {
 /** The community site "Zendra Stats", which records players' battle stats. */
 function handleRequest({ world, path }: ServiceCall): ServiceResponse | undefined {
   if (path === "/") return { body: { site: "Zendra Stats" } };
-  const [, version, key = "", what] =
+  const [, version, key = "", endpoint] =
     /^\/api\/(v\d)\/([^/]+)\/(battlestats\/\w+|faction\/(?:spies|crimes))$/.exec(path) ?? [];
   const player = world.playerWithKey(decodeURIComponent(key));
   if (version && !player) return { status: 404, body: { status: false, message: "ERROR: User not found." } };
   if (!player) return undefined;
-  if (version === "v1" && what === "faction/spies") return { body: getSpies(world, player) };
-  if (version === "v1" && what === "battlestats/graph") {
+  if (version === "v1" && endpoint === "faction/spies") return { body: getSpies(world, player) };
+  if (version === "v1" && endpoint === "battlestats/graph") {
     return { body: { status: true, message: "", share_hof: 0, data: getStatsHistory(world, player) } };
   }
-  if (version === "v2" && what === "faction/crimes") {
+  if (version === "v2" && endpoint === "faction/crimes") {
     const members = getMembers(world, player.faction).map(
       (one) => [String(one.id), { name: one.name, natural_nerve: getNaturalNerve(world, one), verified: 1 }] as const,
     );
     return { body: { status: true, message: "", members: new Map(members) } };
   }
-  if (version !== "v2" || what !== "battlestats/record") return undefined;
+  if (version !== "v2" || endpoint !== "battlestats/record") return undefined;
   const message = `Recorded for ${player.name}: ${getTotalStats(player).toLocaleString("en-US")} in total.`;
   return { body: { age: "1 day", status: true, message, deltaStrength: 120, deltaDefense: 80, deltaDexterity: 0 } };
 }

@@ -88,9 +88,9 @@ export function addFeatures(all: readonly Feature[]) {
 
 export function startControllers() {
   const makers = features.flatMap(({ controllers = {} }) => Object.entries(controllers));
-  const placeOf = ([name]: [string, unknown]) =>
+  const getOrder = ([name]: [string, unknown]) =>
     controllerOrder.includes(name) ? controllerOrder.indexOf(name) : controllerOrder.length;
-  for (const [name, make] of makers.sort((one, other) => placeOf(one) - placeOf(other))) {
+  for (const [name, make] of makers.sort((one, other) => getOrder(one) - getOrder(other))) {
     register(name as keyof Known, (make as () => never)());
   }
 }

@@ -42,14 +42,14 @@ export function register<N extends Name>(name: N, controller: Known[N]): Known[N
  * Returns the provider or controller with this name, or undefined if the feature isn't installed: `find("X")?.call()`.
  */
 export function find<N extends Name>(name: N): Known[N] | undefined {
-  const there = createdInstances.get(name);
-  if (there !== undefined) return there as Known[N];
+  const instance = createdInstances.get(name);
+  if (instance !== undefined) return instance as Known[N];
   const make = factories.get(name) ?? pageFactories.get(name);
   if (!make) return undefined;
   factories.delete(name);
-  const fresh = make();
-  createdInstances.set(name, fresh);
-  return fresh as Known[N];
+  const newInstance = make();
+  createdInstances.set(name, newInstance);
+  return newInstance as Known[N];
 }
 
 /** Returns the provider or controller only if it has already been created. */
@@ -59,9 +59,9 @@ export function findCreated<N extends Name>(name: N): Known[N] | undefined {
 
 /** Returns the provider or controller with this name. Throws if it isn't registered. */
 export function the<N extends Name>(name: N): Known[N] {
-  const there = find(name);
-  if (there === undefined) throw new Error(`${name} is not registered`);
-  return there;
+  const instance = find(name);
+  if (instance === undefined) throw new Error(`${name} is not registered`);
+  return instance;
 }
 
 /** For tests: returns all providers and controllers that have been created. */

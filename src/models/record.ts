@@ -7,7 +7,14 @@
  *     export type Married = RecordOf<typeof Married>;
  *     Married.fromJson(json).spouseId;  writeJson(Married.toJson(married));
  */
-import { JsonError, JsonObject, type JsonValue, type JsonWritable, Real, writeJson } from "../utils/exact_json.ts";
+import {
+  JsonError,
+  JsonObject,
+  type JsonValue,
+  type JsonWritable,
+  RealNumber,
+  writeJson,
+} from "../utils/exact_json.ts";
 
 /** Reads and writes one type of value. `typeName` describes the type in error messages. */
 export interface ValueType<T> {
@@ -133,14 +140,18 @@ export const clampedInt = (least: number, most: number): ValueType<number> => ({
     return number === undefined ? undefined : Math.min(most, Math.max(least, number));
   },
 });
-const readNumber = (value: JsonValue) => (value instanceof Real ? value.value : int.read(value));
+const readNumber = (value: JsonValue) => (value instanceof RealNumber ? value.value : int.read(value));
 /** Any number. Always written with a fraction, so that it is read as a real number again. */
-export const real: ValueType<number> = { typeName: "a number", read: readNumber, write: (value) => new Real(value) };
+export const real: ValueType<number> = {
+  typeName: "a number",
+  read: readNumber,
+  write: (value) => new RealNumber(value),
+};
 /** A number written with a fraction or an exponent. */
 export const strictReal: ValueType<number> = {
   typeName: "a number with a fraction",
-  read: (value) => (value instanceof Real ? value.value : undefined),
-  write: (value) => new Real(value),
+  read: (value) => (value instanceof RealNumber ? value.value : undefined),
+  write: (value) => new RealNumber(value),
 };
 /** A number that is cut to its integer part. */
 export const truncatedInt: ValueType<number> = {
@@ -249,13 +260,13 @@ export const emptyListOr = <T>(kind: ValueType<T>, none: () => T): ValueType<T> 
 
 function createField<T, M>(
   kind: ValueType<T>,
-  missing: (json: JsonObject, key: string) => M,
+  defaultValue: (json: JsonObject, key: string) => M,
   empty: () => T | M,
 ): Field<T | M> {
   return {
     read(json, key) {
       const value = json.get(key);
-      if (value === undefined || value === null) return missing(json, key);
+      if (value === undefined || value === null) return defaultValue(json, key);
       const read = kind.read(value);
       if (read === undefined) throw new JsonError(`${json.path(key)}: not ${kind.typeName}`);
       return read;
@@ -284,8 +295,8 @@ export const nullable = <T>(kind: ValueType<T>): Field<T | null> =>
   );
 
 /** A field with a default value if missing. A value of the wrong type throws. */
-export const withDefault = <T>(kind: ValueType<T>, missing: T | (() => T)): Field<T> => {
-  const make = missing instanceof Function ? missing : () => missing;
+export const withDefault = <T>(kind: ValueType<T>, defaultValue: T | (() => T)): Field<T> => {
+  const make = defaultValue instanceof Function ? defaultValue : () => defaultValue;
   return createField(kind, make, make);
 };
 

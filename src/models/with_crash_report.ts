@@ -6,8 +6,8 @@ import type { RecordType } from "./record.ts";
 /** Returns a record type that sends a crash report for unreadable data, and then throws an error with this message. */
 export function withCrashReport<T>(
   kind: RecordType<T>,
-  line: string,
-  report = (error: Error) => logErrorToCrashlytics(line, `Error: ${errorText(error)}`, error.stack),
+  message: string,
+  report = (error: Error) => logErrorToCrashlytics(message, `Error: ${errorText(error)}`, error.stack),
 ): RecordType<T> {
   const guarded =
     <V, R>(read: (value: V) => R) =>
@@ -16,7 +16,7 @@ export function withCrashReport<T>(
         return read(value);
       } catch (error) {
         report(error as Error);
-        throw new Error(line);
+        throw new Error(message);
       }
     };
   return {

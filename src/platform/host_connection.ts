@@ -160,17 +160,17 @@ export class HostConnection {
     if (config.cloudPush) made.set("push", new BrowserPush(this._createService("push") as Push, config.cloudPush));
     const own = {
       config,
-      hand: this._options.clientDevice,
+      clientDevice: this._options.clientDevice,
       on: <T extends keyof PlatformEvents>(topic: T, listener: (event: PlatformEvents[T]) => void) => {
         const all = this._listeners.get(topic) ?? new Set();
         this._listeners.set(topic, all.add(listener as (event: never) => void));
         return () => void all.delete(listener as (event: never) => void);
       },
-      answer: <Q extends keyof ClientRequests>(question: Q, handler: ClientRequests[Q]) => {
+      handleRequest: <Q extends keyof ClientRequests>(question: Q, handler: ClientRequests[Q]) => {
         this._requestHandlers.set(question, handler as (...args: never[]) => unknown);
         return () => void (this._requestHandlers.get(question) === handler && this._requestHandlers.delete(question));
       },
-      line: (path: string) => ({
+      socketParams: (path: string) => ({
         url: new URL(path, this._options.url).href,
         protocols: [this._token, this._clientId],
       }),

@@ -6,9 +6,9 @@ import { clearFcmInbox } from "./background_push.ts";
 export async function cancelAlertsOfOtherPlayers(player: number) {
   const { notifications, alarms } = platform();
   const isOthers = ({ reminder }: Notification | Alarm) => reminder?.player !== player;
-  const told = [...(await notifications.pending()), ...(await notifications.shown())].filter(isOthers);
+  const notificationsToCancel = [...(await notifications.pending()), ...(await notifications.shown())].filter(isOthers);
   await Promise.all([
-    ...told.map(({ purpose, id }) => notifications.cancel(purpose, id)),
+    ...notificationsToCancel.map(({ purpose, id }) => notifications.cancel(purpose, id)),
     ...(await alarms.pending()).filter(isOthers).map(({ id }) => alarms.cancel(id)),
     clearFcmInbox(),
   ]);

@@ -1,8 +1,8 @@
 import { platform } from "../platform/platform.ts";
 
-const readText = async (key: string, missing: string) => {
+const readText = async (key: string, defaultValue: string) => {
   const value = await platform().keyValue.get(key);
-  return typeof value === "string" ? value : missing;
+  return typeof value === "string" ? value : defaultValue;
 };
 
 /**

@@ -31,8 +31,8 @@ export async function messagingBackgroundHandler(push: PushMessage) {
 export async function sendNewPushToken(token: string) {
   const { cloud, chat } = platform();
   const user = await cloud.currentUser();
-  const told = user && cloud.writeDocument("players", user.uid, { token, tokenErrors: 0 }, "update");
-  await Promise.all([told, chat.movePush(token)]);
+  const documentWrite = user && cloud.writeDocument("players", user.uid, { token, tokenErrors: 0 }, "update");
+  await Promise.all([documentWrite, chat.movePush(token)]);
 }
 
 /** Moves the waiting stock alerts into the setting from which the app shows them, one alert per line. */
@@ -44,8 +44,9 @@ export async function drainFcmInbox() {
     await addStockAlerts(pending);
     // The inbox is emptied only after the texts are stored, so that an error loses nothing. Another alert may have
     // arrived in the meantime.
-    const taken = await inbox.take(pendingAlertsKey);
-    if (Array.isArray(taken) && taken.length > pending.length) await addStockAlerts(taken.slice(pending.length));
+    const takenTexts = await inbox.take(pendingAlertsKey);
+    if (Array.isArray(takenTexts) && takenTexts.length > pending.length)
+      await addStockAlerts(takenTexts.slice(pending.length));
   } catch (error) {
     log(`Drain stock inbox error: ${errorText(error)}`);
   }

@@ -47,10 +47,10 @@ class DialogQueueClass {
   /** Adds a dialog. `builder` shows it and resolves when it is closed. */
   enqueue(builder: () => Promise<unknown>, name: string, priority: number, isMounted = () => true) {
     log(`DialogQueue: Enqueuing dialog '${name}' with priority ${priority}`);
-    const place = this._pending.findIndex((other) => other.priority < priority);
+    const index = this._pending.findIndex((other) => other.priority < priority);
     const request = { builder, name, priority, isMounted };
-    if (place < 0) this._pending.push(request);
-    else this._pending.splice(place, 0, request);
+    if (index < 0) this._pending.push(request);
+    else this._pending.splice(index, 0, request);
     if (!this._isCollecting) this._showNextWhenReady();
   }
 

@@ -1,7 +1,7 @@
 /** Seconds from a boss's release from hospital until each loot level begins. */
 const levelOffsetSeconds = [0, 1_800, 5_400, 12_600, 27_000];
 
-export const lootLevels = levelOffsetSeconds.map((_, place) => place + 1);
+export const lootLevels = levelOffsetSeconds.map((_, index) => index + 1);
 
 /** Returns when a loot level begins, in epoch milliseconds. `released` is in epoch seconds. */
 export const getLevelStart = (released: number, level: number): number =>

@@ -8,8 +8,9 @@ async function readMemoryUsage(name: string, figures: () => Promise<MemoryUsage>
   try {
     return await figures();
   } catch (error) {
-    const what = error instanceof PlatformError ? `error: ${error.code ?? error.kind} ${error.message}` : "";
-    log(`${name} ${what || `unexpected: ${errorText(error)}`}`);
+    const platformErrorText =
+      error instanceof PlatformError ? `error: ${error.code ?? error.kind} ${error.message}` : "";
+    log(`${name} ${platformErrorText || `unexpected: ${errorText(error)}`}`);
     return null;
   }
 }

@@ -78,11 +78,11 @@ export const channelSubjects = Object.keys(channelDetails) as ChannelSubject[];
  * is created.
  */
 export function getChannel(subject: ChannelSubject, { name, pattern }: VibrationModifier): Channel {
-  const [description, sound, mark]: ChannelDetails = channelDetails[subject];
+  const [description, sound, suffix]: ChannelDetails = channelDetails[subject];
   const plain = `${subject} ${name}`;
   return {
-    id: mark ? `${plain} s` : plain,
-    name: mark === "s" ? `${plain} s` : plain,
+    id: suffix ? `${plain} s` : plain,
+    name: suffix === "s" ? `${plain} s` : plain,
     description,
     importance: "max",
     sound: `alerts/${sound}.wav`,

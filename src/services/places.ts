@@ -38,10 +38,10 @@ export function countryCheck(description: string | null, state: string | null): 
   }
 }
 
-function textAfter(text: string, mark: string): string {
-  const place = text.lastIndexOf(mark);
-  if (place < 0) throw new Error(`"${text}" has no "${mark}"`);
-  return text.slice(place + mark.length);
+function textAfter(text: string, precedingText: string): string {
+  const index = text.lastIndexOf(precedingText);
+  if (index < 0) throw new Error(`"${text}" has no "${precedingText}"`);
+  return text.slice(index + precedingText.length);
 }
 
 /** Returns why a player can't be attacked any more, or undefined if they can. */

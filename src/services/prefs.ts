@@ -124,19 +124,19 @@ const getAccessorNames = (key: SettingKey): readonly [string, string | null] =>
 function createPlainAccessors(): PlainAccessors {
   const accessors: Record<string, unknown> = {};
   for (const key of Object.keys(defaultSettings) as SettingKey[]) {
-    const missing = defaultSettings[key];
+    const defaultValue = defaultSettings[key];
     const [getter, setter] = getAccessorNames(key);
-    if (typeof missing === "boolean") {
-      accessors[getter] = () => PrefsDatabase.getBool(key, missing);
+    if (typeof defaultValue === "boolean") {
+      accessors[getter] = () => PrefsDatabase.getBool(key, defaultValue);
       if (setter) accessors[setter] = (value: boolean) => PrefsDatabase.setBool(key, value);
-    } else if (typeof missing === "number") {
-      accessors[getter] = () => PrefsDatabase.getInt(key, missing);
+    } else if (typeof defaultValue === "number") {
+      accessors[getter] = () => PrefsDatabase.getInt(key, defaultValue);
       if (setter) accessors[setter] = (value: number) => PrefsDatabase.setInt(key, value);
-    } else if (typeof missing === "string") {
-      accessors[getter] = () => PrefsDatabase.getString(key, missing);
+    } else if (typeof defaultValue === "string") {
+      accessors[getter] = () => PrefsDatabase.getString(key, defaultValue);
       if (setter) accessors[setter] = (value: string) => PrefsDatabase.setString(key, value);
     } else {
-      accessors[getter] = () => PrefsDatabase.getStringList(key, [...missing]);
+      accessors[getter] = () => PrefsDatabase.getStringList(key, [...defaultValue]);
       if (setter) accessors[setter] = (value: readonly string[]) => PrefsDatabase.setStringList(key, value);
     }
   }
@@ -170,7 +170,7 @@ function parseStoredJson(text: string) {
 
 const emptyToNull = (text: string) => text || null;
 const splitNames = (text: string) => (text === "" ? [] : text.split(","));
-const getFabAction = (place: number): WebviewFabAction => webviewFabActions[place] ?? "home";
+const getFabAction = (index: number): WebviewFabAction => webviewFabActions[index] ?? "home";
 
 /** Settings that are also copied to the key-value store, where background work reads them. */
 export const backgroundSettingKeys = [
@@ -221,30 +221,30 @@ const specialPrefs = {
   setWarSettings: async (settings: WarSettings) => plainPrefs.setWarSettings(writeJson(WarSettings.toJson(settings))),
 
   async getFabButtonActions(): Promise<WebviewFabAction[]> {
-    const places = await plainPrefs.getFabButtonActions();
-    if (places.length === 0) return webviewFabActions.filter((action) => action !== "closeBrowser");
-    return places.filter((text) => /^\s*[+-]?\d+\s*$/.test(text)).map((text) => getFabAction(Number(text)));
+    const indexes = await plainPrefs.getFabButtonActions();
+    if (indexes.length === 0) return webviewFabActions.filter((action) => action !== "closeBrowser");
+    return indexes.filter((text) => /^\s*[+-]?\d+\s*$/.test(text)).map((text) => getFabAction(Number(text)));
   },
   setFabButtonActions: (actions: readonly WebviewFabAction[]) =>
     plainPrefs.setFabButtonActions(actions.map((action) => String(webviewFabActions.indexOf(action)))),
   async getFabDoubleTapAction(): Promise<WebviewFabAction> {
-    const place = await plainPrefs.getFabDoubleTapAction();
-    return place < 0 ? "openTabsMenu" : getFabAction(place);
+    const index = await plainPrefs.getFabDoubleTapAction();
+    return index < 0 ? "openTabsMenu" : getFabAction(index);
   },
   setFabDoubleTapAction: (action: WebviewFabAction) =>
     plainPrefs.setFabDoubleTapAction(webviewFabActions.indexOf(action)),
   async getFabTripleTapAction(): Promise<WebviewFabAction> {
-    const place = await plainPrefs.getFabTripleTapAction();
-    return place < 0 ? "closeCurrentTab" : getFabAction(place);
+    const index = await plainPrefs.getFabTripleTapAction();
+    return index < 0 ? "closeCurrentTab" : getFabAction(index);
   },
   setFabTripleTapAction: (action: WebviewFabAction) =>
     plainPrefs.setFabTripleTapAction(webviewFabActions.indexOf(action)),
 
   async getWebviewFabPositionXY(): Promise<number[]> {
-    const place = asList(parseStoredJson(await plainPrefs.getWebviewFabPositionXY()))?.map(asInt);
-    return place && !place.includes(undefined) ? (place as number[]) : [100, 100];
+    const position = asList(parseStoredJson(await plainPrefs.getWebviewFabPositionXY()))?.map(asInt);
+    return position && !position.includes(undefined) ? (position as number[]) : [100, 100];
   },
-  setWebviewFabPositionXY: async (place: number[]) => plainPrefs.setWebviewFabPositionXY(writeJson(place)),
+  setWebviewFabPositionXY: async (position: number[]) => plainPrefs.setWebviewFabPositionXY(writeJson(position)),
 
   async getTradePriceProvider(): Promise<TradePriceProvider> {
     const text = await plainPrefs.getTradePriceProvider();
@@ -258,15 +258,15 @@ const specialPrefs = {
   },
 
   async getFactionAssistPrefs(): Promise<Map<string, boolean>> {
-    const chosen = new Map<string, boolean>();
+    const choices = new Map<string, boolean>();
     for (const [name, value] of asObject(parseStoredJson(await plainPrefs.getFactionAssistPrefs())) ?? []) {
-      const on = asBool(value);
-      if (on === undefined) return new Map();
-      chosen.set(name, on);
+      const isEnabled = asBool(value);
+      if (isEnabled === undefined) return new Map();
+      choices.set(name, isEnabled);
     }
-    return chosen;
+    return choices;
   },
-  setFactionAssistPrefs: async (chosen: Map<string, boolean>) => plainPrefs.setFactionAssistPrefs(writeJson(chosen)),
+  setFactionAssistPrefs: async (choices: Map<string, boolean>) => plainPrefs.setFactionAssistPrefs(writeJson(choices)),
 
   /**
    * Stores the copied notes and the mark that the copying is done in one step. After an interruption, the copying
@@ -361,8 +361,8 @@ const specialPrefs = {
     platform().keyValue.set("kuvo_liveActivityCurrentTripBackup", trip ?? ""),
   getAndroidLiveActivityRacingEnabled: async () =>
     (await platform().keyValue.get("kuvo_androidLiveActivityRacingEnabled")) === true,
-  setAndroidLiveActivityRacingEnabled: (on: boolean) =>
-    platform().keyValue.set("kuvo_androidLiveActivityRacingEnabled", on),
+  setAndroidLiveActivityRacingEnabled: (isEnabled: boolean) =>
+    platform().keyValue.set("kuvo_androidLiveActivityRacingEnabled", isEnabled),
 };
 
 /** Accessors that only the special accessors above may use. */

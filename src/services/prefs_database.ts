@@ -8,17 +8,17 @@ const logDatabase = (text: string) => log(text, "PrefsDB");
 async function readSetting<T>(
   kind: string,
   key: string,
-  missing: T,
+  defaultValue: T,
   accept: (value: unknown) => value is T,
 ): Promise<T> {
   try {
     const value = await platform().settings.get(key);
-    if (value === undefined || value === null) return missing;
+    if (value === undefined || value === null) return defaultValue;
     if (!accept(value)) throw new Error(`holds a ${Array.isArray(value) ? "list" : typeof value}`);
     return value;
   } catch (error) {
     logDatabase(`Error getting ${kind} for key "${key}": ${errorText(error)}`);
-    return missing;
+    return defaultValue;
   }
 }
 
@@ -36,20 +36,22 @@ const isStringArray = (value: unknown[]): value is string[] => value.every((text
 
 /** Typed access to the settings database. Reads return a default instead of failing; writes throw errors. */
 export const PrefsDatabase = {
-  getBool: (key: string, missing: boolean) => readSetting("bool", key, missing, (v) => typeof v === "boolean"),
-  getInt: (key: string, missing: number) => readSetting("int", key, missing, isInt),
-  getString: (key: string, missing: string) => readSetting("string", key, missing, (v) => typeof v === "string"),
+  getBool: (key: string, defaultValue: boolean) =>
+    readSetting("bool", key, defaultValue, (v) => typeof v === "boolean"),
+  getInt: (key: string, defaultValue: number) => readSetting("int", key, defaultValue, isInt),
+  getString: (key: string, defaultValue: string) =>
+    readSetting("string", key, defaultValue, (v) => typeof v === "string"),
 
-  async getStringList(key: string, missing: string[]): Promise<string[]> {
+  async getStringList(key: string, defaultValue: string[]): Promise<string[]> {
     // Older versions stored values of other types under some of these keys. Such a value gives the default without an
     // error in the log.
     const value = await readSetting(
       "string list",
       key,
-      missing,
+      defaultValue,
       (v): v is string[] => !Array.isArray(v) || isStringArray(v),
     );
-    return Array.isArray(value) ? [...value] : missing;
+    return Array.isArray(value) ? [...value] : defaultValue;
   },
 
   setBool: (key: string, value: boolean) => writeSetting("bool", key, value),

@@ -75,9 +75,9 @@ interface Appearance {
 /** Returns the look of an alert and the payload for its tap, by the subject in the channel's id. */
 export function getAppearance(data: PushData, vibration: VibrationModifier): Appearance {
   const channelId = data.sendbird == null ? (data.channelId ?? "") : "sendbird";
-  for (const [subject, look] of Object.entries(alertLooks) as [ChannelSubject, AlertLook][]) {
+  for (const [subject, alertLook] of Object.entries(alertLooks) as [ChannelSubject, AlertLook][]) {
     if (!channelId.includes(subject)) continue;
-    const [icon, color, payload] = look;
+    const [icon, color, payload] = alertLook;
     const text = typeof payload === "string" ? payload : payload(data);
     return { channel: getChannel(subject, vibration), icon, color, payload: text };
   }

@@ -28,15 +28,20 @@ export function reloadClient() {
  * and toasts about work in progress are left out, because the reload ends what they refer to.
  */
 function saveUnreadToasts() {
-  const told = getUnreadToasts().filter(({ action, isAboutWorkInProgress }) => !action && !isAboutWorkInProgress);
-  savedToasts.set([...getSavedToasts(), ...told.map(({ content, ...words }) => words)]);
+  const unreadToasts = getUnreadToasts().filter(
+    ({ action, isAboutWorkInProgress }) => !action && !isAboutWorkInProgress,
+  );
+  savedToasts.set([
+    ...getSavedToasts(),
+    ...unreadToasts.map(({ content, ...toastWithoutContent }) => toastWithoutContent),
+  ]);
 }
 const getSavedToasts = () => savedToasts.get() ?? [];
 
 /** Shows this toast after a reload if the client closes before `answer` is settled. */
-export function showToastIfInterrupted<T>(answer: Promise<T>, words: ToastRequest): Promise<T> {
-  savedToasts.set([...getSavedToasts(), words]);
-  return answer.finally(() => savedToasts.set(getSavedToasts().filter(({ text }) => text !== words.text)));
+export function showToastIfInterrupted<T>(answer: Promise<T>, toast: ToastRequest): Promise<T> {
+  savedToasts.set([...getSavedToasts(), toast]);
+  return answer.finally(() => savedToasts.set(getSavedToasts().filter(({ text }) => text !== toast.text)));
 }
 
 /** Returns the toasts to show after a reload, and clears the list. */

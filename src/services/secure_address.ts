@@ -15,8 +15,8 @@ export function secureAddress(address: string): string {
   const { localGame, gameSite, gameApi, services } = platform().config;
   // Tabs that were saved with the local game open the same pages of the real game.
   if (!localGame && localGamePattern.test(text)) return text.replace(localGamePattern, gameSite);
-  const local = [gameSite, gameApi, ...Object.values(services)].flatMap((known) =>
-    URL.canParse(known) && known.startsWith("http:") ? [new URL(known).origin] : [],
+  const local = [gameSite, gameApi, ...Object.values(services)].flatMap((serviceAddress) =>
+    URL.canParse(serviceAddress) && serviceAddress.startsWith("http:") ? [new URL(serviceAddress).origin] : [],
   );
   return text.replace(/^http:\/\/[^/?#\s]*/, (origin) =>
     local.includes(origin.toLowerCase()) ? origin : origin.replace("http", "https"),

@@ -42,13 +42,13 @@ export const StatsCalculator = {
     try {
       if (crimes === null || networth === null || rank === null) throw new Error("a value is missing");
       const rankValue = statsRanksTriggers.findLastIndex((name) => rank.includes(name)) + 1;
-      const place =
+      const resultIndex =
         rankValue -
         countReached(level, statsLevelTriggers) -
         countReached(crimes, statsCrimesTriggers) -
         countReached(networth, statsNetworthTriggers) -
         1;
-      return statsResults[place] ?? "unk";
+      return statsResults[resultIndex] ?? "unk";
     } catch (error) {
       log(`Stats can't be estimated: ${errorText(error)}`);
       return "unk";

@@ -38,7 +38,7 @@ export function ignoreAccidentalTaps() {
   let isHasty = false;
   let pressed: { at: number; control: Element } | undefined;
 
-  const look = (event: PointerEvent) => {
+  const onPointerDown = (event: PointerEvent) => {
     const { clientX: x, clientY: y, timeStamp: at } = event;
     const control = findControl(event);
     isHasty =
@@ -56,13 +56,13 @@ export function ignoreAccidentalTaps() {
     const isOwn = pressed !== undefined && click.timeStamp - pressed.at < maxTapMs;
     return isOwn && control !== undefined && !isProbablyIntended(pressed!.control, control);
   };
-  window.addEventListener("pointerdown", look, { capture: true });
+  window.addEventListener("pointerdown", onPointerDown, { capture: true });
   blockTapsOnMovedItems();
   for (const type of ["pointerup", "keydown"]) {
     window.addEventListener(type, ({ timeStamp }) => Object.assign(lastAction, { at: timeStamp }), { capture: true });
   }
 
-  const pass = (event: Event) => {
+  const blockAccidental = (event: Event) => {
     const isClick = event.type === "click";
     // Clicks from the keyboard have `detail` 0 and are never accidental.
     const isByFinger = !isClick || (event as MouseEvent).detail > 0;
@@ -78,6 +78,6 @@ export function ignoreAccidentalTaps() {
   // Keys and a phone's "back" button also cause changes that the user expects.
   for (const type of ["keydown", "popstate"]) window.addEventListener(type, markShownAfterNextFrame, { capture: true });
   for (const type of ["pointerdown", "touchend", "mousedown", "click", ...scrollEvents]) {
-    window.addEventListener(type, pass, { capture: true, passive: scrollEvents.includes(type) });
+    window.addEventListener(type, blockAccidental, { capture: true, passive: scrollEvents.includes(type) });
   }
 }

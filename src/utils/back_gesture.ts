@@ -25,8 +25,8 @@ function closeTopLayer(): boolean {
   const top = findTopLayer();
   if (!top) return false;
   // Dialogs close on `keydown`, tours on `keyup`.
-  for (const way of ["keydown", "keyup"]) {
-    top.dispatchEvent(new KeyboardEvent(way, { key: "Escape", bubbles: true, cancelable: true }));
+  for (const eventType of ["keydown", "keyup"]) {
+    top.dispatchEvent(new KeyboardEvent(eventType, { key: "Escape", bubbles: true, cancelable: true }));
   }
   return true;
 }
@@ -45,26 +45,26 @@ export interface BackRequest {
 export function listenToBack(onBack: (back: BackRequest) => boolean) {
   let lastTouched: Element | null = null;
   for (const event of ["pointerdown", "focusin"]) {
-    const follow = ({ target }: Event) => {
+    const updateLastTouched = ({ target }: Event) => {
       if (target instanceof Element) lastTouched = target;
     };
-    window.addEventListener(event, follow, { capture: true });
+    window.addEventListener(event, updateLastTouched, { capture: true });
   }
-  const spare = (): number => history.state?.kuvo ?? 0;
-  let leaving = false;
+  const countSpareEntries = (): number => history.state?.kuvo ?? 0;
+  let isLeaving = false;
   // Phone browsers skip history entries that were added without a tap. So each tap adds enough entries for several
   // "backs".
-  const arm = () => {
-    for (let at = spare() + 1; at <= maxBackPresses; at++) history.pushState({ kuvo: at }, "");
+  const pushSpareEntries = () => {
+    for (let at = countSpareEntries() + 1; at <= maxBackPresses; at++) history.pushState({ kuvo: at }, "");
   };
-  window.addEventListener("pointerup", arm, { capture: true });
+  window.addEventListener("pointerup", pushSpareEntries, { capture: true });
   window.addEventListener("popstate", () => {
-    if (!leaving && (closeTopLayer() || onBack({ lastTouched, isByKey: false }))) {
-      arm();
+    if (!isLeaving && (closeTopLayer() || onBack({ lastTouched, isByKey: false }))) {
+      pushSpareEntries();
       return;
     }
-    leaving = spare() > 0;
-    if (leaving) history.go(-spare());
+    isLeaving = countSpareEntries() > 0;
+    if (isLeaving) history.go(-countSpareEntries());
     else history.back();
   });
   window.addEventListener("keydown", (event) => {

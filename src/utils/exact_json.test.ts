@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { JsonObject, Real, readJson, readJsonObject, writeJson } from "./exact_json.ts";
+import { JsonObject, RealNumber, readJson, readJsonObject, writeJson } from "./exact_json.ts";
 
 test("writes back exactly the text that was read", () => {
   for (const text of [
@@ -41,7 +41,7 @@ test("throws errors with the path but without the value", () => {
 });
 
 test("keeps the order of keys and writes real numbers with a fraction", () => {
-  const member = { toJson: () => ({ score: new Real(10), gone: undefined, none: null }) };
+  const member = { toJson: () => ({ score: new RealNumber(10), gone: undefined, none: null }) };
   expect(
     writeJson(
       new Map([
@@ -50,6 +50,6 @@ test("keeps the order of keys and writes real numbers with a fraction", () => {
       ]),
     ),
   ).toBe('{"20":{"score":10.0,"none":null},"3":{"score":10.0,"none":null}}');
-  expect(writeJson(new JsonObject([["a", new Real(-1)]]))).toBe('{"a":-1.0}');
+  expect(writeJson(new JsonObject([["a", new RealNumber(-1)]]))).toBe('{"a":-1.0}');
   expect(() => writeJson(Number.NaN)).toThrow();
 });

@@ -4,10 +4,10 @@
  * unchanged.
  */
 
-export type JsonValue = null | boolean | string | number | bigint | Real | JsonValue[] | JsonObject;
+export type JsonValue = null | boolean | string | number | bigint | RealNumber | JsonValue[] | JsonObject;
 
-/** A number written with a fraction or an exponent. `new Real(10)` is written as "10.0". */
-export class Real {
+/** A number written with a fraction or an exponent. `new RealNumber(10)` is written as "10.0". */
+export class RealNumber {
   readonly value: number;
   constructor(value: number) {
     this.value = value;
@@ -25,14 +25,14 @@ export class JsonError extends Error {
 const asNumber = (value: JsonValue | undefined): number | undefined =>
   typeof value === "number"
     ? value
-    : value instanceof Real
+    : value instanceof RealNumber
       ? value.value
       : typeof value === "bigint"
         ? Number(value)
         : undefined;
 
 /** Lenient readers: each returns the value if it has the wanted type, else `undefined`. */
-export const asInt = (v: JsonValue | undefined) => (v instanceof Real ? undefined : asNumber(v));
+export const asInt = (v: JsonValue | undefined) => (v instanceof RealNumber ? undefined : asNumber(v));
 export const asText = (v: JsonValue | undefined) => (typeof v === "string" ? v : undefined);
 export const asBool = (v: JsonValue | undefined) => (typeof v === "boolean" ? v : undefined);
 export const asObject = (v: JsonValue | undefined) => (v instanceof JsonObject ? v : undefined);
@@ -71,9 +71,9 @@ export class JsonObject {
   }
 
   /** Sets where this object stands in its document, for the paths in error messages. The parser calls this method. */
-  setParent(up: JsonObject | undefined, slot: string): this {
-    this._parent = up;
-    this._key = slot;
+  setParent(parent: JsonObject | undefined, key: string): this {
+    this._parent = parent;
+    this._key = key;
     return this;
   }
   path(key?: string): string {
@@ -82,51 +82,51 @@ export class JsonObject {
   }
 
   int(key: string): number;
-  int<D>(key: string, missing: D): number | D;
-  int(key: string, ...missing: unknown[]) {
-    return this._readValue(key, "an integer", asInt, missing);
+  int<D>(key: string, defaultValue: D): number | D;
+  int(key: string, ...defaults: unknown[]) {
+    return this._readValue(key, "an integer", asInt, defaults);
   }
   /** Returns a number, with or without a fraction. */
   number(key: string): number;
-  number<D>(key: string, missing: D): number | D;
-  number(key: string, ...missing: unknown[]) {
-    return this._readValue(key, "a number", asNumber, missing);
+  number<D>(key: string, defaultValue: D): number | D;
+  number(key: string, ...defaults: unknown[]) {
+    return this._readValue(key, "a number", asNumber, defaults);
   }
   text(key: string): string;
-  text<D>(key: string, missing: D): string | D;
-  text(key: string, ...missing: unknown[]) {
-    return this._readValue(key, "a text", asText, missing);
+  text<D>(key: string, defaultValue: D): string | D;
+  text(key: string, ...defaults: unknown[]) {
+    return this._readValue(key, "a text", asText, defaults);
   }
   bool(key: string): boolean;
-  bool<D>(key: string, missing: D): boolean | D;
-  bool(key: string, ...missing: unknown[]) {
-    return this._readValue(key, "true or false", asBool, missing);
+  bool<D>(key: string, defaultValue: D): boolean | D;
+  bool(key: string, ...defaults: unknown[]) {
+    return this._readValue(key, "true or false", asBool, defaults);
   }
   object(key: string): JsonObject;
-  object<D>(key: string, missing: D): JsonObject | D;
-  object(key: string, ...missing: unknown[]) {
-    return this._readValue(key, "an object", asObject, missing);
+  object<D>(key: string, defaultValue: D): JsonObject | D;
+  object(key: string, ...defaults: unknown[]) {
+    return this._readValue(key, "an object", asObject, defaults);
   }
   list(key: string): JsonValue[];
-  list<D>(key: string, missing: D): JsonValue[] | D;
-  list(key: string, ...missing: unknown[]) {
-    return this._readValue(key, "a list", asList, missing);
+  list<D>(key: string, defaultValue: D): JsonValue[] | D;
+  list(key: string, ...defaults: unknown[]) {
+    return this._readValue(key, "a list", asList, defaults);
   }
   texts(key: string): string[];
-  texts<D>(key: string, missing: D): string[] | D;
-  texts(key: string, ...missing: unknown[]) {
-    return this._readValue(key, "a list of texts", (v) => readEach(v, asText), missing);
+  texts<D>(key: string, defaultValue: D): string[] | D;
+  texts(key: string, ...defaults: unknown[]) {
+    return this._readValue(key, "a list of texts", (v) => readEach(v, asText), defaults);
   }
   objects(key: string): JsonObject[];
-  objects<D>(key: string, missing: D): JsonObject[] | D;
-  objects(key: string, ...missing: unknown[]) {
-    return this._readValue(key, "a list of objects", (v) => readEach(v, asObject), missing);
+  objects<D>(key: string, defaultValue: D): JsonObject[] | D;
+  objects(key: string, ...defaults: unknown[]) {
+    return this._readValue(key, "a list of objects", (v) => readEach(v, asObject), defaults);
   }
 
-  private _readValue(key: string, kind: string, as: (v: JsonValue) => unknown, missing: unknown[]) {
+  private _readValue(key: string, kind: string, as: (v: JsonValue) => unknown, defaultValue: unknown[]) {
     const raw = this.entries.get(key);
     if (raw == null) {
-      if (missing.length > 0) return missing[0] as never;
+      if (defaultValue.length > 0) return defaultValue[0] as never;
       throw new JsonError(`${this.path(key)}: missing, must be ${kind}`);
     }
     const value = as(raw);
@@ -178,13 +178,13 @@ class Parser {
     }
   }
 
-  private _value(up: JsonObject | undefined, slot: string, depth: number): JsonValue {
+  private _value(parent: JsonObject | undefined, parentKey: string, depth: number): JsonValue {
     if (depth > maxDepth) this._fail();
     this._skipWhitespace();
     const c = this._text[this._position];
     if (c === '"') return this._string();
-    if (c === "{") return this._object(up, slot, depth);
-    if (c === "[") return this._list(up, slot, depth);
+    if (c === "{") return this._object(parent, parentKey, depth);
+    if (c === "[") return this._list(parent, parentKey, depth);
     if (c === "t") return this._literal("true", true);
     if (c === "f") return this._literal("false", false);
     if (c === "n") return this._literal("null", null);
@@ -203,7 +203,7 @@ class Parser {
     if (!match) this._fail();
     this._position = numberPattern.lastIndex;
     const value = Number(match[0]);
-    if (match[1] !== undefined || match[2] !== undefined) return new Real(value);
+    if (match[1] !== undefined || match[2] !== undefined) return new RealNumber(value);
     return Number.isSafeInteger(value) ? value : BigInt(match[0]);
   }
 
@@ -227,8 +227,8 @@ class Parser {
     }
   }
 
-  private _object(up: JsonObject | undefined, slot: string, depth: number): JsonObject {
-    const object = new JsonObject().setParent(up, slot);
+  private _object(parent: JsonObject | undefined, parentKey: string, depth: number): JsonObject {
+    const object = new JsonObject().setParent(parent, parentKey);
     this._position++;
     this._skipWhitespace();
     if (this._text[this._position] === "}") {
@@ -249,7 +249,7 @@ class Parser {
     }
   }
 
-  private _list(up: JsonObject | undefined, slot: string, depth: number): JsonValue[] {
+  private _list(parent: JsonObject | undefined, parentKey: string, depth: number): JsonValue[] {
     const list: JsonValue[] = [];
     this._position++;
     this._skipWhitespace();
@@ -258,7 +258,7 @@ class Parser {
       return list;
     }
     for (;;) {
-      list.push(this._value(up, `${slot}[${list.length}]`, depth + 1));
+      list.push(this._value(parent, `${parentKey}[${list.length}]`, depth + 1));
       this._skipWhitespace();
       const c = this._text[this._position++];
       if (c === "]") return list;
@@ -303,7 +303,7 @@ export function writeJson(value: JsonWritable): string {
       if (!Number.isFinite(value)) throw new JsonError("not a finite number");
       return value === 0 ? "0" : String(value);
   }
-  if (value instanceof Real) return writeReal(value.value);
+  if (value instanceof RealNumber) return writeReal(value.value);
   if (Array.isArray(value)) return `[${value.map(writeJson).join(",")}]`;
   if (typeof (value as { toJson?: unknown }).toJson === "function") {
     return writeJson((value as { toJson(): JsonWritable }).toJson());
@@ -328,7 +328,7 @@ function writeReal(value: number): string {
  * 10 and 10.0.
  */
 export function toPlainValue(value: JsonValue): unknown {
-  if (value instanceof Real) return value.value;
+  if (value instanceof RealNumber) return value.value;
   if (Array.isArray(value)) return value.map(toPlainValue);
   if (!(value instanceof JsonObject)) return value;
   return Object.fromEntries([...value.entries].map(([key, member]) => [key, toPlainValue(member)]));

@@ -24,10 +24,10 @@ let frameRequests = 0;
 export function markShownAfterNextFrame() {
   lastAction.shownAt = Number.POSITIVE_INFINITY;
   const latest = ++frameRequests;
-  const tell = () => {
+  const setShownAt = () => {
     if (latest === frameRequests) lastAction.shownAt = performance.now();
   };
-  requestAnimationFrame(() => setTimeout(tell));
+  requestAnimationFrame(() => setTimeout(setShownAt));
 }
 
 /**

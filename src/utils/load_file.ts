@@ -18,8 +18,8 @@ const hostTimeoutMs = 3000;
 
 export async function isHostReachable(): Promise<boolean> {
   try {
-    const asked = { method: "HEAD", cache: "no-store", signal: AbortSignal.timeout(hostTimeoutMs) } as const;
-    return (await fetch("/manifest.webmanifest", asked)).ok;
+    const requestOptions = { method: "HEAD", cache: "no-store", signal: AbortSignal.timeout(hostTimeoutMs) } as const;
+    return (await fetch("/manifest.webmanifest", requestOptions)).ok;
   } catch {
     return false;
   }

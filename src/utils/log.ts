@@ -17,8 +17,8 @@ export function keepOutOfLogs(secret: string) {
   if (secret.length < 4 || secrets.has(secret)) return;
   const encoded = toBase64(new TextEncoder().encode(secret));
   // If the secret is only the beginning of an encoded text, the last base64 characters differ.
-  const begun = encoded.replace(/.?=+$/, "");
-  const forms = [encoded, begun].flatMap((text) => [text, text.replaceAll("+", "-").replaceAll("/", "_")]);
+  const prefixEncoded = encoded.replace(/.?=+$/, "");
+  const forms = [encoded, prefixEncoded].flatMap((text) => [text, text.replaceAll("+", "-").replaceAll("/", "_")]);
   const all = new Set([secret, ...forms].flatMap((text) => [text, encodeURIComponent(text)]));
   all.delete(secret);
   secrets.set(secret, [...all]);

@@ -22,21 +22,21 @@ interface Position {
 }
 
 /**
- * Returns an element's position in the layout, without scrolling and animations. `known` caches the positions of parent
+ * Returns an element's position in the layout, without scrolling and animations. `positionCache` caches the positions of parent
  * elements.
  */
-function getLayoutPosition(thing: HTMLElement, known: Map<Element, Position>): Position {
-  const box = thing.offsetParent;
-  let from = box ? known.get(box) : { x: 0, y: 0 };
+function getLayoutPosition(item: HTMLElement, positionCache: Map<Element, Position>): Position {
+  const offsetParent = item.offsetParent;
+  let from = offsetParent ? positionCache.get(offsetParent) : { x: 0, y: 0 };
   if (!from) {
-    from = getLayoutPosition(box as HTMLElement, known);
-    known.set(box!, from);
+    from = getLayoutPosition(offsetParent as HTMLElement, positionCache);
+    positionCache.set(offsetParent!, from);
   }
-  return { x: from.x + thing.offsetLeft, y: from.y + thing.offsetTop };
+  return { x: from.x + item.offsetLeft, y: from.y + item.offsetTop };
 }
 
-function isOnScreen(thing: HTMLElement): boolean {
-  const { top, bottom } = thing.getBoundingClientRect();
+function isOnScreen(item: HTMLElement): boolean {
+  const { top, bottom } = item.getBoundingClientRect();
   return bottom > 0 && top < window.innerHeight;
 }
 
@@ -56,58 +56,58 @@ export function removeTouchedList(list: Element) {
  * tap what was there before. Blocked elements get the attribute `data-new`, for which the styles disable taps.
  */
 export function blockTapsOnMovedItems() {
-  let places = new Map<Element, Position>();
-  const scrolled = new WeakMap<Element, number>();
-  const until = new WeakMap<Element, number>();
-  let isToLook = false;
-  let isOwn = false;
+  let positions = new Map<Element, Position>();
+  const scrollPositions = new WeakMap<Element, number>();
+  const blockedUntil = new WeakMap<Element, number>();
+  let isCheckScheduled = false;
+  let isUserAction = false;
 
-  const hold = (thing: HTMLElement) => {
-    const restMs = thing.getAnimations().length > 0 ? cardAnimationMs + blockedCardMs : blockedCardMs;
-    const ms = thing.closest(listSelector) ? restMs : blockedDialogMs;
-    until.set(thing, performance.now() + ms);
-    thing.dataset.new = "";
-    const free = () => performance.now() >= until.get(thing)! && delete thing.dataset.new;
+  const blockTaps = (item: HTMLElement) => {
+    const restMs = item.getAnimations().length > 0 ? cardAnimationMs + blockedCardMs : blockedCardMs;
+    const ms = item.closest(listSelector) ? restMs : blockedDialogMs;
+    blockedUntil.set(item, performance.now() + ms);
+    item.dataset.new = "";
+    const unblock = () => performance.now() >= blockedUntil.get(item)! && delete item.dataset.new;
     // A timer may fire slightly early.
-    setTimeout(free, ms + 1);
+    setTimeout(unblock, ms + 1);
   };
-  const look = () => {
-    const before = places;
-    places = new Map();
-    const boxes = new Map<Element, Position>();
-    const late: HTMLElement[] = [];
+  const checkItems = () => {
+    const before = positions;
+    positions = new Map();
+    const positionCache = new Map<Element, Position>();
+    const movedItems: HTMLElement[] = [];
     const scrolledBy = new Map<Element, number>();
     for (const list of document.querySelectorAll(listSelector)) {
-      scrolledBy.set(list, list.scrollTop - (scrolled.get(list) ?? 0));
-      scrolled.set(list, list.scrollTop);
+      scrolledBy.set(list, list.scrollTop - (scrollPositions.get(list) ?? 0));
+      scrollPositions.set(list, list.scrollTop);
     }
-    const isNew = (thing: HTMLElement, { x, y }: Position) => {
-      const former = before.get(thing);
-      const list = thing.closest(listSelector);
+    const isNew = (item: HTMLElement, { x, y }: Position) => {
+      const oldPosition = before.get(item);
+      const list = item.closest(listSelector);
       if (list && touchedLists.has(list)) return false;
-      if (!former) return isOnScreen(thing);
+      if (!oldPosition) return isOnScreen(item);
       if (!list) return false;
-      const [right, down] = [x - former.x, y - former.y];
+      const [right, down] = [x - oldPosition.x, y - oldPosition.y];
       // An element that moved exactly as far as the list scrolled has kept its place on the screen.
-      const seen = down - (scrolledBy.get(list) ?? 0);
+      const visibleShift = down - (scrolledBy.get(list) ?? 0);
       return (
         Math.abs(right) > maxIgnoredDistance ||
-        (Math.abs(down) > maxIgnoredDistance && Math.abs(seen) > maxIgnoredDistance)
+        (Math.abs(down) > maxIgnoredDistance && Math.abs(visibleShift) > maxIgnoredDistance)
       );
     };
-    for (const thing of document.querySelectorAll<HTMLElement>(itemSelector)) {
-      const isSeen = thing.offsetWidth > 0;
+    for (const item of document.querySelectorAll<HTMLElement>(itemSelector)) {
+      const isSeen = item.offsetWidth > 0;
       // An element that is hidden behind the browser or another section keeps its last known position, so that it isn't
       // blocked when the user returns.
-      const place = isSeen ? getLayoutPosition(thing, boxes) : before.get(thing);
-      if (place) places.set(thing, place);
-      if (place && isSeen && !isOwn && isNew(thing, place)) late.push(thing);
+      const position = isSeen ? getLayoutPosition(item, positionCache) : before.get(item);
+      if (position) positions.set(item, position);
+      if (position && isSeen && !isUserAction && isNew(item, position)) movedItems.push(item);
     }
-    for (const thing of late) hold(thing);
-    isToLook = false;
-    isOwn = false;
+    for (const item of movedItems) blockTaps(item);
+    isCheckScheduled = false;
+    isUserAction = false;
   };
-  checkMovedItems = look;
+  checkMovedItems = checkItems;
   /**
    * Whether a change of the document can't move anything. Skips the measuring for texts that keep their length, such as
    * clocks, and for lists that the user is touching.
@@ -117,16 +117,16 @@ export function blockTapsOnMovedItems() {
     [...touchedLists].some((list) => list.contains(target));
   const changes = new MutationObserver((records) => {
     if (records.every(movesNothing)) return;
-    isOwn ||= isResultOfUserAction();
-    if (!isToLook) requestAnimationFrame(look);
-    isToLook = true;
+    isUserAction ||= isResultOfUserAction();
+    if (!isCheckScheduled) requestAnimationFrame(checkItems);
+    isCheckScheduled = true;
   });
   const attributeFilter = ["style", "class", "hidden"];
   changes.observe(document.body, { subtree: true, childList: true, characterDataOldValue: true, attributeFilter });
-  const follow = ({ target }: Event) => {
+  const saveScrollPosition = ({ target }: Event) => {
     // If a check is already scheduled, this scrolling may be what keeps the elements in place, and the check has to
     // take it into account.
-    if (!isToLook && target instanceof Element) scrolled.set(target, target.scrollTop);
+    if (!isCheckScheduled && target instanceof Element) scrollPositions.set(target, target.scrollTop);
   };
-  document.addEventListener("scroll", follow, { capture: true, passive: true });
+  document.addEventListener("scroll", saveScrollPosition, { capture: true, passive: true });
 }

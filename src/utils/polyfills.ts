@@ -2,7 +2,7 @@
  * Adds a standard function that older browsers lack, e.g. on iPhones without updates. The app wouldn't start without
  * these functions.
  */
-function add(to: object, name: string, make: (...given: never[]) => unknown) {
+function add(to: object, name: string, make: (...parameters: never[]) => unknown) {
   if (!(name in to)) Object.defineProperty(to, name, { value: make, configurable: true, writable: true });
 }
 

@@ -5,24 +5,24 @@ import { setToastRenderer, type ToastRequest } from "./toasts.ts";
  * Records the toasts that are shown until the test ends, each as converted by `take`. `close` is called when the app
  * closes a toast.
  */
-export function recordToasts<T>(take: (toast: ToastRequest) => T, close?: (told: T) => void): T[] {
-  const heard: T[] = [];
+export function recordToasts<T>(take: (toast: ToastRequest) => T, close?: (convertedToast: T) => void): T[] {
+  const recordedToasts: T[] = [];
   setToastRenderer((toast) => {
-    const told = take(toast);
-    heard.push(told);
-    return () => close?.(told);
+    const convertedToast = take(toast);
+    recordedToasts.push(convertedToast);
+    return () => close?.(convertedToast);
   });
   onTestFinished(() => setToastRenderer(undefined));
-  return heard;
+  return recordedToasts;
 }
 
 /** Provides a `sessionStorage` for a test that runs in Node. */
 export function stubSessionStorage() {
-  const kept = new Map<string, string>();
+  const storedTexts = new Map<string, string>();
   vi.stubGlobal("sessionStorage", {
-    getItem: (key: string) => kept.get(key) ?? null,
-    setItem: (key: string, text: string) => kept.set(key, text),
-    removeItem: (key: string) => kept.delete(key),
+    getItem: (key: string) => storedTexts.get(key) ?? null,
+    setItem: (key: string, text: string) => storedTexts.set(key, text),
+    removeItem: (key: string) => storedTexts.delete(key),
   });
   onTestFinished(() => void vi.unstubAllGlobals());
 }

@@ -5,6 +5,6 @@ import { ticker } from "./clock.ts";
  * minute.
  */
 export function startTicking() {
-  const beat = new Worker(new URL("./beat_worker.ts", import.meta.url), { type: "module" });
-  beat.onmessage = () => ticker.tick();
+  const worker = new Worker(new URL("./beat_worker.ts", import.meta.url), { type: "module" });
+  worker.onmessage = () => ticker.tick();
 }

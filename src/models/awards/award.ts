@@ -1,4 +1,4 @@
-import { asText, type JsonObject, type JsonValue, Real } from "../../utils/exact_json.ts";
+import { asText, type JsonObject, type JsonValue, RealNumber } from "../../utils/exact_json.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
 
 /** An honor or medal of the game, with the user's progress. */
@@ -30,7 +30,7 @@ export interface Award {
 function readNumber(json: JsonObject, key: string): number | null {
   const value: JsonValue | undefined = json.get(key);
   if (value === undefined || value === null) return null;
-  const number = value instanceof Real ? value.value : Number(asText(value) || value);
+  const number = value instanceof RealNumber ? value.value : Number(asText(value) || value);
   if (!Number.isFinite(number)) throw new Error(`${json.path(key)}: not a number`);
   return number;
 }

@@ -1,4 +1,4 @@
-import { JsonObject, Real } from "../../utils/exact_json.ts";
+import { JsonObject, RealNumber } from "../../utils/exact_json.ts";
 import {
   int,
   nullable,
@@ -19,7 +19,7 @@ const percentageByStat: ValueType<Map<string, number>> = {
   read(value) {
     if (!(value instanceof JsonObject)) return undefined;
     const numbers = [...value].flatMap(([stat, share]): [string, number][] => {
-      const number = share instanceof Real ? share.value : int.read(share);
+      const number = share instanceof RealNumber ? share.value : int.read(share);
       return number === undefined ? [] : [[stat, roundHalfAwayFromZero(number)]];
     });
     return numbers.length > 0 ? new Map(numbers) : undefined;

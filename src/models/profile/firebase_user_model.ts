@@ -101,8 +101,8 @@ export const FirebaseUserModel = {
 
   /** Reads the document. Throws if a value has the wrong type. */
   fromMap(data: CloudFields): FirebaseUserModel {
-    const known = [...Object.keys(fields.fields), "playerId"].map((key) => [key, data[key] ?? null]);
-    const json = readJsonObject(writeJson(Object.fromEntries(known) as JsonWritable));
+    const entries = [...Object.keys(fields.fields), "playerId"].map((key) => [key, data[key] ?? null]);
+    const json = readJsonObject(writeJson(Object.fromEntries(entries) as JsonWritable));
     return { ...fields.fromJson(json), playerId: nullable(int).read(json, "playerId") };
   },
 

@@ -54,9 +54,9 @@ export type Shortcut = RecordOf<typeof Shortcut>;
 /** The properties of a shortcut that the user can edit. */
 export type ShortcutLook = Pick<Shortcut, "name" | "url" | "iconUrl" | "color" | "iconColor">;
 
-export const createCustomShortcut = (look: ShortcutLook): Shortcut => ({
+export const createCustomShortcut = (properties: ShortcutLook): Shortcut => ({
   ...Shortcut.empty(),
-  ...look,
-  nickname: look.name,
+  ...properties,
+  nickname: properties.name,
   isCustom: true,
 });

@@ -24,8 +24,8 @@ const longNames: Record<string, string> = { "United Kingdom": "UK", "United Arab
 export const CountryHelper = {
   /** Returns the country with this name. Unknown names give the home city. */
   fromName(name: string | null): CountryName {
-    const known = longNames[name ?? ""] ?? name;
-    return countries.find(([, , display]) => display === known)?.[0] ?? "ZENDRA";
+    const shortName = longNames[name ?? ""] ?? name;
+    return countries.find(([, , display]) => display === shortName)?.[0] ?? "ZENDRA";
   },
   /** Returns the country's code in stock data; null for the home city and unknown names. */
   getCodeFromName: (name: string | null): string | null =>

@@ -6,7 +6,14 @@ import { platform } from "../../platform/platform.ts";
 import { isFailure } from "../../platform/platform_error.ts";
 import { isOvikConfigured } from "../../providers/targets/ovik_targets.ts";
 import { prefs } from "../../services/prefs.ts";
-import { asList, asObject, type JsonObject, type JsonValue, Real, readJsonObject } from "../../utils/exact_json.ts";
+import {
+  asList,
+  asObject,
+  type JsonObject,
+  type JsonValue,
+  RealNumber,
+  readJsonObject,
+} from "../../utils/exact_json.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -34,7 +41,8 @@ interface AwardsData {
   graph: readonly GraphEntry[];
 }
 
-const parseNumber = (value: JsonValue | undefined) => (value instanceof Real ? value.value : Number(value ?? 0)) || 0;
+const parseNumber = (value: JsonValue | undefined) =>
+  (value instanceof RealNumber ? value.value : Number(value ?? 0)) || 0;
 
 function parseGraphEntry(value: JsonValue): GraphEntry[] {
   const [name, circulation, achieved, , rarity] = asList(value) ?? [];

@@ -6,7 +6,7 @@ import type { VirtuosoHandle } from "react-virtuoso";
 import { the } from "../../config/registry.ts";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { noAutoCorrect } from "../../widgets/common/no_auto_correct.ts";
-import { runCode, withPlainQuotes } from "../../widgets/webviews/terminal/run_code.ts";
+import { replaceCurlyQuotes, runCode } from "../../widgets/webviews/terminal/run_code.ts";
 import { TerminalLines } from "../../widgets/webviews/terminal/terminal_lines.tsx";
 import { CommandHistory } from "./command_history.ts";
 import type { ToolTabProps } from "./tool_tab_props.ts";
@@ -22,7 +22,7 @@ export const TerminalTab = observer(({ page }: ToolTabProps) => {
 
   const execute = () => {
     if (!page.controller || code.trim() === "") return;
-    const plain = withPlainQuotes(code);
+    const plain = replaceCurlyQuotes(code);
     terminal.addInstruction(tabUid, `[IN]  > ${plain}`);
     history.add(plain);
     runCode(page, plain);

@@ -10,7 +10,7 @@ import { errorCodes, FFScouterComm } from "../../providers/ffscouter/ffscouter_c
 import { PacedRefresh, type RefreshRun } from "../../providers/refresh/paced_refresh.ts";
 import { prefs } from "../../services/prefs.ts";
 import { clock } from "../../utils/clock.ts";
-import { Real, readJson, readJsonObject, writeJson } from "../../utils/exact_json.ts";
+import { RealNumber, readJson, readJsonObject, writeJson } from "../../utils/exact_json.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import type { KeySetupAsked } from "./ffscouter_info_page_state.ts";
@@ -41,8 +41,8 @@ function accepted(field: FinderField, typed: string): number | undefined {
 const textsOf = ({ minLevel, maxLevel, minFf, maxFf, limit }: FFScouterFilters): Record<FinderField, string> => ({
   minLevel: String(minLevel),
   maxLevel: String(maxLevel),
-  minFf: writeJson(new Real(minFf)),
-  maxFf: writeJson(new Real(maxFf)),
+  minFf: writeJson(new RealNumber(minFf)),
+  maxFf: writeJson(new RealNumber(maxFf)),
   limit: String(limit),
 });
 

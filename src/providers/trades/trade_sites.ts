@@ -20,7 +20,7 @@ import {
   asText,
   JsonObject,
   type JsonWritable,
-  Real,
+  RealNumber,
   readJsonObject,
   writeJson,
 } from "../../utils/exact_json.ts";
@@ -200,7 +200,7 @@ const exchange: TradeSite = {
 const looseNumber: ValueType<number> = {
   typeName: "a number",
   read(value) {
-    if (value instanceof Real) return Math.round(value.value);
+    if (value instanceof RealNumber) return Math.round(value.value);
     const valueText = asText(value);
     const number =
       valueText === undefined ? (asInt(value) ?? 0) : Math.round(Number(valueText.replace(/[^\d.-]/g, "")));

@@ -4,7 +4,7 @@ import { fromBase64, toBase64 } from "../../utils/base64.ts";
 import {
   JsonObject,
   type JsonValue,
-  Real,
+  RealNumber,
   readJson,
   readJsonObject,
   toPlainValue,
@@ -81,7 +81,7 @@ const installationKeys = ["kuvo_appVersion"];
  * Removes the API keys from the stored list of userscripts and keeps its encoding. "off" also disables all scripts,
  * until the user has reviewed them. Returns null if the list is unreadable.
  */
-export function sanitizeUserScripts(text: string, off?: "off"): string | null {
+export function sanitizeUserScripts(text: string, disableScripts?: "off"): string | null {
   const wasEncoded = areScriptsEncoded(text);
   try {
     const list = readJson(wasEncoded ? decodeScripts(text) : text);
@@ -89,7 +89,7 @@ export function sanitizeUserScripts(text: string, off?: "off"): string | null {
     for (const script of list) {
       if (!(script instanceof JsonObject)) return null;
       script.set("customApiKey", "");
-      if (off) script.set("enabled", false);
+      if (disableScripts) script.set("enabled", false);
     }
     const clean = writeJson(list);
     return wasEncoded ? encodeScripts(clean) : clean;
@@ -98,18 +98,18 @@ export function sanitizeUserScripts(text: string, off?: "off"): string | null {
   }
 }
 
-function sanitizeScriptsSetting<V>(all: Map<string, V>, off?: "off") {
+function sanitizeScriptsSetting<V>(all: Map<string, V>, disableScripts?: "off") {
   const list = all.get(scriptsKey);
   if (list === undefined || list === "") return;
-  const clean = typeof list === "string" ? sanitizeUserScripts(list, off) : null;
+  const clean = typeof list === "string" ? sanitizeUserScripts(list, disableScripts) : null;
   if (clean === null) all.delete(scriptsKey);
   else all.set(scriptsKey, clean as V);
 }
 
 /** Returns how many userscripts run as soon as the backup is restored. */
-export function countStartedScripts({ settings: taken }: BackupContent): number {
-  const list = taken.get(scriptsKey);
-  if (typeof list !== "string" || list === "" || taken.get("kuvo_userScriptsEnabled") === false) return 0;
+export function countStartedScripts({ settings: restoredSettings }: BackupContent): number {
+  const list = restoredSettings.get(scriptsKey);
+  if (typeof list !== "string" || list === "" || restoredSettings.get("kuvo_userScriptsEnabled") === false) return 0;
   try {
     const all = readJson(areScriptsEncoded(list) ? decodeScripts(list) : list);
     return (all as JsonObject[]).filter((script) => script.get("enabled") !== false).length;
@@ -122,8 +122,8 @@ export function countStartedScripts({ settings: taken }: BackupContent): number 
 
 /** Fields of a target that show how the user's fights against it went, with neutral values for shared files. */
 const neutralFightResults: readonly (readonly [string, JsonValue])[] = [
-  ["respectGain", new Real(unknownFightResults.respectGain)],
-  ["fairFight", new Real(unknownFightResults.fairFight)],
+  ["respectGain", new RealNumber(unknownFightResults.respectGain)],
+  ["fairFight", new RealNumber(unknownFightResults.fairFight)],
   ["userWonOrDefended", unknownFightResults.userWonOrDefended],
 ];
 const comparisonFields = ["myXanax", "myRefill", "myEnhancement", "myCans"];
@@ -162,7 +162,7 @@ function resetOpponents<V>(all: Map<string, V>) {
 /** Encrypts or decrypts the bytes: XOR is its own inverse. */
 function xor(bytes: Uint8Array, key: string): Uint8Array {
   const keyBytes = new TextEncoder().encode(key);
-  return bytes.map((byte, place) => byte ^ keyBytes[place % keyBytes.length]!);
+  return bytes.map((byte, index) => byte ^ keyBytes[index % keyBytes.length]!);
 }
 
 /** Returns the content of a backup file. */
@@ -226,8 +226,8 @@ function toSetting(key: string, value: JsonValue): SettingValue | undefined {
   const isTexts = Array.isArray(plain) && plain.every((text) => typeof text === "string");
   const kind = typeof plain === "bigint" ? "number" : typeof plain;
   if (!isTexts && !["boolean", "number", "string"].includes(kind)) return undefined;
-  const fits = !Object.hasOwn(defaultSettings, key) || typeof defaultSettings[key as SettingKey] === kind;
-  return fits ? (plain as SettingValue) : undefined;
+  const isSameType = !Object.hasOwn(defaultSettings, key) || typeof defaultSettings[key as SettingKey] === kind;
+  return isSameType ? (plain as SettingValue) : undefined;
 }
 
 const isTooLong = (key: string, value: JsonValue) =>
@@ -249,27 +249,27 @@ export function readBackup(text: string, key: string): BackupContent {
   const plain = parsePlainBackup(text);
   const isUnencrypted = plain !== null;
   const { entries } = plain ?? decryptBackup(text, key);
-  const taken = new Map<string, SettingValue>();
+  const restoredSettings = new Map<string, SettingValue>();
   let tooLong = 0;
   for (const [name, value] of entries) {
     const setting = toSetting(name, value);
     if (setting !== undefined && isTooLong(name, value)) tooLong++;
-    else if (setting !== undefined) taken.set(name, setting);
+    else if (setting !== undefined) restoredSettings.set(name, setting);
   }
-  for (const name of [...metadataKeys, ...installationKeys]) taken.delete(name);
+  for (const name of [...metadataKeys, ...installationKeys]) restoredSettings.delete(name);
   if (isUnencrypted) {
-    for (const name of personalKeys) taken.delete(name);
-    sanitizeScriptsSetting(taken, "off");
-    resetOpponents(taken);
+    for (const name of personalKeys) restoredSettings.delete(name);
+    sanitizeScriptsSetting(restoredSettings, "off");
+    resetOpponents(restoredSettings);
     // The userscripts that the user had disabled are another list, even where names are the same.
-    if (taken.has(scriptsKey)) taken.set("kuvo_userScriptsGlobalDisableState", "");
+    if (restoredSettings.has(scriptsKey)) restoredSettings.set("kuvo_userScriptsGlobalDisableState", "");
   }
-  return { settings: taken, entryCount: entries.size, skippedCount: tooLong, isUnencrypted };
+  return { settings: restoredSettings, entryCount: entries.size, skippedCount: tooLong, isUnencrypted };
 }
 
 /** Whether the backup would replace the user's userscripts by those of another player. */
-export const hasScriptsOfOthers = ({ isUnencrypted, settings: taken }: BackupContent) =>
-  isUnencrypted && taken.has(scriptsKey);
+export const hasScriptsOfOthers = ({ isUnencrypted, settings: restoredSettings }: BackupContent) =>
+  isUnencrypted && restoredSettings.has(scriptsKey);
 
 /** Whether the text looks like a backup file. An encrypted file can't be checked further without its key. */
 export function looksLikeBackup(text: string): boolean {
@@ -282,8 +282,8 @@ export function looksLikeBackup(text: string): boolean {
 }
 
 /** Whether the file contains any setting of this app. Other programs write similar files. */
-export const hasKnownSettings = ({ settings: taken }: BackupContent) =>
-  [...taken.keys()].some((key) => Object.hasOwn(defaultSettings, key));
+export const hasKnownSettings = ({ settings: restoredSettings }: BackupContent) =>
+  [...restoredSettings.keys()].some((key) => Object.hasOwn(defaultSettings, key));
 
 /** Returns a file name such as "kuvo_settings_private_20260314_090507.kuvo". */
 export function getBackupFileName(mode: BackupExportMode, at: Date): string {

@@ -76,8 +76,8 @@ const playerKey = "kuvo_alternativeKeysPlayer";
  */
 async function signOutPreviousPlayer(player: number, host: HostServices) {
   const { cloud, push, webViews, liveUpdates } = host;
-  const tried = (work: Promise<unknown>, what: string) =>
-    work.catch((error) => logBackup(`The last player's ${what}: ${errorText(error)}`));
+  const logFailure = (work: Promise<unknown>, description: string) =>
+    work.catch((error) => logBackup(`The last player's ${description}: ${errorText(error)}`));
   // Otherwise the alert server would keep sending the previous player's alerts to this device, and keep using their API
   // key.
   unawaited(push.deleteToken(), "push address");
@@ -88,26 +88,27 @@ async function signOutPreviousPlayer(player: number, host: HostServices) {
     for (const view of await webViews.list()) await webViews.dispose(view);
   };
   const all = Promise.all([
-    tried(cloud.signOut(), "cloud user"),
-    tried(closeTabs(), "browser"),
-    tried(host.gameLogin.forget(player), "login"),
-    tried(host.awards.signOut(), "awards"),
-    tried(liveUpdates.end("travel"), "flight"),
-    tried(liveUpdates.end("racing"), "race"),
-    tried(cancelAlertsOfOtherPlayers(player), "alerts"),
+    logFailure(cloud.signOut(), "cloud user"),
+    logFailure(closeTabs(), "browser"),
+    logFailure(host.gameLogin.forget(player), "login"),
+    logFailure(host.awards.signOut(), "awards"),
+    logFailure(liveUpdates.end("travel"), "flight"),
+    logFailure(liveUpdates.end("racing"), "race"),
+    logFailure(cancelAlertsOfOtherPlayers(player), "alerts"),
   ]);
-  await tried(withTimeout(all, maxSignOutMs, new Error("It takes too long")), "things");
+  await logFailure(withTimeout(all, maxSignOutMs, new Error("It takes too long")), "things");
 }
 
-async function restoreSettings({ settings: taken }: BackupContent, host: HostServices) {
+async function restoreSettings({ settings: restoredSettings }: BackupContent, host: HostServices) {
   const { settings: database, keyValue } = host;
-  const last = await database.get(playerKey);
-  const next = taken.get(playerKey);
+  const previousPlayer = await database.get(playerKey);
+  const newPlayer = restoredSettings.get(playerKey);
   // Signs out before writing the settings. If the host stops in between, the repeated import still knows the previous
   // player.
-  if (last && typeof next === "number" && next !== last) await signOutPreviousPlayer(next, host);
-  await database.putAll([...taken]);
+  if (previousPlayer && typeof newPlayer === "number" && newPlayer !== previousPlayer)
+    await signOutPreviousPlayer(newPlayer, host);
+  await database.putAll([...restoredSettings]);
   // The client creates the copies for background work again.
-  for (const key of backgroundSettingKeys) if (taken.has(key)) await keyValue.remove(key);
-  logBackup(`Backup restored successfully: ${taken.size} settings`);
+  for (const key of backgroundSettingKeys) if (restoredSettings.has(key)) await keyValue.remove(key);
+  logBackup(`Backup restored successfully: ${restoredSettings.size} settings`);
 }

@@ -20,8 +20,8 @@ export const getLandingTime = ({ timestamp }: Pick<Flight, "timestamp">): number
 /** Returns how much of the flight is over, from 0 to 1. */
 export function getFlightProgress(flight: Flight, now: number): number {
   const landing = getLandingTime(flight);
-  const lasts = landing - (flight.departed ?? 0) * 1000;
-  return lasts > 0 ? Math.min(1, Math.max(0, 1 - (landing - now) / lasts)) : 0;
+  const durationMs = landing - (flight.departed ?? 0) * 1000;
+  return durationMs > 0 ? Math.min(1, Math.max(0, 1 - (landing - now) / durationMs)) : 0;
 }
 
 /**
@@ -48,12 +48,12 @@ export interface Trip {
  */
 export function findEarliestTrip(to: CountryName, flight: Flight, ticket: TravelTicket, now: number): Trip {
   const minutesTo = (countryCode: CountryName) => TravelTimes.travelTimeMinutesOneWay(ticket, { countryCode });
-  const place = CountryHelper.fromName(flight.destination);
+  const currentCountry = CountryHelper.fromName(flight.destination);
   const landing = getLandingTime(flight);
-  const free = Math.max(now, landing);
-  const isThere = place === to;
-  const arrival = isThere ? landing : free + (minutesTo(place) + minutesTo(to)) * 60_000;
-  return { isThere, arrivalAt: arrival, returnAt: Math.max(free, arrival) + minutesTo(to) * 60_000 };
+  const earliestDeparture = Math.max(now, landing);
+  const isThere = currentCountry === to;
+  const arrival = isThere ? landing : earliestDeparture + (minutesTo(currentCountry) + minutesTo(to)) * 60_000;
+  return { isThere, arrivalAt: arrival, returnAt: Math.max(earliestDeparture, arrival) + minutesTo(to) * 60_000 };
 }
 
 /** The last two minutes of a flight count as "approaching". */

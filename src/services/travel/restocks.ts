@@ -28,11 +28,11 @@ export function readStockHistory({ periodicMap, restockElapsed, lastEmpty }: Clo
     .sort((one, other) => one.at - other.at);
   const cycles = (Array.isArray(restockElapsed) ? restockElapsed : []).filter(isNumber);
   const average = cycles.length === 0 ? 0 : Math.trunc(cycles.reduce((sum, one) => sum + one, 0) / cycles.length);
-  const near = cycles.filter((one) => Math.abs(one - average) < 0.2 * average).length;
+  const reliableCycles = cycles.filter((one) => Math.abs(one - average) < 0.2 * average).length;
   return {
     samples,
     average,
-    reliability: cycles.length < minCycles ? 0 : Math.trunc((near * 100) / cycles.length),
+    reliability: cycles.length < minCycles ? 0 : Math.trunc((reliableCycles * 100) / cycles.length),
     lastEmpty: isNumber(lastEmpty) ? lastEmpty : 0,
   };
 }
@@ -64,7 +64,7 @@ export function getDepletionRate({ samples }: StockHistory): number {
 
 /** Returns the samples at which the item was in stock again. */
 export const findRestocks = (samples: readonly StockSample[]): StockSample[] =>
-  samples.filter(({ quantity }, place) => place > 0 && quantity > 0 && samples[place - 1]!.quantity === 0);
+  samples.filter(({ quantity }, index) => index > 0 && quantity > 0 && samples[index - 1]!.quantity === 0);
 
 const maxRestocksInFullChart = 6;
 const chartSeconds = 12 * 3600;

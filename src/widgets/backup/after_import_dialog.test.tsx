@@ -8,7 +8,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-test("the notice can't be closed before it can have been read", () => {
+test("can't be closed before the user can have read it", () => {
   vi.useFakeTimers();
   const close = vi.fn();
   render(

@@ -6,10 +6,10 @@ import "./backup.css";
 
 const readSeconds = 6;
 
-/** After an import the cloud knows the player as somebody new, who has no alerts. */
+/** Shown after an import of local settings. The cloud has created a new user for the app, who has no alerts yet. */
 export default function PrefsLocalAfterImportDialog() {
   const { close } = useOpenPage();
-  /** Below 0 it has been read. */
+  /** Seconds until the dialog can be closed. Negative: it can be closed. */
   const [left, setLeft] = useState(readSeconds);
   const isRead = left < 0;
   useEffect(() => {

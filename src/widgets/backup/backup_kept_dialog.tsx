@@ -3,7 +3,7 @@ import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { useOpenPage } from "../common/open_page.ts";
 import "./backup.css";
 
-/** Only the player sees whether the browser has saved the file. */
+/** Asks the user whether the file was saved, because browsers don't report that. */
 export default function BackupKeptDialog({ name }: { name: string }) {
   const { close } = useOpenPage<"BackupKeptDialog">();
   return (

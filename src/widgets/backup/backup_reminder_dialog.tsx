@@ -23,7 +23,10 @@ const messages = (days: number) =>
         "We recommend creating a backup of your settings to avoid losing your data if you need to reinstall the app for some reason.",
       ];
 
-/** Closes with true once there is a backup, with false for "not now" and "never". */
+/**
+ * Reminds the user to create a backup. The dialog's result is true after a backup was created, and false for "Not now"
+ * and "Disable reminders".
+ */
 export default function BackupReminderDialog({ days }: { days: number }) {
   const { close } = useOpenPage<"BackupReminderDialog">();
   const [key, setKey] = useState("");

@@ -5,7 +5,7 @@ import { ChosenGroups } from "../../providers/backup/online_backup.ts";
 import { useOpenPage } from "../common/open_page.ts";
 import { BackupImportWidget, BackupRestoreButton, OnlineDialog, useOnlineBackup } from "./online_dialog.tsx";
 
-/** Brings the player's lists back from the cloud. */
+/** Restores the user's lists from their online backup. */
 const BackupRestoreDialog = observer(() => {
   const { close } = useOpenPage();
   const backup = useOnlineBackup();

@@ -8,7 +8,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { useOpenPage } from "../common/open_page.ts";
 import { GroupRow, OnlineDialog, useOnlineBackup } from "./online_dialog.tsx";
 
-/** Puts the player's lists into the cloud. */
+/** Uploads the user's lists as an online backup. */
 const BackupSaveDialog = observer(() => {
   const { close } = useOpenPage();
   const backup = useOnlineBackup();

@@ -15,7 +15,10 @@ import { PasswordField } from "../common/password_field.tsx";
 import { SheetTabs } from "../common/sheet.tsx";
 import { BackupImportWidget, BackupRestoreButton, GroupRow, OnlineDialog, useOnlineBackup } from "./online_dialog.tsx";
 
-/** Not the player's own, which the browser may keep and fill in. */
+/**
+ * Attributes for the password of a shared backup. It isn't the user's own, so the browser must not save it or fill in
+ * another one.
+ */
 const sharedPassword = (maxLength: number) => ({ maxLength, autoComplete: "off" });
 
 interface ConfigureProps {
@@ -110,7 +113,7 @@ const Import = observer(({ backup, onFound }: { backup: OnlineBackup; onFound(co
   );
 });
 
-/** What other players may have of the player's copy, and the same from them. */
+/** Lets the user share their online backup with other players, and import a backup that another player has shared. */
 const BackupShareDialog = observer(() => {
   const { close } = useOpenPage();
   const backup = useOnlineBackup();

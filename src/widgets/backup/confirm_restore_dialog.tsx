@@ -4,7 +4,7 @@ import { useOpenPage } from "../common/open_page.ts";
 import "./backup.css";
 import type { OpenedBackup } from "./local_backup.ts";
 
-/** What the player may not expect of the file. */
+/** Warnings about what a backup file would change, such as userscripts that will run. */
 export const BackupCautions = ({ hasOthersScripts, startedScripts: started, tooLong }: OpenedBackup) => (
   <>
     {hasOthersScripts && (

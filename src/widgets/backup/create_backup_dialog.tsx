@@ -10,7 +10,7 @@ import { useOpenPage } from "../common/open_page.ts";
 import "./backup.css";
 import { KeyField } from "./key_field.tsx";
 
-/** For whom a new backup is, and where it goes. */
+/** Lets the user choose between a private and a shareable backup, and where to save it. */
 export default function CreateBackupDialog() {
   const { close } = useOpenPage<"CreateBackupDialog">();
   const [mode, setMode] = useState<BackupExportMode>("private");

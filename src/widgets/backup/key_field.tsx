@@ -11,7 +11,10 @@ interface Props {
   autoFocus?: boolean;
 }
 
-/** The key of a private backup: in sight, as nobody can bring back a mistyped one. */
+/**
+ * Field for the key of a private backup. The key is always visible, because a backup with a mistyped key can't be
+ * restored.
+ */
 export const KeyField = ({ label, hint, value, onChange, onEnter, autoFocus }: Props) => (
   <TextField
     fullWidth

@@ -11,7 +11,7 @@ test.each([
   ["settings.kuvo.txt", true],
   ["settings.kuvo (1).txt", true],
   ["letter.txt", false],
-])("a backup is known by its name, whatever a browser makes of that: %s", async (name, isKnown) => {
+])("recognizes a backup file by its name: %s (%s)", async (name, isKnown) => {
   app = await testApp();
   const told = recordToasts(({ text }) => text);
   const ask = vi.fn(async () => undefined);

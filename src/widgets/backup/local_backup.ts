@@ -29,7 +29,7 @@ const type = "application/octet-stream";
 
 const rememberBackup = () => prefs.setAutoBackupLastLocalCreated(clock.now());
 
-/** Saves a backup as a file. False: the player doesn't have it. */
+/** Saves a backup as a file. Returns false if the user reports that the file wasn't saved. */
 export async function createBackup(key: string, mode: BackupExportMode = "private"): Promise<boolean> {
   const name = getBackupFileName(mode, clock.date());
   const text = await PrefsBackupService.exportPrefs(key, mode);
@@ -44,7 +44,7 @@ async function shareBackup(key: string, mode: BackupExportMode): Promise<boolean
   const name = getBackupFileName(mode, clock.date());
   const text = await PrefsBackupService.exportPrefs(key, mode);
   let shared = await clientDevice.shareFile(name, text, type);
-  // Many browsers hand over only kinds of files that they know.
+  // Many browsers only share files of known types.
   if (shared === "unavailable") shared = await clientDevice.shareFile(`${name}.txt`, text, "text/plain");
   if (shared === "unavailable") tellError('This browser can\'t hand files to other apps. Use "Local Save".');
   if (shared !== "success") return false;
@@ -52,7 +52,7 @@ async function shareBackup(key: string, mode: BackupExportMode): Promise<boolean
   return true;
 }
 
-/** "Save": the player chooses for whom the file is, and where it goes. */
+/** Lets the user choose the kind of backup and where to save it, then creates the backup. */
 export async function saveBackup() {
   const chosen = await the("Navigation").openDialog("CreateBackupDialog", {});
   if (!chosen) return;
@@ -69,7 +69,7 @@ export async function saveBackup() {
   }
 }
 
-/** Null: it is no text, or larger than any backup. */
+/** Returns null if the file isn't text or is larger than any backup. */
 export function textOf(bytes: Uint8Array): string | null {
   if (bytes.length > maxFileBytes) return null;
   try {
@@ -80,17 +80,17 @@ export function textOf(bytes: Uint8Array): string | null {
 }
 
 export interface OpenedBackup {
-  /** As the file has them. */
+  /** Number of settings in the file. */
   count: number;
   isShareable: boolean;
   hasOthersScripts: boolean;
-  /** So many of its scripts run from then on. */
+  /** Number of scripts in the file that will run after the import. */
   startedScripts: number;
-  /** So many entries are too long to be taken. */
+  /** Number of entries that are left out because they are too long. */
   tooLong: number;
 }
 
-/** What the player is to know of a file before they take it. */
+/** Returns what the user should know about a backup before importing it. */
 export const summaryOf = (text: string, content: BackupContent): OpenedBackup => ({
   count: content.entryCount,
   isShareable: inspectBackup(text).mode === "shareable",
@@ -99,7 +99,7 @@ export const summaryOf = (text: string, content: BackupContent): OpenedBackup =>
   tooLong: content.skippedCount,
 });
 
-/** Null: there is nothing to restore, and the player knows why. */
+/** Decrypts and checks a backup. If it can't be restored, shows an error and returns null. */
 export function openBackup(text: string, key: string, fault: string): OpenedBackup | null {
   try {
     const content = readBackup(text, key);
@@ -114,12 +114,15 @@ export function openBackup(text: string, key: string, fault: string): OpenedBack
   }
 }
 
-/** The file is taken in while the page loads anew. What this one still wants to store would belong to the old settings. */
+/**
+ * Schedules the import, which the host runs while the app reloads. Closes the connection first, so that this page can't
+ * store values over the imported settings.
+ */
 export async function restoreBackup(text: string, key: string) {
   try {
     await PrefsBackupService.scheduleImport(text, key);
   } catch (error) {
-    // The host ended meanwhile, so this page loads anew by itself.
+    // The host has ended meanwhile, so the app will reload by itself.
     showFailedImport();
     throw error;
   }
@@ -127,10 +130,13 @@ export async function restoreBackup(text: string, key: string) {
   reloadClient();
 }
 
-/** Some apps only take text files. Of several with the same name browsers number the later ones: "x.kuvo (1).txt". */
+/**
+ * Accepts "x.kuvo.txt", since some apps only accept text files, and "x.kuvo (1).txt", since browsers number files with
+ * the same name.
+ */
 const isNamedAsBackup = (name: string) => /\.kuvo\b[^.]*(\.txt)?$/i.test(name);
 
-/** "Restore": the player picks a file and sees what is in it first. */
+/** Lets the user pick a backup file, shows what is in it, and restores it after a confirmation. */
 export async function restoreFromFile() {
   const [file] = await platform().clientDevice.pickFiles("");
   if (!file) return;

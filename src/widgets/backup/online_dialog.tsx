@@ -14,7 +14,7 @@ import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { Loading } from "../common/states.tsx";
 import "./backup.css";
 
-/** The player's copy as it is now, for as long as the dialog is open. */
+/** Loads the user's online backup, and keeps it up to date while the dialog is open. */
 export function useOnlineBackup(): OnlineBackup {
   const [backup] = useState(() => new OnlineBackup());
   useEffect(() => {
@@ -29,12 +29,12 @@ interface Props {
   title: string;
   backup: OnlineBackup;
   onClose(): void;
-  /** Before "Close". */
+  /** Button before "Close". */
   action?: ReactNode;
   children: ReactNode;
 }
 
-/** A dialog about the player's copy in the cloud, which is asked for first. */
+/** Frame of the dialogs for online backups. Loads the backup before it shows the content. */
 export const OnlineDialog = observer(({ icon, title, backup, onClose, action, children }: Props) => (
   <KuvoDialog
     title={
@@ -104,7 +104,7 @@ interface ImportProps {
   isOthers?: boolean;
 }
 
-/** What the copy holds, to be taken group by group. */
+/** Lets the user choose which groups of an online backup to restore. */
 export const BackupImportWidget = observer(({ copyText: copy, chosen, isOthers }: ImportProps) => {
   const choose = (group: BackupPrefs, isChosen: boolean) => {
     chosen.setChosen(group, isChosen);
@@ -143,7 +143,7 @@ interface RestoreProps {
   run(): Promise<void>;
 }
 
-/** There only while something that can be restored is ticked. */
+/** Hidden while no group is selected that can be restored. */
 export const BackupRestoreButton = observer(({ backup, copyText: copy, chosen, run }: RestoreProps) =>
   chosen.groups.some((group) => canRestore(copy, group)) ? (
     <Button color="success" loading={backup.isBusy} onClick={() => unawaited(run, "restore")}>

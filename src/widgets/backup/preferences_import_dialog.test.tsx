@@ -14,17 +14,17 @@ const scripts = { kuvo_userScriptsList: '[{"name":"Theirs"}]' };
 
 test.each([
   ["a private backup", "c29tZSBieXRlcw==", true, false],
-  ["one without a key that calls itself private", { ...scripts, _backup_protection: "none" }, true, true],
-  ["a shareable one without scripts", { _backup_scope: "shareable", _backup_protection: "none" }, true, false],
-  ["a letter", "Dear Mara, ...", false, false],
-])("an opened file says what it is and does: %s", (_, content, isBackup, warns) => {
+  ["an unencrypted backup with scripts that claims to be private", { ...scripts, _backup_protection: "none" }, true, true],
+  ["a shareable backup without scripts", { _backup_scope: "shareable", _backup_protection: "none" }, true, false],
+  ["a text that isn't a backup", "Dear Mara, ...", false, false],
+])("offers an import and warns about scripts only where needed: %s", (_, content, isBackup, warns) => {
   const text = typeof content === "string" ? content : JSON.stringify(content);
   render(<PreferencesImportDialog bytes={new TextEncoder().encode(text)} />);
   expect(screen.queryByRole("button", { name: "Import" }) !== null).toBe(isBackup);
   expect(screen.queryByText(/take the place of yours/) !== null).toBe(warns);
 });
 
-test("with the key to a file that brings scripts, the player hears of them before anything is restored", async () => {
+test("warns about scripts in an encrypted backup after decrypting it, before anything is restored", async () => {
   const platform = await testPlatform();
   const ask = vi.fn(async () => false);
   standIn("Navigation", { openDialog: ask as never });
@@ -43,7 +43,7 @@ test("with the key to a file that brings scripts, the player hears of them befor
   await platform.end();
 });
 
-test("an import that is on its way to the host is neither sent twice nor seemingly cancelled", async () => {
+test("can't be cancelled or started twice while the host is receiving the import", async () => {
   const platform = await testPlatform();
   const set = vi.spyOn(platform.keyValue, "set").mockReturnValue(new Promise(() => undefined));
   const close = vi.fn();

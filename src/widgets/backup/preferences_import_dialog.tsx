@@ -10,7 +10,7 @@ import { BackupCautions } from "./confirm_restore_dialog.tsx";
 import { KeyField } from "./key_field.tsx";
 import { type OpenedBackup, openBackup, restoreBackup, summaryOf, tellError, textOf } from "./local_backup.ts";
 
-/** What a file tells without a key. Null: it is no backup. */
+/** Returns what can be read from a file without its key, or null if the file isn't a backup. */
 function lookInto(bytes: Uint8Array) {
   const text = textOf(bytes);
   if (text === null || !looksLikeBackup(text)) return null;
@@ -18,12 +18,12 @@ function lookInto(bytes: Uint8Array) {
   try {
     summary = summaryOf(text, readBackup(text, ""));
   } catch {
-    // It has a key.
+    // The file is encrypted, so there is no summary yet.
   }
   return { text, summary, ...inspectBackup(text) };
 }
 
-/** A file that the player opened with the app. It may be anything. */
+/** Imports a backup file that the user has opened with the app. The file may be of any kind. */
 export default function PreferencesImportDialog({ bytes }: { bytes: Uint8Array }) {
   const { close } = useOpenPage();
   const [file] = useState(() => lookInto(bytes));
@@ -48,7 +48,7 @@ export default function PreferencesImportDialog({ bytes }: { bytes: Uint8Array }
     }
     const opened = openBackup(text, key, "Invalid key or corrupt backup");
     if (!opened) return;
-    // Only the key has told what is in it.
+    // The contents of an encrypted file are only known now, so the user hasn't seen these warnings yet.
     const isNews = !summary && (opened.startedScripts > 0 || opened.tooLong > 0);
     if (isNews && !(await the("Navigation").openDialog("ConfirmRestoreDialog", { ...opened }))) return;
     setIsBusy(true);
@@ -59,7 +59,7 @@ export default function PreferencesImportDialog({ bytes }: { bytes: Uint8Array }
     <KuvoDialog
       title="Import preferences"
       dismissible={false}
-      // What is on its way to the host can't be called back.
+      // An import that is being sent to the host can't be cancelled.
       onClose={() => !isBusy && close()}
       actions={
         <>

@@ -7,9 +7,9 @@ declare module "../../config/pages.ts" {
   interface Pages {
     BackupDeleteDialog: object;
     BackupKeyDialog: object;
-    /** Browsers don't tell what became of a file that they were given. */
+    /** Asks whether a backup file was saved, because browsers don't report that. */
     BackupKeptDialog: { name: string };
-    /** Days since the last backup; 0: nobody counts them. */
+    /** `days`: days since the last backup, or 0 if they aren't counted. */
     BackupReminderDialog: { days: number };
     BackupRestoreDialog: object;
     BackupSaveDialog: object;

@@ -21,7 +21,7 @@ test.each([
   { created: 200 * day, shown: 10 * day, days: null },
   { created: 200 * day, shown: 90 * day, days: 200 },
   { shown: 90 * day, days: 0 },
-])("used for $used s, last backup $created ms and last reminder $shown ms ago: $days", async (row) => {
+])("returns $days days after $used s of use, with the last backup $created ms and the last reminder $shown ms ago", async (row) => {
   clock.stopAt(now);
   await prefs.setStatsCumulatedAppUseSeconds(row.used ?? 0);
   await prefs.setAutoBackupLastLocalCreated(row.created ? now - row.created : 0);

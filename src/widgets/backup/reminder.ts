@@ -9,7 +9,7 @@ const weekSeconds = 604_800;
 const dayMs = 86_400_000;
 const pauseMs = 90 * dayMs;
 
-/** Days since the last backup, 0 without one. Null: nothing to remind of yet. */
+/** Returns the days since the last backup, or 0 if there is no backup. Null: no reminder is due. */
 export async function daysToRemindOf(): Promise<number | null> {
   const shown = await prefs.getAutoBackupLastReminderShown();
   const created = await prefs.getAutoBackupLastLocalCreated();
@@ -26,11 +26,14 @@ export const rememberReminder = () => prefs.setAutoBackupLastReminderShown(clock
 
 async function show(days: number) {
   const answer = await the("Navigation").openDialog("BackupReminderDialog", { days });
-  // Closed by the way: that is an answer, too.
+  // The user has closed the dialog without a choice, which counts as "Not now".
   if (answer === undefined) await rememberReminder();
 }
 
-/** Once a start; after an update there is enough to read. */
+/**
+ * Shows the backup reminder if it is due, at most once after each start. Skipped right after an update, when other
+ * dialogs appear.
+ */
 export async function remindOfBackup() {
   try {
     if (runFlags.appUpdatedThisRun || !the("UserController").isApiKeyValid) return;

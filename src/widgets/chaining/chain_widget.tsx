@@ -13,11 +13,12 @@ import { useClockValue } from "../common/use_clock_value.ts";
 import { useIsAppHidden } from "../common/use_is_page_visible.ts";
 import { IsChosenTab } from "./in_front.ts";
 
-/** The chain's clock and hits, the player's energy, and the switches of the chain watcher. */
+/** Shows the chain's timer and hits and the user's energy, with the buttons for the chain watcher and panic mode. */
 export const ChainWidget = observer(() => {
   const chain = the("ChainStatusController");
   const bar = useRef<HTMLElement>(null);
-  // A tab that isn't chosen lies where the chosen one does.
+  // All tabs lie in the same place, so the `IntersectionObserver` alone would also report the tabs behind the selected
+  // one as visible.
   const isChosen = useContext(IsChosenTab);
   const mayBeSeen = !useIsAppHidden() && isChosen;
   useEffect(() => (mayBeSeen ? whileSeen(bar.current!, chain.followChain) : undefined), [chain, mayBeSeen]);
@@ -63,7 +64,10 @@ export const ChainWidget = observer(() => {
   );
 });
 
-/** Sections and pages stay alive while others hide them; the game is asked only for what the player sees. */
+/**
+ * Calls `begin` when the element becomes visible, and the function that it returns when the element is hidden again.
+ * Hidden sections and pages stay mounted, but must not send requests to the game.
+ */
 function whileSeen(box: HTMLElement, begin: () => () => void): () => void {
   let end: (() => void) | undefined;
   const observer = new IntersectionObserver((entries) => {
@@ -98,7 +102,7 @@ const ChainState = observer(() => {
     );
   }
   if (the("UserController").factionId === 0) return <p className="c-failed k-quiet">You are in no faction</p>;
-  if (isAsking) return <p className="c-failed k-quiet">Asking for the chain...</p>;
+  if (isAsking) return <p className="c-failed k-quiet">Loading the chain...</p>;
   if (apiFailed || !chainModel) return <p className="c-failed k-orange">Cannot retrieve chain details!</p>;
   const { current, max, cooldown } = chainModel.chain;
   const hits = current ?? 0;
@@ -121,7 +125,7 @@ const ChainState = observer(() => {
   );
 });
 
-/** An energy that old has missed a reading. */
+/** Energy data that is older has missed an update and is shown as unknown. */
 const oldSeconds = 90;
 
 const Energy = observer(() => {

@@ -2,19 +2,19 @@ import { createContext, useContext, useEffect } from "react";
 import { the } from "../../config/registry.ts";
 import { useIsPageVisible } from "../common/use_is_page_visible.ts";
 
-/** Of the section's tabs, which all stay alive, this one is chosen. */
+/** Context of a tab in the chaining section: whether it is the selected one. All tabs of the section stay mounted. */
 export const IsChosenTab = createContext(true);
 
 /**
- * Ends what the view does for the player once they go to another tab or section, where it stays alive. What only covers
- * it, such as the browser, ends nothing. For observers.
+ * Calls `end` when the user goes to another tab or section, since the view stays mounted then. Being covered, for
+ * example by the browser, doesn't count as leaving. Only for `observer` components.
  */
 export function useOnLeave(end: () => void) {
   const isOpen = useContext(IsChosenTab) && the("DrawerPageState").section === "chaining";
   useEffect(() => (isOpen ? end : undefined), [isOpen, end]);
 }
 
-/** Whether the player sees the tab that the view stands in. For observers. */
+/** Returns whether the user sees the tab that contains this view. Only for `observer` components. */
 export function useIsInFront(): boolean {
   const isSeen = useIsPageVisible("chaining");
   return useContext(IsChosenTab) && isSeen;

@@ -7,7 +7,7 @@ import { find } from "../../config/registry.ts";
 import { layoutPart, layoutPartSelector } from "../../utils/layout_parts.ts";
 import { toCssColor } from "../../utils/stored_color.ts";
 import { isReplacedBy, type ToastRequest, toastColors } from "../../utils/toasts.ts";
-import { browserBarsBelow } from "../webviews/screen/sizes.ts";
+import { getBottomBarsHeight } from "../webviews/screen/bar_heights.ts";
 import { ErrorBoundary } from "./error_boundary.tsx";
 import { getDialogContainer } from "./theme.ts";
 import { useSwipeAway } from "./use_swipe_away.ts";
@@ -142,7 +142,7 @@ function moveAboveButtons(stack: HTMLElement) {
   // The warning that nothing can be stored stands below the app and makes it smaller.
   const floor =
     document.querySelector(layoutPartSelector("storageNotice"))?.getBoundingClientRect().top ?? window.innerHeight;
-  const lowest = floor - getGestureBarHeight() - Math.max(appBarHeight, browserBarsBelow());
+  const lowest = floor - getGestureBarHeight() - Math.max(appBarHeight, getBottomBarsHeight());
   const inTheWay = [...document.querySelectorAll(uncoveredSelector)]
     // A page that lies below another one can still have its filter sheet open.
     .filter((one) => one.checkVisibility() && !one.closest("[inert]"))

@@ -1,4 +1,4 @@
-// Widgets are drawn without React: they have to be there at once, on whatever device shows them.
+// The home screen widgets are built without React, so that they appear at once on any device.
 
 export type Part = Node | string | false | undefined;
 
@@ -9,7 +9,7 @@ export function draw(tag: string, attributes: Record<string, string>, ...parts: 
   return element;
 }
 
-/** `label`: said by screen readers; without it the icon is decoration. */
+/** `label` is the text for screen readers. They skip icons without a label. */
 export function icon(path: string, size = "", label = ""): Element {
   const [svg, shape] = ["svg", "path"].map((tag) => document.createElementNS("http://www.w3.org/2000/svg", tag));
   svg!.setAttribute("viewBox", "0 0 24 24");
@@ -28,14 +28,14 @@ export function bar(current: number, maximum: number, color: string, text: strin
   return draw("span", { class: "k-fill", style: `--c: ${color}; --p: ${part}` }, draw("i", {}), draw("b", {}, text));
 }
 
-/** What the app does when it is opened with this link. */
+/** Returns the attributes of a link that opens the app and passes this link on to it. */
 const inApp = (link: string) => ({ href: `/?open=${encodeURIComponent(link)}`, target: "zendra-kuvo" });
 
-/** Leads into the app by one of the widget's own links, such as "energy:clicked". */
+/** Creates a link into the app. `action` is one of the widget's own actions, such as "energy:clicked". */
 export const leading = (action: string, name: string, look: string, ...parts: Part[]) =>
   draw("a", { ...inApp(`kuvoWidget://${action}`), class: look, "aria-label": name }, ...parts);
 
-/** The game's own pages open in the app, all others in this browser. */
+/** Returns the attributes of a link. Pages of the game open in the app, all others in the current browser. */
 export function linkTo(url: string, gameSite: string): Record<string, string> {
   if (url.startsWith(`${gameSite}/`)) return inApp(`zendrakuvo://${url}`);
   return /^https?:/.test(url) ? { href: url, target: "_blank", rel: "noreferrer" } : {};

@@ -18,10 +18,10 @@ import {
 import type { WidgetNews } from "../../platform/home_widgets.ts";
 import { bar, draw, icon, leading, linkTo, type Part } from "./drawing.ts";
 
-/** What a widget's own buttons do. */
+/** Actions of a widget's own buttons. */
 export interface Deeds {
   reload(): void;
-  /** Shows a line over the widget for a moment. */
+  /** Shows a short message above the widget for a moment. */
   say(text: string): void;
 }
 
@@ -46,7 +46,7 @@ export function mainWidget({ values, gameSite }: WidgetNews, isShort: boolean, d
     const isFlying = ["left", "right"].includes(text("travel")) && (text("status_color") === "blue" || isGoingHome);
     const sign = isFlying ? icon(mdiAirplane) : isAbroad ? icon(mdiCity) : dot();
     const action = isFlying ? "travel:clicked" : "status:clicked";
-    // However long the country's name is, the time is there.
+    // Separates the time from the text, so that a long country name is cut off but the time stays visible.
     const [, words = "", time = ""] = /^(.*?)((?:\d+h )?\d+m)?$/.exec(text("status")) ?? [];
     const left = time && draw("span", { class: "time" }, time);
     return leading(action, text("status"), "status", sign, draw("span", { class: "k-cut" }, words), left);
@@ -79,7 +79,7 @@ export function mainWidget({ values, gameSite }: WidgetNews, isShort: boolean, d
     return leading("chain:box:clicked", `Chain ${text("chain_text")}`, "bar", icon(mdiLinkVariant, "s"), fill);
   };
 
-  /** Leads into the game, or only says how long it takes; as the player likes it. */
+  /** Creates a button that opens the game, or one that only shows the time left, depending on the user's setting. */
   const sayingOrLeading = (key: string, opens: boolean, said: string, sign: Element) => {
     if (opens) return leading(`${key}:clicked`, said, "icon", sign);
     const button = draw("button", { class: "k-tap icon", "aria-label": said }, sign);

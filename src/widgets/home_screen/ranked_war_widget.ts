@@ -9,7 +9,10 @@ export function rankedWarWidget({ values, gameSite }: WidgetNews): Part[] {
   const own = text("rw_player_faction_tag") || "Your faction";
   const enemy = text("rw_enemy_faction_name");
 
-  /** The target is a lead: scores pass it by far, and the bars still tell who is ahead. */
+  /**
+   * Full length of the score bars. This isn't simply the target, because the target is a lead, and both scores can be
+   * far above it.
+   */
   const most = Math.max(...["rw_target_score", "rw_player_score", "rw_enemy_score"].map(score));
   const side = (name: string, key: string, color: string) =>
     draw(

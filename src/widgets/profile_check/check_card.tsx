@@ -16,8 +16,9 @@ import { type Relation, relationsTo } from "./relations.ts";
 import { StrengthRow } from "./strength_row.tsx";
 
 /**
- * Above a page that shows another player: who that is to the player, and how strong. It opens once it has everything;
- * from one such page to the next the page below stays where it is.
+ * Card above a profile or attack page, with the player's strength and their relation to the user. Appears once all its
+ * data is loaded. When the user goes on to another player's page, the card keeps its height while loading, so that the
+ * web page below doesn't move.
  */
 export const CheckCard = observer(({ check }: { check: ProfileCheck }) => {
   const { isDue, reading, isAttack } = check;

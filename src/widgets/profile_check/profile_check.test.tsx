@@ -21,7 +21,7 @@ import { relationsTo } from "./relations.ts";
 let platform: TestPlatform;
 let settings: SettingsProvider;
 let user: UserController;
-/** What the game is still to answer, by player. */
+/** Pending responses of the game, by player id. */
 let answers: Map<number, PromiseWithResolvers<OtherProfileKuvo | ApiError>>;
 const names: Record<number, string> = { 7: "Otter", 8: "Heron" };
 
@@ -51,7 +51,7 @@ afterEach(async () => {
   await platform.end();
 });
 
-/** A tab with the card above its page. */
+/** Opens a browser tab with the card above its web page. */
 function open(path: string) {
   const urlOf = (path: string) => `${platform.config.gameSite}/${path}`;
   const runScript = (source: string) =>
@@ -64,7 +64,7 @@ function open(path: string) {
 }
 const about = () => screen.queryAllByRole("region").map((card) => card.getAttribute("aria-label"));
 
-test("each page has its own player's card, whatever order the game answers in, and asks only once for each", async () => {
+test("shows each page's own player, whatever the order of the responses, and sends one request for each", async () => {
   const { go } = open("profiles.php?XID=7");
   go("loader.php?sid=attack&user2ID=8");
   answers.get(8)!.resolve(profileOf(8));
@@ -79,7 +79,7 @@ test("each page has its own player's card, whatever order the game answers in, a
   expect(ApiCallsV2.getOtherUserProfile_v2).toHaveBeenCalledTimes(2);
 });
 
-test("an address that names its player waits until the page shows that one", async () => {
+test("waits until the web page shows the player if the URL has no player id", async () => {
   const link = document.body.appendChild(document.createElement("a"));
   link.className = "profile-image-wrapper";
   link.href = "/profiles.php?XID=7";
@@ -87,7 +87,7 @@ test("an address that names its player waits until the page shows that one", asy
   reader.onPageChanged();
   await vi.waitFor(() => answers.get(7)!.resolve(profileOf(7)));
   await screen.findByRole("region", { name: "About Otter" });
-  // Its own script changes the address first.
+  // The web page's script changes the URL before it shows the new player.
   go("profiles.php?NID=Heron");
   expect(about()).toEqual([]);
   link.href = "/profiles.php?XID=8";
@@ -98,15 +98,15 @@ test("an address that names its player waits until the page shows that one", asy
 });
 
 test.each([
-  ["with a tap", () => screen.getByRole("button", { name: "Try again" }).click()],
+  ["after a tap", () => screen.getByRole("button", { name: "Try again" }).click()],
   [
-    "by itself",
+    "by itself after 30 seconds",
     () => {
       clock.step(31_000);
       ticker.tick();
     },
   ],
-])("without an answer the card says so and asks again %s; another player's key asks anew", async (_, again) => {
+])("shows an error and loads the data again %s, and once more for another user", async (_, again) => {
   open("profiles.php?XID=7");
   answers.get(7)!.resolve(new ApiError({ errorId: 5 }));
   await screen.findByRole("alert");
@@ -119,7 +119,7 @@ test.each([
   expect(ApiCallsV2.getOtherUserProfile_v2).toHaveBeenCalledTimes(3);
 });
 
-test("a comparison that failed comes with the next look, and the player isn't read again for it", async () => {
+test("loads the user's own figures again if that failed before, but not the other player's profile", async () => {
   const look = async () => {
     const reading = the("ProfileCache").get(7);
     answers.get(7)!.resolve(profileOf(7));
@@ -133,14 +133,14 @@ test("a comparison that failed comes with the next look, and the player isn't re
 test.each<[string, Partial<OtherProfileKuvo>, string[]]>([
   ["a stranger", {}, []],
   ["a friend", { playerId: 8 }, ["CAUTION: this is a friend of yours!"]],
-  ["oneself, also at work", { playerId: 1, factionId: 12, companyId: 3 }, ["This is you, you're beautiful!"]],
+  ["the user, who is also in the same company", { playerId: 1, factionId: 12, companyId: 3 }, ["This is you, you're beautiful!"]],
   [
-    "a spouse of the own faction, which is also a friendly one",
+    "a spouse in the user's own faction, which is also listed as friendly",
     { spouseId: 1, gender: "Enby", factionId: 12, factionPosition: "Co-leader" },
     ["CAUTION: this is your partner! Are you really that mad?", "CAUTION: this is a fellow faction member!"],
   ],
   [
-    "an ally from work with a bounty",
+    "an ally with a bounty who is also a colleague",
     { factionId: 9, factionName: "Fox &amp; Co", companyId: 3, hasBounty: true, bountyText: null },
     [
       "CAUTION: this is an allied faction member!",
@@ -148,7 +148,7 @@ test.each<[string, Partial<OtherProfileKuvo>, string[]]>([
       "This player has an active bounty!",
     ],
   ],
-])("who is about to be attacked: %s", (_, profile, lines) => {
+])("lists the player's relations to the user before an attack: %s", (_, profile, lines) => {
   Object.assign(user, { factionId: 12, companyId: 3 });
   standIn("FriendsProvider", { list: { get: (id) => (id === 8 ? FriendModel.empty() : undefined) } });
   settings.setFriendlyFactions([9, 12].map((id) => ({ id, name: "" })));

@@ -15,10 +15,12 @@ interface Known {
   reading: ProfileWithFigures | ApiError;
 }
 
-/** Somebody whose profile or attack page is open, and what the game tells of them. */
+/** Loads the data about the player whose profile or attack page is open in the browser. */
 export class ProfileCheck {
   private readonly _page: CheckedPage;
-  /** For an address without the player's number; without it such a page has no card. */
+  /**
+   * Reads the player's id from the web page, for URLs without it. If this function is missing, such pages have no card.
+   */
   private readonly _idInPage: (() => number | null) | undefined;
   private readonly _stop: () => void;
   private _known: Known | null = null;
@@ -44,7 +46,7 @@ export class ProfileCheck {
     return this._page.game?.name === "attack";
   }
 
-  /** The page is about somebody, and the player wants to be told. */
+  /** Whether the open web page is about a player and the user has enabled the card for it. */
   get isDue(): boolean {
     const { extraPlayerInformation, profileCheckAttackEnabled } = the("SettingsProvider");
     if (!extraPlayerInformation || !the("UserController").isApiKeyValid) return false;
@@ -52,17 +54,17 @@ export class ProfileCheck {
     if (!game || (game.id === null && !this._idInPage)) return false;
     return game.name === "profile" || (this.isAttack && profileCheckAttackEnabled);
   }
-  /** Null: the page hasn't said yet. */
+  /** Null until the web page shows the player's id. */
   get playerId(): number | null {
     return this.isDue ? (this._page.game?.id ?? this._idInPage?.() ?? null) : null;
   }
 
-  /** Null while it is on its way. */
+  /** The player's data, or the error of the failed request. Null while loading. */
   get reading(): ProfileWithFigures | ApiError | null {
     const { playerId, reading } = this._known ?? {};
     if (!reading || playerId !== this.playerId) return null;
     const name = nameIn(this._page.currentUrl);
-    // The page may still be the former player's under the new address.
+    // The web page may still show the former player, although the URL has changed already.
     const isOther = name && !(reading instanceof ApiError) && reading.profile.name.toLowerCase() !== name.toLowerCase();
     return isOther ? null : reading;
   }
@@ -71,7 +73,7 @@ export class ProfileCheck {
     this._know(null);
     this.look();
   }
-  /** Asks the game, unless it has just told. What is known stays until there is something newer. */
+  /** Loads the data again unless the cache is recent enough. The old data stays visible meanwhile. */
   look() {
     const { playerId } = this;
     if (playerId !== null) unawaited(this._ask(playerId), "profile check");

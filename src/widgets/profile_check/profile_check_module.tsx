@@ -7,7 +7,7 @@ import { ProfileCheck } from "./profile_check.ts";
 
 const on = ["profile", "attack"] as const;
 
-/** Whose profile it is, by the link around their picture. */
+/** Returns the id of the player whose profile is shown, from the link around their picture. */
 function readPlayer(): number | undefined {
   const link = document.querySelector<HTMLAnchorElement>('a.profile-image-wrapper[href*="XID="]');
   return Number(/XID=(\d+)/.exec(link?.href ?? "")?.[1]) || undefined;

@@ -5,7 +5,7 @@ import { noteColorOf } from "../../providers/notes/player_note.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../common/icon.tsx";
 
-/** What the player noted about somebody; a tap changes it. */
+/** Shows the user's note about a player. A tap opens it for editing. */
 export const ProfileCheckNotes = observer(({ playerId, name }: { playerId: number; name: string }) => {
   const id = String(playerId);
   const note = the("PlayerNotesController").getNoteForPlayer(id);

@@ -7,7 +7,7 @@ declare module "../../config/registry.ts" {
   }
 }
 
-/** What the browser tells of other players above their pages. */
+/** Information about other players, shown above their web pages in the in-app browser. */
 export const profileCheck: Feature = {
   providers: { ProfileCache: () => new ProfileCache() },
   tools: ["profileInfo"],

@@ -3,12 +3,12 @@ import { find, the } from "../../config/registry.ts";
 import { OtherProfileKuvo } from "../../models/profile/other_profile_kuvo.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
 
-/** What somebody is to the player. */
+/** What another player is to the user, such as a friend or a colleague. */
 export interface Relation {
   icon: string;
   tone: "green" | "brown" | "orange";
   text: string;
-  /** In its place where the player is about to attack them. */
+  /** Text shown instead when the user is about to attack the player. */
   caution?: string;
 }
 

@@ -13,10 +13,10 @@ import { SourceIcon } from "../spies/spies_source.tsx";
 import { StatsButton, StrengthText } from "../stats/stats_line.tsx";
 import { TrainingMarks } from "../stats/training_marks.tsx";
 
-/** Characters of the game itself. */
+/** Player ids of the game's non-player characters. */
 const npcs = [4, 10, 15, 17, 19, 20];
 
-/** How strong somebody is, whether they are there, and the player's lists. */
+/** Shows how strong a player is and whether they are online, with a button for the user's lists. */
 export const StrengthRow = observer(({ reading: { profile, figures } }: { reading: ProfileWithFigures }) => {
   const { playerId, name: playerName, factionId, lastActionStatus: status, lastActionRelative: relative } = profile;
   const strength = strengthOf({ playerId, playerName, estimate: figures.estimate });
@@ -47,7 +47,7 @@ export const StrengthRow = observer(({ reading: { profile, figures } }: { readin
 
 const short = { strength: "STR", speed: "SPD", defense: "DEF", dexterity: "DEX" } as const;
 
-/** Each stat beside the player's own. */
+/** Shows each spied stat, coloured by how it compares with the user's own. */
 function SpiedStats({ spy }: { spy: Spy }) {
   return (
     <>

@@ -43,11 +43,11 @@ test.each([
   [60, [-30, -20, -10, -5, 0, 5, 10, 20, 30]],
   [3, [5, 10, 20, 30]],
   [-40, [30]],
-])("a departure in %i min can be shifted by %j", (minutes, expected) => {
+])("offers only shifts into the future: a departure in %i min can move by %j", (minutes, expected) => {
   expect(getValidDelays(now + minutes * minute, now)).toEqual(expected);
 });
 
-test("a boarding call's number has one meaning", () => {
+test("creates a different reminder id for each country and item, from which both can be read again", () => {
   const calls = [
     { country: "CANADA", itemId: 12 },
     { country: "UNITED_KINGDOM", itemId: 12 },
@@ -61,7 +61,7 @@ test("a boarding call's number has one meaning", () => {
   ]);
 });
 
-test("a boarding call is found again, moves with the player's choice and follows their wish to be discreet", async () => {
+test("shows an existing reminder again, moves it when the user shifts it, and hides its text in discreet mode", async () => {
   const toasts = recordToasts(({ text }) => text);
   the("DepartureReminders").followSettings();
   render(<DelayedTravelDialog {...departure} />);
@@ -71,7 +71,7 @@ test("a boarding call is found again, moves with the player's choice and follows
   expect(await pending()).toEqual([[211105, 60, ...texts]]);
   cleanup();
 
-  // The forecast has changed meanwhile: what is set keeps its time until the player shifts it.
+  // The forecast has changed meanwhile, but the reminder keeps its time until the user shifts it.
   render(<DelayedTravelDialog {...departure} departureTime={now + 77 * minute} />);
   await screen.findByRole("button", { name: "Cancel boarding call notification" });
   expect(screen.getByRole("combobox").textContent).toBe("-17 min");
@@ -89,18 +89,18 @@ test("a boarding call is found again, moves with the player's choice and follows
   await vi.waitFor(async () => expect(await pending()).toEqual([[211105, 67, ...texts]]));
 });
 
-test("what was tapped last still counts when the planner is closed at once", async () => {
+test("sets the reminder even if the dialog is closed right after the tap", async () => {
   render(<DelayedTravelDialog {...departure} />);
   tap("Set boarding call alarm");
   cleanup();
   await vi.waitFor(async () => expect(await app.alarms.pending()).toMatchObject([{ at: now + 60 * minute }]));
-  // From then on only the alarm itself knows when.
+  // Afterwards only the alarm itself has the time.
   await vi.waitFor(() =>
     expect(the("DepartureReminders").reminders.getEventTime(getDepartureReminderId(departure))).toBeNull(),
   );
 });
 
-test("what was tapped in one planner still counts when the next one is opened before it is set", async () => {
+test("sets both reminders if a second dialog is opened before the first reminder is set", async () => {
   for (const itemId of [5, 6]) {
     render(<DelayedTravelDialog {...departure} departureTime={now + itemId * 10 * minute} itemId={itemId} />);
     tap("Set boarding call notification");
@@ -113,7 +113,7 @@ test("what was tapped in one planner still counts when the next one is opened be
   ]);
 });
 
-test("an alarm names the item, and one that comes too late isn't set", async () => {
+test("names the item in an alarm, and doesn't set alarms in the past", async () => {
   const view = render(<DelayedTravelDialog {...departure} departureTime={now - 40 * minute} />);
   await act(async () => tap("Set boarding call timer"));
   await the("DepartureReminders").reminders.waitUntilIdle();

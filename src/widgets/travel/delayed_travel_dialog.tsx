@@ -22,7 +22,9 @@ function delayLabel(delay: number): string {
   return `${delay > 0 ? "+" : ""}${delay} min`;
 }
 
-/** Reminds the player to leave in time for a restock, as early or late as they trust its forecast. */
+/**
+ * Reminds the user to leave in time for a restock. They can shift the departure, because the forecast may not be exact.
+ */
 const DelayedTravelDialog = observer((departure: DelayedDeparture) => {
   const { close } = useOpenPage();
   const departures = the("DepartureReminders");
@@ -30,7 +32,7 @@ const DelayedTravelDialog = observer((departure: DelayedDeparture) => {
   const subject = getDepartureReminderId(departure);
   const [chosen, setChosen] = useState<number | null>(null);
   const valid = getValidDelays(departure.departureTime, clock.now());
-  // What is set already stands there as it is, also when the forecast has changed since.
+  // An existing reminder keeps its time, even if the forecast has changed since it was set.
   const set = reminders.plannedReminders.find((one) => one.subject === subject);
   const setDelay = set ? Math.round((set.due - departure.departureTime) / 60_000) : 0;
   const delays = set && !valid.includes(setDelay) ? [...valid, setDelay].sort((one, other) => one - other) : valid;

@@ -27,17 +27,17 @@ const flags: Partial<Record<CountryName, string>> = {
 const flagOf = (country: string) => flags[CountryHelper.fromName(country)];
 
 interface Props {
-  /** By any of the game's names for it. */
+  /** Name of the country, in any form that the game uses. */
   country: string;
-  /** A round one of that many pixels. */
+  /** Diameter in px, for a round flag. */
   ball?: number;
-  /** Else it is three quarters as high. */
+  /** Width in px of a rectangular flag. Its height is three quarters of the width. */
   width?: number;
 }
 
 export const hasFlag = (country: string): boolean => flagOf(country) !== undefined;
 
-/** The country's flag; nothing for a place without one. */
+/** Shows a country's flag, or nothing for places without a flag. */
 export function Flag({ country, ball, width = 40 }: Props) {
   const src = flagOf(country);
   if (!src) return null;

@@ -39,7 +39,7 @@ const FlightWay = observer(({ flight }: Pick<Props, "flight">) => {
 
 const classOf = ({ destination }: Flight) => `fl-bar ${destination === homeCity ? "home" : ""}`;
 
-/** How far the player's flight has come, and how long it takes. Home lies at the left. A tap opens the game. */
+/** Shows the progress of a flight and the time left. The home city is at the left end. A tap opens the game. */
 export const FlightBar = observer(({ flight, openLink }: Props) => {
   const left = useClockValue((now) => formatTimeLeft(getLandingTime(flight) - now));
   return (
@@ -49,7 +49,7 @@ export const FlightBar = observer(({ flight, openLink }: Props) => {
   );
 });
 
-/** The same within something else that can be tapped. */
+/** The progress of a flight without a button of its own, for use inside another button. */
 export const PlainFlightBar = ({ flight }: Pick<Props, "flight">) => (
   <span className={classOf(flight)}>
     <FlightWay flight={flight} />

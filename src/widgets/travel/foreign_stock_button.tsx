@@ -7,7 +7,10 @@ import { Icon } from "../common/icon.tsx";
 
 type Launch = (link: TappedLink) => void;
 
-/** Who leaves the foreign stocks by a country's flag goes on to the game's travel agency, if they can fly by then. */
+/**
+ * Opens the page with foreign stocks. If the user leaves it by tapping a country's flag, and can fly by then, opens the
+ * game's travel agency and returns true.
+ */
 export async function openForeignStocks(launch: Launch, canFly = () => true): Promise<boolean> {
   const result = await the("Navigation").open("ForeignStockPage", {});
   if (!result?.flagPressed || !canFly()) return false;
@@ -17,7 +20,7 @@ export async function openForeignStocks(launch: Launch, canFly = () => true): Pr
 
 interface Props {
   launchBrowser: Launch;
-  /** The player has gone to the travel agency: a flight may begin. */
+  /** Called after the user has opened the travel agency, because a flight may have begun. */
   updateCallback(): Promise<void>;
 }
 

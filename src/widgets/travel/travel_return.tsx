@@ -10,7 +10,7 @@ interface Props {
   flight: Flight;
 }
 
-/** When the player could be home again at the earliest, from where they are or are flying to. */
+/** Shows when the user could be home at the earliest, from where they are or from where they are flying to. */
 export const TravelReturnWidget = observer(({ flight }: Props) => {
   const { travelTicket } = the("SettingsProvider");
   const country = CountryHelper.fromName(flight.destination);
@@ -21,7 +21,10 @@ export const TravelReturnWidget = observer(({ flight }: Props) => {
   return <Return flight={flight} text={text} />;
 });
 
-/** The same while that flight is under way, whatever ticket the player has set: the way back takes as long. */
+/**
+ * Shows when the user could be home at the earliest after a running flight. Assumes that the way back takes as long as
+ * this flight, whatever ticket is set in the settings.
+ */
 export const FlightReturn = observer(({ flight }: Props) => {
   const landing = getLandingTime(flight);
   const lasts = landing - (flight.departed ?? 0) * 1000;

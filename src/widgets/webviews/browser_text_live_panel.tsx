@@ -6,7 +6,7 @@ import { Icon } from "../common/icon.tsx";
 import { IconButton } from "../common/icon_button.tsx";
 import { useOpenPage } from "../common/open_page.ts";
 
-const [smallest, largest, step] = [50, 200, 5];
+const [minZoom, maxZoom, step] = [50, 200, 5];
 
 /** Changes the text size of all web pages, while they stay visible. */
 const BrowserTextLivePanel = observer(() => {
@@ -42,9 +42,9 @@ const BrowserTextLivePanel = observer(() => {
       <div className="k-line" style={{ gap: 16, paddingRight: 8 }}>
         <span>Zoom</span>
         <Slider
-          value={Math.min(Math.max(zoom, smallest), largest)}
-          min={smallest}
-          max={largest}
+          value={Math.min(Math.max(zoom, minZoom), maxZoom)}
+          min={minZoom}
+          max={maxZoom}
           step={step}
           aria-label="Zoom"
           sx={{ color: "#ef6c00" }}

@@ -4,7 +4,7 @@ import { the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
 
 /** The delay after the app's start, so that the engine's start doesn't slow that down. */
-const afterMs = 1500;
+const prewarmDelayMs = 1500;
 
 /** Starts the browser engine in the background, so that the first tab opens faster. */
 export const EnginePrewarm = observer(() => {
@@ -17,7 +17,7 @@ export const EnginePrewarm = observer(() => {
         platform()
           .webViews.prewarm()
           .catch(() => undefined),
-      afterMs,
+      prewarmDelayMs,
     );
     return () => window.clearTimeout(timer);
   }, [allowed]);

@@ -6,13 +6,13 @@ import { MemoryInfo } from "../../services/memory_info.ts";
 import { ticker } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../common/icon.tsx";
-import { memoryFigures } from "./memory_figures.ts";
+import { formatMemoryUse } from "./memory_use.ts";
 
 const refreshSeconds = 10;
 
 /** Shows how much memory the app uses. Updated only while the browser is visible. */
 export function MemoryWidgetBrowser() {
-  const [figures, setFigures] = useState<ReturnType<typeof memoryFigures> | null>(null);
+  const [figures, setFigures] = useState<ReturnType<typeof formatMemoryUse> | null>(null);
   const [failed, setFailed] = useState(false);
 
   useEffect(() => {
@@ -22,7 +22,7 @@ export function MemoryWidgetBrowser() {
       const app = await MemoryInfo.getMemoryInfoDetailed();
       const device = await MemoryInfo.getDeviceMemoryInfo();
       if (!isShown) return;
-      if (app && device) setFigures(memoryFigures(app, device));
+      if (app && device) setFigures(formatMemoryUse(app, device));
       setFailed(!app || !device);
     };
     unawaited(update, "memory");

@@ -63,7 +63,7 @@ declare module "../../config/pages.ts" {
   }
 }
 
-async function browserScreen() {
+async function loadBrowserScreen() {
   const [screen, { TabPages }] = await Promise.all([
     import("./web_view_stack_view.tsx"),
     import("./page/web_view_pages.ts"),
@@ -90,7 +90,7 @@ export const browser: Feature = {
     TabsLockDialog: () => import("./dialogs/tabs_lock_dialog.tsx"),
     TabsWipeDialog: () => import("./dialogs/tabs_wipe_dialog.tsx"),
     WebPageDialog: () => import("./dialogs/web_page_dialog.tsx"),
-    WebViewStackView: browserScreen,
+    WebViewStackView: loadBrowserScreen,
     WebviewShortcutsDialog: () => import("./dialogs/webview_shortcuts_dialog.tsx"),
     WebviewUrlDialog: () => import("./dialogs/webview_url_dialog.tsx"),
   },

@@ -16,12 +16,12 @@ import { savedSeries } from "./chaining/saved_series.ts";
 import { WebviewFab } from "./fab/webview_fab.tsx";
 import { WebViewFullView } from "./page/web_view_full.tsx";
 import "./screen/browser.css";
-import { Bare, BrokenBrowser } from "./screen/bare.tsx";
-import { lowBarHeight } from "./screen/sizes.ts";
+import { bottomBarHeight } from "./screen/bar_heights.ts";
+import { BrokenBrowser, EmptyBrowser } from "./screen/empty_browser.tsx";
 import { TabBar } from "./screen/tab_bar.tsx";
 import { useBrowserTours } from "./screen/tours.ts";
 
-const secondaryAfterMs = 1000;
+const restoreTabsDelayMs = 1000;
 
 /** The browser: one visible web page and the tab bar below. */
 const WebViewStackView = observer((screen: BrowserViewOptions) => {
@@ -42,7 +42,7 @@ const WebViewStackView = observer((screen: BrowserViewOptions) => {
       if (!isElsewhere) {
         setReady(true);
         // Restores the other tabs early if the user opens a new tab, as it can only be saved together with them.
-        await when(() => browser.tabList.length > 1, { timeout: secondaryAfterMs }).catch(() => undefined);
+        await when(() => browser.tabList.length > 1, { timeout: restoreTabsDelayMs }).catch(() => undefined);
       }
       if (gone) return;
       await browser.initialiseSecondary({ recallLastSession, useTabsFullBrowser });
@@ -62,17 +62,17 @@ const WebViewStackView = observer((screen: BrowserViewOptions) => {
   }, []);
 
   return (
-    <Frame>
+    <BrowserFrame>
       <ErrorBoundary name="StackView load" fallback={(fault) => <BrokenBrowser fault={fault} />}>
         {ready ? (
-          <Content />
+          <BrowserContent />
         ) : (
-          <Bare>
+          <EmptyBrowser>
             <Loading text="" />
-          </Bare>
+          </EmptyBrowser>
         )}
       </ErrorBoundary>
-    </Frame>
+    </BrowserFrame>
   );
 });
 export default WebViewStackView;
@@ -86,7 +86,7 @@ function closeWithError() {
  * The browser's area on the screen. It stays clear of the phone's notch, rounded corners and bars, depending on the
  * settings.
  */
-const Frame = observer(({ children }: { children: ReactNode }) => {
+const BrowserFrame = observer(({ children }: { children: ReactNode }) => {
   const browser = the("WebViewProvider");
   const { fullScreenOverNotch, fullScreenOverBottom, fullScreenOverSides } = the("SettingsProvider");
   const { currentUiMode, webViewSplitActive } = browser;
@@ -109,7 +109,7 @@ const Frame = observer(({ children }: { children: ReactNode }) => {
   );
 });
 
-const Content = observer(() => {
+const BrowserContent = observer(() => {
   const browser = the("WebViewProvider");
   const { useTabsFullBrowser, tabsHideBarColor, androidFastKeyboard } = the("SettingsProvider");
   const { tabList, currentTab, isOnScreen: seen, currentUiMode } = browser;
@@ -163,9 +163,9 @@ const Content = observer(() => {
       </ErrorBoundary>
     ),
   }));
-  const lifted =
+  const isTabBarRaised =
     browser.bottomBarStyleEnabled && currentUiMode === "window" && !browser.browserBottomBarStylePlaceTabsAtBottom;
-  const bottom = lifted ? lowBarHeight : 0;
+  const bottom = isTabBarRaised ? bottomBarHeight : 0;
   return (
     <>
       <AnimatedIndexedStack index={shown}>{pages}</AnimatedIndexedStack>

@@ -13,8 +13,8 @@ import { readJsonObject } from "../../../utils/exact_json.ts";
 import { onLog } from "../../../utils/log.ts";
 import { recordToasts } from "../../../utils/testing.ts";
 import { OpenPageContext } from "../../common/open_page.ts";
-import { askFaction } from "./ask_faction.ts";
 import FactionAssistDialog from "./faction_assist_dialog.tsx";
+import { requestFactionAssist } from "./request_faction_assist.ts";
 
 let platform: TestPlatform;
 let stopLog: () => void;
@@ -97,7 +97,7 @@ test("doesn't repeat a failed request after a change of the user", async () => {
     return -2;
   });
   onTestFinished(() => send.mockRestore());
-  await askFaction(9);
+  await requestFactionAssist(9);
   expect([send.mock.calls.length, uploadUsersProfileDetail.mock.calls.length]).toEqual([1, 0]);
   expect(said).toEqual(["Requesting assistance from faction members!"]);
 });

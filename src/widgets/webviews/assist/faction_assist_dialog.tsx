@@ -21,9 +21,15 @@ import { Icon } from "../../common/icon.tsx";
 import { KuvoDialog } from "../../common/kuvo_dialog.tsx";
 import { useOpenPage } from "../../common/open_page.ts";
 import { Skeleton } from "../../common/states.tsx";
-import { attackFacts, chosenFacts, type FactChoice, factChoices, factText } from "./attack_facts.ts";
+import {
+  fetchOpponentFacts,
+  getFactText,
+  keepChosenFacts,
+  type OptionalFact,
+  optionalFacts,
+} from "./opponent_facts.ts";
 
-const rows: readonly (readonly [FactChoice, label: string, icon: string])[] = [
+const rows: readonly (readonly [OptionalFact, label: string, icon: string])[] = [
   ["life", "Life", mdiHeart],
   ["age", "Age", mdiCalendar],
   ["exactStats", "Spied stats", mdiIncognito],
@@ -40,11 +46,11 @@ export default function FactionAssistDialog({ playerId }: { playerId: number }) 
   const { close } = useOpenPage<"FactionAssistDialog">();
   const [facts, setFacts] = useState<AttackAssist | null>(null);
   const [chosen, setChosen] = useState<ReadonlyMap<string, boolean>>(new Map());
-  const has = (choice: FactChoice) => chosen.get(choice) ?? true;
+  const has = (choice: OptionalFact) => chosen.get(choice) ?? true;
 
   useEffect(() => {
     const load = async () => {
-      const known = attackFacts(playerId);
+      const known = fetchOpponentFacts(playerId);
       setChosen(await prefs.getFactionAssistPrefs());
       setFacts(await known);
     };
@@ -52,9 +58,9 @@ export default function FactionAssistDialog({ playerId }: { playerId: number }) 
   }, [playerId]);
 
   const send = async (known: AttackAssist) => {
-    const choices = new Map(factChoices.map((choice) => [choice, has(choice)]));
+    const choices = new Map(optionalFacts.map((choice) => [choice, has(choice)]));
     unawaited(prefs.setFactionAssistPrefs(choices), "faction assistance");
-    close(chosenFacts(known, has));
+    close(keepChosenFacts(known, has));
   };
   return (
     <KuvoDialog
@@ -86,11 +92,11 @@ export default function FactionAssistDialog({ playerId }: { playerId: number }) 
           </p>
           <div className="k-line" style={{ minHeight: 44, gap: 12 }}>
             <Icon path={mdiAccount} className="k-quiet" />
-            <Fact label="Name & Level" text={whoIs(facts)} />
+            <Fact label="Name & Level" text={formatPlayer(facts)} />
             <Icon path={mdiLock} size="s" className="k-quiet" label="Always told" />
           </div>
           {rows.map(([choice, label, icon]) => {
-            const text = factText(facts, choice);
+            const text = getFactText(facts, choice);
             return (
               text && (
                 <label key={choice} htmlFor={`assist-${choice}`} className="k-line" style={{ minHeight: 44, gap: 12 }}>
@@ -112,7 +118,7 @@ export default function FactionAssistDialog({ playerId }: { playerId: number }) 
   );
 }
 
-const whoIs = ({ attackId, attackName, attackLevel }: AttackAssist) =>
+const formatPlayer = ({ attackId, attackName, attackLevel }: AttackAssist) =>
   `${attackName || `ID ${attackId}`}${attackLevel && ` (Lv ${attackLevel})`}`;
 
 const Fact = ({ label, text }: { label: string; text: string }) => (

@@ -33,7 +33,7 @@ import { IconButton } from "../../common/icon_button.tsx";
 import { KuvoDialog } from "../../common/kuvo_dialog.tsx";
 import { onEnter } from "../../common/on_enter.ts";
 import { useOpenPage } from "../../common/open_page.ts";
-import { askFaction } from "../assist/ask_faction.ts";
+import { requestFactionAssist } from "../assist/request_faction_assist.ts";
 import { DevToolsCooldownButton } from "./dev_tools_cooldown_button.tsx";
 import { OptionRow } from "./option_row.tsx";
 
@@ -90,7 +90,7 @@ const WebviewUrlDialog = observer(({ page }: { page: BrowsedPage }) => {
           variant="contained"
           color="error"
           startIcon={<Icon path={mdiAccountGroup} />}
-          onClick={closeAndRun(() => unawaited(askFaction(opponent), "faction assistance"))}
+          onClick={closeAndRun(() => unawaited(requestFactionAssist(opponent), "faction assistance"))}
         >
           Faction assistance
         </Button>

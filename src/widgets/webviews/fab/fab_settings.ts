@@ -5,7 +5,7 @@ import { gameUrl } from "../../../services/open_link.ts";
 import { toggleMenu } from "../screen/quick_menu.tsx";
 import { showLockedTabWarning } from "../screen/tab_lock.ts";
 
-export const fabActionLooks: Record<WebviewFabAction, { icon: string; label: string }> = {
+export const fabActionIcons: Record<WebviewFabAction, { icon: string; label: string }> = {
   home: { icon: mdiHome, label: "Home" },
   back: { icon: mdiArrowLeft, label: "Back" },
   forward: { icon: mdiArrowRight, label: "Forward" },
@@ -15,43 +15,43 @@ export const fabActionLooks: Record<WebviewFabAction, { icon: string; label: str
   closeBrowser: { icon: mdiClose, label: "Close browser" },
 };
 
-const browser = () => the("WebViewProvider");
+const getBrowser = () => the("WebViewProvider");
 
 /** The actions of the browser's floating button. */
 export const FabSettings = {
   /** The chosen actions, in the order of their slots. */
   get actions(): WebviewFabAction[] {
-    const { fabButtonCount, fabButtonActions } = browser();
+    const { fabButtonCount, fabButtonActions } = getBrowser();
     return fabButtonActions.slice(0, fabButtonCount);
   },
 
   /** Returns the function that runs an action, or `undefined` if the action isn't available now. */
   getCallbackForAction(action: WebviewFabAction): (() => void) | undefined {
-    const { currentUiMode, hideTabs, webViewSplitActive } = browser();
+    const { currentUiMode, hideTabs, webViewSplitActive } = getBrowser();
     switch (action) {
       case "home":
-        return () => browser().loadCurrentTabUrl(gameUrl(""));
+        return () => getBrowser().loadCurrentTabUrl(gameUrl(""));
       case "back":
-        return () => browser().tryGoBack();
+        return () => getBrowser().tryGoBack();
       case "forward":
-        return () => browser().tryGoForward();
+        return () => getBrowser().tryGoForward();
       case "reload":
-        return () => browser().reloadFromOutside();
+        return () => getBrowser().reloadFromOutside();
       case "openTabsMenu":
         // The menu opens above the tab's tile, so the tab bar must be visible.
         if (!the("SettingsProvider").useTabsFullBrowser || (hideTabs && currentUiMode === "window")) return undefined;
-        return () => toggleMenu(browser().currentTab);
+        return () => toggleMenu(getBrowser().currentTab);
       case "closeCurrentTab":
         return FabSettings.closeCurrentTab;
       case "closeBrowser":
-        return webViewSplitActive ? undefined : () => browser().closeWebViewFromOutside();
+        return webViewSplitActive ? undefined : () => getBrowser().closeWebViewFromOutside();
     }
   },
 
   closeCurrentTab() {
-    const position = browser().currentTab;
-    const tab = browser().tabList[position];
+    const position = getBrowser().currentTab;
+    const tab = getBrowser().tabList[position];
     if (tab?.isLocked) showLockedTabWarning(tab);
-    else browser().removeTab({ position });
+    else getBrowser().removeTab({ position });
   },
 };

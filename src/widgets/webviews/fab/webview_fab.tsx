@@ -5,13 +5,21 @@ import { type CSSProperties, type PointerEvent, useEffect, useRef, useState } fr
 import { the } from "../../../config/registry.ts";
 import { Icon } from "../../common/icon.tsx";
 import { useLongPress } from "../../common/use_long_press.ts";
-import { useTaps } from "../screen/use_taps.ts";
-import { FabSettings, fabActionLooks } from "./fab_settings.ts";
-import { cornerInside, fanMove, fanSpots, type Size, type Spot, wordEnd, wordSide } from "./fan.ts";
+import { useTapCounter } from "../screen/use_tap_counter.ts";
+import { FabSettings, fabActionIcons } from "./fab_settings.ts";
+import {
+  getActionPositions,
+  getFanOffset,
+  getLabelEnd,
+  getLabelSide,
+  keepOnScreen,
+  type Position,
+  type Size,
+} from "./fan_layout.ts";
 
 /** Movement in pixels from which on a press becomes a drag. It also ends a long press. */
-const slop = 10;
-const wordGap = 4;
+const minDragDistance = 10;
+const labelGap = 4;
 
 /** The floating button over web pages, if it is switched on. */
 export const WebviewFab = observer(() => {
@@ -42,19 +50,19 @@ function FabArea() {
 }
 
 /** Returns the state and event handlers for dragging the button. Its position is saved at the end of the drag. */
-function useDrag(corner: Spot, size: Size, onMoved: (corner: Spot) => void) {
-  const [dragged, setDragged] = useState<Spot | null>(null);
+function useDrag(corner: Position, size: Size, onMoved: (corner: Position) => void) {
+  const [dragged, setDragged] = useState<Position | null>(null);
   const start = useRef({ x: 0, y: 0, corner, down: false });
   const clickFollows = useRef(false);
   /** The latest position. The state may not contain it yet when the drag ends. */
-  const last = useRef<Spot | null>(null);
-  const drag = (to: Spot | null) => {
-    last.current = to;
+  const latestPosition = useRef<Position | null>(null);
+  const drag = (to: Position | null) => {
+    latestPosition.current = to;
     setDragged(to);
   };
   const end = () => {
     start.current.down = false;
-    if (last.current) onMoved(last.current);
+    if (latestPosition.current) onMoved(latestPosition.current);
     drag(null);
   };
   const follow = (event: PointerEvent<HTMLElement>) => {
@@ -62,10 +70,10 @@ function useDrag(corner: Spot, size: Size, onMoved: (corner: Spot) => void) {
     if (event.buttons === 0) start.current.down = false;
     const { x, y, corner, down } = start.current;
     const way = { x: event.clientX - x, y: event.clientY - y };
-    if (!down || (!last.current && Math.hypot(way.x, way.y) <= slop)) return;
+    if (!down || (!latestPosition.current && Math.hypot(way.x, way.y) <= minDragDistance)) return;
     event.currentTarget.setPointerCapture(event.pointerId);
     clickFollows.current = true;
-    drag(cornerInside({ x: corner.x + way.x, y: corner.y + way.y }, size));
+    drag(keepOnScreen({ x: corner.x + way.x, y: corner.y + way.y }, size));
   };
   return {
     corner: dragged ?? corner,
@@ -93,9 +101,9 @@ const ExpandableFab = observer(({ size }: { size: Size }) => {
   const { fabButtonCount: count, fabDirection: direction, fabSavedPositionXY } = browser;
   const [isOpen, setOpen] = useState(false);
   const [x = 100, y = 100] = fabSavedPositionXY;
-  const inside = cornerInside({ x, y }, size);
+  const inside = keepOnScreen({ x, y }, size);
 
-  const save = (corner: Spot) => {
+  const save = (corner: Position) => {
     browser.fabSavedPositionXY = [Math.trunc(corner.x), Math.trunc(corner.y)];
   };
   // Rotating the device or opening the keyboard may leave the saved position outside the screen.
@@ -106,13 +114,13 @@ const ExpandableFab = observer(({ size }: { size: Size }) => {
 
   const { corner, isDragged, handlers } = useDrag(inside, size, save);
   const fan = useRef<HTMLDivElement>(null);
-  const [words, setWords] = useState<number[]>([]);
+  const [labelWidths, setLabelWidths] = useState<number[]>([]);
   const toggle = () => {
     const found = fan.current?.querySelectorAll<HTMLElement>(".w-word") ?? [];
-    setWords(Array.from(found, (word) => word.offsetWidth + wordGap));
+    setLabelWidths(Array.from(found, (word) => word.offsetWidth + labelGap));
     setOpen(!isOpen);
   };
-  const onTap = useTaps((taps) => {
+  const onTap = useTapCounter((taps) => {
     if (taps === 1) toggle();
     else FabSettings.getCallbackForAction(taps === 2 ? browser.fabDoubleTapAction : browser.fabTripleTapAction)?.();
   });
@@ -127,9 +135,9 @@ const ExpandableFab = observer(({ size }: { size: Size }) => {
     fan.current?.querySelector<HTMLElement>(isOpen ? ".w-fab-close" : ".w-fab-main")?.focus();
   }, [isOpen]);
 
-  const spots = fanSpots(count, direction);
-  const ends = spots.map((spot, slot) => wordEnd(spot, direction, words[slot] ?? 0));
-  const move = isOpen ? fanMove(corner, [...spots, ...ends], size) : { x: 0, y: 0 };
+  const spots = getActionPositions(count, direction);
+  const ends = spots.map((spot, slot) => getLabelEnd(spot, direction, labelWidths[slot] ?? 0));
+  const move = isOpen ? getFanOffset(corner, [...spots, ...ends], size) : { x: 0, y: 0 };
   return (
     <>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the button in the middle closes it too */}
@@ -149,9 +157,9 @@ const ExpandableFab = observer(({ size }: { size: Size }) => {
             <Action
               // biome-ignore lint/suspicious/noArrayIndexKey: an action may stand in several slots, which never move
               key={slot}
-              {...fabActionLooks[action]}
+              {...fabActionIcons[action]}
               spot={spots[slot]!}
-              side={wordSide(spots[slot]!, direction)}
+              side={getLabelSide(spots[slot]!, direction)}
               run={FabSettings.getCallbackForAction(action)}
               onDisabled={toggle}
             />
@@ -176,7 +184,7 @@ const ExpandableFab = observer(({ size }: { size: Size }) => {
 interface ActionProps {
   icon: string;
   label: string;
-  spot: Spot;
+  spot: Position;
   side: string;
   run: (() => void) | undefined;
   onDisabled(): void;

@@ -15,22 +15,22 @@ import { SourceIcon, sourceNames } from "../../spies/spies_source.tsx";
 import { withPageKit } from "../page/page_kit.ts";
 import type { PageModule, ToolPage } from "../page/page_module.ts";
 import { createScriptModule } from "../page/script_module.ts";
-import { showNerves } from "./nerve_column.ts";
+import { addNerveColumn } from "./nerve_column.ts";
 
 /** Minimum time after a failed request before a reload of the page repeats it. */
-const retryMs = 5000;
+const minRetryIntervalMs = 5000;
 
 /** The natural nerve of the faction's members, which is shown in a column of the faction's crimes page. */
 class NerveColumn {
   nerves: NaturalNerves | null = null;
   private readonly _page: ToolPage;
-  private _triedMs = 0;
+  private _requestedAt = 0;
 
   constructor(page: ToolPage) {
     this._page = page;
-    makeAutoObservable<NerveColumn, "_page" | "_triedMs">(
+    makeAutoObservable<NerveColumn, "_page" | "_requestedAt">(
       this,
-      { nerves: observableRef, _page: false, _triedMs: false },
+      { nerves: observableRef, _page: false, _requestedAt: false },
       { autoBind: true },
     );
   }
@@ -46,24 +46,24 @@ class NerveColumn {
     return isNerveSourceConfigured(naturalNerveBarSource) ? naturalNerveBarSource : null;
   }
   /** Identifies the source and the API key that the data is for. A change causes a new request. */
-  get wanted(): string | null {
+  get requestKey(): string | null {
     return this.source && `${this.source} ${the("UserController").apiKey}`;
   }
 
-  private _take(nerves: NaturalNerves | null) {
+  private _setNerves(nerves: NaturalNerves | null) {
     this.nerves = nerves;
   }
 
   async load() {
-    const { source, wanted } = this;
-    this._take(null);
-    this._triedMs = clock.now();
+    const { source, requestKey: wanted } = this;
+    this._setNerves(null);
+    this._requestedAt = clock.now();
     if (!source) return;
     try {
       const nerves = await fetchNaturalNerves(source);
-      if (this.wanted === wanted) this._take(nerves);
+      if (this.requestKey === wanted) this._setNerves(nerves);
     } catch (error) {
-      if (this.wanted !== wanted) return;
+      if (this.requestKey !== wanted) return;
       const text = `Could not load NNB from ${sourceNames[source]}: ${errorText(error)}`;
       showBrowserToast({ text, color: toastColors.red, seconds: 5 });
     }
@@ -71,7 +71,7 @@ class NerveColumn {
 
   /** Repeats a failed request after the page was reloaded. */
   async retry() {
-    if (this.source && !this.nerves && clock.since(this._triedMs) > retryMs) await this.load();
+    if (this.source && !this.nerves && clock.since(this._requestedAt) > minRetryIntervalMs) await this.load();
   }
 }
 
@@ -81,10 +81,10 @@ export function factionCrimesModule(page: ToolPage): PageModule {
     name: "nerveColumn",
     gamePages: ["factionCrimes"],
     getArguments: () => column.nerves && [column.nerves, the("UserController").playerId],
-    run: withPageKit(showNerves),
+    run: withPageKit(addNerveColumn),
   })(page);
   const stop = reaction(
-    () => column.wanted,
+    () => column.requestKey,
     () => unawaited(column.load(), "natural nerve"),
   );
   const View = observer(

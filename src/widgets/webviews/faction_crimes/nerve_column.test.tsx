@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { createPageKit } from "../page/page_kit.ts";
-import { showNerves } from "./nerve_column.ts";
+import { addNerveColumn } from "./nerve_column.ts";
 
 test("adds a column with natural nerve and highlights the user's crime, until switched off", () => {
   const member = (id: number) =>
@@ -13,7 +13,7 @@ test("adds a column with natural nerve and highlights the user's crime, until sw
       <ul><li>Member</li><li class="act">Select</li></ul>${planned(9)}${planned(7)}</div></div></li></ul>`;
   const before = document.body.textContent;
   const on = new AbortController();
-  showNerves(createPageKit(on.signal), { 7: 37, 9: 5 }, 7);
+  addNerveColumn(createPageKit(on.signal), { 7: 37, 9: 5 }, 7);
   const rows = [...document.querySelectorAll(".details-wrap li > ul, .plans-list > ul")];
   expect(rows.map(({ textContent }) => textContent)).toEqual([
     "MemberNNBStatus",

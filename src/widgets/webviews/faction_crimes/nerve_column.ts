@@ -5,7 +5,7 @@ import type { PageKit } from "../page/page_kit.ts";
  * Runs in the faction's crimes page. Adds a column with each member's natural nerve, and highlights the user's own
  * crime.
  */
-export function showNerves(kit: PageKit, nerves: NaturalNerves, playerId: number) {
+export function addNerveColumn(kit: PageKit, nerves: NaturalNerves, playerId: number) {
   kit.addStyles(`.kuvo-highlight-row { background: #f0f7 !important }
     .kuvo-table-row > .kuvo-nnb { width: 40px }
     .kuvo-nnb-planning { width: 30px; padding-inline: 0 !important; font-size: 11px; text-align: center }
@@ -50,7 +50,7 @@ export function showNerves(kit: PageKit, nerves: NaturalNerves, playerId: number
       }
     }
   });
-  kit.atEnd(() => {
+  kit.onEnd(() => {
     for (const cell of document.querySelectorAll(".kuvo-nnb")) cell.remove();
     for (const row of document.querySelectorAll(".kuvo-highlight-row")) row.classList.remove("kuvo-highlight-row");
   });

@@ -10,20 +10,27 @@ const kinds = {
   int: isInt,
   bool: (value: unknown): value is boolean => typeof value === "boolean",
 };
-type Held<K extends keyof typeof kinds> = (typeof kinds)[K] extends (value: unknown) => value is infer T ? T : never;
+type FieldType<K extends keyof typeof kinds> = (typeof kinds)[K] extends (value: unknown) => value is infer T
+  ? T
+  : never;
 
 /** Returns a field of the given kind, or `missing` if the field isn't set. Throws if the field has another kind. */
-export function read<K extends keyof typeof kinds>(fields: Fields, name: string, kind: K, missing?: Held<K>): Held<K> {
+export function readField<K extends keyof typeof kinds>(
+  fields: Fields,
+  name: string,
+  kind: K,
+  missing?: FieldType<K>,
+): FieldType<K> {
   const value = fields[name] ?? missing;
   if (!kinds[kind](value)) throw new Error(`Parameter "${name}" is not of type ${kind}`);
-  return value as Held<K>;
+  return value as FieldType<K>;
 }
 
 export type StatusReply = { status: "success" | "error"; message: string };
 
-export const success = (message: string): StatusReply => ({ status: "success", message });
+export const createSuccessReply = (message: string): StatusReply => ({ status: "success", message });
 
-export function refusal(message: string, name = "KUVO Handler"): StatusReply {
+export function createErrorReply(message: string, name = "KUVO Handler"): StatusReply {
   log(`[${name} Error] ${message}`);
   return { status: "error", message };
 }

@@ -14,7 +14,7 @@ const isGamePage = ({ isMainFrame, origin }: HandlerCall) =>
  * Returns whether a web page may call the app: the game's pages, and pages for which a userscript is active. Frames
  * inside a page may not.
  */
-function mayCallApp(call: HandlerCall): boolean {
+function canCallApp(call: HandlerCall): boolean {
   const { isMainFrame, origin, url } = call;
   if (isGamePage(call)) return true;
   if (!isMainFrame || !URL.canParse(url) || new URL(url).origin !== origin || !/^https?:/.test(url)) return false;
@@ -25,7 +25,7 @@ function mayCallApp(call: HandlerCall): boolean {
  * Returns whether this is the web page where authors of userscripts test notifications. Its address is set in the
  * host's configuration.
  */
-function isForTrying({ isMainFrame, origin }: HandlerCall): boolean {
+function isNotificationTestPage({ isMainFrame, origin }: HandlerCall): boolean {
   const page = platform().config.services.userscripts_notifications_test;
   return isMainFrame && page !== undefined && origin === new URL(page).origin;
 }
@@ -34,7 +34,7 @@ function isForTrying({ isMainFrame, origin }: HandlerCall): boolean {
  * Creates a function that registers handlers and rejects calls from web pages without permission. It returns the
  * handlers, as the type `PageBridge` is built from their names.
  */
-const offeredTo =
+const createHandlerRegistrar =
   (mayCall: (call: HandlerCall) => boolean) =>
   <H extends Readonly<Record<string, WebViewHandler>>>(controller: WebViewController, handlers: H): H => {
     for (const [name, handler] of Object.entries(handlers)) {
@@ -49,8 +49,10 @@ const offeredTo =
     return handlers;
   };
 
-export const registerPageHandlers = offeredTo(mayCallApp);
+export const registerPageHandlers = createHandlerRegistrar(canCallApp);
 /** Registers handlers that the test page for notifications may call, too. */
-export const registerTriedHandlers = offeredTo((call) => mayCallApp(call) || isForTrying(call));
+export const registerTestableHandlers = createHandlerRegistrar(
+  (call) => canCallApp(call) || isNotificationTestPage(call),
+);
 /** Registers handlers that only the game's own web pages may call. */
-export const registerGameHandlers = offeredTo(isGamePage);
+export const registerGameHandlers = createHandlerRegistrar(isGamePage);

@@ -2,7 +2,7 @@ import { type HttpReply, type HttpRequest, replyText } from "../../../platform/h
 import { platform } from "../../../platform/platform.ts";
 import { fromBase64, toBase64 } from "../../../utils/base64.ts";
 import { isPlainObject } from "../../../utils/is_plain_object.ts";
-import { isInt, read } from "./arguments.ts";
+import { isInt, readField } from "./arguments.ts";
 
 interface ScriptReply {
   status: number;
@@ -11,13 +11,13 @@ interface ScriptReply {
   responseHeaders: string;
 }
 
-const charsetOf = ({ headers }: HttpReply) => /charset="?([\w-]+)/i.exec(headers["content-type"] ?? "")?.[1];
+const getCharset = ({ headers }: HttpReply) => /charset="?([\w-]+)/i.exec(headers["content-type"] ?? "")?.[1];
 
 /**
  * Decodes bytes as Latin-1, which scripts expect if the response names no charset: some decode such text again
  * themselves.
  */
-function latin1(bytes: Uint8Array): string {
+function decodeLatin1(bytes: Uint8Array): string {
   const parts: string[] = [];
   for (let at = 0; at < bytes.length; at += 0x8000) {
     parts.push(String.fromCharCode(...bytes.subarray(at, at + 0x8000)));
@@ -25,7 +25,7 @@ function latin1(bytes: Uint8Array): string {
   return parts.join("");
 }
 
-function bodyOf(body: unknown): { text?: string; type?: string; isForm?: boolean } {
+function encodeBody(body: unknown): { text?: string; type?: string; isForm?: boolean } {
   if (body === undefined || body === null) return {};
   if (typeof body === "string") return { text: body, type: "text/plain; charset=utf-8" };
   if (!isPlainObject(body) || !Object.values(body).every((value) => typeof value === "string")) {
@@ -35,7 +35,7 @@ function bodyOf(body: unknown): { text?: string; type?: string; isForm?: boolean
   return { text, type: "application/x-www-form-urlencoded; charset=utf-8", isForm: true };
 }
 
-function textsOf(given: unknown): Record<string, string> {
+function checkHeaders(given: unknown): Record<string, string> {
   if (!isPlainObject(given)) throw new Error("The headers must be an object");
   const headers: Record<string, string> = {};
   for (const [name, value] of Object.entries(given)) {
@@ -45,7 +45,7 @@ function textsOf(given: unknown): Record<string, string> {
   return headers;
 }
 
-const headerLines = ({ headers, cookies }: HttpReply) =>
+const formatHeaders = ({ headers, cookies }: HttpReply) =>
   Object.entries(headers)
     .map(([name, value]) => `${name}: ${name === "set-cookie" ? cookies.join(", ") : value}`)
     .join("\r\n");
@@ -54,42 +54,44 @@ const headerLines = ({ headers, cookies }: HttpReply) =>
  * Sends a request for a userscript. It isn't subject to cross-origin rules, but can't reach this computer or the local
  * network.
  */
-export async function scriptRequest(
+export async function sendScriptRequest(
   method: NonNullable<HttpRequest["method"]>,
   url: unknown,
   given: unknown,
   body?: unknown,
 ): Promise<ScriptReply> {
   if (typeof url !== "string") throw new Error("The address must be a text");
-  const headers = textsOf(given);
-  const { text, type, isForm } = bodyOf(body);
-  const named = Object.keys(headers).find((name) => name.toLowerCase() === "content-type");
-  if (type && isForm && named) delete headers[named];
-  if (type && (isForm || !named)) headers["content-type"] = type;
+  const headers = checkHeaders(given);
+  const { text, type, isForm } = encodeBody(body);
+  const contentTypeName = Object.keys(headers).find((name) => name.toLowerCase() === "content-type");
+  if (type && isForm && contentTypeName) delete headers[contentTypeName];
+  if (type && (isForm || !contentTypeName)) headers["content-type"] = type;
 
   const reply = await platform().http.request({ method, url, headers, body: text, untrusted: true });
   return {
     status: reply.status,
     statusText: reply.reason || null,
-    responseText: /^(iso-8859-1|latin-?1)$/i.test(charsetOf(reply) ?? "latin1") ? latin1(reply.body) : replyText(reply),
-    responseHeaders: headerLines(reply),
+    responseText: /^(iso-8859-1|latin-?1)$/i.test(getCharset(reply) ?? "latin1")
+      ? decodeLatin1(reply.body)
+      : replyText(reply),
+    responseHeaders: formatHeaders(reply),
   };
 }
 
 const methods = ["GET", "POST", "PUT", "PATCH", "DELETE", "HEAD", "OPTIONS"] as const;
 
 /** Sends a userscript's request with binary content. The bodies of the request and the response are base64. */
-export async function rawRequest(given: unknown) {
+export async function sendBinaryRequest(given: unknown) {
   const fields = isPlainObject(given) ? given : {};
-  const name = read(fields, "method", "text");
+  const name = readField(fields, "method", "text");
   const method = methods.find((one) => one === name);
   if (!method) throw new Error(`There is no method ${name}`);
-  const url = read(fields, "url", "text");
-  const body = read(fields, "body", "text", "");
+  const url = readField(fields, "url", "text");
+  const body = readField(fields, "body", "text", "");
   const reply = await platform().http.request({
     method,
     url,
-    headers: textsOf(fields.headers),
+    headers: checkHeaders(fields.headers),
     body: body === "" ? undefined : fromBase64(body),
     totalMs: isInt(fields.timeout) ? fields.timeout : undefined,
     untrusted: true,
@@ -97,7 +99,7 @@ export async function rawRequest(given: unknown) {
   return {
     status: reply.status,
     statusText: reply.reason,
-    responseHeaders: headerLines(reply),
+    responseHeaders: formatHeaders(reply),
     finalUrl: reply.url ?? url,
     body: toBase64(reply.body),
   };

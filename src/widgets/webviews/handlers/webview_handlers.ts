@@ -6,27 +6,27 @@ import { fromBase64 } from "../../../utils/base64.ts";
 import { isPlainObject } from "../../../utils/is_plain_object.ts";
 import { errorText, log } from "../../../utils/log.ts";
 import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
-import { type Fields, isInt, refusal, success } from "./arguments.ts";
+import { createErrorReply, createSuccessReply, type Fields, isInt } from "./arguments.ts";
 import { addNotificationHandlers } from "./notification_handlers.ts";
-import { registerPageHandlers, registerTriedHandlers } from "./page_rights.ts";
-import { rawRequest, scriptRequest } from "./script_requests.ts";
+import { registerPageHandlers, registerTestableHandlers } from "./page_rights.ts";
+import { sendBinaryRequest, sendScriptRequest } from "./script_requests.ts";
 
-interface Tabs {
+interface TabVisibility {
   isTabUidActive(uid: string): boolean;
   readonly browserShowInForeground: boolean;
 }
 
 /** Formats arguments as a comma-separated list. A single text is returned unchanged. */
-const printed = (args: unknown[]) =>
+const formatArguments = (args: unknown[]) =>
   args.map((one) => (typeof one === "string" ? one : JSON.stringify(one))).join(", ");
 
-function failed(error: string) {
+function createFailureReply(error: string) {
   log(`[KUVO Handler Error] ${error}`);
   return { success: false, error };
 }
 
 /** Converts a colour object from a web page to 32-bit ARGB. Channel values wrap around at 256. */
-function colorOf(given: unknown, missing: number): number | undefined {
+function parseColor(given: unknown, missing: number): number | undefined {
   if (!isPlainObject(given)) return undefined;
   const channels = (["a", "r", "g", "b"] as const).map((name, n) => {
     const value = given[name];
@@ -39,9 +39,9 @@ function colorOf(given: unknown, missing: number): number | undefined {
 const opaqueBlue = 0xff0000ff;
 const white = 0xffffffff;
 
-function launch(url: unknown) {
-  if (typeof url !== "string" || url === "") return failed("A non-empty URL string must be provided");
-  if (!URL.canParse(url)) return failed("Invalid URL format");
+function openInOtherApp(url: unknown) {
+  if (typeof url !== "string" || url === "") return createFailureReply("A non-empty URL string must be provided");
+  if (!URL.canParse(url)) return createFailureReply("Invalid URL format");
   const { clientDevice } = platform();
   let problem = "The application could not be launched";
   try {
@@ -51,11 +51,12 @@ function launch(url: unknown) {
     problem = errorText(error);
   }
   showBrowserToast({ text: "There was an error launching native application!", color: toastColors.red, seconds: 10 });
-  return failed(problem);
+  return createFailureReply(problem);
 }
 
-async function share({ base64Data, fileName }: Fields) {
-  if (typeof base64Data !== "string" || typeof fileName !== "string") return refusal("Missing base64Data or fileName");
+async function shareFile({ base64Data, fileName }: Fields) {
+  if (typeof base64Data !== "string" || typeof fileName !== "string")
+    return createErrorReply("Missing base64Data or fileName");
   try {
     const name = fileName.split(/[/\\]/).at(-1) ?? "";
     if (/^\.*$/.test(name)) throw new Error("The file has no name");
@@ -64,16 +65,16 @@ async function share({ base64Data, fileName }: Fields) {
     const { clientDevice } = platform();
     if ((await clientDevice.shareFile(name, bytes, type)) === "unavailable")
       await clientDevice.saveFile(name, bytes, type);
-    return success("File shared successfully");
+    return createSuccessReply("File shared successfully");
   } catch (error) {
     showBrowserToast({ text: `Script share file error: ${errorText(error)}` });
-    return refusal(errorText(error));
+    return createErrorReply(errorText(error));
   }
 }
 
 /** Registers the handlers that web pages and userscripts can call. */
 export const WebviewHandlers = {
-  addTabStateHandler(uid: string, tabs: Tabs, controller: WebViewController) {
+  addTabStateHandler(uid: string, tabs: TabVisibility, controller: WebViewController) {
     return registerPageHandlers(controller, {
       KUVO_getTabState: () => ({
         uid,
@@ -84,12 +85,12 @@ export const WebviewHandlers = {
   },
 
   addZendraKuvoCheckHandler(controller: WebViewController) {
-    return registerTriedHandlers(controller, { isZendraKuvo: () => ({ isZendraKuvo: true }) });
+    return registerTestableHandlers(controller, { isZendraKuvo: () => ({ isZendraKuvo: true }) });
   },
 
   addCopyToClipboardHandler(controller: WebViewController) {
     return registerPageHandlers(controller, {
-      copyToClipboard: (args) => platform().clientDevice.copyText(printed(args)),
+      copyToClipboard: (args) => platform().clientDevice.copyText(formatArguments(args)),
     });
   },
 
@@ -131,12 +132,12 @@ export const WebviewHandlers = {
 
   addScriptApiHandlers(controller: WebViewController) {
     return registerPageHandlers(controller, {
-      KUVO_httpGet: ([url, headers]) => scriptRequest("GET", url, headers),
-      KUVO_httpPost: ([url, headers, body]) => scriptRequest("POST", url, headers, body),
-      KUVO_httpPut: ([url, headers, body]) => scriptRequest("PUT", url, headers, body),
-      KUVO_httpDelete: ([url, headers]) => scriptRequest("DELETE", url, headers),
-      KUVO_httpPatch: ([url, headers, body]) => scriptRequest("PATCH", url, headers, body),
-      KUVO_request: ([request]) => rawRequest(request),
+      KUVO_httpGet: ([url, headers]) => sendScriptRequest("GET", url, headers),
+      KUVO_httpPost: ([url, headers, body]) => sendScriptRequest("POST", url, headers, body),
+      KUVO_httpPut: ([url, headers, body]) => sendScriptRequest("PUT", url, headers, body),
+      KUVO_httpDelete: ([url, headers]) => sendScriptRequest("DELETE", url, headers),
+      KUVO_httpPatch: ([url, headers, body]) => sendScriptRequest("PATCH", url, headers, body),
+      KUVO_request: ([request]) => sendBinaryRequest(request),
       KUVO_evaluateJavascript: async ([source], { origin }) => {
         if (typeof source !== "string") throw new Error("The source must be a text");
         // If another page is loading, the engine runs this code there. The check of the origin keeps one site's code
@@ -153,33 +154,33 @@ export const WebviewHandlers = {
       showToast: ([given]) => {
         const { text, clickClose, seconds, bgColor, textColor } = isPlainObject(given) ? given : {};
         if (typeof text !== "string" || text.trim() === "") {
-          return refusal('Toast requires a non-empty "text" parameter');
+          return createErrorReply('Toast requires a non-empty "text" parameter');
         }
         showBrowserToast({
           text,
           closesOnTap: clickClose === true,
           seconds: isInt(seconds) ? seconds : 3,
-          color: colorOf(bgColor, opaqueBlue) ?? toastColors.blue,
-          textColor: colorOf(textColor, white),
+          color: parseColor(bgColor, opaqueBlue) ?? toastColors.blue,
+          textColor: parseColor(textColor, white),
         });
-        return success("Toast displayed successfully");
+        return createSuccessReply("Toast displayed successfully");
       },
     });
   },
 
   addLaunchIntentHandler(controller: WebViewController) {
-    return registerPageHandlers(controller, { launchIntent: ([url]) => launch(url) });
+    return registerPageHandlers(controller, { launchIntent: ([url]) => openInOtherApp(url) });
   },
 
   addExitFullScreenHandler(exitFullScreen: () => unknown, controller: WebViewController) {
     return registerPageHandlers(controller, {
       zendraKuvoExitFullScreen: async ([command]) => {
-        if (command !== "exit") return failed("Invalid command");
+        if (command !== "exit") return createFailureReply("Invalid command");
         try {
           await exitFullScreen();
           return { success: true };
         } catch (error) {
-          return failed(errorText(error));
+          return createFailureReply(errorText(error));
         }
       },
     });
@@ -187,7 +188,7 @@ export const WebviewHandlers = {
 
   addShareFileHandler(controller: WebViewController) {
     return registerPageHandlers(controller, {
-      shareFile: ([given]) => (isPlainObject(given) ? share(given) : refusal("Invalid arguments")),
+      shareFile: ([given]) => (isPlainObject(given) ? shareFile(given) : createErrorReply("Invalid arguments")),
     });
   },
 };

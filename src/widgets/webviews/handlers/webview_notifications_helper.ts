@@ -6,24 +6,24 @@ import { secureAddress } from "../../../services/secure_address.ts";
 import { clock } from "../../../utils/clock.ts";
 import { toastColors } from "../../../utils/toasts.ts";
 
-export const pageNotifications = "webview";
+export const pageNotificationPurpose = "webview";
 /** Separates the time and the address in a notification's payload. */
-export const payloadMark = "##-88-##";
+export const payloadSeparator = "##-88-##";
 const grey = 0xff9e9e9e;
 
 /** Converts a web page's notification id (0 to 9999) to the app's own, which starts with 88. */
-export const platformId = (id: number) => Number(`88${id}`);
+export const toPlatformId = (id: number) => Number(`88${id}`);
 
-export async function findPending(
+export async function findPendingNotification(
   notifications: Notifications,
   id: number,
 ): Promise<ScheduledNotification | undefined> {
   const pending = await notifications.pending();
-  return pending.find((one) => one.purpose === pageNotifications && one.id === platformId(id));
+  return pending.find((one) => one.purpose === pageNotificationPurpose && one.id === toPlatformId(id));
 }
 
 /** Formats a time as "2026-05-04 12:00:00.000", in the browser's time zone. */
-function dateTimeText(ms: number): string {
+function formatDateTime(ms: number): string {
   const at = new Date(ms);
   return new Date(ms - at.getTimezoneOffset() * 60_000).toISOString().slice(0, -1).replace("T", " ");
 }
@@ -42,12 +42,12 @@ interface PageNotification {
 }
 
 /** Returns the payload with an https address, or `undefined` if its address is invalid. */
-function checkedPayload(payload: string): string | undefined {
-  const [time, ...rest] = payload.split(payloadMark);
-  const url = rest.join(payloadMark);
-  if (url === "") return `${time}${payloadMark}`;
+function checkPayload(payload: string): string | undefined {
+  const [time, ...rest] = payload.split(payloadSeparator);
+  const url = rest.join(payloadSeparator);
+  if (url === "") return `${time}${payloadSeparator}`;
   if (!URL.canParse(url) || !/^https?:$/.test(new URL(url).protocol)) return undefined;
-  return `${time}${payloadMark}${secureAddress(new URL(url).href)}`;
+  return `${time}${payloadSeparator}${secureAddress(new URL(url).href)}`;
 }
 
 /**
@@ -58,18 +58,18 @@ export const WebviewNotificationsHelper = {
   async scheduleJsNotification(assessPermissions: () => Promise<unknown>, wanted: PageNotification): Promise<string> {
     const { id, title, subtitle, timestamp } = wanted;
     const { notifications } = platform();
-    if (!wanted.payload.includes(payloadMark)) return "Error: Payload error, no valid timestamp found!";
-    const payload = checkedPayload(wanted.payload);
+    if (!wanted.payload.includes(payloadSeparator)) return "Error: Payload error, no valid timestamp found!";
+    const payload = checkPayload(wanted.payload);
     if (payload === undefined) return "Error: Provided payload does not contain a valid URL";
-    if (await findPending(notifications, id)) {
+    if (await findPendingNotification(notifications, id)) {
       if (!wanted.overwriteID) return `Error: Notification with ID ${id} already exists and overwriteID=false`;
-      await notifications.cancel(pageNotifications, platformId(id));
+      await notifications.cancel(pageNotificationPurpose, toPlatformId(id));
     }
     const channel = getChannel("Manual webview", await getNotificationChannelsModifiers());
     await assessPermissions();
     await notifications.schedule({
-      purpose: pageNotifications,
-      id: platformId(id),
+      purpose: pageNotificationPurpose,
+      id: toPlatformId(id),
       title,
       body: subtitle,
       payload,
@@ -82,7 +82,7 @@ export const WebviewNotificationsHelper = {
     if (wanted.launchNativeToast) {
       const color = wanted.toastColor.toLowerCase();
       showAlertSetToast("notification", {
-        text: wanted.toastMessage || `Notification scheduled for ${dateTimeText(timestamp)}`,
+        text: wanted.toastMessage || `Notification scheduled for ${formatDateTime(timestamp)}`,
         color: toastColors[color === "red" || color === "green" ? color : "blue"],
         seconds: wanted.toastDurationSeconds,
         isAboutBrowser: true,
@@ -102,7 +102,7 @@ export const WebviewNotificationsHelper = {
     if (next.getTime() <= clock.now()) next.setDate(next.getDate() + 1);
     const id = `webview_alarm_${wanted.getHours()}:${wanted.getMinutes()}_${message}`;
     await platform().alarms.set({ id, kind: "alarm", at: next.getTime(), message, vibrate, silent: !sound });
-    return `Alarm set successfully for ${dateTimeText(timestamp)}`;
+    return `Alarm set successfully for ${formatDateTime(timestamp)}`;
   },
 
   async setAndroidTimer(message: string, seconds: number): Promise<string> {

@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../../host/testing.ts";
 import { RemoteSnippets } from "../../../providers/userscripts/remote_snippets.ts";
 import { standIn } from "../../../testing.ts";
-import { keepKeyboardAway } from "../travel/foreign_shop.ts";
+import { preventAmountFocus } from "../travel/foreign_shop.ts";
 import { ageInWordsModule } from "./age_in_words.ts";
 import { backToTradeModule } from "./back_to_trade.ts";
 import { openPageOnBarDoubleTap } from "./bars_redirect.ts";
@@ -102,7 +102,7 @@ test("focuses an amount field abroad only after a tap or the Tab key", () => {
   document.body.innerHTML = `<input class="input-money"><input id="search">`;
   const [amount, search] = document.querySelectorAll("input");
   const on = new AbortController();
-  keepKeyboardAway(on.signal, true);
+  preventAmountFocus(on.signal, true);
   amount!.focus();
   expect(document.activeElement).toBe(document.body);
   search!.focus();

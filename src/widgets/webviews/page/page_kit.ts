@@ -13,7 +13,7 @@ export function createPageKit(signal: AbortSignal) {
   };
   const onEnd = (work: () => void) => signal.addEventListener("abort", work);
   return {
-    atEnd: onEnd,
+    onEnd,
 
     /** Adds CSS to the web page. A `<style>` element would be blocked by the page's content security policy. */
     addStyles(css: string) {
@@ -59,7 +59,7 @@ export function createPageKit(signal: AbortSignal) {
       return button;
     },
 
-    amountIn: parseAmount,
+    parseAmount,
 
     /** Returns the player's money, or null if the page doesn't show it. */
     readCash(): number | null {

@@ -22,7 +22,7 @@ import { EmptyMessage, Loading, TryAgainButton } from "../../common/states.tsx";
 import { useLongPress } from "../../common/use_long_press.ts";
 import { MemoryWidgetBrowser } from "../memory_widget_browser.tsx";
 import { PictureView } from "../picture/picture_view.tsx";
-import { lowBarHeight, stripHeight } from "../screen/sizes.ts";
+import { bottomBarHeight, tabBarHeight } from "../screen/bar_heights.ts";
 import { BackOrClose } from "./back_or_close.tsx";
 import { PagePanels, PageTools } from "./page_tools.tsx";
 import { useSwipe } from "./use_swipe.ts";
@@ -42,7 +42,7 @@ export const WebViewFullView = observer(({ page, shown }: Props) => {
 
   const inWindow = browser.currentUiMode === "window";
   const low = browser.bottomBarStyleEnabled;
-  const strip = useTabsFullBrowser && !browser.hideTabs ? <div style={{ height: stripHeight, flex: "none" }} /> : null;
+  const strip = useTabsFullBrowser && !browser.hideTabs ? <div style={{ height: tabBarHeight, flex: "none" }} /> : null;
   const lowBar = low && inWindow ? <BottomBar page={page} /> : null;
   const tabsLowest = browser.browserBottomBarStylePlaceTabsAtBottom;
   const bar = !low && inWindow ? <AppBar page={page} /> : null;
@@ -271,7 +271,7 @@ const BottomBar = observer(({ page }: { page: WebViewFullState }) => {
     <div
       className="k-low-bar"
       {...(page.find.active ? {} : swipes)}
-      style={{ ...(page.find.active ? {} : swipes.style), height: lowBarHeight }}
+      style={{ ...(page.find.active ? {} : swipes.style), height: bottomBarHeight }}
     >
       {content}
     </div>

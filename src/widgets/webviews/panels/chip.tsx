@@ -3,7 +3,7 @@ import type { ReactNode } from "react";
 import { useLongPress } from "../../common/use_long_press.ts";
 
 interface Props {
-  /** What a mouse that rests on it is told. */
+  /** The tooltip. */
   title?: string;
   edged?: boolean;
   onTap(): void;
@@ -11,7 +11,7 @@ interface Props {
   children: ReactNode;
 }
 
-/** One of many small buttons in a panel's `.pp-chips`. Each tap counts, however quickly the next one follows. */
+/** One of many small buttons in a panel's `.pp-chips`. Quick successive taps all count. */
 export function Chip({ title, edged, onTap, onLongPress, children }: Props) {
   const hold = useLongPress(onLongPress);
   return (

@@ -3,21 +3,21 @@ import type { PageKit } from "../page/page_kit.ts";
 type Range = readonly [least: number, most: number];
 
 export interface RowFilter {
-  /** Selects the list's rows. */
+  /** CSS selector for the rows of the list. */
   rows: string;
   levels: Range;
   hours?: Range;
-  /** Level times minutes left. */
+  /** Allowed scores. A score is the level times the remaining minutes. */
   scores?: Range;
-  /** The row of this name always shows. */
+  /** A player name whose row is always shown. */
   spared?: string;
-  /** Rows that have one of these don't show. */
+  /** CSS selector: rows that contain a match are hidden. */
   unwanted?: string;
 }
 
 /**
- * Runs in the game's pages: shows only some rows of a list, also of those that come later. What a row doesn't tell
- * never hides it.
+ * Runs in the game's web pages. Hides the rows of a list that don't match the filter, also rows that are added later. A
+ * missing value never hides a row.
  */
 export function filterRows(kit: PageKit, { rows, levels, hours, scores, spared, unwanted }: RowFilter) {
   const all = () => document.querySelectorAll<HTMLElement>(rows);
@@ -35,9 +35,9 @@ export function filterRows(kit: PageKit, { rows, levels, hours, scores, spared, 
   const filter = () => {
     for (const row of all()) row.style.display = isWanted(row) ? "" : "none";
   };
-  // The page may write others into the rows that are there.
+  // Also observes text changes, as the page may reuse a row for another entry.
   kit.runOnChanges(filter, { characterData: true });
-  kit.atEnd(() => {
+  kit.onEnd(() => {
     for (const row of all()) row.style.display = "";
   });
 }

@@ -15,7 +15,7 @@ beforeEach(async () => {
 });
 afterEach(() => platform.end());
 
-/** The page as it is after its load, with what these modules run in it. */
+/** Loads a page of the game and runs the scripts of these modules in it. */
 async function load(path: string, content: string, ...make: CreatePageModule[]) {
   document.body.innerHTML = content;
   const { page } = testPage({ currentUrl: `${platform.config.gameSite}/${path}`, runScript: runInTestDocument });
@@ -32,7 +32,7 @@ const inmate = (id: string, level: number, time: string) => `<li id="${id}"><spa
   <i class="level">LEVEL: ${level}</i><i class="time">TIME LEFT: ${time}</i>
   <a class="bye" href="?XID=1&step=buy"></a><a class="bust" href="?XID=1&step=breakout"></a></li>`;
 
-test("the jail shows whom the player wants to see, on each part of its list, and everybody without filters", async () => {
+test("jail: shows only matching inmates, also in newly loaded rows, and everybody without filters", async () => {
   const settings = the("SettingsProvider");
   settings.jailFilter = { ...settings.jailFilter, levelMin: 10, timeMax: 2, scoreMax: 900, excludeSelf: true };
   const rows = inmate("low", 9, "10m") + inmate("edge", 10, "1h 30m") + inmate("high", 11, "1h 30m");
@@ -57,7 +57,7 @@ test("the jail shows whom the player wants to see, on each part of its list, and
   expect(shown()).toEqual(["low", "edge", "high"]);
 });
 
-test("quick bail and bust change the links of the jail's rows only while they are on", async () => {
+test("jail: quick bail and bust change the links only while they are switched on", async () => {
   const settings = the("SettingsProvider");
   settings.jailFilter = { ...settings.jailFilter, bailTicked: true };
   await load("jailview.php", `<ul class="users-list">${inmate("one", 1, "1m")}</ul>`, quickJailModule);
@@ -72,7 +72,7 @@ test("quick bail and bust change the links of the jail's rows only while they ar
   expect(steps()).toEqual(["buy", "breakout1", "buy", "breakout1"]);
 });
 
-test("rows that the page gives to other inmates are filtered anew, and no link leads back to who was there before", async () => {
+test("jail: filters reused rows again and keeps the links of their new inmates", async () => {
   const settings = the("SettingsProvider");
   settings.jailFilter = { ...settings.jailFilter, levelMin: 10, bailTicked: true };
   const rows = `<ul class="users-list">${inmate("row", 9, "1m")}</ul>`;
@@ -88,7 +88,7 @@ test("rows that the page gives to other inmates are filtered anew, and no link l
   expect(bail.getAttribute("href")).toBe("?XID=3&step=buy");
 });
 
-test("bounties above a level go, and on demand those who can't be attacked", async () => {
+test("bounties: hides targets above a level, and on demand those who can't be attacked", async () => {
   const settings = the("SettingsProvider");
   const target = (id: string, level: number, color: string) =>
     `<li id="${id}"><i class="level">Level: ${level}</i><i class="user-${color}-status"></i></li>`;

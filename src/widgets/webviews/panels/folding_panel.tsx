@@ -3,19 +3,19 @@ import { type ReactNode, useState } from "react";
 
 interface Props {
   title: string;
-  /** Below the title, for what the player must know in either form. */
+  /** Shown below the title, whether the panel is open or not. */
   note?: ReactNode;
-  /** Beside the title while the panel is folded. */
+  /** Shown next to the title while the panel is closed. */
   left?: ReactNode;
   right?: ReactNode;
-  /** Beside the title in either form. */
+  /** Shown next to the title, whether the panel is open or not. */
   state?: ReactNode;
-  /** Below the header, folded or not. */
+  /** Shown below the header, whether the panel is open or not. */
   figures?: ReactNode;
   children: ReactNode;
 }
 
-/** A tool above a page: one line that tells what it does, and all of it after a tap. */
+/** A panel above a web page: one line that summarises the tool, and its details after a tap. */
 export function FoldingPanel({ title, note, left, right, state, figures, children }: Props) {
   const [isOpen, setIsOpen] = useState(false);
   return (

@@ -6,7 +6,7 @@ import { ApiError } from "../../../providers/api/api_error.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import type { PageModule, ToolPage } from "../page/page_module.ts";
 
-/** In the order in which they are shown, each with the game's word for it. */
+/** The battle stats in the order in which they are shown: short name, and name in the game's texts. */
 const stats = [
   ["STR", "strength"],
   ["DEF", "defense"],
@@ -14,7 +14,10 @@ const stats = [
   ["DEX", "dexterity"],
 ] as const;
 
-/** "STR 10%, DEF 0%, SPD 5%, DEX 0%"; empty: there is nothing to tell, or the game says it in a way that isn't known. */
+/**
+ * Returns the gym gains from perks as text, e.g. "STR 10%, DEF 0%, SPD 5%, DEX 0%". Empty if there are none or if a
+ * text can't be parsed.
+ */
 export function gymGains(perks: readonly string[]): string {
   const gains = stats.map(([short, stat]) => {
     const perk = perks.findLast((text) => text.includes(`${stat} gym gains`));
@@ -24,11 +27,11 @@ export function gymGains(perks: readonly string[]): string {
   return gains.map(({ short, gain }) => `${short} ${gain}%`).join(", ");
 }
 
-/** What the player's faction adds to their training. */
+/** Shows in the gym by how much the user's faction increases their training. */
 export function gymModule(page: ToolPage): PageModule {
-  /** They show at once on the same player's next visit. */
+  /** The last known gains, which are shown at once on the next visit. */
   const known = observable.box({ player: 0, gains: "" });
-  /** Whose gym it is; 0: another page. */
+  /** Returns the id of the user while the gym is open; 0 on other pages. */
   const visitor = () => (page.game?.name === "gym" ? the("UserController").playerId : 0);
   let hasFailed = false;
   const learn = async () => {
@@ -56,7 +59,7 @@ export function gymModule(page: ToolPage): PageModule {
         );
       }),
     },
-    // The player's next try.
+    // Repeats a failed request when the user reloads the page.
     onLoadStop: () => (hasFailed && visitor() !== 0 ? learn() : undefined),
     dispose: stop,
   };

@@ -18,7 +18,7 @@ declare module "../../../config/pages.ts" {
   }
 }
 
-/** What trades are worth, and whose money lies in a shared vault. */
+/** Registers the trade calculator and the shared vault. */
 export const money: Feature = {
   pages: {
     TradesOptions: () => import("./trades/trades_options.tsx"),

@@ -25,14 +25,14 @@ interface SliderProps<T extends number | readonly [number, number]> {
   min: number;
   max: number;
   step?: number;
-  /** What a place on it stands for, when that isn't its number. */
+  /** Formats a slider value as text. Default: the number itself. */
   shown?(value: number): string;
-  /** In place of the ends beside it. */
+  /** Shown next to the slider in place of its current values. */
   beside?: ReactNode;
   onChange(value: T): void;
 }
 
-/** A slider, or a range between two knobs, with its ends beside it. */
+/** A slider with one or two knobs, and its current values next to it. */
 export function PanelSlider<T extends number | readonly [number, number]>(props: SliderProps<T>) {
   const { label, value, min, max, step = 1, shown = String, beside, onChange } = props;
   const [from, to] = typeof value === "number" ? [null, value] : value;

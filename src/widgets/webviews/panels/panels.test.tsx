@@ -31,7 +31,7 @@ beforeEach(async () => {
 });
 afterEach(() => platform.end());
 
-test("each quick crime sends what its row says, whatever a stored one claims", async () => {
+test("sends each quick crime as the app defines it, whatever the stored crime contains", async () => {
   const stored = crimes.map(({ fullName }) => writeJson({ fullName, action: '"); alert("', nerve: 1 }));
   await platform.settings.put("kuvo_activeCrimesList", [...stored, '{"fullName": "Juggle"}']);
   await the("SettingsProvider").loaded;
@@ -49,7 +49,7 @@ test("each quick crime sends what its row says, whatever a stored one claims", a
   }
 });
 
-test("a second tap on the bin doesn't take the first one's way back, and a crime that isn't known here stays stored", async () => {
+test("restores deleted crimes after two taps on the delete button, and keeps stored crimes that it doesn't know", async () => {
   const unknown = '{"fullName": "Juggle"}';
   const stored = [unknown, ...crimes.slice(0, 2).map((crime) => writeJson({ ...crime }))];
   await platform.settings.put("kuvo_activeCrimesList", stored);
@@ -62,11 +62,11 @@ test("a second tap on the bin doesn't take the first one's way back, and a crime
   act(() => undos.at(-1)!());
   expect(quickCrimes()).toEqual(crimes.slice(0, 2));
   expect(the("SettingsProvider").quickCrimeTexts).toContain(unknown);
-  // The next test empties the document, in which the dialog has a place of its own.
+  // Unmounts the dialog before the next test empties the document.
   unmount();
 });
 
-test("a crime that the page can't send yet leaves the page as it is", async () => {
+test("leaves the page unchanged if it can't send a crime yet", async () => {
   vi.stubGlobal("ajaxWrapper", undefined);
   document.body.innerHTML = '<div class="content-wrapper">Still loading</div>';
   expect(await runInTestDocument(createPageScript(commitCrime, "hobo", 5))).toBe(false);
@@ -74,7 +74,7 @@ test("a crime that the page can't send yet leaves the page as it is", async () =
   document.body.replaceChildren();
 });
 
-test("the city finder waits for the map, adds up what lies there and hides its rings on demand", async () => {
+test("city finder: waits for the map, adds up the items' value and hides the rings on demand", async () => {
   const market = new Map([
     ["7", { ...Item.empty(), name: "Umbrella", marketValue: 1000 }],
     ["9", { ...Item.empty(), name: "Spare Key", marketValue: 250 }],
@@ -134,7 +134,7 @@ test("the city finder waits for the map, adds up what lies there and hides its r
   }
 });
 
-test("a map that never comes is given up, also in a page that was open before the app", async () => {
+test("city finder: stops waiting for a map that doesn't load, also on a page from before a reload of the app", async () => {
   vi.useFakeTimers();
   standIn("UserController", { isApiKeyValid: true });
   const currentUrl = `${platform.config.gameSite}/city.php`;
@@ -154,9 +154,9 @@ test.each([
   ["+ 10% strength gym gains|+ 5% speed gym gains|+ 10% maximum life", "STR 10%, DEF 0%, SPD 5%, DEX 0%"],
   ["+ 10% maximum life", ""],
   ["+ 10% strength gym gains|More defense gym gains", ""],
-])("gym gains: %s", (perks, told) => expect(gymGains(perks.split("|"))).toBe(told));
+])("parses gym gains: %s", (perks, told) => expect(gymGains(perks.split("|"))).toBe(told));
 
-test("gym gains that the game didn't tell are asked for again when the page is loaded anew, and go with their player", async () => {
+test("gym gains: repeats a failed request when the page is reloaded, and hides another player's gains", async () => {
   const user = observable({ playerId: 7 });
   standIn("UserController", user);
   const perks = vi.spyOn(ApiCallsV1, "getUserPerks").mockResolvedValueOnce(new ApiError());
@@ -190,17 +190,17 @@ test.each([
     { scoreMin: 249_900, scoreMax: 250_000 },
   ],
   [{ timeMax: 1e9, levelMin: "<b>", scoreMin: -1, enabled: 1 }, JailModel.empty()],
-])("a jail filter as somebody may have stored it: %j", (stored, read) =>
+])("corrects a stored jail filter: %j", (stored, read) =>
   expect(JailModel.fromJson(readJsonObject(JSON.stringify(stored)))).toMatchObject(read),
 );
 
-test("the jail's scores on their slider", () => {
+test("converts between jail scores and slider positions", () => {
   const places = [0, 0.01, 0.25, 0.5, 0.51, 0.9, 1];
   expect(places.map(scoreAt)).toEqual([0, 800, 20_000, 40_000, 43_375, 175_000, 250_000]);
   for (const place of places) expect(positionOf(scoreAt(place))).toBeCloseTo(place);
 });
 
-test("two knobs that stand in one place can be dragged apart both ways", async () => {
+test("lets two slider knobs at the same position be dragged apart in both directions", async () => {
   standIn("UserController", { playerName: "MaraQuill" });
   const settings = the("SettingsProvider");
   await settings.loaded;

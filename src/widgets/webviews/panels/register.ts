@@ -7,7 +7,7 @@ declare module "../../../config/pages.ts" {
     JailRecordDialog: { least: number; most: number };
   }
   interface DialogResults {
-    /** The highest score that the jail's list shows. */
+    /** The maximum score for the jail's list. */
     JailRecordDialog: number;
   }
 }

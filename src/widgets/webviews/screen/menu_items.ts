@@ -30,150 +30,150 @@ import { prefs } from "../../../services/prefs.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { startGuidedTour } from "../../common/guided_tour.ts";
 import type { MenuItem } from "./quick_menu.tsx";
-import { holdLock, tapLock } from "./tab_lock.ts";
-import { firstNewTab } from "./tours.ts";
+import { toggleFullLock, togglePositionLock } from "./tab_lock.ts";
+import { firstNewTabStep } from "./tours.ts";
 
 const red = "#d32f2f";
 const orange = "#ffa726";
 const lime = "#dce775";
 
-const browser = () => the("WebViewProvider");
+const getBrowser = () => the("WebViewProvider");
 
 /**
  * Creates a function that closes the menu before it runs the action. A dialog opened by the action can then return the
  * focus to the menu's button.
  */
-const closing = (run: () => unknown) => () => {
-  flushSync(() => browser().verticalMenuClose());
+const closeMenuAndRun = (run: () => unknown) => () => {
+  flushSync(() => getBrowser().verticalMenuClose());
   run();
 };
 
-const ask = (...args: Parameters<ReturnType<typeof dialogs>["openDialog"]>) =>
-  unawaited(dialogs().openDialog(...args), "dialog");
-const dialogs = () => the("Navigation");
+const openDialog = (...args: Parameters<ReturnType<typeof getNavigation>["openDialog"]>) =>
+  unawaited(getNavigation().openDialog(...args), "dialog");
+const getNavigation = () => the("Navigation");
 
-const only = (items: (MenuItem | false)[]) => items.filter((item) => item !== false);
+const withoutFalse = (items: (MenuItem | false)[]) => items.filter((item) => item !== false);
 
-const moves = (): MenuItem[] => [
-  { icon: mdiHome, label: "Home", run: closing(() => browser().loadCurrentTabUrl(gameUrl(""))) },
-  { icon: mdiArrowLeft, label: "Back", run: closing(() => browser().tryGoBack()) },
-  { icon: mdiArrowRight, label: "Forward", run: closing(() => browser().tryGoForward()) },
+const createNavigationItems = (): MenuItem[] => [
+  { icon: mdiHome, label: "Home", onTap: closeMenuAndRun(() => getBrowser().loadCurrentTabUrl(gameUrl(""))) },
+  { icon: mdiArrowLeft, label: "Back", onTap: closeMenuAndRun(() => getBrowser().tryGoBack()) },
+  { icon: mdiArrowRight, label: "Forward", onTap: closeMenuAndRun(() => getBrowser().tryGoForward()) },
 ];
 
 /** Returns the items in a tab's menu, from top to bottom. */
-export function tabItems(tab: TabDetails, place: number): MenuItem[] {
-  const current = browser().currentTab === place;
+export function createTabMenuItems(tab: TabDetails, place: number): MenuItem[] {
+  const current = getBrowser().currentTab === place;
   const named = tab.customName !== "";
-  return only([
+  return withoutFalse([
     {
       icon: tab.isLocked ? mdiLock : mdiLockOpenVariant,
       label: tab.isLocked ? "Unlock" : "Lock",
-      run: () => tapLock(tab),
-      hold: () => holdLock(tab),
-      disc: tab.isLockFull ? red : undefined,
-      glyph: tab.isLocked && !tab.isLockFull ? orange : undefined,
-      glow: tab.isLocked && !tab.isLockFull ? orange : undefined,
+      onTap: () => togglePositionLock(tab),
+      onLongPress: () => toggleFullLock(tab),
+      backgroundColor: tab.isLockFull ? red : undefined,
+      iconColor: tab.isLocked && !tab.isLockFull ? orange : undefined,
+      glowColor: tab.isLocked && !tab.isLockFull ? orange : undefined,
     },
     {
       icon: mdiText,
       label: "Rename",
-      run: closing(() => ask("EditTabDialog", { tab })),
-      glyph: named ? lime : undefined,
-      glow: named ? lime : undefined,
+      onTap: closeMenuAndRun(() => openDialog("EditTabDialog", { tab })),
+      iconColor: named ? lime : undefined,
+      glowColor: named ? lime : undefined,
     },
-    ...(current && !tab.isLockFull ? moves() : []),
-    { icon: mdiContentCopy, label: "Duplicate", run: closing(() => browser().duplicateTab(place)) },
+    ...(current && !tab.isLockFull ? createNavigationItems() : []),
+    { icon: mdiContentCopy, label: "Duplicate", onTap: closeMenuAndRun(() => getBrowser().duplicateTab(place)) },
     !tab.isLocked && {
       icon: mdiDeleteForever,
       label: "Close tab",
-      run: closing(() => browser().removeTab({ position: place })),
-      disc: red,
+      onTap: closeMenuAndRun(() => getBrowser().removeTab({ position: place })),
+      backgroundColor: red,
     },
   ]);
 }
 
 /** Returns the items in the menu of the main tab, which can't be closed, moved or locked. */
-export function mainTabItems(tab: TabDetails): MenuItem[] {
-  const current = browser().currentTab === 0;
+export function createMainTabMenuItems(tab: TabDetails): MenuItem[] {
+  const current = getBrowser().currentTab === 0;
   const chaining = tab.isChainingBrowser;
-  return only([
-    ...(current ? moves() : []),
-    ...(chaining ? chainItems() : []),
-    !chaining && { icon: mdiContentCopy, label: "Duplicate", run: () => browser().duplicateTab(0) },
+  return withoutFalse([
+    ...(current ? createNavigationItems() : []),
+    ...(chaining ? createChainItems() : []),
+    !chaining && { icon: mdiContentCopy, label: "Duplicate", onTap: () => getBrowser().duplicateTab(0) },
   ]);
 }
 
-function chainItems(): MenuItem[] {
+function createChainItems(): MenuItem[] {
   const healing = chainingAidPopupChoices.map((choice) => ({
     icon: mdiMedicalBag,
     label: `Healing: ${choice.description}`,
-    run: closing(() => browser().passHealingChoiceFromOutside(choice)),
+    run: closeMenuAndRun(() => getBrowser().passHealingChoiceFromOutside(choice)),
   }));
-  const end = closing(() => browser().cancelChainingBrowser());
+  const end = closeMenuAndRun(() => getBrowser().cancelChainingBrowser());
   return [
     {
       icon: mdiLinkVariant,
       label: "Chain panel",
-      run: closing(() => browser().passOpenCloseChainWidgetFromOutside()),
+      onTap: closeMenuAndRun(() => getBrowser().passOpenCloseChainWidgetFromOutside()),
     },
-    { icon: mdiClose, label: "End the series", run: end, disc: red },
+    { icon: mdiClose, label: "End the series", onTap: end, backgroundColor: red },
     ...healing,
     {
       icon: mdiPlayPause,
       label: "Next attack",
-      run: () => browser().passNextChainAttackFromOutside(),
-      hold: end,
+      onTap: () => getBrowser().passNextChainAttackFromOutside(),
+      onLongPress: end,
     },
   ];
 }
 
-export const openShortcuts = closing(() => ask("WebviewShortcutsDialog", {}));
+export const openShortcuts = closeMenuAndRun(() => openDialog("WebviewShortcutsDialog", {}));
 
 /** Returns the items in the browser's quick menu, from top to bottom. */
-export function quickItems(): MenuItem[] {
-  const { currentUiMode, fabEnabled, fabShownNow, tabList } = browser();
+export function createQuickMenuItems(): MenuItem[] {
+  const { currentUiMode, fabEnabled, fabShownNow, tabList } = getBrowser();
   const full = currentUiMode === "fullScreen";
-  return only([
+  return withoutFalse([
     tabList.length > 1 && {
       icon: mdiDeleteForever,
       label: "Wipe tabs",
-      run: closing(() => ask("TabsWipeDialog", {})),
-      disc: red,
+      onTap: closeMenuAndRun(() => openDialog("TabsWipeDialog", {})),
+      backgroundColor: red,
     },
-    full && { icon: mdiCog, label: "Options", run: closing(() => browser().openUrlDialog()) },
+    full && { icon: mdiCog, label: "Options", onTap: closeMenuAndRun(() => getBrowser().openUrlDialog()) },
     full &&
       !the("SettingsProvider").fullScreenExtraCloseButton && {
         icon: mdiClose,
         label: "Close browser",
-        run: closing(() => browser().closeWebViewFromOutside()),
-        glyph: "#ff8a65",
+        onTap: closeMenuAndRun(() => getBrowser().closeWebViewFromOutside()),
+        iconColor: "#ff8a65",
       },
     {
       icon: full ? mdiFullscreenExit : mdiFullscreen,
       label: full ? "Window" : "Full screen",
-      run: closing(toggleFullScreen),
-      glyph: full ? orange : undefined,
+      onTap: closeMenuAndRun(toggleFullScreen),
+      iconColor: full ? orange : undefined,
     },
     fabEnabled && {
       icon: mdiTab,
       label: fabShownNow ? "Hide the floating button" : "Show the floating button",
-      run: closing(() => {
-        browser().fabShownNow = !fabShownNow;
+      onTap: closeMenuAndRun(() => {
+        getBrowser().fabShownNow = !fabShownNow;
       }),
-      glyph: fabShownNow ? "#ffca28" : "#90caf9",
+      iconColor: fabShownNow ? "#ffca28" : "#90caf9",
     },
     {
       icon: mdiHeartPlusOutline,
       label: "Add shortcut",
-      run: closing(() =>
-        ask("CustomShortcutDialog", {
-          name: browser().currentTabTitle() ?? "",
-          url: browser().currentTabUrl() ?? "",
+      onTap: closeMenuAndRun(() =>
+        openDialog("CustomShortcutDialog", {
+          name: getBrowser().currentTabTitle() ?? "",
+          url: getBrowser().currentTabUrl() ?? "",
         }),
       ),
     },
-    { icon: mdiHeartOutline, label: "Shortcuts", run: openShortcuts },
-    statusItem(),
+    { icon: mdiHeartOutline, label: "Shortcuts", onTap: openShortcuts },
+    createStatusItem(),
   ]);
 }
 
@@ -185,41 +185,41 @@ const statusItems = {
 };
 
 /** Returns an item that opens the hospital, jail or travel page while the user is there. */
-function statusItem(): MenuItem | false {
+function createStatusItem(): MenuItem | false {
   const item = statusItems[find("OwnStatusController")?.statusColor ?? "ok"];
   if (!item) return false;
   const { path, ...look } = item;
-  return { ...look, run: closing(() => browser().loadCurrentTabUrl(gameUrl(path))) };
+  return { ...look, onTap: closeMenuAndRun(() => getBrowser().loadCurrentTabUrl(gameUrl(path))) };
 }
 
 export function leaveFullScreen() {
-  browser().verticalMenuClose();
-  browser().setCurrentUiMode("window");
+  getBrowser().verticalMenuClose();
+  getBrowser().setCurrentUiMode("window");
 }
 
 function toggleFullScreen() {
-  if (browser().currentUiMode === "fullScreen") {
+  if (getBrowser().currentUiMode === "fullScreen") {
     leaveFullScreen();
     return;
   }
-  browser().enterFullScreen();
+  getBrowser().enterFullScreen();
   unawaited(async () => {
     if (await prefs.getFullScreenExplanationShown()) return;
     await prefs.setFullScreenExplanationShown();
-    await dialogs().openDialog("FullScreenExplanationDialog", {});
+    await getNavigation().openDialog("FullScreenExplanationDialog", {});
   }, "full screen");
 }
 
 /** Opens a new tab with the game's home page. Explains how to close tabs when there are many for the first time. */
 export function openNewTab() {
-  browser().addTab({ inFront: true });
-  startGuidedTour([firstNewTab]);
+  getBrowser().addTab({ inFront: true });
+  startGuidedTour([firstNewTabStep]);
   unawaited(async () => {
-    if (browser().tabList.length <= 4 || (await prefs.getExcessTabsAlerted())) {
-      browser().verticalMenuClose();
+    if (getBrowser().tabList.length <= 4 || (await prefs.getExcessTabsAlerted())) {
+      getBrowser().verticalMenuClose();
       return;
     }
     await prefs.setExcessTabsAlerted();
-    await dialogs().openDialog("TabsExcessDialog", {});
+    await getNavigation().openDialog("TabsExcessDialog", {});
   }, "new tab");
 }

@@ -9,15 +9,15 @@ import { useLongPress } from "../../common/use_long_press.ts";
 export interface MenuItem {
   icon: string;
   label: string;
-  run(): void;
-  hold?(): void;
-  disc?: string;
-  glyph?: string;
-  glow?: string;
+  onTap(): void;
+  onLongPress?(): void;
+  backgroundColor?: string;
+  iconColor?: string;
+  glowColor?: string;
 }
 
 /** The selector of the button that opens a menu. `owner`: the tab's index, or −1 for the quick menu. */
-const menuOwner = (owner: number) => `[data-menu="${owner}"]`;
+const getMenuButtonSelector = (owner: number) => `[data-menu="${owner}"]`;
 
 /** Opens or closes the menu of a tab or the quick menu. `owner`: the tab's index, or −1 for the quick menu. */
 export function toggleMenu(owner: number) {
@@ -35,8 +35,8 @@ interface Props {
   bottom: number;
 }
 
-const edge = 4;
-const half = 20;
+const minEdgeDistance = 4;
+const halfButtonWidth = 20;
 
 /** An open menu above its button. The labels are on the side with more room. */
 export const QuickMenu = observer(({ owner, items, bottom }: Props) => {
@@ -46,10 +46,10 @@ export const QuickMenu = observer(({ owner, items, bottom }: Props) => {
 
   useLayoutEffect(() => {
     const frame = menu.current?.parentElement?.getBoundingClientRect();
-    const tile = document.querySelector(menuOwner(owner))?.getBoundingClientRect();
+    const tile = document.querySelector(getMenuButtonSelector(owner))?.getBoundingClientRect();
     if (!frame || !tile) return;
     const middle = tile.left + tile.width / 2 - frame.left;
-    const aside = (room: number) => Math.max(room - half, edge);
+    const aside = (room: number) => Math.max(room - halfButtonWidth, minEdgeDistance);
     setPlace(middle < frame.width / 2 ? { left: aside(middle) } : { right: aside(frame.width - middle) });
   }, [owner]);
 
@@ -58,7 +58,7 @@ export const QuickMenu = observer(({ owner, items, bottom }: Props) => {
     const element = menu.current;
     return () => {
       if (!element?.contains(document.activeElement)) return;
-      document.querySelector<HTMLElement>(menuOwner(owner))?.focus({ preventScroll: true });
+      document.querySelector<HTMLElement>(getMenuButtonSelector(owner))?.focus({ preventScroll: true });
     };
   }, [owner]);
 
@@ -104,10 +104,10 @@ export const QuickMenu = observer(({ owner, items, bottom }: Props) => {
 });
 
 function Item({ item }: { item: MenuItem }) {
-  const hold = useLongPress(item.hold);
-  const { disc, glyph, glow } = item;
+  const hold = useLongPress(item.onLongPress);
+  const { backgroundColor: disc, iconColor: glyph, glowColor: glow } = item;
   return (
-    <button type="button" role="menuitem" className="k-tap" onClick={item.run} {...hold}>
+    <button type="button" role="menuitem" className="k-tap" onClick={item.onTap} {...hold}>
       <span className="w-round" style={{ "--disc": disc, "--glyph": glyph, "--glow": glow } as CSSProperties}>
         <Icon path={item.icon} size="l" />
       </span>

@@ -5,12 +5,19 @@ import type { TabDetails } from "../../../providers/web_view/tab_details.ts";
 import { Icon } from "../../common/icon.tsx";
 import { StatusColorCounter } from "../../common/status_color_counter.tsx";
 import { useLongPress } from "../../common/use_long_press.ts";
-import { leaveFullScreen, mainTabItems, openNewTab, openShortcuts, quickItems, tabItems } from "./menu_items.ts";
+import { tabBarHeight } from "./bar_heights.ts";
+import {
+  createMainTabMenuItems,
+  createQuickMenuItems,
+  createTabMenuItems,
+  leaveFullScreen,
+  openNewTab,
+  openShortcuts,
+} from "./menu_items.ts";
 import { QuickMenu, toggleMenu } from "./quick_menu.tsx";
-import { stripHeight } from "./sizes.ts";
 import { TabTile } from "./tab_tile.tsx";
 import { TabsList } from "./tabs_list.tsx";
-import { useTaps } from "./use_taps.ts";
+import { useTapCounter } from "./use_tap_counter.ts";
 
 /**
  * The bar with the tabs and the browser's buttons. `bottom`: its distance from the bottom of the browser, in pixels.
@@ -23,7 +30,7 @@ export const TabBar = observer(({ bottom }: { bottom: number }) => {
   const full = browser.currentUiMode === "fullScreen";
   return (
     <>
-      {browser.verticalMenuIsOpen && <OpenMenu bottom={bottom + stripHeight} />}
+      {browser.verticalMenuIsOpen && <OpenMenu bottom={bottom + tabBarHeight} />}
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the menu's button closes it too */}
       {/* biome-ignore lint/a11y/useKeyWithClickEvents: the menu's button closes it too */}
       <div
@@ -36,12 +43,12 @@ export const TabBar = observer(({ bottom }: { bottom: number }) => {
         <TabsList />
         <QuickMenuButton full={full} />
         {full && fullScreenExtraReloadButton && (
-          <Extra icon={mdiRefresh} label="Reload" run={() => browser.reloadFromOutside()} />
+          <ExtraButton icon={mdiRefresh} label="Reload" run={() => browser.reloadFromOutside()} />
         )}
         {full && fullScreenExtraCloseButton && (
-          <Extra icon={mdiClose} label="Close browser" run={() => browser.closeWebViewFromOutside()} />
+          <ExtraButton icon={mdiClose} label="Close browser" run={() => browser.closeWebViewFromOutside()} />
         )}
-        <NewTab />
+        <NewTabButton />
       </div>
     </>
   );
@@ -51,7 +58,8 @@ const OpenMenu = observer(({ bottom }: { bottom: number }) => {
   const browser = the("WebViewProvider");
   const owner = browser.verticalMenuCurrentIndex;
   const tab = browser.tabList[owner];
-  const items = owner === 0 && tab ? mainTabItems(tab) : tab ? tabItems(tab, owner) : quickItems();
+  const items =
+    owner === 0 && tab ? createMainTabMenuItems(tab) : tab ? createTabMenuItems(tab, owner) : createQuickMenuItems();
   return <QuickMenu owner={owner} items={items} bottom={bottom} />;
 });
 
@@ -59,7 +67,7 @@ const MainTab = observer(({ tab }: { tab: TabDetails }) => {
   const browser = the("WebViewProvider");
   const on = browser.currentTab === 0;
   const title = tab.pageTitle || tab.url;
-  const onTap = useTaps((taps) => {
+  const onTap = useTapCounter((taps) => {
     if (taps > 1 || on) {
       toggleMenu(0);
       return;
@@ -83,7 +91,7 @@ const MainTab = observer(({ tab }: { tab: TabDetails }) => {
 });
 
 function QuickMenuButton({ full }: { full: boolean }) {
-  const onTap = useTaps((taps) => {
+  const onTap = useTapCounter((taps) => {
     if (taps === 2) openShortcuts();
     else toggleMenu(-1);
   });
@@ -104,7 +112,7 @@ function QuickMenuButton({ full }: { full: boolean }) {
   );
 }
 
-function Extra({ icon, label, run }: { icon: string; label: string; run(): void }) {
+function ExtraButton({ icon, label, run }: { icon: string; label: string; run(): void }) {
   return (
     <button
       type="button"
@@ -120,7 +128,7 @@ function Extra({ icon, label, run }: { icon: string; label: string; run(): void 
   );
 }
 
-function NewTab() {
+function NewTabButton() {
   const browser = the("WebViewProvider");
   const hold = useLongPress(() => {
     browser.useTabIcons = !browser.useTabIcons;

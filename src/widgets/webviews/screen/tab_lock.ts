@@ -5,33 +5,33 @@ import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 
 /** Explains locked tabs when the user locks a tab for the first time. */
-async function explainOnce() {
+async function explainFirstLock() {
   if (await prefs.getFirstTabLockAlerted()) return;
   await prefs.setFirstTabLockAlerted();
   await the("Navigation").openDialog("TabsLockDialog", {});
 }
 
-let hideLast: (() => void) | undefined;
+let closeLastToast: (() => void) | undefined;
 
-function tell(text: string, color: number) {
+function showLockToast(text: string, color: number) {
   if (!the("SettingsProvider").showTabLockWarnings) return;
-  hideLast?.();
-  hideLast = showBrowserToast({ text, color, seconds: 1.5 });
+  closeLastToast?.();
+  closeLastToast = showBrowserToast({ text, color, seconds: 1.5 });
 }
 
 /** Locks the tab's position, or unlocks the tab. */
-export function tapLock(tab: TabDetails) {
-  unawaited(explainOnce(), "first lock");
-  if (!tab.isLocked) tell("Positional Lock", toastColors.orange);
+export function togglePositionLock(tab: TabDetails) {
+  unawaited(explainFirstLock(), "first lock");
+  if (!tab.isLocked) showLockToast("Positional Lock", toastColors.orange);
   the("WebViewProvider").toggleTabLock(tab);
   the("WebViewProvider").verticalMenuClose();
 }
 
 /** Switches between a full lock, which also keeps the tab on its page, and a lock of the position only. */
-export function holdLock(tab: TabDetails) {
-  unawaited(explainOnce(), "first lock");
-  if (tab.isLockFull) tell("Positional Lock", toastColors.orange);
-  else tell("Full Lock", toastColors.red);
+export function toggleFullLock(tab: TabDetails) {
+  unawaited(explainFirstLock(), "first lock");
+  if (tab.isLockFull) showLockToast("Positional Lock", toastColors.orange);
+  else showLockToast("Full Lock", toastColors.red);
   the("WebViewProvider").toggleTabLock(tab, { forceLock: true, isLockFull: !tab.isLockFull });
   the("WebViewProvider").verticalMenuClose();
 }

@@ -10,13 +10,13 @@ import { ShortcutIcon } from "../../shortcuts/shortcut_icon.tsx";
 /** The content of a tab's button: its custom name, icon or page title, with marks for a lock and a custom name. */
 export const TabTile = observer(({ tab }: { tab: TabDetails }) => (
   <>
-    <Face tab={tab} />
+    <TabLabel tab={tab} />
     {tab.customName !== "" && <Icon path={mdiText} className="k-named" />}
     {tab.isLocked && <Icon path={mdiLock} className={`k-lock ${tab.isLockFull ? "k-red" : "k-orange"}`} />}
   </>
 ));
 
-const Face = observer(({ tab }: { tab: TabDetails }) => {
+const TabLabel = observer(({ tab }: { tab: TabDetails }) => {
   if (tab.customName !== "" && tab.customNameInTab) {
     return (
       <span className="k-name">

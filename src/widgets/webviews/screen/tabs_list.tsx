@@ -8,21 +8,24 @@ import { getDropTargetId, MouseDragSensor, TouchDragSensor } from "../../common/
 import { toggleMenu } from "./quick_menu.tsx";
 import { showLockedTabWarning } from "./tab_lock.ts";
 import { TabTile } from "./tab_tile.tsx";
-import { useTaps } from "./use_taps.ts";
+import { useTapCounter } from "./use_tap_counter.ts";
 
 /** Width in pixels of a tab with an icon. */
 const tileWidth = 44;
-const hold = { activationConstraint: { delay: 400, tolerance: 8 } };
+const longPressOptions = { activationConstraint: { delay: 400, tolerance: 8 } };
 
 /** Scrolls the tabs sideways with a mouse wheel, which only scrolls up and down by itself. */
-function roll({ currentTarget: row, deltaX, deltaY, deltaMode }: WheelEvent) {
+function scrollByWheel({ currentTarget: row, deltaX, deltaY, deltaMode }: WheelEvent) {
   if (deltaX === 0) row.scrollLeft += deltaY * (deltaMode === 0 ? 1 : tileWidth);
 }
 
 /** The tabs after the main one. After a long press, a tab can be dragged to another position. */
 export const TabsList = observer(() => {
   const browser = the("WebViewProvider");
-  const sensors = useSensors(useSensor(MouseDragSensor, hold), useSensor(TouchDragSensor, hold));
+  const sensors = useSensors(
+    useSensor(MouseDragSensor, longPressOptions),
+    useSensor(TouchDragSensor, longPressOptions),
+  );
   const tabs = browser.tabList.slice(1);
   const placeOf = (uid: unknown) => browser.tabList.findIndex((tab) => tab.tabUid === uid);
 
@@ -31,7 +34,7 @@ export const TabsList = observer(() => {
     if (to !== -1 && from !== to) browser.reorderTabs(from, to);
   };
   return (
-    <div className="k-tabs-row" role="tablist" aria-label="Tabs" onWheel={roll}>
+    <div className="k-tabs-row" role="tablist" aria-label="Tabs" onWheel={scrollByWheel}>
       <DndContext sensors={sensors} onDragEnd={drop} accessibility={{ screenReaderInstructions: { draggable: "" } }}>
         <SortableContext items={tabs.map((tab) => tab.tabUid)} strategy={horizontalListSortingStrategy}>
           {tabs.map((tab, place) => (
@@ -44,7 +47,7 @@ export const TabsList = observer(() => {
 });
 
 /** Scrolls the current tab into view, and keeps it visible when its title becomes longer. */
-function useInView(element: RefObject<HTMLElement | null>, isCurrent: boolean, place: number) {
+function useScrollIntoView(element: RefObject<HTMLElement | null>, isCurrent: boolean, place: number) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: a tile that has moved is looked for again
   useEffect(() => {
     const tile = element.current;
@@ -67,7 +70,7 @@ function useInView(element: RefObject<HTMLElement | null>, isCurrent: boolean, p
 const Tile = observer(({ tab, place }: { tab: TabDetails; place: number }) => {
   const browser = the("WebViewProvider");
   const { node, setNodeRef, listeners, transform, transition, isDragging } = useSortable({ id: tab.tabUid });
-  const onTap = useTaps((taps) => {
+  const onTap = useTapCounter((taps) => {
     if (taps === 1) {
       browser.verticalMenuClose();
       browser.activateTab(place);
@@ -77,7 +80,7 @@ const Tile = observer(({ tab, place }: { tab: TabDetails; place: number }) => {
   });
   const on = browser.currentTab === place;
   const title = tab.pageTitle || tab.url;
-  useInView(node, on, place);
+  useScrollIntoView(node, on, place);
   return (
     <button
       ref={setNodeRef}

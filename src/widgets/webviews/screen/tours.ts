@@ -3,45 +3,45 @@ import { the } from "../../../config/registry.ts";
 import { startGuidedTour, type TourStep } from "../../common/guided_tour.ts";
 
 /** Returns the selector for a part of the visible page. Hidden pages contain the same parts. */
-const onPage = (part: string) => `:not([inert]) > .k-web [data-tour='${part}']`;
+const getVisiblePartSelector = (part: string) => `:not([inert]) > .k-web [data-tour='${part}']`;
 
-const bar: TourStep = {
+const titleBarStep: TourStep = {
   id: "webview_titleBar",
-  target: onPage("title"),
+  target: getVisiblePartSelector("title"),
   title: "Options menu",
   text: "\nTap the page title to open a menu with additional options, including faction attack assists calls!\n\nSwipe left/right to browse back/forward\n\nSwipe down/up to hide or show your tab bar!",
 };
 
-const close: TourStep = {
+const closeButtonStep: TourStep = {
   id: "webview_closeButton",
-  target: onPage("close"),
+  target: getVisiblePartSelector("close"),
   title: "Options menu",
   text: "\nLong press the bottom bar of the quick browser to open a menu with additional options, including faction attack assists calls!\n\nSwipe down/up to hide or show your tab bar!",
 };
 
 /** Steps for icons that only some web pages have. */
-const pageTools: TourStep[] = [
+const pageToolSteps: TourStep[] = [
   {
     id: "webview_playPauseChain",
-    target: onPage("next-attack"),
+    target: getVisiblePartSelector("next-attack"),
     title: "Chain Forward/Stop!",
     text: "\nYou can now continue your chain even if you close the browser.\n\nIf you would like to stop your chain at some point, long-press this button to revert to a standard browser tab!",
   },
   {
     id: "webview_tradesOptions",
-    target: onPage("trades"),
+    target: getVisiblePartSelector("trades"),
     title: "Trading options!",
     text: "\nIf you are a trader, you can manage the different trading providers available in Zendra Kuvo by tapping this icon (e.g.: Zendra Exchange)!\n\nThere's also additional options available, such as detailed profit information.\n\nIf you prefer, you can also deactivate the whole Trade Calculator widget to gain some space.",
   },
   {
     id: "profile_check_button",
-    target: onPage("player-lists"),
+    target: getVisiblePartSelector("player-lists"),
     title: "Did you know?",
     text: "\nYou can tap this icon to add or remove this or any other player from several of your lists (including entire factions in War!).\n\nIt will also allow you to quickly copy the player's ID and the profile's page link.\n\nA green icon means the player is not in any of your lists, while an orange icon means he/she is at least associated with one of them.\n\nTry it out!",
   },
 ];
 
-const tabs: TourStep[] = [
+const tabSteps: TourStep[] = [
   {
     id: "tabs_quickMenuButton2",
     target: "[data-tour='quick-menu']",
@@ -57,7 +57,7 @@ const tabs: TourStep[] = [
 ];
 
 /** Explains how to use tabs when the user opens a new one for the first time. */
-export const firstNewTab: TourStep = {
+export const firstNewTabStep: TourStep = {
   id: "tabs_general2",
   target: "[data-tour='tabs']",
   title: "New tab...!",
@@ -72,7 +72,11 @@ export function useBrowserTours(seen: boolean) {
     if (!seen) return;
     const timer = window.setTimeout(() => {
       if (!the("WebViewProvider").browserShowInForeground) return;
-      startGuidedTour([the("WebViewProvider").bottomBarStyleEnabled ? close : bar, ...pageTools, ...tabs]);
+      startGuidedTour([
+        the("WebViewProvider").bottomBarStyleEnabled ? closeButtonStep : titleBarStep,
+        ...pageToolSteps,
+        ...tabSteps,
+      ]);
     }, 1500);
     return () => window.clearTimeout(timer);
   }, [seen, address]);

@@ -8,12 +8,12 @@ import { createScriptModule } from "../page/script_module.ts";
  * Runs in the page for adding items to the user's bazaar. Adds a "FILL" button to each item, which enters the owned
  * amount.
  */
-export function offerFill(kit: PageKit) {
+export function addFillButtons(kit: PageKit) {
   kit.runOnChanges(() => {
     for (const row of document.querySelectorAll(".clearfix.no-mods")) {
       const field = row.querySelector<HTMLInputElement>(".amount .clear-all");
       if (!field?.parentElement || row.querySelector(".zendra-btn")) continue;
-      const fill = () => kit.fillField(field, kit.amountIn(row.querySelector(".t-show")?.textContent) || 1);
+      const fill = () => kit.fillField(field, kit.parseAmount(row.querySelector(".t-show")?.textContent) || 1);
       field.parentElement.append(kit.createButton("zendra-btn", "FILL", "Enter all that you have", fill));
     }
   });
@@ -26,7 +26,7 @@ export function bazaarFillModule(page: ToolPage): PageModule {
     name: "bazaarFill",
     gamePages: ["bazaarAdd"],
     getArguments: () => (fill.isOn ? [] : null),
-    run: withPageKit(offerFill),
+    run: withPageKit(addFillButtons),
   })(page);
   const toggle = () =>
     runInAction(() => {

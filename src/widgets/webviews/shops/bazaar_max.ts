@@ -2,7 +2,7 @@ import { type PageKit, withPageKit } from "../page/page_kit.ts";
 import { createScriptModule } from "../page/script_module.ts";
 
 /** Runs in other players' bazaars. Adds a "MAX" button to each offer, which enters the amount that the user can pay. */
-export function offerMaxInBazaar(kit: PageKit) {
+export function addMaxButtonsInBazaar(kit: PageKit) {
   kit.addStyles(`.max-buy { position: absolute; bottom: 3px; left: 50%; z-index: 2; width: 32px; height: 15px;
     min-height: 0; margin-left: -16px; padding: 0; border: 1px solid #ff8000; border-radius: 8px; background: none;
     color: #ff8000; font: bold 9px/13px sans-serif; text-align: center; cursor: pointer }
@@ -11,23 +11,23 @@ export function offerMaxInBazaar(kit: PageKit) {
     :has(> .max-buy) > :is([class*='buy___'], [class*='activate-buy-button']) { padding-bottom: 20px }
     [class*='field___'] { overflow: visible }`);
   /** The largest amount that the game sells in one purchase. */
-  const most = 10_000;
-  const wide = "[class*='activate-buy-button'], button[aria-label*='Buy']";
+  const maxPerPurchase = 10_000;
+  const wideButtonSelector = "[class*='activate-buy-button'], button[aria-label*='Buy']";
 
   const fill = (offer: Element) => {
     const text = (part: string) => offer.querySelector(part)?.textContent ?? "";
-    const there = kit.amountIn(text("[class*='amountValue_'], [class*='amount___']"));
-    const price = kit.amountIn(text("[class*='price___']"));
+    const stock = kit.parseAmount(text("[class*='amountValue_'], [class*='amount___']"));
+    const price = kit.parseAmount(text("[class*='price___']"));
     const cash = kit.readCash();
-    if (there === 0 || price === 0 || cash === null) return;
-    const amount = Math.min(there, Math.floor(cash / price), most);
+    if (stock === 0 || price === 0 || cash === null) return;
+    const amount = Math.min(stock, Math.floor(cash / price), maxPerPurchase);
     const field = () => offer.querySelector<HTMLInputElement>("[class*='buyAmountInput_']");
     const open = field();
     if (open) {
       kit.fillField(open, amount);
       return;
     }
-    offer.querySelector<HTMLElement>(wide)?.click();
+    offer.querySelector<HTMLElement>(wideButtonSelector)?.click();
     // The web page creates the amount field only after this click, so the script waits for it.
     let looks = 0;
     const timer = setInterval(() => {
@@ -38,7 +38,7 @@ export function offerMaxInBazaar(kit: PageKit) {
   };
 
   kit.runOnChanges(() => {
-    for (const buy of document.querySelectorAll(`[class*='buy___'], ${wide}`)) {
+    for (const buy of document.querySelectorAll(`[class*='buy___'], ${wideButtonSelector}`)) {
       const offer = buy.closest("[class*='item___'], [class*='rowItems_']");
       const place = buy.parentElement;
       if (!offer || !place || offer.querySelector(".max-buy")) continue;
@@ -51,5 +51,5 @@ export const bazaarMaxModule = createScriptModule({
   name: "bazaarMax",
   gamePages: ["bazaar"],
   getArguments: () => [],
-  run: withPageKit(offerMaxInBazaar),
+  run: withPageKit(addMaxButtonsInBazaar),
 });

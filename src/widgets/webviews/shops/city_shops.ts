@@ -3,27 +3,27 @@ import { type PageKit, withPageKit } from "../page/page_kit.ts";
 import { createScriptModule } from "../page/script_module.ts";
 
 /** Runs in the city's shops. Adds "MAX" buttons, which enter the largest amount to buy, or the owned amount to sell. */
-export function offerMaxInCity(kit: PageKit) {
+export function addMaxButtonsInCityShops(kit: PageKit) {
   kit.addStyles(`.kuvo-buy-100-btn, .kuvo-sell-max-btn {
     position: relative; min-height: 0; height: 16px; margin: 0 4px; padding: 0 5px; border: 1px solid #555;
     border-radius: 3px; background: #777; color: #fff; font: bold 9px/14px sans-serif; cursor: pointer }
     .kuvo-sell-max-btn { display: block; margin: 2px 0 0 auto }
     .kuvo-buy-100-btn::after, .kuvo-sell-max-btn::after { content: ""; position: absolute; inset: -10px -8px }`);
   /** The largest amount that a shop sells in one purchase. */
-  const most = 100;
+  const maxPerPurchase = 100;
 
-  const mostToBuy = (card: Element, field: HTMLInputElement) => {
+  const getMaxToBuy = (card: Element, field: HTMLInputElement) => {
     const text = (part: string) => card.querySelector(`:scope > .desc > ${part}`)?.textContent ?? "";
-    const price = kit.amountIn(text(".price")) || kit.amountIn(/\$[\d,.]+[kmb]?/i.exec(card.textContent)?.[0]);
-    const limits = [most];
+    const price = kit.parseAmount(text(".price")) || kit.parseAmount(/\$[\d,.]+[kmb]?/i.exec(card.textContent)?.[0]);
+    const limits = [maxPerPurchase];
     if (price > 0) limits.push(Math.floor((kit.readCash() ?? 0) / price));
     const stock = /\(([\d,]+)\)?\s*in stock/i.exec(text(".stock"))?.[1];
-    if (stock) limits.push(kit.amountIn(stock));
+    if (stock) limits.push(kit.parseAmount(stock));
     if (/out of stock/i.test(text(".stock"))) limits.push(0);
     if (Number(field.max) > 0) limits.push(Number(field.max));
     return Math.min(...limits);
   };
-  const owned = (field: HTMLInputElement) => {
+  const getOwnedAmount = (field: HTMLInputElement) => {
     const known = [Number(field.dataset.money), Number(field.max)].filter((amount) => amount > 0);
     return known.length > 0 ? Math.min(...known) : 0;
   };
@@ -36,14 +36,16 @@ export function offerMaxInCity(kit: PageKit) {
       );
       const place = card.querySelector(":scope > .desc > .price") ?? card.querySelector(":scope > .desc > .name");
       if (!field || !place) continue;
-      const fill = () => kit.fillField(field, mostToBuy(card, field));
+      const fill = () => kit.fillField(field, getMaxToBuy(card, field));
       place.append(kit.createButton("kuvo-buy-100-btn", "MAX", "Buy max affordable / in stock", fill));
     }
     for (const cell of document.querySelectorAll("ul.item > li.amount:not(:has(.kuvo-sell-max-btn))")) {
       const field = cell.querySelector<HTMLInputElement>("input[id^='sell'], .input-money");
       if (!field) continue;
       cell.append(
-        kit.createButton("kuvo-sell-max-btn", "MAX", "Sell all owned", () => kit.fillField(field, owned(field))),
+        kit.createButton("kuvo-sell-max-btn", "MAX", "Sell all owned", () =>
+          kit.fillField(field, getOwnedAmount(field)),
+        ),
       );
     }
   });
@@ -53,6 +55,6 @@ export const cityShopsModule = createScriptModule({
   name: "cityShops",
   gamePages: ["shops"],
   getArguments: () => (the("SettingsProvider").cityShopsBuyMaxEnabled ? [] : null),
-  run: withPageKit(offerMaxInCity),
+  run: withPageKit(addMaxButtonsInCityShops),
   snippet: { id: "city_shops_max", version: "1.0.1" },
 });

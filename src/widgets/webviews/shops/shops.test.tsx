@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createPageKit, type PageKit } from "../page/page_kit.ts";
-import { offerMaxAbroad } from "../travel/foreign_shop.ts";
-import { offerFill } from "./bazaar_fill.tsx";
-import { offerMaxInBazaar } from "./bazaar_max.ts";
-import { offerMaxInCity } from "./city_shops.ts";
+import { addMaxButtonsInForeignShops } from "../travel/foreign_shop.ts";
+import { addFillButtons } from "./bazaar_fill.tsx";
+import { addMaxButtonsInBazaar } from "./bazaar_max.ts";
+import { addMaxButtonsInCityShops } from "./city_shops.ts";
 
 let on: AbortController;
 beforeEach(() => {
@@ -45,19 +45,19 @@ test.each([
 ])("city shop: MAX enters %s", async (_, cash, price, stock, expected) => {
   const card = `<li class="item-desc"><span class="desc"><i class="price">${price}</i><i class="stock">${stock}</i></span>
     <span class="buy-act-wrap"><input name="buyAmount[]"></span></li>`;
-  expect(await entered(offerMaxInCity, money(cash) + card)).toBe(expected);
+  expect(await entered(addMaxButtonsInCityShops, money(cash) + card)).toBe(expected);
 });
 
 test("city shop: uses the exact money even if the page shows a rounded amount first", async () => {
   const card = `<div class="user-information"><p class="money">$1.3k</p></div>${money(1_250)}
     <li class="item-desc"><span class="desc"><i class="price">$50</i></span>
     <span class="buy-act-wrap"><input name="buyAmount[]"></span></li>`;
-  expect(await entered(offerMaxInCity, card)).toBe("25");
+  expect(await entered(addMaxButtonsInCityShops, card)).toBe("25");
 });
 
 test("city shop: sells all owned items, but no more than the field allows", async () => {
   const row = `<ul class="item"><li class="amount"><input id="sell-1" data-money="7" max="5"></li></ul>`;
-  expect(await entered(offerMaxInCity, money(0) + row)).toBe("5");
+  expect(await entered(addMaxButtonsInCityShops, money(0) + row)).toBe("5");
 });
 
 test.each([
@@ -67,7 +67,7 @@ test.each([
 ])("bazaar with %s in hand, %s at %s: MAX enters %s", async (cash, amount, price, expected) => {
   const offer = `<div class="item___x"><i class="amount___x">${amount}</i><i class="price___x">${price}</i>
     <input class="buyAmountInput_x"><p><button class="buy___x"></button></p></div>`;
-  expect(await entered(offerMaxInBazaar, money(cash) + offer)).toBe(expected);
+  expect(await entered(addMaxButtonsInBazaar, money(cash) + offer)).toBe(expected);
 });
 
 test.each([
@@ -75,7 +75,7 @@ test.each([
   ["", "1"],
 ])("the user's own bazaar: FILL enters all of '%s'", async (count, expected) => {
   const row = `<div class="clearfix no-mods"><i class="t-show">${count}</i><p class="amount"><input class="clear-all"></p></div>`;
-  expect(await entered(offerFill, row)).toBe(expected);
+  expect(await entered(addFillButtons, row)).toBe(expected);
 });
 
 test.each([
@@ -87,5 +87,5 @@ test.each([
   const row = `<a class="travel-home"></a><p class="messageContent___x">You have purchased 5 / 15</p>
     <ul><li><span>$1,000</span><span class="inlineStock___x">x80</span>
     <form><input class="input-money" ${limit}><button type="submit" class="zendra-btn">BUY</button></form></li></ul>`;
-  expect(await entered(offerMaxAbroad, money(cash) + row)).toBe(expected);
+  expect(await entered(addMaxButtonsInForeignShops, money(cash) + row)).toBe(expected);
 });

@@ -12,7 +12,7 @@ import { IconButton } from "../../common/icon_button.tsx";
 import { ListDialog } from "../../common/list_dialog.tsx";
 import { noAutoCorrect } from "../../common/no_auto_correct.ts";
 import { useOpenPage } from "../../common/open_page.ts";
-import { runCode, withPlainQuotes } from "./run_code.ts";
+import { replaceCurlyQuotes, runCode } from "./run_code.ts";
 import { TerminalLines } from "./terminal_lines.tsx";
 
 const copy = (text: string) =>
@@ -26,7 +26,7 @@ const TerminalDialog = observer(({ page }: Pages["TerminalDialog"]) => {
   const { tabUid } = page.widget;
   const isEmpty = terminal.getLines(tabUid).length === 0;
   const send = () => {
-    if (code.trim() !== "") runCode(page, withPlainQuotes(code));
+    if (code.trim() !== "") runCode(page, replaceCurlyQuotes(code));
     setCode("");
   };
   return (

@@ -5,39 +5,39 @@ import { Virtuoso, type VirtuosoHandle } from "react-virtuoso";
 import { the } from "../../../config/registry.ts";
 import type { TerminalLine } from "../../../providers/web_view/terminal_provider.ts";
 
-const kinds = {
+const lineKinds = {
   in: { sign: "▶", name: "Command" },
   err: { sign: "!", name: "Error" },
   out: { sign: "◀", name: "Output" },
 };
-const kindOf = (text: string) => (text.startsWith("[IN]") ? "in" : text.startsWith("[ERR]") ? "err" : "out");
+const getLineKind = (text: string) => (text.startsWith("[IN]") ? "in" : text.startsWith("[ERR]") ? "err" : "out");
 
 /** The lines of a tab's terminal, newest first. New lines are added only while the list is scrolled to the top. */
 export const TerminalLines = observer(({ tabUid, ref }: { tabUid: string; ref?: Ref<VirtuosoHandle> }) => {
   const lines = the("TerminalProvider").getLines(tabUid);
-  const [held, setHeld] = useState<readonly TerminalLine[]>([]);
-  const isThere = (held[0]?.id ?? -1) >= (lines.at(-1)?.id ?? Number.POSITIVE_INFINITY);
+  const [frozenLines, setFrozenLines] = useState<readonly TerminalLine[]>([]);
+  const canShowFrozenLines = (frozenLines[0]?.id ?? -1) >= (lines.at(-1)?.id ?? Number.POSITIVE_INFINITY);
   return (
     <Virtuoso
       ref={ref}
       className="k-term"
       role="group"
       aria-label="Console"
-      data={isThere ? held : lines}
+      data={canShowFrozenLines ? frozenLines : lines}
       computeItemKey={(_, { id }) => id}
       atTopThreshold={8}
-      atTopStateChange={(isAtTop) => setHeld(isAtTop ? [] : lines)}
+      atTopStateChange={(isAtTop) => setFrozenLines(isAtTop ? [] : lines)}
       itemContent={(_, line) => <Line text={line.text} />}
     />
   );
 });
 
 function Line({ text }: { text: string }) {
-  const kind = kindOf(text);
+  const kind = getLineKind(text);
   return (
     <div className={`k-term-line ${kind}`}>
-      <b role="img" aria-label={kinds[kind].name}>
-        {kinds[kind].sign}
+      <b role="img" aria-label={lineKinds[kind].name}>
+        {lineKinds[kind].sign}
       </b>
       <span>{text.replace(/^\[(IN|OUT|ERR)\]\s*[><!]\s*/, "")}</span>
     </div>

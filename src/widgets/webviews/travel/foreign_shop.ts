@@ -14,34 +14,34 @@ export const foreignDetailsModule = createScriptModule({
  * Runs in foreign shops. Removes the focus that the page gives to an amount field, as a phone's keyboard would then
  * cover half of the page.
  */
-export function keepKeyboardAway(signal: AbortSignal, isWanted: boolean) {
+export function preventAmountFocus(signal: AbortSignal, isWanted: boolean) {
   // The server's version of the "MAX" script reads this setting.
   Reflect.set(window, "__kuvoPreventBasketKeyboard", isWanted);
   if (!isWanted) return;
   const amounts = "input.input-money, [class*='buyPanel___'] input:not([type=submit], [type=button], [type=reset])";
   let pressed: EventTarget | null = null;
   /** Whether the user moves between fields by the Tab key. They then have a real keyboard, which covers nothing. */
-  let hasKeys = false;
+  let usesTabKey = false;
   const options = { capture: true, signal };
   document.addEventListener(
     "pointerdown",
     ({ target }) => {
       pressed = target;
-      hasKeys = false;
+      usesTabKey = false;
     },
     options,
   );
   document.addEventListener(
     "keydown",
     ({ key }) => {
-      hasKeys ||= key === "Tab";
+      usesTabKey ||= key === "Tab";
     },
     options,
   );
   document.addEventListener(
     "focusin",
     ({ target }) => {
-      if (hasKeys || target === pressed) return;
+      if (usesTabKey || target === pressed) return;
       if (target instanceof HTMLElement && target.matches(amounts)) target.blur();
     },
     options,
@@ -52,14 +52,14 @@ export const basketKeyboardModule = createScriptModule({
   name: "basketKeyboard",
   gamePages: ["travel"],
   getArguments: () => [the("SettingsProvider").preventBasketKeyboard],
-  run: keepKeyboardAway,
+  run: preventAmountFocus,
 });
 
 /**
  * Runs in foreign shops. Adds a "MAX" button next to each "BUY", which enters the largest amount that the user can pay
  * and carry.
  */
-export function offerMaxAbroad(kit: PageKit) {
+export function addMaxButtonsInForeignShops(kit: PageKit) {
   const isThere = () => document.querySelector(".travel-home, .travel-home-header-button") && kit.readCash() !== null;
   // Hides the column with the item's type to make room for the button.
   kit.addStyles(`.kuvo-max-btn { position: relative; min-width: 44px; height: 30px; min-height: 0; margin-left: 4px;
@@ -71,23 +71,24 @@ export function offerMaxAbroad(kit: PageKit) {
     [class*='tabletColE___'] { min-width: 100px }`);
 
   /** Returns how many more items fit, e.g. 10 for "5 / 15". */
-  const roomIn = (text: string | null | undefined) => {
+  const parseFreeSpace = (text: string | null | undefined) => {
     const [, had, most] = /([\d,]+)\s*\/\s*([\d,]+)/.exec(text ?? "") ?? [];
-    return most === undefined ? undefined : kit.amountIn(most) - kit.amountIn(had);
+    return most === undefined ? undefined : kit.parseAmount(most) - kit.parseAmount(had);
   };
-  const mostToBuy = (row: Element, field: HTMLInputElement) => {
+  const getMaxToBuy = (row: Element, field: HTMLInputElement) => {
     const isShown = (part: Element) => part.checkVisibility();
     const question = row.querySelector("[class*='buyPanel___'] [class*='question___']")?.textContent;
     const priced = [...row.querySelectorAll("span")].filter((part) => part.textContent.includes("$") && isShown(part));
-    const price = kit.amountIn((question ?? priced.at(-1)?.textContent)?.split("$").at(-1));
+    const price = kit.parseAmount((question ?? priced.at(-1)?.textContent)?.split("$").at(-1));
     const canPay = price > 0 ? Math.floor((kit.readCash() ?? 0) / price) : Number.POSITIVE_INFINITY;
     // The page's own limit already includes the stock and the room for items.
     const allowed = Number(field.dataset.money);
     if (allowed > 0) return Math.min(allowed, canPay);
     const stock = row.querySelector("[class*='inlineStock___'], [class*='tabletColC___']")?.textContent;
     const bought = document.querySelector("[class*='messageContent___']")?.textContent?.split("purchased")[1];
-    const room = roomIn(bought) ?? roomIn(document.querySelector("[class*='items-']")?.textContent) ?? 1000;
-    return Math.max(0, Math.min(kit.amountIn(stock) || Number.POSITIVE_INFINITY, room, canPay));
+    const room =
+      parseFreeSpace(bought) ?? parseFreeSpace(document.querySelector("[class*='items-']")?.textContent) ?? 1000;
+    return Math.max(0, Math.min(kit.parseAmount(stock) || Number.POSITIVE_INFINITY, room, canPay));
   };
 
   kit.runOnChanges(() => {
@@ -97,7 +98,7 @@ export function offerMaxAbroad(kit: PageKit) {
       if (!row || buy.parentElement?.querySelector(".kuvo-max-btn")) continue;
       const fill = () => {
         const field = (buy.closest("form") ?? row).querySelector<HTMLInputElement>("input.input-money");
-        if (field) kit.fillField(field, mostToBuy(row, field));
+        if (field) kit.fillField(field, getMaxToBuy(row, field));
       };
       buy.after(kit.createButton("zendra-btn kuvo-max-btn", "MAX", "The most that you can pay and carry", fill));
     }
@@ -108,6 +109,6 @@ export const foreignMaxModule = createScriptModule({
   name: "foreignMax",
   gamePages: ["travel"],
   getArguments: () => (the("SettingsProvider").foreignStocksBuyMaxEnabled ? [] : null),
-  run: withPageKit(offerMaxAbroad),
+  run: withPageKit(addMaxButtonsInForeignShops),
   snippet: { id: "travel_buy_max", version: "1.0.1" },
 });

@@ -4,7 +4,7 @@ import { createArrivalModule } from "../page/arrival_module.ts";
 import type { ToolPage } from "../page/page_module.ts";
 
 /** Returns a warning if the user may need their energy elsewhere, for a chain or because they are saving it up. */
-export function energyCaution({ chain, energy }: BarsStatusCooldownsModel): string | undefined {
+export function getEnergyWarning({ chain, energy }: BarsStatusCooldownsModel): string | undefined {
   const { warnAboutChains, warnAboutExcessEnergy, warnAboutExcessEnergyThreshold } = the("SettingsProvider");
   const isChaining = (chain?.current ?? 0) > 10 && chain?.cooldown === 0;
   if (warnAboutChains && isChaining) return "Caution: your faction is chaining!";
@@ -25,7 +25,7 @@ export function gymWarningsModule(page: ToolPage) {
     minIntervalMs: 2000,
     async run() {
       const status = await the("OwnStatusController").fetchStatus();
-      const caution = status && energyCaution(status);
+      const caution = status && getEnergyWarning(status);
       if (caution) the("WebViewProvider").showEnergyWarningMessage(caution, page.widget.key);
       return status !== null;
     },

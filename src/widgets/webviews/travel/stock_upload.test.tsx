@@ -5,7 +5,7 @@ import type { HttpRequest } from "../../../platform/http.ts";
 import { type TestApp, testApp } from "../../../testing.ts";
 import { clock } from "../../../utils/clock.ts";
 import { testPage } from "../page/testing.ts";
-import { readForeignShop, type SeenShop, stockUploadModule } from "./stock_upload.ts";
+import { type ForeignShop, readForeignShop, stockUploadModule } from "./stock_upload.ts";
 
 let app: TestApp;
 beforeEach(async () => {
@@ -50,7 +50,7 @@ test("uploads the stocks after each load to all sites, at most every three secon
     return { status: 500, reason: "", headers: {}, cookies: [], body: new Uint8Array() };
   };
   const items = [{ id: 7, quantity: 3, cost: 5 }];
-  const shop = observable({ value: null as SeenShop | null, isKnown: true }, {}, { deep: false });
+  const shop = observable({ value: null as ForeignShop | null, isKnown: true }, {}, { deep: false });
   const { page } = testPage({ query: () => shop as never });
   const { dispose } = stockUploadModule(page);
   const load = async (loadedAt: number, country = "mex") => {

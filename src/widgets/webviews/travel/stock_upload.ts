@@ -12,7 +12,7 @@ import { unawaited } from "../../../utils/unawaited.ts";
 import type { PageModule, ToolPage } from "../page/page_module.ts";
 
 /** The items in a foreign country's shops, read from the game's page. */
-export interface SeenShop {
+export interface ForeignShop {
   /** Start time of the document, which tells page loads apart. */
   loadedAt: number;
   /** The first three letters of the country's name. */
@@ -24,7 +24,7 @@ export interface SeenShop {
  * Runs in the game's travel page. Returns null if the user isn't abroad, and `undefined` while the items are still
  * loading.
  */
-export function readForeignShop(): SeenShop | null | undefined {
+export function readForeignShop(): ForeignShop | null | undefined {
   if (!document.querySelector(".travel-home, .travel-home-header-button")) return null;
   const digitsIn = (text: string | null | undefined) => Number((text ?? "").replace(/\D/g, ""));
   /** Returns the price in a text: 2,010,000 for "$2.01m", 5 for "$5 Buy". */
@@ -55,11 +55,11 @@ export function readForeignShop(): SeenShop | null | undefined {
   return { loadedAt: performance.timeOrigin, country, items: known };
 }
 
-const everyMs = 3000;
-const limitMs = 8000;
+const minUploadIntervalMs = 3000;
+const maxRequestMs = 8000;
 
 /** Returns the sites that collect foreign stocks and currently accept uploads. */
-function sites() {
+function getUploadSites() {
   const { ovikUploadEnabledRemoteConfig, prometheusUploadEnabledRemoteConfig } = the("SettingsProvider");
   const all = [
     { name: "Ovik", site: "ovik", path: "/api/v1/travel/import/", isWanted: ovikUploadEnabledRemoteConfig },
@@ -68,9 +68,9 @@ function sites() {
   return all.filter(({ site, isWanted }) => isServiceConfigured(site) && isWanted);
 }
 
-async function send({ name, site, path }: ReturnType<typeof sites>[number], body: string) {
+async function send({ name, site, path }: ReturnType<typeof getUploadSites>[number], body: string) {
   try {
-    const { status, text } = await requestService(site, path, { body, totalMs: limitMs });
+    const { status, text } = await requestService(site, path, { body, totalMs: maxRequestMs });
     const answer = `status code ${status}. Response: ${text}`;
     log(`${name} replied with ${answer}`);
     if (status !== 200) throw new Error(`Replied with ${answer}`);
@@ -83,20 +83,24 @@ async function send({ name, site, path }: ReturnType<typeof sites>[number], body
 
 /** Uploads the stocks of foreign shops that the user visits, for everybody who uses the sites that collect them. */
 export function stockUploadModule(page: ToolPage): PageModule {
-  const shop = page.query({ gamePages: ["travel"], read: readForeignShop, isEnabled: () => sites().length > 0 });
+  const shop = page.query({
+    gamePages: ["travel"],
+    read: readForeignShop,
+    isEnabled: () => getUploadSites().length > 0,
+  });
   let sent = 0;
   let sentMs = Number.NEGATIVE_INFINITY;
-  const upload = (seen: SeenShop | null) => {
+  const upload = (seen: ForeignShop | null) => {
     const isNews = seen !== null && seen.loadedAt !== sent;
     sent = seen?.loadedAt ?? 0;
-    if (!isNews || clock.since(sentMs) < everyMs) return;
+    if (!isNews || clock.since(sentMs) < minUploadIntervalMs) return;
     // Skips unknown countries, as the page's heading may be something else.
     if (!countries.some(([, code]) => code === seen.country)) return;
     sentMs = clock.now();
     const { version, author } = platform().config;
     const { country, items } = seen;
     const body = { client: "Zendra Kuvo", version, author_name: author.name, author_id: author.id, country, items };
-    for (const site of sites()) unawaited(send(site, writeJson(body)), "foreign stocks");
+    for (const site of getUploadSites()) unawaited(send(site, writeJson(body)), "foreign stocks");
   };
   return { dispose: reaction(() => shop.value, upload) };
 }

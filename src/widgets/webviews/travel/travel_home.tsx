@@ -10,7 +10,7 @@ import type { PageModule, ToolPage } from "../page/page_module.ts";
 import { runWithoutQueueing } from "../page/run_without_queueing.ts";
 import { readTravelPlace } from "./travel_place.ts";
 
-const armedMs = 3000;
+const confirmationMs = 3000;
 
 /** Runs in foreign shops. Clicks the game's button for travelling home, then confirms its question. */
 export function flyHome() {
@@ -33,15 +33,15 @@ export function travelHomeModule(page: ToolPage): PageModule {
   const home = observable({ isArmed: false });
   let timer: ReturnType<typeof setTimeout> | undefined;
   let closeHint = () => {};
-  const arm = (isArmed: boolean) => {
+  const setArmed = (isArmed: boolean) => {
     clearTimeout(timer);
     closeHint();
     runInAction(() => Object.assign(home, { isArmed }));
-    if (isArmed) timer = setTimeout(() => arm(false), armedMs);
+    if (isArmed) timer = setTimeout(() => setArmed(false), confirmationMs);
   };
   const tap = () => {
     const isMeant = home.isArmed;
-    arm(!isMeant);
+    setArmed(!isMeant);
     if (isMeant) unawaited(runWithoutQueueing(page, createPageScript(flyHome)), "flight home");
     else closeHint = showBrowserToast({ text: "Tap again to travel back!", color: toastColors.orange, seconds: null });
   };
@@ -57,5 +57,5 @@ export function travelHomeModule(page: ToolPage): PageModule {
         />
       ),
   );
-  return { gamePages: ["travel"], Icon, dispose: () => arm(false) };
+  return { gamePages: ["travel"], Icon, dispose: () => setArmed(false) };
 }

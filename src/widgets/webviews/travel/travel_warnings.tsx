@@ -7,9 +7,9 @@ import { Icon } from "../../common/icon.tsx";
 import { createArrivalModule } from "../page/arrival_module.ts";
 import type { ToolPage } from "../page/page_module.ts";
 import { readTravelPlace } from "./travel_place.ts";
-import { type Waste, wastesOf } from "./wastes.ts";
+import { getFlightWastes, type Waste } from "./wastes.ts";
 
-const switches = [
+const warningSettings = [
   "travelEnergyExcessWarning",
   "travelNerveExcessWarning",
   "travelLifeExcessWarning",
@@ -18,7 +18,7 @@ const switches = [
   "travelBoosterCooldownWarning",
 ] as const;
 const shownSeconds = 8;
-const isAnyOn = () => switches.some((field) => the("SettingsProvider")[field]);
+const isAnyOn = () => warningSettings.some((field) => the("SettingsProvider")[field]);
 
 /** Shows in the travel agency what the user should use up before a flight. */
 export function travelWarningsModule(page: ToolPage) {
@@ -35,21 +35,21 @@ export function travelWarningsModule(page: ToolPage) {
       if (!page.isSeen || !isOnPage()) return false;
       // The user may have departed meanwhile.
       if (status.travel?.timeLeft) return true;
-      const groups = wastesOf(status).filter((rows) => rows.length > 0);
+      const groups = getFlightWastes(status).filter((rows) => rows.length > 0);
       if (groups.length === 0) return true;
-      const stop = when(() => !isOnPage(), showWastes(page, groups));
+      const stop = when(() => !isOnPage(), showWasteToast(page, groups));
       setTimeout(stop, shownSeconds * 1000);
       return true;
     },
   });
 }
 
-function showWastes(page: ToolPage, groups: Waste[][]) {
+function showWasteToast(page: ToolPage, groups: Waste[][]) {
   const text = `This could be a waste! ${groups.flatMap((rows) => rows.map((row) => row.text)).join(" ")}`;
   const close = showBrowserToast({
     text,
     seconds: shownSeconds,
-    content: <Wastes groups={groups} onOpen={(path) => page.load(gameUrl(path))} onClose={() => close()} />,
+    content: <WasteList groups={groups} onOpen={(path) => page.load(gameUrl(path))} onClose={() => close()} />,
   });
   return close;
 }
@@ -60,10 +60,10 @@ interface Props {
   onClose(): void;
 }
 
-function Wastes({ groups, onOpen, onClose }: Props) {
+function WasteList({ groups, onOpen, onClose }: Props) {
   const disable = () => {
     const settings = the("SettingsProvider");
-    const before = switches.filter((field) => settings[field]);
+    const before = warningSettings.filter((field) => settings[field]);
     const turn = (on: boolean) => {
       for (const field of before) settings.setSwitch(field, on);
     };

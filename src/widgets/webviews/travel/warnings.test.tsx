@@ -10,10 +10,10 @@ import { clock } from "../../../utils/clock.ts";
 import { readJsonObject } from "../../../utils/exact_json.ts";
 import { getUnreadToasts } from "../../../utils/toasts.ts";
 import { testPage } from "../page/testing.ts";
-import { energyCaution, gymWarningsModule } from "./gym_warnings.ts";
+import { getEnergyWarning, gymWarningsModule } from "./gym_warnings.ts";
 import { flyHome } from "./travel_home.tsx";
 import { travelWarningsModule } from "./travel_warnings.tsx";
-import { wastesOf } from "./wastes.ts";
+import { getFlightWastes } from "./wastes.ts";
 
 let platform: TestApp;
 let settings: SettingsProvider;
@@ -67,7 +67,7 @@ test.each([
   ],
 ])("warns before a flight: %o with settings %o", (given, chosen, expected) => {
   Object.assign(settings, chosen);
-  const rows = wastesOf(status(given)).flat();
+  const rows = getFlightWastes(status(given)).flat();
   expect(rows.map(({ text, links }) => `${text}: ${links.map(({ name }) => name).join(", ")}`).join()).toBe(expected);
 });
 
@@ -81,7 +81,7 @@ test.each([
 ])("warns before training: %s", (_, given, chains, energy, expected) => {
   settings.changeWarnAboutChains(chains);
   settings.changeWarnAboutExcessEnergy(energy);
-  expect(energyCaution(status(given)) ?? "").toMatch(expected);
+  expect(getEnergyWarning(status(given)) ?? "").toMatch(expected);
 });
 
 /** Opens a tab that isn't at the gym yet, and records its warnings. */

@@ -12,35 +12,35 @@ export interface Waste {
 }
 
 const armoury = "factions.php?step=your&type=1#/tab=armoury&start=0";
-const tens = (percent: number) => Math.trunc(percent / 10) * 10;
-const hasReached = ({ current, maximum }: Full, percent: number) => current * 100 >= maximum * percent;
+const roundDownToTens = (percent: number) => Math.trunc(percent / 10) * 10;
+const hasReached = ({ current, maximum }: KnownBar, percent: number) => current * 100 >= maximum * percent;
 
-interface Full {
+interface KnownBar {
   current: number;
   maximum: number;
 }
-const known = (bar: PersonalBars | null): Full | undefined =>
+const toKnownBar = (bar: PersonalBars | null): KnownBar | undefined =>
   bar?.current != null && bar.maximum != null ? { current: bar.current, maximum: bar.maximum } : undefined;
 
 /**
  * Returns a warning if a bar has reached the threshold in percent. A threshold above 100 stands for more than the
  * maximum.
  */
-function excess(name: string, bar: Full | undefined, threshold: number): string | undefined {
-  const limit = tens(threshold);
+function getExcessWarning(name: string, bar: KnownBar | undefined, threshold: number): string | undefined {
+  const limit = roundDownToTens(threshold);
   if (!bar || !(limit > 100 ? bar.current > bar.maximum : hasReached(bar, limit))) return undefined;
   return `${name} is too high (${limit > 100 ? "> max" : `${limit}%`})!`;
 }
 
-function energyExcess(bar: Full | undefined): string | undefined {
+function getEnergyWarning(bar: KnownBar | undefined): string | undefined {
   const { start, end } = the("SettingsProvider").travelEnergyRangeWarningThreshold;
-  const [low, high] = [tens(start), tens(end)];
+  const [low, high] = [roundDownToTens(start), roundDownToTens(end)];
   const isOpen = high > 100;
   if (!bar || !hasReached(bar, low) || (!isOpen && bar.current * 100 > bar.maximum * high)) return undefined;
   return `Energy is too high (${isOpen ? `> ${low}%` : `${low}% - ${high}%`})!`;
 }
 
-function idle(name: string, none: string, seconds: number | null, hours: number): string | undefined {
+function getCooldownWarning(name: string, none: string, seconds: number | null, hours: number): string | undefined {
   if (seconds === null || seconds > hours * 3600) return undefined;
   if (seconds === 0) return none;
   return `${name} cooldown: ${Math.floor(seconds / 3600)}h ${Math.floor((seconds % 3600) / 60)}m remaining!`;
@@ -49,7 +49,7 @@ function idle(name: string, none: string, seconds: number | null, hours: number)
 /**
  * Returns the warnings before a flight in two groups: bars and money, then cooldowns that would end during the flight.
  */
-export function wastesOf(status: BarsStatusCooldownsModel): Waste[][] {
+export function getFlightWastes(status: BarsStatusCooldownsModel): Waste[][] {
   const settings = the("SettingsProvider");
   const { moneyOnhand: cash, cooldowns } = status;
   const ofFaction = (path: string) => (status.faction?.factionId === 0 ? [] : [{ name: "Faction", path }]);
@@ -62,19 +62,19 @@ export function wastesOf(status: BarsStatusCooldownsModel): Waste[][] {
     rows([
       [
         settings.travelEnergyExcessWarning,
-        energyExcess(known(status.energy)),
+        getEnergyWarning(toKnownBar(status.energy)),
         mdiDumbbell,
         [{ name: "Gym", path: "gym.php" }],
       ],
       [
         settings.travelNerveExcessWarning,
-        excess("Nerve", known(status.nerve), settings.travelNerveExcessWarningThreshold),
+        getExcessWarning("Nerve", toKnownBar(status.nerve), settings.travelNerveExcessWarningThreshold),
         mdiFingerprint,
         [{ name: "Crimes", path: "page.php?sid=crimes" }],
       ],
       [
         settings.travelLifeExcessWarning,
-        excess("Life", known(status.life), settings.travelLifeExcessWarningThreshold),
+        getExcessWarning("Life", toKnownBar(status.life), settings.travelLifeExcessWarningThreshold),
         mdiHeart,
         [{ name: "Items", path: "item.php#medical-items" }, ...ofFaction(`${armoury}&sub=medical`)],
       ],
@@ -88,13 +88,18 @@ export function wastesOf(status: BarsStatusCooldownsModel): Waste[][] {
     rows([
       [
         settings.travelDrugCooldownWarning,
-        idle("Drug", "No drugs cooldown!", cooldowns.drug, settings.travelDrugCooldownWarningThreshold),
+        getCooldownWarning("Drug", "No drugs cooldown!", cooldowns.drug, settings.travelDrugCooldownWarningThreshold),
         mdiPill,
         [{ name: "Items", path: "item.php#drugs-items" }, ...ofFaction(`${armoury}&sub=drugs`)],
       ],
       [
         settings.travelBoosterCooldownWarning,
-        idle("Booster", "No booster cooldown!", cooldowns.booster, settings.travelBoosterCooldownWarningThreshold),
+        getCooldownWarning(
+          "Booster",
+          "No booster cooldown!",
+          cooldowns.booster,
+          settings.travelBoosterCooldownWarningThreshold,
+        ),
         mdiFlash,
         [{ name: "Items", path: "item.php" }, ...ofFaction(armoury)],
       ],

@@ -14,7 +14,10 @@ RemoteSnippets.register(snippet, { version: "1.0.0", source: () => createPageScr
 
 const patienceMs = 32_000;
 
-/** Runs in the page, which may need seconds for its map. */
+/**
+ * Runs in the city page. Runs the script that finds items on the map. Returns `undefined` while the map is loading,
+ * which may take seconds.
+ */
 function foundBy(source: string): string[] | undefined {
   // biome-ignore lint/security/noGlobalEval: the server may have a newer text
   const told = window.eval(source);
@@ -23,15 +26,15 @@ function foundBy(source: string): string[] | undefined {
   return Array.isArray(ids) ? ids.map(String) : [];
 }
 
-/** What lies on the city's map, and what it is worth. */
+/** Finds the items on the city's map and calculates their total value. */
 export class CityFinder {
-  /** In the map's order; null: not known yet. */
+  /** In the order of the map; null while unknown. */
   items: readonly Item[] | null = null;
-  /** The game doesn't tell what the items are. */
+  /** Whether the items' names and values couldn't be fetched from the game. */
   isUnpriced = false;
-  /** The page has had its time to draw its map. */
+  /** Whether the map hasn't loaded within the maximum time. */
   hasGivenUp = false;
-  /** The player doesn't want to see the rings on this map. */
+  /** Whether the user has hidden the rings around the items on this map. */
   isHidden = false;
   private readonly _found: QueryResult<string[]>;
   private readonly _stops: readonly (() => void)[];
@@ -50,15 +53,15 @@ export class CityFinder {
       { autoBind: true },
     );
     this._stops = [
-      // Also when the app was loaded anew and its page goes on.
+      // Starts at once if the city page was already open before the app was reloaded.
       reaction(
         () => page.game?.name === "city" && this.isOn,
         (isLooking) => isLooking && this._wait(),
         { fireImmediately: true },
       ),
-      // A player without a key may enter one while the page is open.
+      // Fetches the values again if the user enters an API key while the page is open.
       reaction(() => [this._found.value, the("UserController").isApiKeyValid], this.learnPrices),
-      // Also once the map is there: it may be one from before the app was loaded anew.
+      // Runs when the map is there, as one from before a reload of the app may still show the rings.
       reaction(
         () => (this._found.value ? this.isHidden || !this.isOn : null),
         (hidden) => {
@@ -79,7 +82,7 @@ export class CityFinder {
     return (this.items ?? []).reduce((sum, { marketValue }) => sum + (marketValue ?? 0), 0);
   }
 
-  /** A new page shows the rings again, and is the player's next try when the game didn't answer. */
+  /** Called when a page starts loading. Shows the rings again, and repeats a failed request for the values. */
   begin() {
     if (this.isUnpriced) this.learnPrices();
     this.isHidden = false;

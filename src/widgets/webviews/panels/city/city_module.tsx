@@ -10,7 +10,7 @@ import type { PageModule, ToolPage } from "../../page/page_module.ts";
 import { FoldingPanel } from "../folding_panel.tsx";
 import { CityFinder } from "./city_finder.ts";
 
-/** Items that lie about in the city. */
+/** Shows the items that lie in the city, with their value. */
 export function cityModule(page: ToolPage): PageModule {
   const finder = new CityFinder(page);
   return {
@@ -55,9 +55,9 @@ const CityPanel = observer(({ finder }: { finder: CityFinder }) => {
 
 const Summary = observer(({ finder }: { finder: CityFinder }) => {
   const { items, count, total, isUnpriced, isHidden, hasGivenUp } = finder;
-  // It has its height from the start: the page below doesn't move once the map is there.
+  // The text has the same height as the later result, so that the page below doesn't move.
   if (!items && !isUnpriced) {
-    // What it shows may still have to be priced.
+    // The map may already have loaded, while the values are still being fetched.
     const isBare = hasGivenUp && count === 0;
     return <p className="city-found k-quiet">{isBare ? "The map doesn't show" : "Looking at the map..."}</p>;
   }

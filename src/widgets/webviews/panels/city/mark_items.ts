@@ -10,7 +10,7 @@ interface Group {
   clearLayers(): void;
 }
 interface CityWindow {
-  /** The game's map and its library. */
+  /** The game's map and the map library, as properties of `window`. */
   zendra?: { map?: { lmap?: { eachLayer(visit: (layer: Marker) => void): void } } };
   L?: {
     icon(options: object): unknown;
@@ -26,8 +26,8 @@ interface CityWindow {
 }
 
 /**
- * Runs in the city. Tells which items lie on its map, as JSON, and draws them large with a ring around each. The names on
- * the window are those that newer versions of the server have, too.
+ * Runs in the city page. Returns the ids of the items on its map as JSON, and draws each item large with a ring. The
+ * property names on `window` are shared with newer versions of this script from the server.
  */
 export function markCityItems(): string {
   const city = window as CityWindow;

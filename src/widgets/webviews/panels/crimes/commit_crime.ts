@@ -7,8 +7,8 @@ interface Request {
 }
 
 /**
- * Runs in the crimes page: sends what its own form would, and shows what the game answers. False: the page can't send
- * anything, perhaps as it is still loading.
+ * Runs in the crimes page. Sends the same request as the page's own form and shows the game's response. Returns false
+ * if the page can't send requests yet.
  */
 export function commitCrime(crime: string, nerve: number): boolean {
   const { ajaxWrapper } = window as unknown as { ajaxWrapper?(request: Request): void };
@@ -25,7 +25,7 @@ export function commitCrime(crime: string, nerve: number): boolean {
     url: `crimes.php?step=docrime${nerve > 3 ? 4 : 2}&timestamp=${Date.now()}`,
     type: "POST",
     data: `nervetake=${nerve}&crime=${crime}`,
-    // A record or nothing is no page.
+    // An empty response or JSON can't be shown as a page.
     oncomplete: ({ responseText }) => (/^\s*(?:$|[{[])/.test(responseText) ? showNone() : show(responseText)),
     onerror: showNone,
   });

@@ -16,7 +16,7 @@ import { quickCrimes } from "./quick_crimes.ts";
 
 const chooseCrimes = () => unawaited(the("Navigation").openDialog("CrimesOptions", {}), "quick crimes");
 
-/** The crimes that the player commits most, each with one tap. */
+/** Shows the user's chosen crimes above the crimes page, each as a button. */
 export const crimesModule = (page: ToolPage): PageModule => ({
   gamePages: ["crimes"],
   panel: { at: "bar", View: observer(() => <CrimesPanel page={page} />) },
@@ -53,7 +53,7 @@ function CrimeChip({ crime: { nerve, fullName, action }, label, page }: ChipProp
   const tone = nerve <= 10 ? "green" : nerve < 15 ? "orange" : "red";
   const commit = async () => {
     const isSent = await runWithoutQueueing(page, createPageScript(commitCrime, action, nerve));
-    // Undefined: the host is away, and the player was told.
+    // `undefined`: the host can't be reached, which has already been shown.
     if (isSent || isSent === undefined) return;
     showBrowserToast({ text: "The page isn't ready for crimes. Try again in a moment!", color: toastColors.orange });
   };

@@ -9,7 +9,7 @@ import { IconButton } from "../../../common/icon_button.tsx";
 import { PageDialog } from "../../../common/page_dialog.tsx";
 import { chooseQuickCrimes, quickCrimes } from "./quick_crimes.ts";
 
-/** Where the player chooses the crimes that get a button. */
+/** Lets the user choose the crimes that get a button. */
 export default observer(function CrimesOptions() {
   const chosen = quickCrimes();
   const turn = (crime: Crime, on: boolean) => {
@@ -18,7 +18,7 @@ export default observer(function CrimesOptions() {
   const labels = chosen.map((crime) => `${getCrimeLabel(chosen, crime)} (-${crime.nerve})`);
   const deactivateAll = () => {
     chooseQuickCrimes([]);
-    // Beside what was chosen since.
+    // Keeps the crimes that were chosen after the deletion.
     const run = () => chooseQuickCrimes(crimes.filter((one) => [...chosen, ...quickCrimes()].includes(one)));
     showBrowserToast({ text: "All crimes deactivated!", seconds: 5, action: { text: "Undo", run } });
   };
@@ -29,7 +29,7 @@ export default observer(function CrimesOptions() {
         <IconButton
           path={mdiDeleteOutline}
           label="Deactivate all crimes"
-          // A second tap would say it again, with an "Undo" that brings nothing back.
+          // Disabled without active crimes: a second tap would show a new "Undo" that restores nothing.
           disabled={chosen.length === 0}
           onTap={deactivateAll}
         />
@@ -57,7 +57,7 @@ export default observer(function CrimesOptions() {
               })}
           </details>
         ))}
-        {/* Below: as it grows, no row moves from under the finger. */}
+        {/* Below the list, so that the rows don't move when this text grows. */}
         <p>{labels.length > 0 ? `Active crimes: ${labels.join(", ")}` : "No active crimes"}</p>
       </div>
     </PageDialog>

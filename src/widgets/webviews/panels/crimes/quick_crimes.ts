@@ -10,13 +10,13 @@ function read(text: string): Crime | undefined {
   }
 }
 
-/** Those that the player has chosen, in the order of their nerve. */
+/** Returns the crimes that the user has chosen, ordered by nerve. */
 export const quickCrimes = (): readonly Crime[] =>
   the("SettingsProvider").quickCrimeTexts.flatMap((text) => read(text) ?? []);
 
 export function chooseQuickCrimes(chosen: readonly Crime[]) {
   const settings = the("SettingsProvider");
-  // Another version may know them.
+  // Keeps stored crimes that this version of the app doesn't know, as another version may.
   const unreadable = settings.quickCrimeTexts.filter((text) => !read(text));
   settings.quickCrimeTexts = [...chosen.map((crime) => writeJson(QuickCrime.toJson(crime))), ...unreadable];
 }

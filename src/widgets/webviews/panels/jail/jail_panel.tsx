@@ -21,7 +21,7 @@ async function typeMostScore() {
   if (typed !== undefined) change({ scoreMax: typed });
 }
 
-/** Whom the jail's list shows, and whether its links act at once. */
+/** The filters for the jail's list, and the switches for quick bail and bust. */
 export const JailPanel = observer(() => {
   const filter = the("SettingsProvider").jailFilter;
   const { enabled, excludeSelf, bailTicked, bustTicked } = filter;

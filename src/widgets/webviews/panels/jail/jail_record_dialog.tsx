@@ -14,7 +14,7 @@ function faultOf(typed: string, least: number): string {
   return Number(typed) > maxScore ? `Max is ${maxScore}!` : "";
 }
 
-/** For a highest score that the slider doesn't meet. Closes with it. */
+/** Lets the user type a maximum score that is hard to set with the slider. Closes with the score. */
 export default function JailRecordDialog({ least, most }: { least: number; most: number }) {
   const { close } = useOpenPage<"JailRecordDialog">();
   const [typed, setTyped] = useState(String(most));

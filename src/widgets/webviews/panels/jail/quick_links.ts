@@ -1,17 +1,20 @@
 import type { PageKit } from "../../page/page_kit.ts";
 
 /**
- * Runs in the jail. An address that ends in "1" acts at once, without the game's question; such links are marked. They
- * are as before when it ends.
+ * Runs in the jail. Changes links so that they act without the game's confirmation, which an address ending in "1"
+ * does. The changed links are highlighted. They are restored when the tool is switched off.
  */
 export function quickLinks(kit: PageKit, links: string) {
   kit.addStyles(`.kuvo-quick { background: #288a0059 !important }
     .kuvo-quick [class*="-icon"] { filter: brightness(0.5) !important }
     .dark-mode .kuvo-quick [class*="-icon"] { filter: brightness(1) !important }`);
-  // The link itself keeps how it was: the page may copy its rows.
+  // Each changed link stores its original address itself, as the page may copy its rows.
   const before = "data-kuvo-before";
   const atOnce = (address: string) => (address.endsWith("1") ? address : `${address}1`);
-  /** The page may have given the link to another inmate since: what was kept is then somebody else's. */
+  /**
+   * Returns whether the link is still changed. The page may have reused it for another inmate, which makes the stored
+   * address invalid.
+   */
   const isKept = (link: Element) => {
     const address = link.getAttribute(before);
     return address !== null && link.getAttribute("href") === atOnce(address);
@@ -26,7 +29,7 @@ export function quickLinks(kit: PageKit, links: string) {
     }
   };
   kit.runOnChanges(mark, { attributes: true, attributeFilter: ["href"] });
-  kit.atEnd(() => {
+  kit.onEnd(() => {
     for (const link of document.querySelectorAll(`[${before}]`)) {
       if (isKept(link)) link.setAttribute("href", link.getAttribute(before) ?? "");
       link.removeAttribute(before);

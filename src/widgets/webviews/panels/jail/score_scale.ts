@@ -1,4 +1,4 @@
-/** Places on the slider and their scores: the lower ones, which most inmates have, get more room. */
+/** Slider positions and their scores. Low scores get more room, as most inmates have one. */
 const marks = [
   [0, 0],
   [0.5, 40_000],

@@ -7,7 +7,7 @@ import { Icon } from "../../../common/icon.tsx";
 import { Chip } from "../chip.tsx";
 import { countsAreShown, isCounted } from "./item_counts.ts";
 
-/** On two lines, of which the first is the longer one. */
+/** Returns an item's name on two lines of similar length. */
 export function chipText(item: QuickItem): string {
   const { name, isEnergyPoints, isNervePoints } = item;
   if (item.isLoadout) return quickItemNameOf(item);
@@ -26,7 +26,7 @@ export function countText(count: number): string {
 interface Props {
   item: QuickItem;
   owner: QuickItemOwner;
-  /** Tells what the item is. Without it a long press is left to the panel. */
+  /** Whether a long press shows the item's description. Otherwise the panel handles long presses. */
   describes: boolean;
   onTap(): void;
 }

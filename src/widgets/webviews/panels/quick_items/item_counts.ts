@@ -7,9 +7,9 @@ import type { ToolPage } from "../../page/page_module.ts";
 import { countItems } from "./in_page/count_items.ts";
 import { itemScript } from "./item_scripts.ts";
 
-/** Each name costs the game a search: all are counted once in that time, whichever tab asks. */
+/** Minimum time between two counts of all items, across all tabs: each item needs a search on the game's website. */
 const allEveryMs = 10_000;
-/** The last of several taps on an item is followed by one count. */
+/** Delay between the last tap on an item and counting that item again. */
 const afterUseMs = 3000;
 let allCountedMs = Number.NEGATIVE_INFINITY;
 
@@ -20,13 +20,16 @@ export const countsAreShown = (): boolean => {
 
 export const isCounted = (item: QuickItem) => !item.isLoadout && !isWeaponOrArmor(item);
 
-/** Keeps the numbers on the player's own quick items current, by what the game says in a tab's page. */
+/**
+ * Keeps the displayed amounts of the user's quick items current. A script in the tab's web page reads them from the
+ * game.
+ */
 export class ItemCounts {
   private readonly _page: ToolPage;
   private readonly _soon = new Map<string, ReturnType<typeof setTimeout>>();
   private readonly _stop: () => void;
 
-  /** `isWanted`: the player sees them. */
+  /** `isWanted`: returns whether the amounts are visible. */
   constructor(page: ToolPage, isWanted: () => boolean) {
     this._page = page;
     this._stop = reaction(

@@ -14,7 +14,10 @@ const pickable = {
   names: otherUsableItemNames,
 };
 
-/** Whether the game's own list has buttons that add to the player's quick items. The page says so and nobody else. */
+/**
+ * Switches the "ADD QUICK" buttons in the game's item list on and off. The web page's state is decisive, as it outlives
+ * a reload of the app.
+ */
 export class ItemPicker {
   isOn = false;
   isBusy = false;
@@ -24,7 +27,7 @@ export class ItemPicker {
   constructor(page: ToolPage) {
     this._page = page;
     makeAutoObservable<this, "_page">(this, { _page: false, dispose: false }, { autoBind: true });
-    // When the app is loaded anew, its pages go on as they were.
+    // After a reload of the app, the web page may still show the buttons.
     const there = page.query({
       gamePages: ["items"],
       read: () => Reflect.get(window, "__zendrakuvo")?.itemPicker !== undefined,
@@ -40,12 +43,12 @@ export class ItemPicker {
   async turn(on: boolean) {
     if (this.isBusy) return;
     this.isBusy = true;
-    // The first pick needs it.
+    // Loads the item catalogue early, as adding the first item needs it.
     if (on) unawaited(the("ItemCatalogue").get(), "item catalogue");
     const answer = await this._page.runScript(itemScript(pickItems, createPageKit, on ? pickable : null));
     runInAction(() => {
       this.isBusy = false;
-      // Undefined: the host is away, and the page is as it was.
+      // `undefined`: the host can't be reached, and the web page is unchanged.
       if (answer !== undefined) this.isOn = answer === "picker-ready" || answer === "picker-already-active";
     });
     if (!on || answer === undefined) return;

@@ -9,16 +9,19 @@ import { type ItemUse, useItem } from "./in_page/use_item.ts";
 
 const textOf = (given: unknown) => (typeof given === "function" ? `(${given})` : JSON.stringify(given));
 
-/** A script of `in_page/` with what it is given: values, and functions that use nothing from outside themselves either. */
+/**
+ * Returns a script from `in_page/` as text, with its arguments. Functions among the arguments can't use anything
+ * outside themselves either.
+ */
 export function itemScript<A extends unknown[]>(script: (tools: ItemTools, ...args: A) => unknown, ...args: A) {
   const { bridge, gameSite } = platform().config;
   const tools = `(${itemTools})(${textOf(bridge.object)})`;
-  // By the time that it runs, its page may have gone to another site.
+  // The web page may have changed to another site before the script runs.
   const isInGame = `location.origin === ${textOf(new URL(gameSite).origin)}`;
   return `${isInGame} ? (${script})(${[tools, ...args.map(textOf)].join(", ")}) : null`;
 }
 
-/** What a tap on an entry asks the game for; null: the app doesn't know which piece it is. */
+/** Returns the request that a tap on a quick item sends, or null if the item's id is unknown. */
 function requestOf(item: QuickItem, owner: QuickItemOwner): ItemUse | null {
   const number = String(item.number);
   if (isRefill(item)) {

@@ -3,10 +3,10 @@ import { ApiError } from "../../../../providers/api/api_error.ts";
 import type { WebViewHandler } from "../../../../providers/web_view/web_view_controller.ts";
 import { isPlainObject } from "../../../../utils/is_plain_object.ts";
 import { showBrowserToast, toastColors } from "../../../../utils/toasts.ts";
-import { type Fields, refusal } from "../../handlers/arguments.ts";
+import { createErrorReply, type Fields } from "../../handlers/arguments.ts";
 
 interface ItemCounts {
-  /** Whether the player sees how many they have of each item. */
+  /** Whether the amounts of the quick items are shown. */
   readonly areShown: boolean;
   count(names: readonly string[]): void;
 }
@@ -20,7 +20,7 @@ function wholeOf(value: unknown): number | null {
 
 async function pick(fields: Fields, counts: ItemCounts) {
   const number = wholeOf(fields.item);
-  if (!number) return refusal("Missing item number");
+  if (!number) return createErrorReply("Missing item number");
   const name = textOf(fields.name) || "Item";
   const quantity = wholeOf(fields.qty);
   const rowKey = textOf(fields.rowKey);
@@ -37,7 +37,7 @@ async function pick(fields: Fields, counts: ItemCounts) {
   if (result instanceof ApiError) {
     const text = `${name} was not added: the game's list of items can't be read (${result.zendraErrorDetails})`;
     showBrowserToast({ text, color: toastColors.red, seconds: 5 });
-    return refusal(text);
+    return createErrorReply(text);
   }
   if (result === "missing") {
     showBrowserToast({ text: "Item not in Zendra catalog, not added", color: toastColors.red });
@@ -45,16 +45,17 @@ async function pick(fields: Fields, counts: ItemCounts) {
     showBrowserToast({ text: `${name} is already in quick items`, color: toastColors.orange });
   } else {
     showBrowserToast({ text: `${name} added to quick items`, color: toastColors.green });
-    // Only a stack has a number, and the key says whether it is one.
+    // Counts the item if the page didn't report its amount: only grouped items have one, and the row's key tells
+    // whether the item is grouped.
     if (quantity === null || rowKey === "") counts.count([name]);
   }
   return { status: result === "added" ? "success" : result };
 }
 
-/** What the scripts in the game's pages tell of the player's own quick items. */
+/** Handlers that the quick item scripts in the game's web pages call. */
 export const quickItemHandlers = (picker: { become(isOn: boolean): void }, counts: ItemCounts) =>
   ({
-    quickItemPicker: ([given]) => (isPlainObject(given) ? pick(given, counts) : refusal("Invalid arguments")),
+    quickItemPicker: ([given]) => (isPlainObject(given) ? pick(given, counts) : createErrorReply("Invalid arguments")),
     quickItemPickerCleanup() {
       picker.become(false);
       return { status: "ok" };

@@ -19,7 +19,7 @@ const known = { 1: ["Tea", "DRUG"], 2: ["Pan", "MELEE"], 3: ["Bomb", "TEMPORARY"
 
 let platform: TestPlatform;
 let ends: (() => void)[];
-/** What the game was asked for, without its searches. */
+/** The requests sent to the game, except searches. */
 let asked: string[];
 let answers: Record<string, (sent: URLSearchParams) => unknown>;
 let toasts: string[];
@@ -46,7 +46,7 @@ beforeEach(async () => {
   document.cookie = "rfc_v=abc";
 });
 afterEach(async () => {
-  // Its clicks would reach it in the next file's document, too.
+  // Removes the picker's click listener, which would otherwise still run in the next test file.
   Reflect.get(window, "__zendrakuvo")?.itemPicker?.abort();
   for (const end of ends) end();
   vi.unstubAllGlobals();
@@ -54,7 +54,7 @@ afterEach(async () => {
   await platform.end();
 });
 
-/** A tab on that page of the game, with its panel. */
+/** Opens a tab with a page of the game and renders the panel. */
 async function open(make: typeof quickItemsModule, path: string, html = "") {
   const { page } = testPage({ currentUrl: `${platform.config.gameSite}/${path}`, runScript: runInTestDocument });
   const module = make(page);
@@ -83,7 +83,7 @@ async function open(make: typeof quickItemsModule, path: string, html = "") {
 const answered = (text: string) =>
   vi.waitFor(() => expect(document.querySelector(".kuvo-item-answer")?.textContent).toBe(text));
 
-test("each tap asks the game once for what the entry is, and its answer stands in the page", async () => {
+test("sends one request for each tap and shows the game's response in the page", async () => {
   const own = await open(quickItemsModule, "item.php");
   own.add({ name: "Tea", number: 1, itemType: "DRUG" });
   own.add({ name: "Pan", number: 2, itemType: "MELEE", instanceId: "77" });
@@ -109,7 +109,7 @@ test("each tap asks the game once for what the entry is, and its answer stands i
   ]);
 });
 
-test("above the armoury, the faction's items and points are used", async () => {
+test("uses the faction's items and points above the armoury", async () => {
   const faction = await open(armouryItemsModule, "factions.php?step=your#/tab=armoury");
   faction.add({ name: "Tea", number: 1, itemType: "DRUG" });
   faction.add({ name: "Faction nerve refill", isNervePoints: true });
@@ -124,7 +124,7 @@ test("above the armoury, the faction's items and points are used", async () => {
 });
 
 test.each(["{}", '{"text": [1, ', "", "null"])(
-  "an answer that says nothing (%j) isn't shown as it is",
+  "shows a message of its own if the game's response is empty or invalid: %j",
   async (reply) => {
     const own = await open(quickItemsModule, "item.php");
     own.add({ name: "Tea", number: 1, itemType: "DRUG" });
@@ -134,7 +134,7 @@ test.each(["{}", '{"text": [1, ', "", "null"])(
   },
 );
 
-test("a whole page for an answer, as who is logged out gets, is only named", async () => {
+test("shows only the heading of a complete page that the game sends, e.g. to a logged-out user", async () => {
   const own = await open(quickItemsModule, "item.php");
   own.add({ name: "Tea", number: 1, itemType: "DRUG" });
   const login = "<!DOCTYPE html><title>x</title><div class=content-title><h4>Login</h4></div><input>";
@@ -147,7 +147,7 @@ test("a whole page for an answer, as who is logged out gets, is only named", asy
   expect(document.querySelector(".kuvo-item-answer")).toBeNull();
 });
 
-test("what the game gives new ids is equipped by its present one, in one request", async () => {
+test("equips an item by its current id if the game has changed that", async () => {
   const own = await open(quickItemsModule, "item.php", rowOf(3, "Bomb", "Temporary", "data-armoryid=31"));
   own.add({ name: "Bomb", number: 3, itemType: "TEMPORARY", instanceId: "30" });
   const searches = [
@@ -166,7 +166,7 @@ test("what the game gives new ids is equipped by its present one, in one request
   }
 });
 
-test("the picker adds from the game's list while the page says that it is on", async () => {
+test("adds quick items from the game's list while the picker is on", async () => {
   const bonus = '<ul class="bonuses-wrap"><li><i class="x-damage-y"></i><span>20.5</span></li></ul>';
   const rows = [
     rowOf(1, "Tea", "Drug", 'data-rowkey="g1" data-qty="4"'),
@@ -176,7 +176,7 @@ test("the picker adds from the game's list while the page says that it is on", a
   const own = await open(quickItemsModule, "item.php", rows.join(""));
   const buttons = () =>
     [...document.querySelectorAll("main button")].map((button) => button.getAttribute("aria-label"));
-  // The words are the larger half of what a finger finds there.
+  // The text is part of the button's label, so a tap on the text counts, too.
   fireEvent.click(screen.getByText("Tap to add quick items from your list"));
   await vi.waitFor(() => expect(buttons()).toEqual(["Add Tea to quick items", "Add Pan to quick items"]));
   await own.tap("Add Tea to quick items");
@@ -186,7 +186,7 @@ test("the picker adds from the game's list while the page says that it is on", a
   await own.tap("Stop adding");
   expect(buttons()).toEqual([]);
 
-  // Beside chips the button wants to be held, or a key.
+  // If there are quick items, the button needs a long press or the keyboard.
   fireEvent.click(screen.getByRole("button", { name: "Add quick items" }), { detail: 1 });
   expect(toasts.at(-1)).toBe("Hold to activate!");
   await own.tap("Add quick items");
@@ -194,7 +194,7 @@ test("the picker adds from the game's list while the page says that it is on", a
   await act(async () => own.module.onLoadStart?.(""));
   expect(screen.queryByRole("button", { name: "Stop adding" })).toBeNull();
 
-  // Where fingers hold the panel instead, a key still does it.
+  // With the setting for long presses on the panel, the keyboard still works.
   act(() => {
     the("SettingsProvider").quickItemsHoldToAdd = true;
   });
@@ -203,7 +203,7 @@ test("the picker adds from the game's list while the page says that it is on", a
   expect(buttons()).toEqual([]);
 });
 
-test("while the host is away nothing is said of the page, which keeps its picker", async () => {
+test("keeps the picker's state while the host can't be reached", async () => {
   const { page } = testPage({ runScript: async () => undefined });
   const picker = new ItemPicker(page);
   ends.push(picker.dispose);
@@ -213,7 +213,7 @@ test("while the host is away nothing is said of the page, which keeps its picker
   expect([picker.isOn, toasts]).toEqual([true, []]);
 });
 
-test("numbers are asked for once as the page opens, and again after the last of several taps", async () => {
+test("counts the items when the page opens, and again after the last of several taps", async () => {
   vi.useFakeTimers({ toFake: ["performance", "setTimeout", "clearTimeout"], now: 1e9 });
   ends.push(() => vi.useRealTimers());
   await platform.settings.put("kuvo_quickItemsList_v2", [
@@ -244,6 +244,6 @@ test("numbers are asked for once as the page opens, and again after the last of 
   expect(searched).toEqual(["Tea"]);
   await vi.advanceTimersByTimeAsync(100);
   expect(searched).toEqual(["Tea", "Tea"]);
-  // An answer without a list says nothing of how many there are.
+  // A response without a list doesn't change the amount.
   expect(second.list.active[0]!.inventory).toBe(3);
 });

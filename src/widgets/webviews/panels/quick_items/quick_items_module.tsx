@@ -25,7 +25,7 @@ function use(page: ToolPage, item: QuickItem, owner: QuickItemOwner) {
 const OwnOptions = () => <OptionsButton owner="own" path={mdiLightningBolt} />;
 const ArmouryOptions = () => <OptionsButton owner="faction" path={mdiLightningBolt} />;
 
-/** The player's own quick items, above the items page. */
+/** The user's quick items, above the game's items page. */
 export function quickItemsModule(page: ToolPage): PageModule {
   const settings = the("SettingsProvider");
   const items = the("QuickItemsProvider");
@@ -47,7 +47,7 @@ export function quickItemsModule(page: ToolPage): PageModule {
     panel: { at: "bar", View: observer(() => <OwnQuickItems picker={picker} use={tap} />) },
     handlers: quickItemHandlers(picker, counts),
     onLoadStart: () => picker.become(false),
-    // Its button may be out of sight there.
+    // Switches the picker off in full screen, where its button may be hidden.
     onFullScreen: () => (picker.isOn ? picker.turn(false) : undefined),
     dispose() {
       stop();
@@ -57,7 +57,7 @@ export function quickItemsModule(page: ToolPage): PageModule {
   };
 }
 
-/** What the player uses of the faction's, above its armoury. */
+/** Quick items that use the faction's supplies, above its armoury. */
 export const armouryItemsModule = (page: ToolPage): PageModule => ({
   gamePages: ["armoury"],
   Icon: ArmouryOptions,

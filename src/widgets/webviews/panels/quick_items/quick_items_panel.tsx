@@ -18,7 +18,7 @@ interface OwnProps {
   use(item: QuickItem): void;
 }
 
-/** Above the items page. */
+/** The panel with the user's quick items. */
 export const OwnQuickItems = observer(({ picker, use }: OwnProps) => {
   const { quickItemsEnabled, quickItemsHoldToAdd } = the("SettingsProvider");
   const { active, isLoaded } = the("QuickItemsProvider");
@@ -34,7 +34,7 @@ export const OwnQuickItems = observer(({ picker, use }: OwnProps) => {
           {!quickItemsHoldToAdd && <PickerButton picker={picker} turnsOnAtOnce={isEmpty} />}
           {!isOn && invites}
         </IconButtonText>
-        {/* The button ends it then. */}
+        {/* While items are being added, the text is outside the button, which would end that. */}
         {isOn && invites}
         {active.map((item) => (
           <ItemChip
@@ -47,7 +47,8 @@ export const OwnQuickItems = observer(({ picker, use }: OwnProps) => {
         ))}
       </div>
       {quickItemsHoldToAdd && (
-        // While nothing is picked, fingers reach what lies under it: it is for the keyboard and screen readers.
+        // Taps reach the elements below this button unless items are being added. It is for the keyboard and screen
+        // readers.
         <button
           type="button"
           className="k-tap qi-turn"
@@ -59,7 +60,10 @@ export const OwnQuickItems = observer(({ picker, use }: OwnProps) => {
   );
 });
 
-/** Beside chips it wants to be held: a tap that missed one of them changes nothing. */
+/**
+ * The button that starts and stops adding items. If there are quick items, starting needs a long press, so that a
+ * missed tap on one of them changes nothing.
+ */
 const PickerButton = observer(({ picker, turnsOnAtOnce }: { picker: ItemPicker; turnsOnAtOnce: boolean }) => {
   const { isOn, isBusy } = picker;
   return (
@@ -79,7 +83,7 @@ const PickerButton = observer(({ picker, turnsOnAtOnce }: { picker: ItemPicker; 
   );
 });
 
-/** Above the faction's armoury. */
+/** The panel with the faction's quick items. */
 export const ArmouryQuickItems = observer(({ use }: { use(item: QuickItem): void }) => {
   const { active, isLoaded } = the("QuickItemsProviderFaction");
   if (!the("SettingsProvider").quickItemsFactionEnabled || !isLoaded) return null;

@@ -20,7 +20,7 @@ function copy(amount: number) {
 }
 
 interface Props {
-  /** Absent: it isn't known yet. */
+  /** Undefined while unknown. */
   amount: number | undefined;
   word?: string;
 }

@@ -6,7 +6,7 @@ import { testApp } from "../../../../testing.ts";
 import { setToastRenderer } from "../../../../utils/toasts.ts";
 import { ReceiptButtons } from "./receipt_buttons.tsx";
 
-test("who copies a receipt that doesn't come reads whose it is", async () => {
+test("names the site whose receipt couldn't be copied", async () => {
   const app = await testApp();
   const told = vi.fn();
   setToastRenderer(told);

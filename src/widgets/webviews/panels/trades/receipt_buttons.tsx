@@ -15,13 +15,13 @@ interface Props {
   site: TradeSite;
 }
 
-/** The site's receipt for the trade as it stands: to copy, and where the site allows it to change. */
+/** Buttons for the trading site's receipt: copy its message or link, and edit its prices if the site supports that. */
 export const ReceiptButtons = observer(({ trade, site }: Props) => {
   const copy = (what: (receipt: Receipt) => string, said: string, seconds: number) =>
     unawaited(async () => {
       const text = trade.getReceipt().then(what);
       try {
-        // At once: some browsers take a text only within the tap that asks for it.
+        // Copies at once, although the text is still being fetched: some browsers allow copying only during a tap.
         await platform().clientDevice.copyText(text);
         showBrowserToast({ text: `${said}:\n\n${await text}`, color: toastColors.green, seconds });
       } catch (error) {

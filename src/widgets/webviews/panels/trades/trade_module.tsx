@@ -10,7 +10,7 @@ import type { PageModule, ToolPage } from "../../page/page_module.ts";
 import { TradePanel } from "./trade_panel.tsx";
 import { readTrade } from "./trade_texts.ts";
 
-/** What both sides of an open trade are worth. */
+/** Shows the value of both sides of the open trade. */
 export function tradeModule(page: ToolPage): PageModule {
   const on = ["trade"] as const;
   const isWanted = () => the("SettingsProvider").tradeCalculatorEnabled;

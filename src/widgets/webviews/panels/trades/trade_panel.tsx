@@ -49,7 +49,7 @@ const SiteState = observer(({ trade: { site, siteView, sitePriceError: sitePrice
   );
 });
 
-/** As high from the start as with all that a site may say: the page below moves once. */
+/** The totals of both sides. Their height is reserved from the start, so that the page below moves only once. */
 const Figures = observer(({ trade }: Props) => {
   const { sides, totalsError: problem, site } = trade;
   if (problem) {
@@ -71,7 +71,7 @@ const Figures = observer(({ trade }: Props) => {
 });
 
 interface TotalProps {
-  /** Absent: it isn't known yet. */
+  /** Undefined while unknown. */
   side: TradeSide | undefined;
 }
 
@@ -94,7 +94,7 @@ const PropertyMark = ({ side }: TotalProps) =>
     </span>
   );
 
-/** The sum is right for what it holds, and says what it doesn't. */
+/** Lists the items that are missing in the total because they have no market value. */
 const Unvalued = ({ side }: TotalProps) =>
   side &&
   side.unvalued.length > 0 && <small className="k-orange">without {side.unvalued.join(", ")}: no market value</small>;

@@ -10,7 +10,7 @@ import { unawaited } from "../../../../utils/unawaited.ts";
 import { KuvoDialog } from "../../../common/kuvo_dialog.tsx";
 import { useOpenPage } from "../../../common/open_page.ts";
 
-/** Other prices for the items of a receipt. */
+/** Edits the prices of the items in a trading site's receipt. */
 const TradeReceiptDialog = observer(({ trade }: { trade: OpenTrade }) => {
   const { close } = useOpenPage();
   const [typed, setTyped] = useState<ReadonlyMap<number, string>>(new Map());
@@ -38,7 +38,7 @@ const TradeReceiptDialog = observer(({ trade }: { trade: OpenTrade }) => {
       showBrowserToast({ text: `${name} receipt updated successfully!`, color: toastColors.green, seconds: 4 });
       close();
     } catch (error) {
-      // What was typed stays.
+      // The dialog stays open, so that the entered prices aren't lost.
       setProblem(`Error updating receipt: ${errorText(error)}`);
     }
   };

@@ -16,7 +16,7 @@ const draw = (item: string, more = "") => {
 };
 const items = () => readTrade()?.right.items;
 
-test("lines that stand there from the trade before aren't those of the next", () => {
+test("ignores the previous trade's lines after a change of the address", () => {
   at("view&ID=1");
   expect(readTrade()).toBeUndefined();
   draw("Teapot x2");
@@ -25,14 +25,14 @@ test("lines that stand there from the trade before aren't those of the next", ()
   expect(readTrade()).toBeUndefined();
   draw("Teapot x3");
   expect(items()).toEqual(["Teapot x3"]);
-  // Two trades may hold the same.
+  // Two trades may have the same content.
   at("view&ID=3");
   expect(readTrade()).toBeUndefined();
   vi.spyOn(performance, "now").mockReturnValue(performance.now() + 3001);
   expect(items()).toEqual(["Teapot x3"]);
 });
 
-test("no trade is open on its other pages, nor once it was accepted", () => {
+test("returns null on the trade's other pages and after the trade was accepted", () => {
   draw("Teapot x2");
   at("addmoney&ID=1");
   expect(readTrade()).toBeNull();

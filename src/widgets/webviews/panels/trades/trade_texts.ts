@@ -1,6 +1,9 @@
 import type { TradeTexts } from "../../../../providers/trades/open_trade.ts";
 
-/** Runs in the trade page. Null: no trade is open there; undefined: its lines aren't drawn yet. */
+/**
+ * Runs in the trade page. Returns the texts of both sides, null if no trade is open, or `undefined` while the page is
+ * still loading.
+ */
 export function readTrade(): TradeTexts | null | undefined {
   if (!/step=(?:initiateTrade|view)\b/.test(location.href)) return null;
   const heading = document.querySelector(".right .title-black");
@@ -20,7 +23,8 @@ export function readTrade(): TradeTexts | null | undefined {
   const isDrawn = [left, right].some((side) => Object.values(side).some((some) => some.length > 0));
   if (!isDrawn) return undefined;
 
-  // Another trade is drawn a moment after its address: until then the former one's lines stand there.
+  // The page still shows the previous trade for a moment after its address has changed, so unchanged texts are ignored
+  // for up to 3 seconds.
   const page = window as unknown as { __zendrakuvo?: { trade?: { id: string; text: string; untilMs?: number } } };
   page.__zendrakuvo ??= {};
   const { trade: last } = page.__zendrakuvo;

@@ -9,20 +9,20 @@ import { KuvoDialog } from "../../../common/kuvo_dialog.tsx";
 import { spouseName } from "./vault_view.ts";
 
 interface Props {
-  /** In the vault now. */
+  /** The money in the vault now, in dollars. */
   total: number;
   saved: VaultShares | null;
   onSet(player: number): void;
   onClose(): void;
 }
 
-/** Null: it is no amount. */
+/** Returns the amount in a typed text, or null if it isn't a valid amount. */
 const amountIn = (text: string): number | null => {
   const amount = Number(text.replace(/[$,]/g, ""));
   return /\d/.test(text) && Number.isSafeInteger(amount) ? amount : null;
 };
 
-/** Two shares that always make up the whole: typing one gives the other. */
+/** Asks how the vault's money is divided between the user and their spouse. Typing one share calculates the other. */
 export function DistributionDialog({ total, saved, onSet, onClose }: Props) {
   const [typed, setTyped] = useState({ place: 0, text: "" });
   const amount = amountIn(typed.text);

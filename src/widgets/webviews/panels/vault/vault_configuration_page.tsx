@@ -16,7 +16,7 @@ const VaultConfigurationPage = observer(({ vault }: { vault: VaultView }) => {
   const [asks, setAsks] = useState<"" | "shares" | "reset">("");
   const { state, newest } = vault;
   const { shares: saved, setShares } = the("VaultProvider");
-  // The page may be older than the last visit to the vault.
+  // The web page may be older than the last saved transaction.
   const now = state.is === "known" ? state.shares : newest && { timestamp: newest.date, total: newest.balance };
   const total = now?.total;
   if (!now || total == null) {

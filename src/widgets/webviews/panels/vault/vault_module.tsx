@@ -8,10 +8,10 @@ import type { PageModule, ToolPage } from "../../page/page_module.ts";
 import { readVault, spouseName, VaultView } from "./vault_view.ts";
 import "./vault.css";
 
-/** Whose money lies in the vault that a couple shares. */
+/** Shows how much of the money in a couple's shared vault belongs to whom. */
 export function vaultModule(page: ToolPage): PageModule {
   const on = ["properties"] as const;
-  // Also with the tracker off: its options say whether there is a vault.
+  // Also runs while the tool is switched off, as its options page shows whether there is a vault.
   const rows = page.query({ gamePages: on, read: readVault });
   const vault = new VaultView(() => rows.value);
   const isWanted = () => the("SettingsProvider").vaultShareEnabled && the("UserController").playerId !== 0;

@@ -24,7 +24,7 @@ const row = (day: number, who: number, amount: number, balance: number): VaultRo
   amount: `+$${amount}`,
   balance: `$${balance}`,
 });
-/** A tab that lists these. */
+/** Opens a tab that lists these transactions. */
 function open(...first: VaultRowTexts[]) {
   const page = observable({ rows: first }, {}, { deep: false });
   const vault = new VaultView(() => page.rows);
@@ -34,7 +34,7 @@ function open(...first: VaultRowTexts[]) {
 }
 const signIn = (playerId: number) => runInAction(() => Object.assign(the("UserController"), { playerId }));
 
-test("shares are the player's who set them, and stand still while nobody is signed in", async () => {
+test("keeps the shares of each user apart, and doesn't update them while nobody is signed in", async () => {
   const rows = [row(24, 7, 5, 1000)];
   const tab = open(...rows);
   expect(tab.shown()).toBe("unset");
@@ -47,7 +47,7 @@ test("shares are the player's who set them, and stand still while nobody is sign
   signIn(7);
   expect(tab.shown()).toEqual([700, 400]);
 
-  // A tab from before follows, another vault doesn't.
+  // A tab with older transactions shows the current shares, but not one with another vault.
   expect([open(...rows).shown(), open(row(23, 7, 5, 50)).shown()]).toEqual([[700, 400], "lost"]);
 
   await vi.waitFor(async () => expect(await platform.settings.get("kuvo_vaultSharePlayer")).toBe(7));

@@ -12,7 +12,9 @@ import { UserHelper } from "../../../../services/user_helper.ts";
 
 export const spouseName = (): string => (UserHelper.spouseId !== 0 && UserHelper.spouseName) || "Spouse";
 
-/** Runs in the page of a property. Undefined: it lists no transactions, or not yet. */
+/**
+ * Runs in the page of a property. Returns the texts of the vault's transactions, or `undefined` if there are none yet.
+ */
 export function readVault(): VaultRowTexts[] | undefined {
   const rows = [...document.querySelectorAll("ul.vault-trans-list > li:not(.title)")];
   if (rows.length === 0) return undefined;
@@ -31,11 +33,11 @@ export function readVault(): VaultRowTexts[] | undefined {
 
 export type VaultState =
   | { is: "loading" | "unset" | "unreadable" }
-  /** The saved distribution doesn't lead to what is there now. `isEarlier`: the page tells of a time before it. */
+  /** The saved shares don't match the current transactions. `isEarlier`: the page is older than the saved shares. */
   | { is: "lost"; last: VaultShares; isEarlier: boolean }
   | { is: "known"; shares: VaultShares };
 
-/** The vault that one tab shows. */
+/** The state of the vault in one tab's web page. */
 export class VaultView {
   private readonly _rows: () => readonly VaultRowTexts[] | null;
   private readonly _stop: () => void;
@@ -59,18 +61,18 @@ export class VaultView {
     this._stop();
   }
 
-  /** The page lists transactions. */
+  /** Whether the page lists transactions of a vault. */
   get isThere(): boolean {
     return this._rows() !== null;
   }
-  /** The newest, with what the vault holds now. */
+  /** The newest transaction, which contains the vault's current balance. */
   get newest(): VaultTransaction | null {
     return this._transactions?.[0] ?? null;
   }
 
   get state(): VaultState {
     const { isLoaded, shares, lastTransactions: seen } = the("VaultProvider");
-    // Without a player all transactions would be the spouse's.
+    // Without a signed-in player, all transactions would count as the spouse's.
     if (!isLoaded || !this.isThere || the("UserController").playerId === 0) return { is: "loading" };
     if (!this._transactions || !this.newest || this.newest.balance === null) return { is: "unreadable" };
     if (!shares) return { is: "unset" };

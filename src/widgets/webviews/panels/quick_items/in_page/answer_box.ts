@@ -4,13 +4,16 @@ interface Said {
   links?: { title?: string; url?: string; class?: string }[];
 }
 
-/** Shows what the game answers to a quick item, below the page's title. A tap takes it away. */
+/**
+ * Runs in the game's web pages. Creates a function that shows the game's response to a quick item below the page's
+ * title. A tap closes it.
+ */
 export function answerBox() {
   const boxClass = "kuvo-item-answer";
 
   const contentOf = (reply: string) => {
     let said: Said = {};
-    // What is no record is a piece of a page.
+    // A response that isn't JSON is part of a web page.
     let text = /^\s*[{[]/.test(reply) ? "" : reply;
     try {
       said = JSON.parse(reply) ?? {};
@@ -18,7 +21,7 @@ export function answerBox() {
     } catch {}
     const parse = (text: string) => new DOMParser().parseFromString(text, "text/html").body;
     const content = parse(text.trim() || "The game doesn't say what came of it: your items tell");
-    // Some answers hold their markup as text.
+    // Some responses contain their HTML as escaped text.
     const whole = /^\s*</.test(content.textContent) ? parse(content.textContent) : content;
     for (const { title = "", url = "#", class: name = "" } of said.links ?? []) {
       const link = document.createElement("a");
@@ -34,7 +37,7 @@ export function answerBox() {
     return [...whole.childNodes];
   };
 
-  /** Some answers offer to use another one. */
+  /** Shows a response. `again`: uses another item, as some responses offer that. */
   return (reply: string, again: (item: string | undefined, isOfFaction: boolean) => unknown) => {
     const box = document.createElement("div");
     const isDark = document.body.classList.contains("dark-mode");

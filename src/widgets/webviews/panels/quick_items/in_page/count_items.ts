@@ -1,6 +1,9 @@
 import type { ItemTools } from "./item_tools.ts";
 
-/** Asks the game how many of each the player has. What gets no answer is not told: it may be any number. */
+/**
+ * Runs in the game's web pages. Counts the user's items of each name and reports the numbers to the app. Failed
+ * searches are not reported, as the number is unknown.
+ */
 export async function countItems({ search, nameOf, tell }: ItemTools, names: readonly string[]) {
   const quantityOf = ({ dataset }: HTMLElement) => {
     const quantity = Number.parseInt(dataset.qty ?? "", 10);

@@ -1,13 +1,16 @@
 import type { ItemTools } from "./item_tools.ts";
 
-/** Finds the id by which the game knows an item right now: some have another after each use. */
+/**
+ * Runs in the game's web pages. Creates a function that finds an item's current id, as the ids of some items change
+ * after each use.
+ */
 export function idFinder({ rows, idOf, search }: ItemTools) {
   const idAmong = (found: HTMLElement[], number: string) => {
     const row = found.find(({ dataset }) => dataset.item === number);
     return row ? idOf(row) : "";
   };
 
-  /** The game's list grows as it is scrolled, and may forget what is out of sight. */
+  /** Scrolls through the game's list to find the item: rows are added while scrolling and may be removed again. */
   const idByScrolling = async (number: string, name: string) => {
     const lists = [...document.querySelectorAll(".items-wrap, .items-wrap ul, .items-cont, #items")];
     const scrolls = (list: Element) =>
@@ -32,11 +35,11 @@ export function idFinder({ rows, idOf, search }: ItemTools) {
     return id;
   };
 
-  /** `known`: the last one that the app saw. Empty: none was found. */
+  /** Returns the item's id, or an empty string if the user has none. `known`: the last id that the app has seen. */
   return async ({ number, name, known }: { number: string; name: string; known: string }) => {
     const found = await search(name).catch(() => null);
     if (found?.every(({ dataset }) => dataset.item !== number)) return "";
-    // Without an answer, what the page shows is newer than what the app remembers.
+    // If the search fails, the page's own list is more recent than the id that the app has stored.
     return idAmong(found ?? [], number) || idAmong(rows(), number) || known || idByScrolling(number, name);
   };
 }

@@ -4,8 +4,8 @@ import type { quickItemHandlers } from "../quick_item_handlers.ts";
 export type ItemTools = ReturnType<typeof itemTools>;
 
 /**
- * How the scripts beside this one find items in the game's pages and ask the game about them. All of them reach a page as
- * text, so each uses nothing from outside itself.
+ * Runs in the game's web pages. Creates the helper functions of the other scripts in this folder, which find items and
+ * send requests to the game. All these scripts run as text, so they can't use anything outside themselves.
  */
 export function itemTools(object: string) {
   type Bridge = PageBridge<ReturnType<typeof quickItemHandlers>>;
@@ -25,7 +25,7 @@ export function itemTools(object: string) {
 
   const tell: Bridge["callHandler"] = (...args) => (Reflect.get(window, object) as Bridge).callHandler(...args);
 
-  /** What went wrong. */
+  /** Shows an error message in the app. */
   const say = (text: string) =>
     void tell("showToast", { text, seconds: 4, bgColor: { a: 255, r: 200, g: 70, b: 0 }, clickClose: true });
 
@@ -33,14 +33,17 @@ export function itemTools(object: string) {
     rows,
     ask,
     tell,
-    /** Asks for what the player tapped on. Who hears nothing for long would tap again, and use two. Null: they know why. */
+    /**
+     * Sends a request after the user's tap. Shows a message if the response is slow, as another tap would use a second
+     * item. Returns null after an error, which has been shown.
+     */
     async askForTap(path: string, sent?: Record<string, string>) {
       const wait = () => void tell("showToast", { text: "Waiting for the game's answer...", clickClose: true });
       const timer = setTimeout(wait, 1500);
       try {
         const reply = await ask(path, sent);
         if (!/^\s*<(?:!doctype|html)\b/i.test(reply)) return reply;
-        // Whoever is logged out, or has to prove something first, gets a whole page.
+        // The game responds with a complete web page if the user is logged out or has to solve a captcha.
         const page = new DOMParser().parseFromString(reply, "text/html");
         const heading = (
           page.querySelector(".content-title h4, h1") ?? page.querySelector("title")
@@ -55,20 +58,22 @@ export function itemTools(object: string) {
     },
     say,
     nameOf: (row: HTMLElement) => (row.dataset.sort ?? row.querySelector(".name")?.textContent ?? "").trim(),
-    /** By which the game knows this very piece. One layout has it at the row, the other at its button. */
+    /**
+     * Returns the id of this particular item. One layout of the game's list has it on the row, the other on its button.
+     */
     idOf(row: HTMLElement) {
       const places = [row.dataset, row.querySelector<HTMLElement>(equips)?.dataset];
       const ids = places.flatMap((data) => [data?.armoryid, data?.armoryId, data?.id]);
       return ids.find((id) => id && id !== "0") ?? "";
     },
-    /** What the player has of that name, as rows that aren't in the page. */
+    /** Searches the user's items by name. Returns rows that aren't part of the document. */
     async search(name: string) {
       const reply = await ask("item.php", { step: "getSearchList", q: name, start: "0", test: "true" });
       const { html } = JSON.parse(reply);
       if (typeof html !== "string") throw new Error("The game sent no list");
       return rows(new DOMParser().parseFromString(html, "text/html"));
     },
-    /** The page shows what the player wears. */
+    /** Updates the equipped items that the page shows. */
     showWorn() {
       const page = window as unknown as { loadEquippedItems?(): void };
       setTimeout(() => page.loadEquippedItems?.(), 200);

@@ -3,11 +3,14 @@ import type { ItemTools } from "./item_tools.ts";
 
 export interface Pickable {
   categories: readonly string[];
-  /** Of other categories, in small letters. */
+  /** Names of further items that can be used, in lower case. */
   names: readonly string[];
 }
 
-/** Gives each item of the game's list that can be a quick item a button that adds it; null takes them away. */
+/**
+ * Runs in the items page. Adds an "ADD QUICK" button to each item that can become a quick item. `pickable` null removes
+ * the buttons.
+ */
 export function pickItems(
   { rows, nameOf, idOf, tell }: ItemTools,
   kitFor: typeof createPageKit,
@@ -23,12 +26,12 @@ export function pickItems(
   const isGrid = () => document.querySelector(".link-icon-svg:is(.thumbnails, .thumbnails-icon).active") !== null;
   if (isGrid()) return "grid-mode";
   if (app.itemPicker) return "picker-already-active";
-  // The page may have become another one on the way here.
+  // Another page may have been opened before this script has started.
   if (!location.pathname.endsWith("/item.php")) return "picker-error";
 
   const picker = new AbortController();
   const { signal } = picker;
-  const { atEnd, addStyles: dress, runOnChanges: keep } = kitFor(signal);
+  const { onEnd: atEnd, addStyles: dress, runOnChanges: keep } = kitFor(signal);
   const buttonClass = "kuvo-item-picker-btn";
   dress(`
     li[data-item]:has(> .${buttonClass}) { position: relative; }
@@ -61,12 +64,12 @@ export function pickItems(
   const pick = (event: Event) => {
     const button = (event.target as Element).closest(`.${buttonClass}`);
     if (!button) return;
-    // The row would open.
+    // Otherwise the row would open.
     event.preventDefault();
     event.stopImmediatePropagation();
     const row = button.closest<HTMLElement>("li[data-item]")!;
     const { item, category, rowkey = "", qty = "", armoryid = null } = row.dataset;
-    // Of these the game changes the ids as they are used.
+    // The game changes the ids of temporary items as they are used.
     const isTemporary = category === "Temporary";
     const quantity = Number.parseInt(qty, 10);
     void tell("quickItemPicker", {
@@ -89,7 +92,7 @@ export function pickItems(
   });
   app.itemPicker = picker;
   document.addEventListener("click", pick, { capture: true, signal });
-  // Another view of the list is another class.
+  // Switching between the list and grid view changes only a class.
   keep(mark, { attributes: true, attributeFilter: ["class"] });
   return "picker-ready";
 }

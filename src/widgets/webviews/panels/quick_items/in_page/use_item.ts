@@ -2,15 +2,15 @@ import type { answerBox } from "./answer_box.ts";
 import type { idFinder } from "./id_finder.ts";
 import type { ItemTools } from "./item_tools.ts";
 
-/** One request to the game. */
+/** A request to the game that uses, equips or refills something. */
 export interface ItemUse {
   path: string;
   sent: Record<string, string>;
-  /** Whose present id goes with it. */
+  /** An item whose current id has to be found and sent along. */
   item?: { number: string; name: string; known: string };
 }
 
-/** Uses, equips or refills once, and shows the game's answer in the page. */
+/** Runs in the game's web pages. Uses, equips or refills one quick item and shows the game's response. */
 export async function useItem(tools: ItemTools, finder: typeof idFinder, box: typeof answerBox, use: ItemUse) {
   const { askForTap, say, showWorn, tell } = tools;
   const findId = finder(tools);
@@ -27,7 +27,7 @@ export async function useItem(tools: ItemTools, finder: typeof idFinder, box: ty
     if (reply === null) return;
     if (reply.includes("Wrong itemID")) return say("Wrong item ID - please update your quick items!");
     if (sent.action === "equip") showWorn();
-    // What the faction has none left of isn't the player's doing.
+    // For items of the faction, this response means that none are left.
     const said = sent.fac ? reply.replaceAll("This item has already been used", "Not available") : reply;
     show(said, (another = sent.itemID ?? "", isOfFaction) =>
       run({

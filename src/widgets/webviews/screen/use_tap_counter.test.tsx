@@ -1,9 +1,9 @@
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
-import { useTaps } from "./use_taps.ts";
+import { useTapCounter } from "./use_tap_counter.ts";
 
 function Tile({ onTaps }: { onTaps(taps: number): void }) {
-  return <button type="button" aria-label="Tile" onClick={useTaps(onTaps)} />;
+  return <button type="button" aria-label="Tile" onClick={useTapCounter(onTaps)} />;
 }
 
 test("reports a pending single tap before the next tap on another button", () => {

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { cornerInside, fanMove, fanSpots, wordEnd } from "./fan.ts";
+import { getActionPositions, getFanOffset, getLabelEnd, keepOnScreen } from "./fan_layout.ts";
 
 const phone = { width: 400, height: 800 };
 
@@ -12,7 +12,7 @@ test.each([
     { x: 360, y: 320 },
   ],
 ])("keeps the button at %j on the screen", (corner, size, expected) => {
-  expect(cornerInside(corner, size)).toEqual(expected);
+  expect(keepOnScreen(corner, size)).toEqual(expected);
 });
 
 test.each([
@@ -21,7 +21,7 @@ test.each([
   ["right", 4, [15, -78], [15, 78]],
   ["left", 5, [-20, 87], [-20, -87]],
 ])("direction %s, %i actions: places the first and last one", (direction, count, first, last) => {
-  const spots = fanSpots(count, direction);
+  const spots = getActionPositions(count, direction);
   expect(spots).toHaveLength(count);
   for (const [spot, [x, y]] of [
     [spots[0], first],
@@ -34,14 +34,14 @@ test.each([
 
 test("keeps all buttons and labels of the open fan on the screen", () => {
   for (const direction of ["center", "left", "right"]) {
-    const buttons = fanSpots(6, direction);
-    const spots = [...buttons, ...buttons.map((spot) => wordEnd(spot, direction, 80))];
+    const buttons = getActionPositions(6, direction);
+    const spots = [...buttons, ...buttons.map((spot) => getLabelEnd(spot, direction, 80))];
     for (const x of [0, 180, 360]) {
       for (const y of [0, 360, 720]) {
-        const move = fanMove({ x, y }, spots, phone);
+        const move = getFanOffset({ x, y }, spots, phone);
         for (const spot of [{ x: 0, y: 0 }, ...spots]) {
           const at = { x: x + spot.x + move.x, y: y + spot.y + move.y };
-          const inside = cornerInside(at, phone);
+          const inside = keepOnScreen(at, phone);
           expect(Math.hypot(inside.x - at.x, inside.y - at.y), `${direction} ${x} ${y}`).toBeLessThan(0.01);
         }
         if (x === 180 && y === 360) expect(move).toEqual({ x: 0, y: 0 });

@@ -10,17 +10,17 @@ import { formatBigNumbers } from "../../../utils/numbers.ts";
 import { withTimeout } from "../../../utils/with_timeout.ts";
 
 /** Maximum time for collecting the data. The user is in a fight, so slower data is left out. */
-const longestMs = 4_000;
+const maxFetchMs = 4_000;
 
 /** The data that can be left out of the request. Stored settings depend on this order. */
-export const factChoices = ["life", "age", "estimatedStats", "exactStats", "ffsStats", "fairFight", "xanax"] as const;
-export type FactChoice = (typeof factChoices)[number];
+export const optionalFacts = ["life", "age", "estimatedStats", "exactStats", "ffsStats", "fairFight", "xanax"] as const;
+export type OptionalFact = (typeof optionalFacts)[number];
 
-const counts = ["xanax", "refills", "drinks"] as const;
+const usageCounts = ["xanax", "refills", "drinks"] as const;
 /** Value of a count that is unknown or left out. */
-const unknown = "unk";
+const unknownCount = "unk";
 
-const nothingKnown = {
+const emptyFacts = {
   attackName: "",
   attackLevel: "",
   attackLife: "",
@@ -29,21 +29,21 @@ const nothingKnown = {
   exactStats: "",
   ffsStats: "",
   fairFight: "",
-  xanax: unknown,
-  refills: unknown,
-  drinks: unknown,
+  xanax: unknownCount,
+  refills: unknownCount,
+  drinks: unknownCount,
 };
 
-const seen = (value: number) => (value === -1 ? "?" : formatBigNumbers(value));
+const formatStat = (value: number) => (value === -1 ? "?" : formatBigNumbers(value));
 
-function spyText({ total, strength, speed, defense, dexterity, updatedAt: updated }: Spy): string {
-  const single = [strength, speed, defense, dexterity].map(({ value }) => seen(value));
+function formatSpyStats({ total, strength, speed, defense, dexterity, updatedAt: updated }: Spy): string {
+  const single = [strength, speed, defense, dexterity].map(({ value }) => formatStat(value));
   const [str, spd, def, dex] = single;
   const age = updated ? `, updated ${readTimestamp(updated)}` : "";
-  return `${seen(total.value)} (STR ${str}, SPD ${spd}, DEF ${def}, DEX ${dex})${age}`;
+  return `${formatStat(total.value)} (STR ${str}, SPD ${spd}, DEF ${def}, DEX ${dex})${age}`;
 }
 
-function profileFacts(profile: OtherProfileKuvo) {
+function getProfileFacts(profile: OtherProfileKuvo) {
   const { name, level, age, lifeCurrent, lifeMaximum, personalStats } = profile;
   const xanax = String(personalStats?.xanax ?? "?");
   const refills = String(personalStats?.energyRefills ?? "?");
@@ -56,14 +56,14 @@ function profileFacts(profile: OtherProfileKuvo) {
     attackLife: `${lifeCurrent ?? "?"} / ${lifeMaximum ?? "?"}`,
     attackAge: String(age),
     estimatedStats: `${estimateStats(profile)}\n${uses}\n(tap to get a comparison with you)`,
-    exactStats: spy ? spyText(spy) : "",
+    exactStats: spy ? formatSpyStats(spy) : "",
     xanax,
     refills,
     drinks,
   };
 }
 
-async function scoreFacts(playerId: number) {
+async function fetchScoreFacts(playerId: number) {
   const scores = the("SettingsProvider").preferFFScouterOverEstimated && find("FFScouterCacheController");
   if (!scores) return {};
   await scores.ensureFresh([playerId]);
@@ -73,20 +73,20 @@ async function scoreFacts(playerId: number) {
 }
 
 /** Collects what the app knows about the user's opponent. */
-export async function attackFacts(playerId: number): Promise<AttackAssist> {
-  const soon = <T>(work: Promise<T>) => withTimeout(work, longestMs, new Error("late")).catch(() => null);
+export async function fetchOpponentFacts(playerId: number): Promise<AttackAssist> {
+  const soon = <T>(work: Promise<T>) => withTimeout(work, maxFetchMs, new Error("late")).catch(() => null);
   const [profile, scores] = await Promise.all([
     soon(ApiCallsV2.getOtherUserProfile_v2({ id: String(playerId) })),
-    soon(scoreFacts(playerId)),
+    soon(fetchScoreFacts(playerId)),
     // The saved spy reports may not be loaded yet.
     soon(Promise.resolve(find("SpiesController")?.loaded)),
   ]);
   const isKnown = profile !== null && !(profile instanceof ApiError);
-  return { attackId: String(playerId), ...nothingKnown, ...(isKnown && profileFacts(profile)), ...scores };
+  return { attackId: String(playerId), ...emptyFacts, ...(isKnown && getProfileFacts(profile)), ...scores };
 }
 
 /** Returns the text for one kind of data in the dialog; empty if it is unknown. */
-export function factText(facts: AttackAssist, choice: FactChoice): string {
+export function getFactText(facts: AttackAssist, choice: OptionalFact): string {
   switch (choice) {
     case "life":
       return facts.attackLife;
@@ -96,7 +96,7 @@ export function factText(facts: AttackAssist, choice: FactChoice): string {
       // Leaves out the counts, which have their own line.
       return facts.estimatedStats.split("\n- Xanax:")[0]!.trim();
     case "xanax":
-      return counts.every((count) => facts[count] === unknown)
+      return usageCounts.every((count) => facts[count] === unknownCount)
         ? ""
         : `X:${facts.xanax}  R:${facts.refills}  D:${facts.drinks}`;
     default:
@@ -105,9 +105,9 @@ export function factText(facts: AttackAssist, choice: FactChoice): string {
 }
 
 /** Returns the data without the kinds that the user has deselected. */
-export function chosenFacts(facts: AttackAssist, has: (choice: FactChoice) => boolean): AttackAssist {
-  const told = (choice: FactChoice, text: string) => (has(choice) ? text : "");
-  const { xanax, refills, drinks } = has("xanax") ? facts : nothingKnown;
+export function keepChosenFacts(facts: AttackAssist, has: (choice: OptionalFact) => boolean): AttackAssist {
+  const told = (choice: OptionalFact, text: string) => (has(choice) ? text : "");
+  const { xanax, refills, drinks } = has("xanax") ? facts : emptyFacts;
   return {
     ...facts,
     attackLevel: has("life") || has("age") ? facts.attackLevel : "",

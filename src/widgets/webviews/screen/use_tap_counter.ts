@@ -5,7 +5,7 @@ import { MultiTapDetector } from "../../../utils/multi_tap_detector.ts";
  * Returns a click handler that reports the number of quick successive taps. A tap elsewhere reports pending ones at
  * once.
  */
-export function useTaps(onTaps: (taps: number) => void) {
+export function useTapCounter(onTaps: (taps: number) => void) {
   const detector = useRef(new MultiTapDetector());
   const tapped = useRef<Element>(null);
   const latest = useRef(onTaps);

@@ -7,7 +7,7 @@ import { ErrorNote } from "../../common/error_views.tsx";
 import { IconButton } from "../../common/icon_button.tsx";
 
 /** The browser without a web page. Its bar has a button that returns to the app. */
-export function Bare({ children }: { children: ReactNode }) {
+export function EmptyBrowser({ children }: { children: ReactNode }) {
   const close = () => {
     the("WebViewProvider").browserShowInForeground = false;
   };
@@ -22,7 +22,7 @@ export function Bare({ children }: { children: ReactNode }) {
 }
 
 export const BrokenBrowser = ({ fault }: { fault: ViewError }) => (
-  <Bare>
+  <EmptyBrowser>
     <ErrorNote fault={fault} />
-  </Bare>
+  </EmptyBrowser>
 );

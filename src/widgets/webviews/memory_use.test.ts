@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { memoryFigures } from "./memory_figures.ts";
+import { formatMemoryUse } from "./memory_use.ts";
 
 const mega = 1_048_576;
 
@@ -9,10 +9,10 @@ test.each([
   [{ totalPss: 300 * mega }, { total: 900 * mega }, "300 / 900 MB"],
   [{ dalvikPss: 10 * mega, nativePss: 20 * mega, otherPss: 30 * mega }, {}, "60 / ?"],
 ])("%j of %j", (app, device, used) => {
-  expect(memoryFigures(app, device).used).toBe(used);
+  expect(formatMemoryUse(app, device).used).toBe(used);
 });
 
 test("shows a letter for each kind of memory", () => {
   const app = { dalvikPss: 10 * mega, nativePss: 20 * mega, otherPss: 2048 * mega };
-  expect(memoryFigures(app, {}).kinds).toEqual(["F:10 MB", "G:2.0 GB", "N:20 MB"]);
+  expect(formatMemoryUse(app, {}).kinds).toEqual(["F:10 MB", "G:2.0 GB", "N:20 MB"]);
 });

@@ -5,7 +5,7 @@ import { createSamePlayerCheck } from "../../../providers/same_player_check.ts";
 import { errorText, log } from "../../../utils/log.ts";
 import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
 
-function outcome(told: number): [text: string, color: number] {
+function describeResult(told: number): [text: string, color: number] {
   if (told < 0) return ["There was a problem locating your faction's details, please try again!", toastColors.orange];
   if (told === 0) {
     const why = "not using Zendra Kuvo or assists messages deactivated";
@@ -18,7 +18,7 @@ function outcome(told: number): [text: string, color: number] {
  * Sends the request for help. The cloud finds the faction by the user's profile there. If that is missing or outdated,
  * it is uploaded and the request sent again.
  */
-async function send(facts: AttackAssist, isSame: () => boolean): Promise<number> {
+async function sendAssistRequest(facts: AttackAssist, isSame: () => boolean): Promise<number> {
   const told = await firebaseFunctions.sendAttackAssistMessage(facts);
   const { basic } = the("UserController");
   if (told >= 0 || !basic || !isSame()) return told;
@@ -27,19 +27,19 @@ async function send(facts: AttackAssist, isSame: () => boolean): Promise<number>
   return isSame() ? firebaseFunctions.sendAttackAssistMessage(facts) : told;
 }
 
-function failure(error: unknown): [text: string, color: number] {
+function describeFailure(error: unknown): [text: string, color: number] {
   log(`Faction assistance: ${errorText(error)}`);
   const why = isFailure(error, "notConfigured") ? "the cloud is switched off" : "please try again";
   return [`Your faction could not be asked for help: ${why}!`, toastColors.red];
 }
 
 /** Asks the user's faction for help against a player, after a dialog in which the user chooses what to include. */
-export async function askFaction(playerId: number) {
+export async function requestFactionAssist(playerId: number) {
   const facts = await the("Navigation").openDialog("FactionAssistDialog", { playerId });
   if (!facts) return;
   const isSame = createSamePlayerCheck();
   const endWait = showBrowserToast({ text: "Requesting assistance from faction members!", seconds: null });
-  const [text, color] = await send(facts, isSame).then(outcome, failure);
+  const [text, color] = await sendAssistRequest(facts, isSame).then(describeResult, describeFailure);
   endWait();
   if (isSame()) showBrowserToast({ text, color, seconds: 5 });
 }

@@ -1,4 +1,4 @@
-export interface Spot {
+export interface Position {
   x: number;
   y: number;
 }
@@ -10,18 +10,18 @@ export interface Size {
 /** Width and height of the floating button and of each action button, in pixels. */
 const buttonSize = 40;
 /** Height of the tab bar at the bottom of the screen, which the button must not cover. */
-const keptBelow = 40;
+const tabBarHeight = 40;
 /** Height of an action's label, with its distance from the button. */
-const wordHeight = 30;
+const labelHeight = 30;
 
-const angles: Record<number, { center: number; aside: number }> = {
+const fanAngles: Record<number, { center: number; aside: number }> = {
   2: { center: 60, aside: 60 },
   3: { center: 90, aside: 90 },
 };
-const wideAngles = { center: 140, aside: 120 };
+const wideFanAngles = { center: 140, aside: 120 };
 
 /** Returns the distance between the floating button and its action buttons. */
-function fanRadius(count: number, direction: string): number {
+function getFanRadius(count: number, direction: string): number {
   if (direction === "center") return count === 6 ? 100 : 75;
   return count === 6 ? 120 : count === 5 ? 100 : 90;
 }
@@ -30,41 +30,41 @@ function fanRadius(count: number, direction: string): number {
  * Returns the positions of the action buttons relative to the floating button. They open above it ("center"), to its
  * right or to its left.
  */
-export function fanSpots(count: number, direction: string): Spot[] {
-  const { center, aside } = angles[count] ?? wideAngles;
+export function getActionPositions(count: number, direction: string): Position[] {
+  const { center, aside } = fanAngles[count] ?? wideFanAngles;
   const spread = direction === "center" ? center : aside;
   const middle = direction === "center" ? 270 : direction === "right" ? 0 : 180;
   const shift = direction === "center" ? { x: 0, y: 20 } : { x: direction === "right" ? -30 : 30, y: 0 };
-  const radius = fanRadius(count, direction);
+  const radius = getFanRadius(count, direction);
   return Array.from({ length: count }, (_, place) => {
     const angle = ((middle - spread / 2 + (spread / (count - 1)) * place) * Math.PI) / 180;
     return { x: radius * Math.cos(angle) + shift.x, y: radius * Math.sin(angle) + shift.y };
   });
 }
 
-const clamp = (value: number, least: number, most: number) => Math.max(least, Math.min(value, most));
+const clamp = (value: number, min: number, max: number) => Math.max(min, Math.min(value, max));
 
 /** Returns the nearest position of the button's top left corner that is on the screen and above the tab bar. */
-export const cornerInside = ({ x, y }: Spot, { width, height }: Size): Spot => ({
+export const keepOnScreen = ({ x, y }: Position, { width, height }: Size): Position => ({
   x: clamp(x, 0, width - buttonSize),
-  y: clamp(y, 0, height - buttonSize - keptBelow),
+  y: clamp(y, 0, height - buttonSize - tabBarHeight),
 });
 
 /** Returns how far the open fan has to move so that all its buttons are on the screen. */
-export function fanMove(corner: Spot, spots: readonly Spot[], size: Size): Spot {
+export function getFanOffset(corner: Position, spots: readonly Position[], size: Size): Position {
   const all = [{ x: 0, y: 0 }, ...spots];
   const move = (axis: "x" | "y", room: number) => {
     const places = all.map((spot) => corner[axis] + spot[axis]);
     return Math.max(0, -Math.min(...places)) || Math.min(0, room - buttonSize - Math.max(...places));
   };
-  return { x: move("x", size.width), y: move("y", size.height - keptBelow) };
+  return { x: move("x", size.width), y: move("y", size.height - tabBarHeight) };
 }
 
 /**
  * Returns on which side of an action button its label is shown: on the outer side of the fan, or above the middle
  * buttons of a fan that opens upwards.
  */
-export function wordSide({ x }: Spot, direction: string): "left" | "right" | "over" {
+export function getLabelSide({ x }: Position, direction: string): "left" | "right" | "over" {
   if (direction !== "center") return direction === "right" ? "right" : "left";
   if (Math.abs(x) < buttonSize) return "over";
   return x < 0 ? "left" : "right";
@@ -74,8 +74,8 @@ export function wordSide({ x }: Spot, direction: string): "left" | "right" | "ov
  * Returns the position of an imaginary button at the outer end of a label. Keeping that on the screen keeps the label
  * readable.
  */
-export function wordEnd(spot: Spot, direction: string, width: number): Spot {
-  const side = wordSide(spot, direction);
-  if (side === "over") return { x: spot.x, y: spot.y - wordHeight };
+export function getLabelEnd(spot: Position, direction: string, width: number): Position {
+  const side = getLabelSide(spot, direction);
+  if (side === "over") return { x: spot.x, y: spot.y - labelHeight };
   return { x: spot.x + (side === "left" ? -width : width), y: spot.y };
 }
