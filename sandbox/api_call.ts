@@ -59,16 +59,16 @@ export function getRequestedPlayer({ world, caller, id }: ApiCall): Player {
   if (!player) throw new GameError(6);
   return player;
 }
-/** For what the game tells nobody else. */
+/** Returns the requested player, and refuses requests about anybody but the caller. For private data. */
 export function requireOwnPlayer(call: ApiCall): Player {
   const player = getRequestedPlayer(call);
   if (player !== call.caller) throw new GameError(7);
   return player;
 }
 
-/** The faction whom a call is about; none: there is no such faction. */
+/** Returns the faction that the request is about, or undefined if it doesn't exist. */
 export const getRequestedFaction = ({ world, caller, id }: ApiCall) => world.faction(id ? Number(id) : caller.faction);
-/** For what only members with the right to it may read. */
+/** Returns the caller's own faction, and refuses callers without access to its data. */
 export function requireOwnFaction(call: ApiCall): Faction {
   const faction = getRequestedFaction(call);
   if (!faction || faction.id !== call.caller.faction || !call.caller.factionAccess) throw new GameError(7);
@@ -80,7 +80,7 @@ export const getLimit = ({ query }: ApiCall, otherwise = 100) => Number(query.ge
 export const createPageLinks = (next: string | null = null, prev: string | null = null) => ({
   _metadata: { links: { next, prev } },
 });
-/** One page of a list, with the addresses of its neighbours. */
+/** Returns one page of a list, with links to the previous and the next page. */
 export function paginate<T>(call: ApiCall, path: string, list: T[], size: number) {
   const offset = Math.max(0, Number(call.query.get("offset")) || 0);
   const address = (start: number) => `${call.site.replace("//www.", "//api.")}/v2${path}?offset=${start}`;

@@ -2,7 +2,7 @@ export const controlPage = `<!DOCTYPE html>
 <html lang="en">
 <meta charset="utf-8">
 <meta name="viewport" content="width=device-width">
-<title>The small game's controls</title>
+<title>The local game's controls</title>
 <link rel="stylesheet" href="style.css">
 <script src="control.js" defer></script>
 <body class="dark-mode">
@@ -32,7 +32,7 @@ export const controlPage = `<!DOCTYPE html>
     <button data-call="fault" data-send='{"on":"cloud/","seconds":5,"times":5}'>5 seconds slow, 5 calls</button>
     <button data-call="fault" data-send='{"on":"cloud/","times":0}'>None</button>
   </p>
-  <p><button data-call="reset" data-send="{}">Begin a new world</button></p>
+  <p><button data-call="reset" data-send="{}">Create a new world</button></p>
   <p id="answer" role="status"></p>
   <h2>Latest requests</h2>
   <pre id="log"></pre>

@@ -174,7 +174,7 @@ export async function startSandbox(options: SandboxOptions): Promise<SandboxInfo
   const server = createServer((request, response) => {
     const target = getRequestedService(request);
     if (!target)
-      return void response.writeHead(421, { "content-type": "text/plain" }).end("This server plays a small game.\n");
+      return void response.writeHead(421, { "content-type": "text/plain" }).end("This server only responds to the local game's host names.\n");
     if (isForeignOrigin(request)) return void response.writeHead(403).end();
     const { name, path } = target;
     const at = Date.now();
@@ -204,7 +204,7 @@ export async function startSandbox(options: SandboxOptions): Promise<SandboxInfo
     handleRequest(name, path, request, response, tellForm).catch((error) => {
       log(`${name}: ${errorText(error)}`, "sandbox");
       if (response.headersSent) response.destroy();
-      else response.writeHead(500, { "content-type": "text/plain" }).end("The small game stumbled.\n");
+      else response.writeHead(500, { "content-type": "text/plain" }).end("The local game had an error.\n");
     });
   });
   const listen = (on: number) =>
@@ -251,6 +251,6 @@ if (import.meta.main) {
   const game = await startSandbox({ port: Number(values.port ?? 8090), stateFolder: values.folder ?? ".data/sandbox" });
   const at = (name: string) => `http://${name}.zendra.localhost:${game.port}`;
   console.log(
-    `The small game's website: ${at("www")}\nIts controls: ${at("control")}\nA key to play with: ${game.key}`,
+    `The local game's website: ${at("www")}\nIts controls: ${at("control")}\nA key to play with: ${game.key}`,
   );
 }

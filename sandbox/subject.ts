@@ -59,7 +59,7 @@ export interface Subject {
 
   /** Properties of a player that tests and the control page can change. */
   playerChanges?: Record<string, (world: World, player: Player, value: unknown) => void>;
-  /** Outside services, by the first part of their path. */
+  /** Handlers of outside services, by the first part of their path. */
   services?: Partial<Record<(typeof playedServices)[number], ServiceHandler>>;
 }
 

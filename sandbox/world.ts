@@ -76,7 +76,7 @@ export class World {
       renameSync(`${this._file}.new`, this._file);
     } catch (error) {
       // With a full disk, the game continues and saves everything with the next change.
-      log(`The small game can't be saved: ${errorText(error)}`, "sandbox");
+      log(`The local game can't be saved: ${errorText(error)}`, "sandbox");
     }
   }
   reset() {

@@ -3,9 +3,9 @@
 import "@fontsource-variable/sofia-sans/wght.css";
 import { type WidgetNews, type WidgetWord, widgetBeatMs } from "./platform/home_widgets.ts";
 import { requestToken } from "./sign_in.ts";
-import { draw, type Part } from "./widgets/home_screen/drawing.ts";
-import { mainWidget } from "./widgets/home_screen/main_widget.ts";
-import { rankedWarWidget } from "./widgets/home_screen/ranked_war_widget.ts";
+import { createMainWidget } from "./widgets/home_screen/main_widget.ts";
+import { createRankedWarWidget } from "./widgets/home_screen/ranked_war_widget.ts";
+import { createElement, type ElementContent } from "./widgets/home_screen/widget_elements.ts";
 
 const maxSilenceMs = widgetBeatMs * 2.5;
 const retryMs = 3000;
@@ -111,7 +111,7 @@ const actions = {
     if (connectionState === "open") sendToHost({ link: "kuvoWidget://reload_clicked" });
     else void connect();
   },
-  say(text: string) {
+  showMessage(text: string) {
     const end = () => {
       message = "";
       redraw();
@@ -124,9 +124,9 @@ const actions = {
 };
 
 function drawNote(text: string, button?: string, onTap?: () => void): HTMLElement {
-  const key = button && draw("button", { class: "k-tap key" }, button);
+  const key = button && createElement("button", { class: "k-tap key" }, button);
   if (key && onTap) key.onclick = onTap;
-  return draw("div", { class: "note" }, draw("p", {}, text), key);
+  return createElement("div", { class: "note" }, createElement("p", {}, text), key);
 }
 
 /**
@@ -135,7 +135,7 @@ function drawNote(text: string, button?: string, onTap?: () => void): HTMLElemen
  */
 let signInForm: HTMLElement | undefined;
 function drawSignInForm(): HTMLElement {
-  const field = draw("input", {
+  const field = createElement("input", {
     "aria-label": "Address",
     placeholder: "Address",
     autocomplete: "off",
@@ -144,7 +144,7 @@ function drawSignInForm(): HTMLElement {
   }) as HTMLInputElement;
   const enter = async () => {
     const token = await requestToken(field.value).catch(() => undefined);
-    if (!token) return actions.say(token === null ? "This address lets nobody in, or no longer." : "Try again later.");
+    if (!token) return actions.showMessage(token === null ? "This address lets nobody in, or no longer." : "Try again later.");
     opened = true;
     setState("connecting");
     await connect();
@@ -164,7 +164,7 @@ function getErrorText({ values }: WidgetNews): string {
   return values.error_layout_visibility === true ? String(values.error_message ?? "") : "";
 }
 
-function drawContent(): Part[] {
+function drawContent(): ElementContent[] {
   if (connectionState === "refused") {
     signInForm ??= drawSignInForm();
     return [signInForm];
@@ -179,9 +179,12 @@ function drawContent(): Part[] {
   if (!hasFigures || values.player === 0)
     return [error ? drawNote(error, "Refresh", actions.reload) : drawNote("Asking the game...")];
   const isShort = location.pathname === "/widgets/short" || innerHeight < minTallHeight;
-  const figures = isWar ? rankedWarWidget(latestUpdate) : mainWidget(latestUpdate, isShort, actions);
+  const figures = isWar ? createRankedWarWidget(latestUpdate) : createMainWidget(latestUpdate, isShort, actions);
   if (!error) return figures;
-  return [draw("p", { class: "error", role: "status" }, error), draw("div", { class: "old" }, ...figures)];
+  return [
+    createElement("p", { class: "error", role: "status" }, error),
+    createElement("div", { class: "old" }, ...figures),
+  ];
 }
 
 /**
@@ -218,7 +221,7 @@ function redraw() {
     focusedElement !== null && widgetElement.contains(focusedElement) ? getControlKey(focusedElement) : null;
   widgetElement.replaceChildren(
     ...drawContent().filter((part) => part !== false && part !== undefined),
-    ...(message ? [draw("p", { class: "said", role: "status" }, message)] : []),
+    ...(message ? [createElement("p", { class: "said", role: "status" }, message)] : []),
   );
   if (focusedKey === null) return;
   const newElement = [...widgetElement.querySelectorAll<HTMLElement>("a, button, input")].find(

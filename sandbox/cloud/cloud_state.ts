@@ -45,11 +45,11 @@ const maxWaitingPushes = 100;
 /** The local cloud's data. Everything except the open push connections is stored in files. */
 export class CloudState {
   readonly options: CloudOptions;
-  /** By user id. */
+  /** The cloud's users by user id. */
   readonly users: SmallStore<{ refreshToken: string }>;
   /** By path, such as "players/UID". */
   readonly documents: SmallStore<CloudDocument>;
-  /** By player id. */
+  /** Online backups by player id. */
   readonly backups: SmallStore<Backup>;
   /** Undelivered pushes by the receiver's token. */
   private readonly _pushes: SmallStore<CloudPush[]>;

@@ -95,7 +95,7 @@ ${note && html`<p class="note" role="alert">${note}</p>`}
 <p><label>Password <input name="password" type="password" autocomplete="current-password"></label></p>
 <p><button>Log in</button></p>
 </form>
-<p>This is the small game on your own computer. The password is "${password}".</p>
+<p>This is the local game on your own computer. The password is "${password}".</p>
 <p>An app that logs in for you asks for your e-mail, too:</p>
 <ul>${getPlayablePlayers(world).map(({ name, login }) => html`<li>${name} <span>${login.email}</span></li>`)}</ul>`;
 
@@ -228,7 +228,7 @@ export async function handleSiteRequest(world: World, request: SiteRequest): Pro
     return htmlResponse(
       drawFrame(
         "Not found",
-        html`<p>This street of the small city isn't built yet. <a href="index.php">Home</a></p>`,
+        html`<p>The local game doesn't have this page. <a href="index.php">Home</a></p>`,
         player,
       ),
       404,

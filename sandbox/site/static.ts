@@ -123,9 +123,9 @@ showMode();
 `;
 
 export const siteScript = `
-// Goes with whatever the pages' scripts ask for.
+// A cookie that the game's website sends with every request from its scripts.
 if (!/rfc_v=/.test(document.cookie)) document.cookie = "rfc_v=" + Math.random().toString(36).slice(2) + "; path=/";
-// How the game's pages ask it for something.
+// Sends a request to the website, as the scripts of the game's web pages do.
 function ajaxWrapper({ url, type = "GET", data, oncomplete, onerror }) {
   const request = new XMLHttpRequest();
   request.open(type, url);
@@ -134,7 +134,7 @@ function ajaxWrapper({ url, type = "GET", data, oncomplete, onerror }) {
   request.onerror = () => onerror?.(request);
   request.send(data);
 }
-// A part with "data-part" comes from that address after the page; what has "data-turn" brings another one into it.
+// Elements with "data-part" load their content from that address. A click on "data-turn" loads another address there.
 function bring(part, url) {
   part.innerHTML = "<img src=images/v2/main/ajax-loader.gif alt=Loading>";
   ajaxWrapper({ url, oncomplete: ({ responseText }) => (part.innerHTML = responseText) });
@@ -150,7 +150,7 @@ document.addEventListener("click", ({ target }) => {
   if (text) alert(text);
   if (question) target.textContent = confirm(question) ? "Cancelled for ever" : "Saved at the last moment";
 });
-// "#/p=read&ID=12" opens that message, "#/p=compose&XID=34" begins one.
+// Opens a message for "#/p=read&ID=12", and the form for a new one for "#/p=compose&XID=34".
 function follow() {
   const asked = new URLSearchParams(location.hash.replace(/^#\\/?/, ""));
   const message = asked.get("p") === "read" && document.getElementById("message" + asked.get("ID"));

@@ -68,7 +68,7 @@ export const city: Subject = {
     { path: "archive.php", query: { card: /^\d+$/ }, respond: ({ query }) => ({ card: query.get("card") ?? "" }) },
   ],
   script: `
-// Each card is asked for by itself, as pages do that never learned better.
+// Requests each card separately, like some of the game's older web pages.
 const cards = document.querySelector("[data-cards]");
 const asked = Array.from({ length: cards?.dataset.cards ?? 0 }, (_, n) => fetch("archive.php?card=" + n));
 Promise.all(asked).then((all) => cards?.append(all.length + " cards"));`,

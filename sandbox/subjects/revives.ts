@@ -27,7 +27,7 @@ const vendor = createReviveService("/request", "zendraid", () => ({ body: { cont
 });
 
 /** The chat server that a revive service's invitation opens. */
-const chat = (): ServiceResponse => ({ body: message("Here would be the chat server. The small game has none.") });
+const chat = (): ServiceResponse => ({ body: message("The local game has no chat server.") });
 
 export const revives: Subject = {
   services: {

@@ -1,6 +1,6 @@
 import type { Field } from "./record.ts";
 
-/** A two-way table between texts and values. */
+/** Maps texts to values and back. */
 export class EnumValues<T> {
   readonly map: ReadonlyMap<string, T>;
   private _reverse: ReadonlyMap<T, string> | undefined;

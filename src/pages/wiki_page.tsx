@@ -9,10 +9,10 @@ import { SearchField } from "../widgets/common/search_field.tsx";
 /** Searches the game's wiki. The result opens in a dialog over the app, which leaves the browser's tabs alone. */
 export default function WikiPage() {
   const [text, setText] = useState("");
-  const wanted = text.trim();
+  const searchText = text.trim();
   const open = (event: FormEvent) => {
     event.preventDefault();
-    const url = gameUrl(wanted ? `wiki?search=${encodeURIComponent(wanted)}` : "wiki");
+    const url = gameUrl(searchText ? `wiki?search=${encodeURIComponent(searchText)}` : "wiki");
     unawaited(the("Navigation").openDialog("WebPageDialog", { url }), "wiki");
   };
   return (
@@ -20,7 +20,7 @@ export default function WikiPage() {
       <form className="k-form" style={{ display: "grid", gap: 12, paddingTop: 12 }} onSubmit={open}>
         <SearchField placeholder="What are you looking for?" value={text} onChange={setText} maxLength={100} />
         <Button type="submit" variant="contained">
-          {wanted ? "Search the wiki" : "Open the wiki"}
+          {searchText ? "Search the wiki" : "Open the wiki"}
         </Button>
         <p className="k-help">The game's wiki opens over the app. Your tabs stay as they are.</p>
       </form>

@@ -29,7 +29,7 @@ const player = { isApiKeyValid: true, basic: { ...OwnProfileBasic.empty(), name:
 const browser = { browserShowInForeground: false, webViewSplitActive: false, enterFullScreen: vi.fn() };
 
 /** Returns the provider with these methods replaced by stubs that add their names to `done`. */
-const noting = <T extends object>(own: T, ...calls: string[]) =>
+const recordCalls = <T extends object>(own: T, ...calls: string[]) =>
   Object.assign(own, Object.fromEntries(calls.map((call) => [call, async () => void done.push(call)]))) as never;
 
 beforeEach(async () => {
@@ -48,10 +48,10 @@ beforeEach(async () => {
     resumed: async () => undefined,
   });
   register("StatsController", new StatsController());
-  register("GameCalendar", noting({}, "load"));
-  register("UserController", noting(player, "loadPreferences"));
-  register("UserScriptsProvider", noting({ getPageScripts: () => [] }, "loadPreferencesAndScripts"));
-  register("WebViewProvider", noting(browser, "resumeAllWebviews"));
+  register("GameCalendar", recordCalls({}, "load"));
+  register("UserController", recordCalls(player, "loadPreferences"));
+  register("UserScriptsProvider", recordCalls({ getPageScripts: () => [] }, "loadPreferencesAndScripts"));
+  register("WebViewProvider", recordCalls(browser, "resumeAllWebviews"));
   for (const section of drawerSections) registerPage(`section:${section}`, async () => ({ default: () => null }));
   shell = register("DrawerPageState", new DrawerPageState());
 });
@@ -153,13 +153,13 @@ test("runs its work in the right order when the app is shown and when it is hidd
   await messagingBackgroundHandler({ data: { channelId: "Alerts stocks" }, notification: text });
   registerPage("StockAlertsDialog", async () => ({ default: () => null }));
   browser.browserShowInForeground = true;
-  register("FirestoreHelper", noting({}, "uploadUsersProfileDetail", "uploadLastActiveTimeAndTokensToFirebase"));
-  register("PeriodicExecutionController", noting({}, "checkAndExecuteTasks"));
-  register("NotificationTray", noting({}, "dismissSeen"));
+  register("FirestoreHelper", recordCalls({}, "uploadUsersProfileDetail", "uploadLastActiveTimeAndTokensToFirebase"));
+  register("PeriodicExecutionController", recordCalls({}, "checkAndExecuteTasks"));
+  register("NotificationTray", recordCalls({}, "dismissSeen"));
   addFeatures([notifications, userscripts]);
-  register("StatsController", noting({}, "logCheckIn", "logCheckOut"));
+  register("StatsController", recordCalls({}, "logCheckIn", "logCheckOut"));
   const scripts = { userScriptsEnabled: true, userScriptList: [], getPageScripts: () => [] };
-  register("UserScriptsProvider", noting(scripts, "checkForUpdates"));
+  register("UserScriptsProvider", recordCalls(scripts, "checkForUpdates"));
   done = [];
   await shell.resumed();
   expect(done).toEqual([
@@ -200,7 +200,7 @@ test(`reports "paused" after "resumed" if the player leaves before the host resp
 });
 
 test("uploads a new cloud user's profile at once, then again after half a day", async () => {
-  register("PeriodicExecutionController", noting({}, "checkAndExecuteTasks"));
+  register("PeriodicExecutionController", recordCalls({}, "checkAndExecuteTasks"));
   const upload = vi.fn(async () => true);
   standIn("FirestoreHelper", {
     uploadUsersProfileDetail: async () => ({}),

@@ -43,9 +43,9 @@ export const alwaysVisibleSections: readonly DrawerSection[] = ["settings", "abo
 
 export function isSectionVisible(section: DrawerSection): boolean {
   const settings = the("SettingsProvider");
-  const own = visibilitySettings[section];
-  if (own === "disableTravelSection") return !settings.disableTravelSection;
-  if (own) return settings[own];
+  const visibilitySetting = visibilitySettings[section];
+  if (visibilitySetting === "disableTravelSection") return !settings.disableTravelSection;
+  if (visibilitySetting) return settings[visibilitySetting];
   return alwaysVisibleSections.includes(section) || !settings.drawerSectionHidden.includes(section);
 }
 
@@ -151,20 +151,22 @@ export class DrawerPageState {
     // Forces an upload to the cloud, which doesn't know the app's new version yet.
     if (runFlags.appUpdatedThisRun) the("SettingsProvider").updateLastUsed(0);
     await this._runStep("usage", () => the("StatsController").logCheckIn());
-    const shown = await platform()
+    const launchNotification = await platform()
       .notifications.launchResponse()
       .catch(() => null);
-    if (shown?.toAnswer) unawaited(the("NotificationTray").openReplyField(shown), "notification");
-    else if (shown?.payload) unawaited(this.entryRouter.openPayload(shown.payload), "notification");
+    if (launchNotification?.toAnswer)
+      unawaited(the("NotificationTray").openReplyField(launchNotification), "notification");
+    else if (launchNotification?.payload)
+      unawaited(this.entryRouter.openPayload(launchNotification.payload), "notification");
     this._remoteConfig.start();
     unawaited(notifyFeatures("onStarted"), "start");
     unawaited(enqueueStartUpDialogs(), "start-up dialogs");
-    const signedIn = the("AuthRecovery").startAuthRecovery();
-    const settled = signedIn.finally(() => {
+    const recoveryDone = the("AuthRecovery").startAuthRecovery();
+    const recoveryFinished = recoveryDone.finally(() => {
       runFlags.justImportedFromLocalBackup = false;
     });
-    unawaited(settled.then(enqueueAnnouncement), "cloud");
-    unawaited(this._startUseReports(signedIn), "cloud profile");
+    unawaited(recoveryFinished.then(enqueueAnnouncement), "cloud");
+    unawaited(this._startUseReports(recoveryDone), "cloud profile");
   }
 
   private async _startUseReports(signedIn: Promise<void>) {
@@ -182,16 +184,16 @@ export class DrawerPageState {
 
   /** Downloads the code of the first section while the settings are still loading. */
   async preloadStartSection() {
-    const chosen = this.placeBeforeReload?.section ?? normalizeLaunchSection(await prefs.getDefaultSection());
-    const start = (await prefs.getOwnDetails()) === "" ? "settings" : chosen;
+    const chosenSection = this.placeBeforeReload?.section ?? normalizeLaunchSection(await prefs.getDefaultSection());
+    const start = (await prefs.getOwnDetails()) === "" ? "settings" : chosenSection;
     await (loadPage(`section:${start}`) ?? loadPage("section:profile"))?.();
   }
 
   async load() {
     try {
-      const reach = ConnectivityHandler.instance;
-      if (reach.isEnabled) {
-        const online = reach.initialized.then(() => reach.waitForInternetConnection());
+      const connectivity = ConnectivityHandler.instance;
+      if (connectivity.isEnabled) {
+        const online = connectivity.initialized.then(() => connectivity.waitForInternetConnection());
         await withTimeout(online, maxInternetWaitMs, new Error("the first picture doesn't wait for it any longer"));
       }
     } catch (error) {
@@ -243,8 +245,8 @@ export class DrawerPageState {
     if (!settings.syncDeviceTheme) return;
     const dark = platform().clientDevice.getColorScheme() === "dark";
     if (dark === (theme.currentTheme !== "light")) return;
-    const wanted = dark ? settings.darkThemeToSync : "light";
-    if (isAppTheme(wanted)) theme.changeTheme(wanted);
+    const newTheme = dark ? settings.darkThemeToSync : "light";
+    if (isAppTheme(newTheme)) theme.changeTheme(newTheme);
   }
 
   /** Runs the work that is due when the app is visible again. */
@@ -254,10 +256,10 @@ export class DrawerPageState {
     this.syncThemeWithDevice();
     const browser = find("WebViewProvider");
     if (browser?.browserShowInForeground || browser?.webViewSplitActive) browser.resumeAllWebviews();
-    const told = notifyFeatures("onResumed");
+    const featuresNotified = notifyFeatures("onResumed");
     await this._runStep("usage", () => the("StatsController").logCheckIn());
     await this._runStep("daily tasks", () => the("PeriodicExecutionController").checkAndExecuteTasks());
-    await Promise.all([told, this._syncWithCloud()]);
+    await Promise.all([featuresNotified, this._syncWithCloud()]);
   }
 
   private _syncWithCloud() {

@@ -73,9 +73,12 @@ export class EntryRouter {
    * Opens the destination that the callback returns. The callback runs after the settings are loaded, as the
    * destination may depend on them.
    */
-  private async _openOnceSettingsLoaded(find: () => entry.Destination | null, tap: BrowserTapType = "notification") {
+  private async _openOnceSettingsLoaded(
+    getDestination: () => entry.Destination | null,
+    tap: BrowserTapType = "notification",
+  ) {
     await this._shell.settingsLoaded;
-    const destination = find();
+    const destination = getDestination();
     if (destination) this._open(destination, tap);
     else this._shell.bringAppForward();
   }
@@ -107,8 +110,8 @@ export class EntryRouter {
    * retaliation is short.
    */
   private async _openRetals(otherwise: entry.Destination, tap: BrowserTapType) {
-    const read = the("UserController").factionId === 0 ? Promise.resolve(false) : the("RetalsController").update();
-    await this._openOnceFetched(read, (canRead) => {
+    const loading = the("UserController").factionId === 0 ? Promise.resolve(false) : the("RetalsController").update();
+    await this._openOnceFetched(loading, (canRead) => {
       if (canRead) this._shell.callSectionFromOutside("chaining", { requestedTab: { tab: "retals" } });
       else this._open(otherwise, tap);
     });
@@ -116,10 +119,10 @@ export class EntryRouter {
 
   /** Opens the items sold at the player's travel destination, or `otherwise` if the player is already at home. */
   private async _openStocks(otherwise: entry.Destination, tap: BrowserTapType) {
-    const own = the("OwnStatusController");
-    const asked = hasPage("ForeignStockPage") ? own.fetchStatus() : Promise.resolve(null);
-    await this._openOnceFetched(asked, (answer) => {
-      const { travel } = answer ?? own.statusModel ?? {};
+    const ownStatus = the("OwnStatusController");
+    const statusRequest = hasPage("ForeignStockPage") ? ownStatus.fetchStatus() : Promise.resolve(null);
+    await this._openOnceFetched(statusRequest, (answer) => {
+      const { travel } = answer ?? ownStatus.statusModel ?? {};
       const isAway = travel && getTravelStage(travel, clock.now()) !== "home";
       const props = { destinationCountry: travel?.destination ?? undefined };
       this._open(isAway ? { page: "ForeignStockPage", props, otherwise } : otherwise, tap);
@@ -130,14 +133,14 @@ export class EntryRouter {
    * Passes the loaded value to `open`, or null if loading failed or took too long. Doesn't call `open` if the player
    * has moved on to something else.
    */
-  private async _openOnceFetched<T>(reading: Promise<T>, open: (answer: T | null) => void) {
+  private async _openOnceFetched<T>(loading: Promise<T>, open: (answer: T | null) => void) {
     const isStillHere = createStillHereCheck();
     let hide: (() => void) | undefined;
-    const word = setTimeout(() => {
+    const toastTimer = setTimeout(() => {
       hide = showToast({ text: "Opening your alert...", seconds: null, isAboutWorkInProgress: true });
     }, toastDelayMs);
-    const answer = await withTimeout(reading, maxLoadingMs, new Error("The game is slow")).catch(() => null);
-    clearTimeout(word);
+    const answer = await withTimeout(loading, maxLoadingMs, new Error("The game is slow")).catch(() => null);
+    clearTimeout(toastTimer);
     hide?.();
     if (isStillHere()) open(answer);
   }

@@ -14,7 +14,7 @@ let device: TestPlatform;
 let settings: SettingsProvider;
 let router: EntryRouter;
 let opened: string[];
-let loaded: () => void;
+let resolveSettingsLoaded: () => void;
 
 beforeEach(async () => {
   device = await testPlatform();
@@ -39,18 +39,18 @@ beforeEach(async () => {
   standIn("PlayerNotesController", { getNoteForPlayer: () => ({ note: "Slow", color: "red" }) });
   router = new EntryRouter({
     settingsLoaded: new Promise<void>((done) => {
-      loaded = done;
+      resolveSettingsLoaded = done;
     }),
     bringAppForward: () => void opened.push("app"),
     callSectionFromOutside: (section) => void opened.push(`section ${section}`),
   });
-  loaded();
+  resolveSettingsLoaded();
 });
 afterEach(() => device.end());
 
-const faction = "/factions.php?step=your";
-const armoury = (tab: string) => `${faction}&type=1#/tab=armoury&start=0&sub=${tab}`;
-const attack = (id: number) => `notification /page.php?sid=attack&user2ID=${id}`;
+const factionPath = "/factions.php?step=your";
+const getArmouryPath = (tab: string) => `${factionPath}&type=1#/tab=armoury&start=0&sub=${tab}`;
+const getAttackEntry = (id: number) => `notification /page.php?sid=attack&user2ID=${id}`;
 
 test.each([
   ["travel", "notification /"],
@@ -71,12 +71,12 @@ test.each([
   ["zendraMessageId:77", "notification /messages.php#/p=read&ID=77"],
   ["zendraMessageId:0", "notification /messages.php"],
   ["zendraTradeId:5", "notification /trade.php#step=view&ID=5"],
-  ["assistId:9###assistDetails:energy, travel and 211###bulkDetails:", attack(9)],
-  ["lootId:4###bulkDetails:x", attack(4)],
+  ["assistId:9###assistDetails:energy, travel and 211###bulkDetails:", getAttackEntry(9)],
+  ["lootId:4###bulkDetails:x", getAttackEntry(4)],
   ["forums###12", "notification /forums.php#/p=threads&t=12"],
   // The time in this payload contains the digits of another payload.
-  ["300-2110-1700000002111-#h#", attack(2110)],
-  ["400-4", attack(4)],
+  ["300-2110-1700000002111-#h#", getAttackEntry(2110)],
+  ["400-4", getAttackEntry(4)],
   ["1700000000000##-88-##https://example.com/a?b=400-4", "notification https://example.com/a?b=400-4"],
   ["1700000000000##-88-##http://example.com/", "notification https://example.com/"],
   ["1700000000000##-88-##javascript:alert(1)", "app"],
@@ -102,8 +102,8 @@ test("opens a series of attacks on several NPCs with a note, whatever characters
 
 test.each([
   ["itemsOwn", "notification /item.php#boosters-items"],
-  ["itemsFaction", `notification ${armoury("boosters")}`],
-  ["factionMain", `notification ${faction}`],
+  ["itemsFaction", `notification ${getArmouryPath("boosters")}`],
+  ["factionMain", `notification ${factionPath}`],
   ["app", "app"],
 ])("opens what the player chose for a cooldown's notification: %s", async (choice, expected) => {
   settings.boosterNotificationTapAction = choice;
@@ -136,11 +136,11 @@ test.each<[string | null, number, string]>([
 test.each<[string, string, { single?: boolean; section?: boolean; faction?: number; canRead?: boolean }]>([
   ["3", "section chaining", {}],
   ["1", "section chaining", {}],
-  ["1", attack(42), { single: true }],
+  ["1", getAttackEntry(42), { single: true }],
   ["3", "section chaining", { single: true }],
-  ["3", attack(42), { section: false }],
-  ["3", attack(42), { faction: 0 }],
-  ["3", attack(42), { canRead: false }],
+  ["3", getAttackEntry(42), { section: false }],
+  ["3", getAttackEntry(42), { faction: 0 }],
+  ["3", getAttackEntry(42), { canRead: false }],
 ])("opens the right page for %s retaliation targets: %s with %j", async (count, expected, choices) => {
   const { single = false, section = true, faction: factionId = 10, canRead = true } = choices;
   settings.setSingleRetaliationOpensBrowser(single);
@@ -154,7 +154,7 @@ test.each<[string, string, { single?: boolean; section?: boolean; faction?: numb
 test.each([
   [{ channelId: "Alerts abroad stay long" }, "notification /"],
   [{ channelId: "Alerts messages medium", zendraMessageId: "3" }, "notification /messages.php#/p=read&ID=3"],
-  [{ channelId: "Alerts assists no-vib s", assistId: "42" }, attack(42)],
+  [{ channelId: "Alerts assists no-vib s", assistId: "42" }, getAttackEntry(42)],
   [{ sendbird: "{}", message: "Ann: hi" }, "notification /"],
   [{ channelId: "Alerts test short" }, "app"],
 ])("opens the same page for the push %j as for its notification", async (data, expected) => {
@@ -186,7 +186,7 @@ test.each([
 test("opens the faction's armoury from a cooldown widget if the player chose that", async () => {
   settings.appwidgetCooldownTapOpenBrowserDestination = "faction";
   await router.openLink("kuvoWidget://booster:clicked");
-  expect(opened).toEqual([`notification ${armoury("boosters")}`]);
+  expect(opened).toEqual([`notification ${getArmouryPath("boosters")}`]);
 });
 
 test("opens registered pages instead of their fallbacks", async () => {
@@ -219,7 +219,7 @@ test.each([
 test("holds notifications back until the settings are loaded, then follows these settings", async () => {
   const early = new EntryRouter({
     settingsLoaded: new Promise<void>((done) => {
-      loaded = done;
+      resolveSettingsLoaded = done;
     }),
     bringAppForward: () => undefined,
     callSectionFromOutside: () => undefined,
@@ -231,8 +231,8 @@ test("holds notifications back until the settings are loaded, then follows these
   await new Promise((done) => setTimeout(done, 20));
   expect(opened).toEqual([]);
   settings.drugsNotificationTapAction = "factionMain";
-  loaded();
-  await vi.waitFor(() => expect(opened).toEqual([`notification ${faction}`]));
+  resolveSettingsLoaded();
+  await vi.waitFor(() => expect(opened).toEqual([`notification ${factionPath}`]));
 });
 
 test.each<[string, () => void, string[]]>([

@@ -51,9 +51,9 @@ const getAttackPath = (id: string) => `page.php?sid=attack&user2ID=${id}`;
 /**
  * Returns what the player chose to open for life, drug, medical and booster alerts. Null opens the app without a page.
  */
-function getItemsDestination(choice: string, own: string, faction: string): Destination | null {
-  if (choice === "itemsOwn") return { game: `item.php#${own}-items` };
-  if (choice === "itemsFaction") return { game: getArmouryPath(faction) };
+function getItemsDestination(choice: string, ownItemsTab: string, factionItemsTab: string): Destination | null {
+  if (choice === "itemsOwn") return { game: `item.php#${ownItemsTab}-items` };
+  if (choice === "itemsFaction") return { game: getArmouryPath(factionItemsTab) };
   return choice === "factionMain" ? { game: "factions.php?step=your" } : null;
 }
 

@@ -13,47 +13,51 @@ import { core } from "./register.ts";
 const hourMs = 3_600_000;
 let platform: TestPlatform;
 let midnight: number;
-const own = vi.fn();
-const calendar = vi.fn();
+const getUserCalendar = vi.fn();
+const getGameCalendar = vi.fn();
 beforeEach(async () => {
   platform = await testPlatform();
   midnight = Math.floor(clock.now() / (24 * hourMs)) * 24 * hourMs;
   standIn("UserController", { isApiKeyValid: true });
   const event = { title: "Hunt", description: "", start: midnight / 1000, end: midnight / 1000 + 3600 };
   const events = [{ ...event, fixed_start_time: false }];
-  calendar.mockResolvedValue(ZendraCalendarResponse.fromJson(readJsonObject(writeJson({ calendar: { events } }))));
-  standIn("ApiCallsV2", { getZendraCalendar_v2: calendar, getUserCalendar_v2: own });
+  getGameCalendar.mockResolvedValue(
+    ZendraCalendarResponse.fromJson(readJsonObject(writeJson({ calendar: { events } }))),
+  );
+  standIn("ApiCallsV2", { getZendraCalendar_v2: getGameCalendar, getUserCalendar_v2: getUserCalendar });
 });
 afterEach(async () => {
   vi.clearAllMocks();
   await platform.end();
 });
-const startsAt = (time: string) =>
-  own.mockResolvedValue(UserCalendarResponse.fromJson(readJsonObject(writeJson({ calendar: { start_time: time } }))));
+const setUserStart = (time: string) =>
+  getUserCalendar.mockResolvedValue(
+    UserCalendarResponse.fromJson(readJsonObject(writeJson({ calendar: { start_time: time } }))),
+  );
 
 test("shifts events to the player's own start time, also after a reload and for the next player", async () => {
-  startsAt("15:00 ZCT");
+  setUserStart("15:00 ZCT");
   const first = new GameCalendar();
   await first.load();
   const reloaded = new GameCalendar();
   await reloaded.load();
-  expect(calendar).toHaveBeenCalledOnce();
+  expect(getGameCalendar).toHaveBeenCalledOnce();
   expect([14.5, 15.5].map((hour) => reloaded.getEventTitleAt(midnight + hour * hourMs))).toEqual([undefined, "Hunt"]);
 
-  startsAt("03:00 ZCT");
+  setUserStart("03:00 ZCT");
   await reloaded.reloadForNewPlayer();
   expect([3.5, 15.5].map((hour) => reloaded.getEventTitleAt(midnight + hour * hourMs))).toEqual(["Hunt", undefined]);
 });
 
 test("ignores a late response for the previous player", async () => {
-  startsAt("15:00 ZCT");
+  setUserStart("15:00 ZCT");
   const late = Promise.withResolvers<void>();
-  const former = await own();
-  own.mockImplementationOnce(() => late.promise.then(() => former));
+  const former = await getUserCalendar();
+  getUserCalendar.mockImplementationOnce(() => late.promise.then(() => former));
   const game = new GameCalendar();
   const first = game.load();
-  await vi.waitFor(() => expect(own).toHaveBeenCalledTimes(2));
-  startsAt("03:00 ZCT");
+  await vi.waitFor(() => expect(getUserCalendar).toHaveBeenCalledTimes(2));
+  setUserStart("03:00 ZCT");
   await game.reloadForNewPlayer();
   late.resolve();
   await first;
@@ -61,21 +65,21 @@ test("ignores a late response for the previous player", async () => {
 });
 
 test("fetches the calendar again at the next start if the player's start time is missing", async () => {
-  own.mockResolvedValue(null);
+  getUserCalendar.mockResolvedValue(null);
   await new GameCalendar().load();
-  startsAt("15:00 ZCT");
+  setUserStart("15:00 ZCT");
   const next = new GameCalendar();
   await next.load();
   expect(next.getEventTitleAt(midnight + 15.5 * hourMs)).toBe("Hunt");
 });
 
 test("refreshes the calendar when the player returns, if the last fetch failed or is a day old", async () => {
-  startsAt("00:00 ZCT");
+  setUserStart("00:00 ZCT");
   addFeatures([{ onResumed: core.onResumed }]);
   const game = register("GameCalendar", new GameCalendar());
   const isFresh = () =>
     vi.waitFor(async () => expect(clock.since(await prefs.getZendraCalendarLastUpdate())).toBeLessThan(hourMs));
-  calendar.mockResolvedValueOnce(null);
+  getGameCalendar.mockResolvedValueOnce(null);
   await game.load();
   expect(game.getEventTitleAt(midnight)).toBeUndefined();
   await notifyFeatures("onResumed");
@@ -84,5 +88,5 @@ test("refreshes the calendar when the player returns, if the last fetch failed o
   clock.step(24 * hourMs);
   await notifyFeatures("onResumed");
   await isFresh();
-  expect(calendar).toHaveBeenCalledTimes(3);
+  expect(getGameCalendar).toHaveBeenCalledTimes(3);
 });

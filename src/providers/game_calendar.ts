@@ -16,7 +16,7 @@ export class GameCalendar {
    * different time of day for each player.
    */
   private _userStartMs = 0;
-  /** Number of `load` calls so far. An older call stops when a newer one has begun, as the player may have changed. */
+  /** Number of `loadNumber` calls so far. An older call stops when a newer one has begun, as the player may have changed. */
   private _loadCount = 0;
 
   constructor() {
@@ -26,14 +26,14 @@ export class GameCalendar {
   /** Returns the title of the event or competition that runs at this time (epoch milliseconds). */
   getEventTitleAt(ms: number): string | undefined {
     const running = this.activities.find((activity) => {
-      const shift = activity.fixedStartTime === false ? this._userStartMs : 0;
-      return ms >= activity.start * 1000 + shift && ms < activity.end * 1000 + shift;
+      const shiftMs = activity.fixedStartTime === false ? this._userStartMs : 0;
+      return ms >= activity.start * 1000 + shiftMs && ms < activity.end * 1000 + shiftMs;
     });
     return running?.title;
   }
 
   async load() {
-    const load = ++this._loadCount;
+    const loadNumber = ++this._loadCount;
     let stored: ZendraCalendarResponse | null = null;
     const text = await prefs.getZendraCalendarModel();
     try {
@@ -47,17 +47,17 @@ export class GameCalendar {
     if (stored && isFresh && isWhole) return;
     // Waits for a valid API key, without which the game rejects requests.
     await when(() => the("UserController").isApiKeyValid);
-    if (load !== this._loadCount) return;
+    if (loadNumber !== this._loadCount) return;
     const fresh = await find("ApiCallsV2")?.getZendraCalendar_v2();
     if (!fresh) return;
-    const own = await find("ApiCallsV2")?.getUserCalendar_v2();
-    if (load !== this._loadCount) return;
-    if (!own) {
+    const userCalendar = await find("ApiCallsV2")?.getUserCalendar_v2();
+    if (loadNumber !== this._loadCount) return;
+    if (!userCalendar) {
       // Stores nothing without the player's start time, so that the next start or return to the app fetches it again.
       this._setCalendar(fresh, this._userStartMs);
       return;
     }
-    const [, hours, minutes] = /^(\d\d?):(\d\d)/.exec(own.calendar.startTime) ?? [];
+    const [, hours, minutes] = /^(\d\d?):(\d\d)/.exec(userCalendar.calendar.startTime) ?? [];
     const ownStartMs = (Number(hours ?? 0) * 60 + Number(minutes ?? 0)) * 60_000;
     this._setCalendar(fresh, ownStartMs);
     await prefs.setZendraCalendarOwnStart(ownStartMs);

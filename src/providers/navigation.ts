@@ -33,9 +33,9 @@ export class Navigation {
   }
 
   open<N extends keyof Pages>(name: N, props: Pages[N], isUrgent = this.pages.at(-1)?.isUrgent ?? false) {
-    return new Promise<DialogResult<N> | undefined>((done) => {
-      const tell = done as OpenPage["onClosed"];
-      this.pages = [...this.pages, { id: ++this._lastId, name: name as string, props, isUrgent, onClosed: tell }];
+    return new Promise<DialogResult<N> | undefined>((resolve) => {
+      const onClosed = resolve as OpenPage["onClosed"];
+      this.pages = [...this.pages, { id: ++this._lastId, name: name as string, props, isUrgent, onClosed }];
     });
   }
 
@@ -57,12 +57,9 @@ export class Navigation {
     // Ignores a double tap: the second tap may arrive before the first tap's dialog covers the button.
     const isSame = (one: OpenPage) => one.name === name && compareShallow(one.props, props);
     if (this.dialogs.some(isSame)) return Promise.resolve(undefined);
-    return new Promise((done) => {
-      const tell = done as OpenPage["onClosed"];
-      this.dialogs = [
-        ...this.dialogs,
-        { id: ++this._lastId, name: name as string, props, isUrgent: false, onClosed: tell },
-      ];
+    return new Promise((resolve) => {
+      const onClosed = resolve as OpenPage["onClosed"];
+      this.dialogs = [...this.dialogs, { id: ++this._lastId, name: name as string, props, isUrgent: false, onClosed }];
     });
   }
 

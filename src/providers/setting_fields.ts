@@ -152,7 +152,7 @@ export const settingFields = {
   androidFastKeyboard: storedField("kuvo_androidFastKeyboard"),
   removeForeignItemsDetails: storedField("kuvo_removeForeignItemsDetails"),
   preventBasketKeyboard: storedField("kuvo_preventBasketKeyboard"),
-  /** Quick crimes in their stored format, which `quickCrimes()` parses. */
+  /** Quick crimes in their stored format, which `getQuickCrimes()` parses. */
   quickCrimeTexts: storedField("kuvo_activeCrimesList"),
   cityFinderEnabled: storedField("kuvo_cityFinderActive"),
   jailFilter: jsonField(JailModel, prefs.getJailModel, prefs.setJailModel),

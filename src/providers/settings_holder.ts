@@ -41,11 +41,11 @@ export function choiceField<T extends string, S extends string | undefined = und
   write: (value: string) => Promise<void>,
   setter?: S,
 ) {
-  const known = async () => {
+  const readKnown = async () => {
     const text = await read();
     return all.find((one) => one === text) ?? defaultValue;
   };
-  return customField<T, S>(defaultValue, known, write, setter);
+  return customField<T, S>(defaultValue, readKnown, write, setter);
 }
 
 // biome-ignore lint/suspicious/noExplicitAny: a table has rows of every type
@@ -134,7 +134,7 @@ export function createHolderClass<R extends SettingFields>(fields: R) {
     }
   }
   for (const [field, { setter }] of Object.entries(fields)) {
-    const keep = function (this: Holder, value: never) {
+    const setValue = function (this: Holder, value: never) {
       this._setAndStore(field, value);
     };
     Object.defineProperty(Holder.prototype, field, {
@@ -142,9 +142,9 @@ export function createHolderClass<R extends SettingFields>(fields: R) {
       get(this: Holder) {
         return this._values[field];
       },
-      set: setter === undefined ? keep : undefined,
+      set: setter === undefined ? setValue : undefined,
     });
-    if (setter) Object.defineProperty(Holder.prototype, setter, { configurable: true, value: keep });
+    if (setter) Object.defineProperty(Holder.prototype, setter, { configurable: true, value: setValue });
   }
   return Holder as unknown as new () => SettingsHolder<R> & WritableFields<R> & ReadOnlyFields<R> & SetterMethods<R>;
 }

@@ -23,8 +23,8 @@ afterEach(async () => {
   stopLog();
 });
 
-const stored = (key: string) => platform.settings.get(key);
-async function load(values: Record<string, SettingValue>) {
+const getStored = (key: string) => platform.settings.get(key);
+async function loadSettings(values: Record<string, SettingValue>) {
   for (const [key, value] of Object.entries(values)) await platform.settings.put(key, value);
   await settings.loadPreferences();
 }
@@ -32,7 +32,7 @@ async function load(values: Record<string, SettingValue>) {
 test("loads all stored values, and notifies observers once and only of fields that they read", async () => {
   const seen: unknown[] = [];
   const stop = autorun(() => seen.push([settings.highlightChat, settings.androidBrowserTextZoom]));
-  await load({ kuvo_highlightChat: false, kuvo_androidBrowserTextZoom: 120, kuvo_debugMessages: true });
+  await loadSettings({ kuvo_highlightChat: false, kuvo_androidBrowserTextZoom: 120, kuvo_debugMessages: true });
   settings.changeLoadBarBrowser(false);
   stop();
   expect(seen).toEqual([
@@ -112,18 +112,18 @@ test.each([
   ],
 ] as const)("converts %s between its stored text and its value", async (field, key, setter, texts) => {
   for (const [text, value] of texts) {
-    await load({ [key]: text });
+    await loadSettings({ [key]: text });
     expect(settings[field]).toBe(value);
   }
   await platform.settings.remove(key);
   const [text, value] = texts.at(-1)!;
   if (setter) (settings[setter] as (value: unknown) => void)(value);
   else Object.assign(settings, { [field]: value });
-  expect([settings[field], await stored(key)]).toEqual([value, text]);
+  expect([settings[field], await getStored(key)]).toEqual([value, text]);
 });
 
 test("keeps the start value of an unreadable setting and loads the rest", async () => {
-  await load({
+  await loadSettings({
     kuvo_fullLockedTabsNavigationExceptions: "not JSON",
     kuvo_kFriendlyFactions: '[{"name":"A","id":1},{"name":2},{"name":"B","id":2}]',
     kuvo_joblessWarningEnabled: false,
@@ -134,7 +134,7 @@ test("keeps the start value of an unreadable setting and loads the rest", async 
 });
 
 test("limits the number of lines from a backup to what the dashboard can draw", async () => {
-  await load({ kuvo_eventsShowNumber: 1e15, kuvo_messagesShowNumber: -7 });
+  await loadSettings({ kuvo_eventsShowNumber: 1e15, kuvo_messagesShowNumber: -7 });
   expect([settings.eventsShowNumber, settings.messagesShowNumber]).toEqual([100, 3]);
 });
 
@@ -154,14 +154,14 @@ test("adds to a stored list that isn't loaded yet, and saves its unreadable entr
   await platform.settings.put("kuvo_fullLockedTabsNavigationExceptions", '[["a","b"],["broken",1]]');
   settings.addShowCase("new");
   settings.addLockedTabNavigationException("c", "d");
-  await vi.waitFor(async () => expect(await stored("kuvo_showCases")).toEqual(["old", "new"]));
-  expect(await stored("kuvo_fullLockedTabsNavigationExceptions")).toBe('[["a","b"],["c","d"]]');
+  await vi.waitFor(async () => expect(await getStored("kuvo_showCases")).toEqual(["old", "new"]));
+  expect(await getStored("kuvo_fullLockedTabsNavigationExceptions")).toBe('[["a","b"],["c","d"]]');
   const aside = await platform.files.read("documents", "backup/tab_lock_exceptions_unreadable.txt");
   expect(new TextDecoder().decode(aside!)).toBe('["broken",1]');
 });
 
 test("stores whole lists and loads them after a restart", async () => {
-  await load({ kuvo_fullLockedTabsNavigationExceptions: "[]" });
+  await loadSettings({ kuvo_fullLockedTabsNavigationExceptions: "[]" });
   settings.setFriendlyFactions([
     { name: "A", id: 7 },
     { name: "No id", id: null },
@@ -171,21 +171,24 @@ test("stores whole lists and loads them after a restart", async () => {
   settings.addLockedTabNavigationException("a", "b");
   settings.addLockedTabNavigationException("c", "d");
   settings.removeLockedTabNavigationException(0);
-  expect(await stored("kuvo_kFriendlyFactions")).toBe('[{"name":"A","id":7},{"name":"No id","id":null}]');
+  expect(await getStored("kuvo_kFriendlyFactions")).toBe('[{"name":"A","id":7},{"name":"No id","id":null}]');
 
   const again = new SettingsProvider();
   await again.loadPreferences();
   expect(again.friendlyFactions).toEqual(settings.friendlyFactions);
   expect([again.showCases, again.lockedTabsNavigationExceptions]).toEqual([["bars", "tabs"], [["c", "d"]]]);
   again.clearShowCases();
-  expect(await stored("kuvo_showCases")).toEqual([]);
+  expect(await getStored("kuvo_showCases")).toEqual([]);
 });
 
 test("hides the second divider only for players who never arranged the drawer", async () => {
-  await load({});
-  expect([settings.drawerSectionHidden, await stored("kuvo_drawerSectionHidden")]).toEqual([["divider2"], "divider2"]);
-  await load({ kuvo_drawerSectionOrder: "loot,profile", kuvo_drawerSectionHidden: "" });
-  expect([settings.drawerSectionHidden, await stored("kuvo_drawerSectionHidden")]).toEqual([[], ""]);
+  await loadSettings({});
+  expect([settings.drawerSectionHidden, await getStored("kuvo_drawerSectionHidden")]).toEqual([
+    ["divider2"],
+    "divider2",
+  ]);
+  await loadSettings({ kuvo_drawerSectionOrder: "loot,profile", kuvo_drawerSectionHidden: "" });
+  expect([settings.drawerSectionHidden, await getStored("kuvo_drawerSectionHidden")]).toEqual([[], ""]);
 });
 
 test("runs the side effects of setters", async () => {
@@ -193,17 +196,20 @@ test("runs the side effects of setters", async () => {
   settings.changeOCrimesEnabled(true);
   expect(settings.oCrimeDisregarded).toBe(5);
   settings.changeOCrimesEnabled(false);
-  expect([settings.oCrimeDisregarded, await stored("kuvo_OCrimeDisregarded")]).toEqual([0, 0]);
+  expect([settings.oCrimeDisregarded, await getStored("kuvo_OCrimeDisregarded")]).toEqual([0, 0]);
 
   await platform.settings.put("kuvo_webViewSessionCookie", "secret");
   settings.restoreSessionCookie = true;
-  expect(await stored("kuvo_webViewSessionCookie")).toBe("secret");
+  expect(await getStored("kuvo_webViewSessionCookie")).toBe("secret");
   settings.restoreSessionCookie = false;
-  expect([await stored("kuvo_webViewSessionCookie"), await stored("kuvo_restoreSessionCookie")]).toEqual(["", false]);
+  expect([await getStored("kuvo_webViewSessionCookie"), await getStored("kuvo_restoreSessionCookie")]).toEqual([
+    "",
+    false,
+  ]);
 
   settings.travelEnergyRangeWarningThreshold = { start: 10.9, end: 125 };
-  await vi.waitFor(async () => expect(await stored("travelEnergyRangeWarningThresholdMax")).toBe(110));
-  expect(await stored("travelEnergyRangeWarningThresholdMin")).toBe(10);
+  await vi.waitFor(async () => expect(await getStored("travelEnergyRangeWarningThresholdMax")).toBe(110));
+  expect(await getStored("travelEnergyRangeWarningThresholdMin")).toBe(10);
 
   settings.debugMessages = true;
   expect(runFlags.debugMessagesEnabled).toBe(true);
@@ -293,6 +299,6 @@ test("adds the device to the browser's user agent", async () => {
   await settings.loadPreferences();
   expect(WebviewConfig.agentSuffix).toBe(`${name} ##deviceBrand=##deviceModel=Phone 7##deviceSoftware=B1##`);
   platform.device.info = () => Promise.reject(new Error("unknown"));
-  await load({ kuvo_highlightChat: false });
+  await loadSettings({ kuvo_highlightChat: false });
   expect(settings.highlightChat).toBe(false);
 });

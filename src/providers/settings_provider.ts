@@ -65,12 +65,12 @@ export class SettingsProvider extends Settings {
 
   async loadPreferences() {
     // Not awaited yet, so that the device is queried while the settings are loaded.
-    const agent = new WebviewConfig()
+    const userAgentUpdate = new WebviewConfig()
       .generateUserAgentForUser()
       .catch((error) => log(`The device can't be read: ${errorText(error)}`));
     await this._load();
     if (this.drawerSectionOrder.length + this.drawerSectionHidden.length === 0) this.drawerSectionHidden = ["divider2"];
-    await agent;
+    await userAgentUpdate;
     this._isLoaded = true;
     runFlags.debugMessagesEnabled = this.debugMessages;
     unawaited(platform().clientDevice.setRotationAllowed(this.allowScreenRotation), "screen rotation");
@@ -143,9 +143,9 @@ export class SettingsProvider extends Settings {
   async configureRefreshRate() {
     const on = this.highRefreshRateEnabled;
     try {
-      const done = await platform().clientDevice.requestHighRefreshRate(on);
+      const isDone = await platform().clientDevice.requestHighRefreshRate(on);
       const what = on ? "enable" : "disable";
-      log(done ? `High refresh rate ${what}d successfully` : `Failed to ${what} high refresh rate`);
+      log(isDone ? `High refresh rate ${what}d successfully` : `Failed to ${what} high refresh rate`);
     } catch (error) {
       log(`Error configuring refresh rate: ${errorText(error)}`);
     }

@@ -23,46 +23,46 @@ afterEach(async () => {
 
 const own = (name: string, url = "https://example.com") =>
   createCustomShortcut({ name, url, iconUrl: "images/icons/home/job.png", color: blue, iconColor: null });
-const textOf = (shortcut: Shortcut) => writeJson(Shortcut.toJson(shortcut));
-const named = (shortcuts: readonly Shortcut[]) => shortcuts.map(({ name }) => name);
+const toJson = (shortcut: Shortcut) => writeJson(Shortcut.toJson(shortcut));
+const getNames = (shortcuts: readonly Shortcut[]) => shortcuts.map(({ name }) => name);
 
-async function load(...texts: string[]) {
+async function loadProvider(...texts: string[]) {
   if (texts.length > 0) await platform.settings.put(key, texts);
   const provider = new ShortcutsProvider();
   await vi.waitFor(() => expect(provider.allShortcuts.length).toBe(129));
   return provider;
 }
-const find = (provider: ShortcutsProvider, name: string) =>
+const findBuiltIn = (provider: ShortcutsProvider, name: string) =>
   provider.allShortcuts.find(({ originalName }) => originalName === name)!;
 
 /** Returns the names in the stored list, from which the next start and the home-screen widget read. */
-async function storedNames() {
+async function getStoredNames() {
   const stored = (await platform.settings.get(key)) as string[];
   expect(await platform.keyValue.get(key)).toEqual(stored);
   return stored.map((text) => readJsonObject(text).text("name"));
 }
 
 test("restores order, names, addresses and colours after a restart", async () => {
-  const first = await load();
-  for (const name of ["Gym", "City", "Events"]) first.activateShortcut(find(first, name));
+  const first = await loadProvider();
+  for (const name of ["Gym", "City", "Events"]) first.activateShortcut(findBuiltIn(first, name));
   first.activateShortcut(own("Mine"));
   first.reorderShortcut(first.activeShortcuts[0]!, 0, 2);
   const look = { name: "Town", url: "https://a.b", iconUrl: "images/icons/map/bank.png", color: blue, iconColor: 1 };
-  first.editShortcut(find(first, "City"), look);
+  first.editShortcut(findBuiltIn(first, "City"), look);
   first.changeShortcutTile("icon");
   first.changeShortcutMenu("grid");
-  await vi.waitFor(async () => expect(await storedNames()).toEqual(["Town", "Events", "Gym", "Mine"]));
+  await vi.waitFor(async () => expect(await getStoredNames()).toEqual(["Town", "Events", "Gym", "Mine"]));
 
-  const second = await load();
-  expect(second.activeShortcuts.map(textOf)).toEqual(first.activeShortcuts.map(textOf));
+  const second = await loadProvider();
+  expect(second.activeShortcuts.map(toJson)).toEqual(first.activeShortcuts.map(toJson));
   expect(second.activeShortcuts[0]).toMatchObject({ ...look, nickname: "Town", originalName: "City" });
   expect([second.shortcutTile, second.shortcutMenu]).toEqual(["icon", "grid"]);
 });
 
 test("resets a built-in shortcut and deletes a custom one when the player removes them", async () => {
-  const provider = await load();
-  const compose = find(provider, "Messages: Compose");
-  const shipped = textOf(compose);
+  const provider = await loadProvider();
+  const compose = findBuiltIn(provider, "Messages: Compose");
+  const shipped = toJson(compose);
   const mine = own("Mine");
   const seen: string[] = [];
   const stop = autorun(() => seen.push(compose.nickname));
@@ -71,32 +71,32 @@ test("resets a built-in shortcut and deletes a custom one when the player remove
     provider.activateShortcut(mine);
     provider.editShortcut(compose, { name: "Write", url: "x", iconUrl: "y", color: 1, iconColor: 2 });
     takeOut();
-    expect(textOf(compose)).toBe(shipped);
+    expect(toJson(compose)).toBe(shipped);
   }
   stop();
   expect(seen).toEqual(["Compose Message", "Write", "Compose Message", "Write", "Compose Message"]);
   expect(provider.activeShortcuts).toEqual([]);
   expect(provider.allShortcuts).not.toContain(mine);
-  await vi.waitFor(async () => expect(await storedNames()).toEqual([]));
+  await vi.waitFor(async () => expect(await getStoredNames()).toEqual([]));
 });
 
 test("skips only those stored shortcuts that are unreadable or no longer exist", async () => {
   const gym = (fields: object) => writeJson({ originalName: "Gym", name: "G", isCustom: false, ...fields });
-  const provider = await load(
+  const provider = await loadProvider(
     "not JSON",
     "[]",
     writeJson({ originalName: "Gym" }),
     gym({ color: "Color(0xff112233)", iconColor: 0xff000000 }),
     gym({ url: 5 }),
     writeJson({ originalName: "Closed long ago", isCustom: false }),
-    textOf(own("Mine")),
+    toJson(own("Mine")),
     gym({}),
   );
-  expect(named(provider.activeShortcuts)).toEqual(["G", "Mine"]);
+  expect(getNames(provider.activeShortcuts)).toEqual(["G", "Mine"]);
   const [first, mine] = provider.activeShortcuts;
   expect(first).toMatchObject({ nickname: "Gym", iconUrl: "images/icons/map/gym.png", iconColor: null });
   expect(mine!.color).toBe(blue);
-  await vi.waitFor(async () => expect(await storedNames()).toEqual(["G", "Mine"]));
+  await vi.waitFor(async () => expect(await getStoredNames()).toEqual(["G", "Mine"]));
 });
 
 test("moves addresses to the current website, except for those that the player changed", async () => {
@@ -105,11 +105,11 @@ test("moves addresses to the current website, except for those that the player c
   const stock = (originalName: string, url: string) =>
     writeJson({ originalName, name: originalName, isCustom: false, url, originalUrl: `${old}/shipped.php` });
   register("UserController", new UserController());
-  const provider = await load(
+  const provider = await loadProvider(
     stock("Gym", `${old}/shipped.php`),
     stock("City", `${old}/changed.php`),
     stock("Forums: Zendra Kuvo", `${old}/shipped.php`),
-    textOf(own("Typed long ago", "forum.example/new")),
+    toJson(own("Typed long ago", "forum.example/new")),
   );
   expect(provider.activeShortcuts.map(provider.getAddress)).toEqual([
     `${platform.config.gameSite}/gym.php`,
@@ -120,22 +120,22 @@ test("moves addresses to the current website, except for those that the player c
 });
 
 test("keeps a shortcut that is added while the stored ones are loading", async () => {
-  await platform.settings.put(key, [textOf(own("Old"))]);
+  await platform.settings.put(key, [toJson(own("Old"))]);
   const provider = new ShortcutsProvider();
   provider.activateShortcut(own("New"));
-  await vi.waitFor(async () => expect(await storedNames()).toEqual(["Old", "New"]));
+  await vi.waitFor(async () => expect(await getStoredNames()).toEqual(["Old", "New"]));
 });
 
 test("replaces or extends the player's shortcuts with a backup", async () => {
-  const provider = await load(textOf(own("Mine")));
-  provider.activateShortcut(find(provider, "Gym"));
+  const provider = await loadProvider(toJson(own("Mine")));
+  provider.activateShortcut(findBuiltIn(provider, "Gym"));
   const gym = writeJson({ originalName: "Gym", name: "Renamed", isCustom: false });
-  const shortcuts = [gym, textOf(own("Mine")), textOf(own("Mine", "https://other")), gym];
+  const shortcuts = [gym, toJson(own("Mine")), toJson(own("Mine", "https://other")), gym];
   const backup = { shortcuts, shortcutMenu: "grid", shortcutTile: null };
   const damaged = provider.restoreShortcutsFromServerSave({ ...backup, shortcuts: ["{"], overwriteShortcuts: true });
   await expect(damaged).rejects.toThrow("None of the shortcuts");
   await provider.restoreShortcutsFromServerSave({ ...backup, overwriteShortcuts: false });
-  expect(named(provider.activeShortcuts)).toEqual(["Mine", "Gym", "Mine"]);
+  expect(getNames(provider.activeShortcuts)).toEqual(["Mine", "Gym", "Mine"]);
   expect([provider.shortcutMenu, provider.shortcutTile]).toEqual(["grid", "both"]);
   vi.spyOn(platform.settings, "put").mockRejectedValue(new Error("away"));
   await expect(provider.restoreShortcutsFromServerSave({ ...backup, overwriteShortcuts: false })).rejects.toThrow(
@@ -144,16 +144,16 @@ test("replaces or extends the player's shortcuts with a backup", async () => {
   vi.restoreAllMocks();
 
   await provider.restoreShortcutsFromServerSave({ ...backup, overwriteShortcuts: true });
-  await vi.waitFor(() => expect(named(provider.activeShortcuts)).toEqual(["Renamed", "Mine", "Mine"]));
+  await vi.waitFor(() => expect(getNames(provider.activeShortcuts)).toEqual(["Renamed", "Mine", "Mine"]));
   expect(provider.allShortcuts.length).toBe(129);
 });
 
 test("fills the player's ids into the addresses of shortcuts that need them", async () => {
-  const provider = await load();
+  const provider = await loadProvider();
   const user = register("UserController", new UserController());
   user.playerId = 12;
   user.factionId = 34;
-  const path = (name: string) => provider.getAddress(find(provider, name)).replace(platform.config.gameSite, "");
+  const path = (name: string) => provider.getAddress(findBuiltIn(provider, name)).replace(platform.config.gameSite, "");
   expect(path("Personal Stats")).toBe("/personalstats.php?ID=12&stats=useractivity&from=1%20month");
   expect(path("Forums: My faction")).toBe("/forums.php?p=forums&f=999&b=1&a=34");
   expect(provider.getAddress(own("Mine", "https://a/##F##"))).toBe("https://a/##F##");

@@ -233,8 +233,8 @@ function restoreShortcut(text: string, all: readonly Shortcut[]): Shortcut[] {
   // Older versions stored "no colour" as black.
   if (stored.iconColor === black) stored.iconColor = null;
   if (stored.isCustom) return [makeShortcutObservable({ ...stored, active: true })];
-  const own = all.filter(({ originalName }) => originalName === stored.originalName);
-  for (const shortcut of own) {
+  const builtInShortcuts = all.filter(({ originalName }) => originalName === stored.originalName);
+  for (const shortcut of builtInShortcuts) {
     shortcut.active = true;
     shortcut.name = stored.name || shortcut.name;
     shortcut.nickname = stored.nickname || shortcut.nickname;
@@ -244,5 +244,5 @@ function restoreShortcut(text: string, all: readonly Shortcut[]): Shortcut[] {
     shortcut.color = stored.color;
     shortcut.iconColor = stored.iconColor;
   }
-  return own;
+  return builtInShortcuts;
 }

@@ -6,13 +6,13 @@ import { trackLaterActions } from "../utils/last_action.ts";
  * before opening something after a delay, which could otherwise catch a tap meant for something else.
  */
 export function createStillHereCheck(): () => boolean {
-  const place = () => {
+  const getPlace = () => {
     const { pages, dialogs } = the("Navigation");
     const browser = find("WebViewProvider");
     const shown = [browser?.browserShowInForeground, browser?.currentTab];
     return [the("UserController").playerId, the("DrawerPageState").section, pages, dialogs, ...shown];
   };
-  const before = place();
+  const before = getPlace();
   const isLast = trackLaterActions();
-  return () => isLast() && place().every((part, at) => part === before[at]);
+  return () => isLast() && getPlace().every((part, at) => part === before[at]);
 }

@@ -92,11 +92,11 @@ export class ThemeProvider {
     const stored = await prefs.getAppTheme();
     unawaited(platform().telemetry.userProperty("theme", stored), "theme");
     const material3 = await prefs.getUseMaterial3();
-    const plain = await prefs.getAccesibilityNoTextColors();
+    const hasNoTextColors = await prefs.getAccesibilityNoTextColors();
     runInAction(() => {
       if (isAppTheme(stored)) this.currentTheme = stored;
       this._useMaterial3 = material3;
-      this._accesibilityNoTextColors = plain;
+      this._accesibilityNoTextColors = hasNoTextColors;
       this.isLoaded = true;
     });
   }

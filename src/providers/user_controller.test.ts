@@ -19,8 +19,8 @@ const key = "SecretKey1234567";
 
 let platform: TestPlatform;
 let user: UserController;
-let answer: () => string | Promise<string>;
-const heard = {
+let respond: () => string | Promise<string>;
+const hooks = {
   onAnotherFaction: vi.fn(),
   onAnotherCompany: vi.fn(),
   onAnotherPlayer: vi.fn(),
@@ -29,14 +29,14 @@ const heard = {
 
 beforeEach(async () => {
   platform = await testPlatform();
-  answer = () => "<p>down";
+  respond = () => "<p>down";
   Object.defineProperty(platform, "http", {
     value: {
-      request: async () => ({ status: 200, headers: {}, cookies: [], body: new TextEncoder().encode(await answer()) }),
+      request: async () => ({ status: 200, headers: {}, cookies: [], body: new TextEncoder().encode(await respond()) }),
     },
   });
   vi.clearAllMocks();
-  addFeatures([heard]);
+  addFeatures([hooks]);
   register("ApiCallerController", new ApiCallerController()).onClose();
   user = register("UserController", new UserController());
 });
@@ -45,14 +45,14 @@ afterEach(async () => {
   await platform.end();
 });
 
-const profile = (more: object) =>
+const createProfile = (more: object) =>
   OwnProfileBasic.fromJson(
     readJsonObject(JSON.stringify({ userApiKey: key, userApiKeyValid: true, player_id: 7, name: "Otter", ...more })),
   );
 
 test("loads the stored player and refreshes the profile from the game", async () => {
-  await prefs.setOwnDetails(ownProfileBasicToJson(profile({ level: 3 })));
-  answer = () => '{"player_id":7,"name":"Grown Otter","level":4}';
+  await prefs.setOwnDetails(ownProfileBasicToJson(createProfile({ level: 3 })));
+  respond = () => '{"player_id":7,"name":"Grown Otter","level":4}';
   await user.loadPreferences();
   await user.profileRefreshed;
   expect(user).toMatchObject({ apiKey: key, playerId: 7, playerName: "Grown Otter", isApiKeyValid: true });
@@ -66,9 +66,9 @@ test.each([
   ["a profile that can't be read", '{"player_id":7,"status":"gone"}'],
   ["a profile of nobody", '{"level":1}'],
 ])("keeps the stored player after %s", async (_, reply) => {
-  const details = ownProfileBasicToJson(profile({ level: 3 }));
+  const details = ownProfileBasicToJson(createProfile({ level: 3 }));
   await prefs.setOwnDetails(details);
-  answer = () => reply;
+  respond = () => reply;
   await user.loadPreferences();
   await user.profileRefreshed;
   expect(user).toMatchObject({ playerName: "Otter", isApiKeyValid: true });
@@ -76,8 +76,8 @@ test.each([
 });
 
 test("ignores a late response for a player who was removed during the request", async () => {
-  await prefs.setOwnDetails(ownProfileBasicToJson(profile({})));
-  answer = () => {
+  await prefs.setOwnDetails(ownProfileBasicToJson(createProfile({})));
+  respond = () => {
     user.removeUser();
     return '{"player_id":7,"name":"Otter"}';
   };
@@ -90,11 +90,11 @@ test("ignores a late response for a player who was removed during the request", 
 test("repeats the sign-out after a key's removal if the host restarts meanwhile", async () => {
   const state = new ValueStream<ConnectionState>("lost");
   standIn("HostConnection", { state });
-  heard.onKeyRemoved.mockReturnValueOnce(new Promise(() => undefined));
+  hooks.onKeyRemoved.mockReturnValueOnce(new Promise(() => undefined));
   void user.removeKey();
-  expect(heard.onKeyRemoved).toHaveBeenCalledTimes(1);
+  expect(hooks.onKeyRemoved).toHaveBeenCalledTimes(1);
   state.set("restarted");
-  expect(heard.onKeyRemoved).toHaveBeenCalledTimes(2);
+  expect(hooks.onKeyRemoved).toHaveBeenCalledTimes(2);
 });
 
 test("treats an unreadable stored profile as no user", async () => {
@@ -104,31 +104,31 @@ test("treats an unreadable stored profile as no user", async () => {
 });
 
 test("reports a new faction or company once", async () => {
-  user.setUserDetails(profile({ faction: { faction_id: 123 }, job: { company_id: 9 } }));
-  await vi.waitFor(() => expect(heard.onAnotherCompany).toHaveBeenCalledOnce());
+  user.setUserDetails(createProfile({ faction: { faction_id: 123 }, job: { company_id: 9 } }));
+  await vi.waitFor(() => expect(hooks.onAnotherCompany).toHaveBeenCalledOnce());
   expect(await prefs.getLastKnownFaction()).toBe(123);
 
-  user.setUserDetails(profile({ faction: { faction_id: 123 } }));
+  user.setUserDetails(createProfile({ faction: { faction_id: 123 } }));
   user.removeUser();
   expect(user.factionId).toBe(123);
   user.factionId = 0;
   await vi.waitFor(async () => expect(await prefs.getLastKnownFaction()).toBe(0));
-  await vi.waitFor(() => expect(heard.onAnotherFaction.mock.calls).toEqual([[123], [0]]));
+  await vi.waitFor(() => expect(hooks.onAnotherFaction.mock.calls).toEqual([[123], [0]]));
 });
 
 test("stores a faction and company set by the dashboard, so that they are known at the next start without the game", async () => {
-  user.setUserDetails(profile({ faction: { faction_id: 0 }, job: { company_id: 9 } }));
-  await vi.waitFor(() => expect(heard.onAnotherCompany).toHaveBeenCalledOnce());
+  user.setUserDetails(createProfile({ faction: { faction_id: 0 }, job: { company_id: 9 } }));
+  await vi.waitFor(() => expect(hooks.onAnotherCompany).toHaveBeenCalledOnce());
   user.factionId = 123;
   user.companyId = 0;
-  await vi.waitFor(() => expect(heard.onAnotherCompany).toHaveBeenCalledTimes(2));
+  await vi.waitFor(() => expect(hooks.onAnotherCompany).toHaveBeenCalledTimes(2));
 
   user = register("UserController", new UserController());
   await user.loadPreferences();
   await user.profileRefreshed;
   expect(user).toMatchObject({ playerName: "Otter", isApiKeyValid: true, factionId: 123, companyId: 0 });
   await prefs.getLastKnownCompany();
-  expect([heard.onAnotherFaction.mock.calls, heard.onAnotherCompany.mock.calls]).toEqual([[[123]], [[9], [0]]]);
+  expect([hooks.onAnotherFaction.mock.calls, hooks.onAnotherCompany.mock.calls]).toEqual([[[123]], [[9], [0]]]);
 });
 
 test("uses a service's own key only while that key is enabled", async () => {
@@ -136,7 +136,7 @@ test("uses a service's own key only while that key is enabled", async () => {
   await prefs.setAlternativeOvikKey(" ovik ");
   await prefs.setAlternativeFFScouterKey("unused");
   await user.loadPreferences();
-  user.setUserDetails(profile({}));
+  user.setUserDetails(createProfile({}));
   expect([user.alternativeOvikKey, user.alternativeFFScouterKey]).toEqual(["ovik", key]);
   user.alternativeOvikKeyEnabled = false;
   expect(user.alternativeOvikKey).toBe(key);
@@ -146,27 +146,27 @@ test("keeps a service's key for its player and deletes it for another, even if t
   await prefs.setAlternativeOvikKeyEnabled(true);
   await prefs.setAlternativeOvikKey("own ovik key");
   await user.loadPreferences();
-  user.setUserDetails(profile({}));
+  user.setUserDetails(createProfile({}));
   await user.removeKey();
-  expect(heard.onKeyRemoved).toHaveBeenCalledOnce();
-  user.setUserDetails(profile({}));
-  expect([user.alternativeOvikKey, heard.onAnotherPlayer.mock.calls]).toEqual(["own ovik key", []]);
+  expect(hooks.onKeyRemoved).toHaveBeenCalledOnce();
+  user.setUserDetails(createProfile({}));
+  expect([user.alternativeOvikKey, hooks.onAnotherPlayer.mock.calls]).toEqual(["own ovik key", []]);
   user.removeUser();
-  heard.onAnotherPlayer.mockReturnValueOnce(new Promise(() => undefined));
-  user.setUserDetails(profile({ player_id: 8, userApiKey: "AnotherPlayersKey" }));
+  hooks.onAnotherPlayer.mockReturnValueOnce(new Promise(() => undefined));
+  user.setUserDetails(createProfile({ player_id: 8, userApiKey: "AnotherPlayersKey" }));
   expect(user.alternativeOvikKey).toBe("AnotherPlayersKey");
   expect(await prefs.getAlternativeOvikKey()).toBe("");
 
   user = register("UserController", new UserController());
   await user.loadPreferences();
   await vi.waitFor(async () => expect(await prefs.getAlternativeKeysPlayer()).toBe(8));
-  expect(heard.onAnotherPlayer.mock.calls).toEqual([[8], [8]]);
+  expect(hooks.onAnotherPlayer.mock.calls).toEqual([[8], [8]]);
 });
 
 test("delays the next player's cloud sign-in until that player is stored", async () => {
-  user.setUserDetails(profile({}));
+  user.setUserDetails(createProfile({}));
   await vi.waitFor(async () => expect(await prefs.getAlternativeKeysPlayer()).toBe(7));
-  user.setUserDetails(profile({ player_id: 8, userApiKey: "AnotherPlayersKey" }));
+  user.setUserDetails(createProfile({ player_id: 8, userApiKey: "AnotherPlayersKey" }));
   await user.previousPlayerSignedOut;
   expect(await prefs.getAlternativeKeysPlayer()).toBe(8);
 });

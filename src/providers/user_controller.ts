@@ -148,19 +148,19 @@ export class UserController {
 
   private _signOutEverywhere() {
     const before = this.previousPlayerSignedOut;
-    const leave = async () => {
-      let again: Promise<void> | undefined;
+    const signOut = async () => {
+      let repeatedSignOut: Promise<void> | undefined;
       // If the host restarts during the sign-out, the request is lost. All features then repeat the sign-out at once,
       // as the page may close soon.
       const stop = find("HostConnection")?.state.listen((state) => {
-        if (state === "restarted") again = notifyFeatures("onKeyRemoved");
+        if (state === "restarted") repeatedSignOut = notifyFeatures("onKeyRemoved");
       });
       await notifyFeatures("onKeyRemoved");
-      await again;
+      await repeatedSignOut;
       stop?.();
       await before;
     };
-    this.previousPlayerSignedOut = leave();
+    this.previousPlayerSignedOut = signOut();
   }
 
   /**
@@ -168,9 +168,9 @@ export class UserController {
    * name.
    */
   private _changePlayer(basic: OwnProfileBasic) {
-    const former = this.playerId;
+    const previousPlayerId = this.playerId;
     this._setProfile(basic);
-    if (former === this.playerId) return;
+    if (previousPlayerId === this.playerId) return;
     unawaited(notifyFeatures("onPlayerChanged", this.playerId), "change of players");
     this._handleNewPlayer();
   }
@@ -189,24 +189,26 @@ export class UserController {
     }
     this._signOutEverywhere();
     this.enteredKeys = emptyKeys;
-    const gone = [
+    const deletions = [
       this.previousPlayerSignedOut,
       ...Object.keys(playerSettings).map((key) => PrefsDatabase.remove(key)),
       notifyFeatures("onAnotherPlayer", playerId),
     ];
     // Stored last: if the page closes before the previous player's data is deleted, the next start deletes it again.
-    const remember = async () => {
-      await Promise.all(gone);
+    const storeNewPlayer = async () => {
+      await Promise.all(deletions);
       if (playerId === this._lastPlayerId) await prefs.setAlternativeKeysPlayer(playerId);
     };
     // The cloud sign-in waits until the new player is stored. Otherwise the next start could repeat the deletion and
     // remove this player's cloud data.
-    this.previousPlayerSignedOut = remember().catch((error) => log(`What was another player's: ${errorText(error)}`));
+    this.previousPlayerSignedOut = storeNewPlayer().catch((error) =>
+      log(`What was another player's: ${errorText(error)}`),
+    );
   }
 
   /** Updates the stored profile, so that the next start has the new data even if the game is unavailable. */
-  private _updateStoredProfile(news: Partial<OwnProfileBasic>) {
-    this.basic = { ...this.basic!, ...news };
+  private _updateStoredProfile(changes: Partial<OwnProfileBasic>) {
+    this.basic = { ...this.basic!, ...changes };
     this._save(ownProfileBasicToJson(this.basic));
   }
 

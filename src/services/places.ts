@@ -1,4 +1,4 @@
-/** Where the game's status texts say that a player is. */
+/** Reads a player's location from the game's status texts. */
 import { errorText, log } from "../utils/log.ts";
 
 export type TravelDirection = "none" | "outbound" | "returning";

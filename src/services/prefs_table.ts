@@ -59,7 +59,7 @@ export const playerSettings = {
 export const defaultSettings = {
   ...playerSettings,
 
-  // The app and its services
+  // Settings of the app and its services
   kuvo_accesibilityNoTextColors: false,
   kuvo_allowScreenRotation: false,
   kuvo_alternativeFFScouterKeyEnabled: false,
@@ -132,7 +132,7 @@ export const defaultSettings = {
   kuvo_showCases: emptyList,
   kuvo_statsEventsAchieved: emptyList,
 
-  // Dashboard and alerts
+  // Settings of the dashboard and its alerts
   kuvo_energyCustomOverride: false,
   kuvo_ExpandBasicInfo: false,
   kuvo_ExpandEvents: false,
@@ -202,7 +202,7 @@ export const defaultSettings = {
   kuvo_iconsFiltered: emptyList,
   kuvo_ProfileSectionOrder: emptyList,
 
-  // Browser
+  // Settings of the in-app browser
   kuvo_androidFastKeyboard: false,
   kuvo_browserBottomBarStylePlaceTabsAtBottom: false,
   kuvo_browserDoNotPauseWebviews: false,
@@ -301,7 +301,7 @@ export const defaultSettings = {
   kuvo_fabButtonActions: emptyList,
   kuvo_highlightChatWordsList: emptyList,
 
-  // Fighting and players
+  // Settings for fights and other players
   kuvo_countryFilterInWars: false,
   kuvo_extraPlayerNetworth: false,
   kuvo__hitInMiniProfileOpensNewTab: false,
@@ -375,7 +375,7 @@ export const defaultSettings = {
   kuvo_targetsSortFavorites: emptyList,
   kuvo_warFactions: emptyList,
 
-  // Travel, items and page tools
+  // Settings for travel, items and tools on the game's web pages
   kuvo_androidLiveActivityTravelEnabled: false,
   kuvo_iosLiveActivityRacingEnabled: false,
   kuvo_iosLiveActivityTravelEnabled: false,

@@ -51,12 +51,12 @@ export class TimeFormatter {
     return getTimeParts(this._time, this._zone);
   }
 
-  /** "14:05 ZCT" */
+  /** Time of day with its zone: "14:05 ZCT". */
   get formatHour(): string {
     return `${clockText(this._parts, this._format)} ${this._zone === "zendraTime" ? "ZCT" : "LT"}`;
   }
 
-  /** "14:05 ZCT tomorrow" */
+  /** Time of day and the day relative to today: "14:05 ZCT tomorrow". */
   formatHourWithDaysElapsed({ includeToday = false, includeYesterday = false } = {}): string {
     const days = this._parts.calendarDay - getTimeParts(clock.date(), this._zone).calendarDay;
     if (days === 0) return `${this.formatHour}${includeToday ? " today" : ""}`;
@@ -65,24 +65,24 @@ export class TimeFormatter {
     return `${this.formatHour} in ${days} days`;
   }
 
-  /** "on Monday" */
+  /** Day of the week: "on Monday". */
   get formatDayWeek(): string {
     return `on ${this._parts.weekday}`;
   }
-  /** "07 Mar" */
+  /** Day and month: "07 Mar". */
   get formatDayMonth(): string {
     return `${twoDigits(this._parts.day)} ${this._parts.month}`;
   }
-  /** "Mar 07" */
+  /** Month and day: "Mar 07". */
   get formatMonthDay(): string {
     return `${this._parts.month} ${twoDigits(this._parts.day)}`;
   }
-  /** "14:05 ZCT, 07 Mar" */
+  /** Time of day and date: "14:05 ZCT, 07 Mar". */
   get formatHourAndDayMonth(): string {
     return `${this.formatHour}, ${this.formatDayMonth}`;
   }
 
-  /** "1 day, 2 hours, 1 minute" */
+  /** Time that has passed since: "1 day, 2 hours, 1 minute". */
   get formatTimeAgo(): string {
     const minutes = Math.floor((clock.now() - this._time.getTime()) / 60_000);
     if (minutes < 1) return "seconds";

@@ -2,7 +2,7 @@ import { platform } from "../platform/platform.ts";
 
 const unknownDevice = "##deviceBrand=unknown##deviceModel=unknown##deviceSoftware=unknown##";
 
-/** What the in-app browser adds to the engine's own agent text. */
+/** The app's addition to the browser's user agent. */
 export class WebviewConfig {
   static deviceBlock = "";
 
@@ -10,7 +10,7 @@ export class WebviewConfig {
     return platform().config.agentName;
   }
 
-  /** Built once per start; until then the device counts as unknown. */
+  /** Adds the device's model to the user agent. Called once per start; until then the device counts as unknown. */
   async generateUserAgentForUser() {
     const { brand, model, buildId } = await platform().device.info();
     WebviewConfig.deviceBlock = `##deviceBrand=${brand}##deviceModel=${model}##deviceSoftware=${buildId}##`;

@@ -3,14 +3,14 @@
  * such elements with `layoutPart`; CSS classes would break the lookup when renamed.
  */
 type LayoutPart =
-  /** Scrolls a page's content. */
+  /** The element that scrolls a page's content. */
   | "scroller"
   /** A card, message or cover that may appear or move without an action of the user. */
   | "movingItem"
   /** A list in which every child is a `movingItem`. */
   | "movingItems"
   | "titleBar"
-  /** The browser's title, a button of its title bar. */
+  /** The browser's title, which is a button in its title bar. */
   | "browserTitle"
   | "sheet"
   /** Buttons that no toast may cover. */

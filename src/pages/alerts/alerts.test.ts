@@ -120,7 +120,7 @@ test("reports whether a test notification has arrived, or where it failed", asyn
 
   device.cloud.call = async () => false;
   await state.testNotification();
-  expect(state.testResult).toContain("no way to this device");
+  expect(state.testResult).toContain("can't reach this device");
   device.cloud.call = () => Promise.reject(new Error("down"));
   await state.testNotification();
   expect(state.testResult).toContain("no communication with the server");

@@ -114,7 +114,7 @@ const AlertsProblemNotice = observer(({ state }: { state: AlertsSettingsState })
   const { loadError } = the("FirestoreHelper");
   if (loadError === "away") {
     return (
-      <StaleNotice text="The server doesn't answer. These are your alerts as this device knew them last.">
+      <StaleNotice text="The server doesn't respond. These are your alerts as last known.">
         <TryAgainButton run={state.onShown} requestName="alerts" />
       </StaleNotice>
     );

@@ -39,7 +39,7 @@ export class AlertsTroubleshootingState {
     try {
       const isSent = await firebaseFunctions.sendAlertsTroubleshootingTest();
       if (!isSent) {
-        this._finishTest("The server has no way to this device: tap Soft Reset below, then test again.");
+        this._finishTest("The server can't reach this device: tap Soft Reset below, then test again.");
         return;
       }
       showMessage("Request sent, please wait for a few seconds...", toastColors.green, "test");

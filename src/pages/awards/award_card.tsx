@@ -39,7 +39,7 @@ export function AwardCard({ award }: { award: Award }) {
           <IconButton
             small
             path={mdiInformationOutline}
-            label={`How rare is ${name}`}
+            label={`Rarity of ${name}`}
             onTap={() => showInfo(rarityText)}
           />
         </span>

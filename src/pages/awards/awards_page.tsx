@@ -95,7 +95,7 @@ const PlayerAwards = observer(() => {
           {isLoaded && <AwardsActions state={state} />}
         </>
       }
-      fixedContent={isLoaded && error && <StaleNotice text="Ovik doesn't answer: the figures may be older." />}
+      fixedContent={isLoaded && error && <StaleNotice text="Ovik doesn't respond: these awards may be out of date." />}
       footer={isLoaded && <AwardsFilter state={state} />}
     >
       {isLoaded ? (
@@ -114,7 +114,7 @@ const PlayerAwards = observer(() => {
 const ConsentRequest = ({ state }: Props) => (
   <EmptyMessage
     icon={mdiMedal}
-    text="Your awards come from Ovik, a community site outside the game. It gets your API key to tell how far you are."
+    text="Your awards come from Ovik, a community site outside the game. Ovik needs your API key to show your progress."
   >
     <Button variant="contained" onClick={() => unawaited(state.giveConsent(), "awards")}>
       Show my awards
@@ -125,7 +125,7 @@ const ConsentRequest = ({ state }: Props) => (
 const AwardsError = observer(({ state }: Props) => {
   const retryButton = <TryAgainButton run={state.load} requestName="awards" />;
   if (state.error === "off")
-    return <EmptyMessage icon={mdiMedal} text="The awards' site isn't configured for this app." />;
+    return <EmptyMessage icon={mdiMedal} text="This app's configuration has no address for Ovik." />;
   if (state.error === "site") {
     return (
       <ErrorMessage title="There was an error contacting with Ovik!" text="Please try again later.">
@@ -161,7 +161,7 @@ const AwardsActions = observer(({ state }: Props) => {
       {graphEntries.length > 0 && (
         <IconButton
           path={mdiChartBar}
-          label="Graph of how rare awards are"
+          label="Graph of the awards' rarity"
           caption="Graph"
           onTap={() =>
             unawaited(the("Navigation").open("AwardsGraphs", { entries: state.graphEntries }), "awards graph")
@@ -193,7 +193,7 @@ const AwardsList = observer(({ state, scroller }: Props & { scroller: HTMLElemen
         {(award) => <AwardCard award={award} />}
       </CardGrid>
       {shownAwards.length === 0 && (
-        <EmptyMessage icon={mdiFilterVariant} text="Your filter leaves no award.">
+        <EmptyMessage icon={mdiFilterVariant} text="No award matches your filter.">
           <Button
             onClick={() => {
               setAllShown(true);

@@ -42,7 +42,7 @@ export const PinButton = observer(({ award }: { award: Award }) => {
   return (
     <IconButton
       path={isPinned ? mdiPin : mdiPinOutline}
-      label={isBusy ? `Asking the site about ${award.name}` : `${isPinned ? "Unpin" : "Pin"} ${award.name}`}
+      label={isBusy ? `Waiting for Ovik: ${award.name}` : `${isPinned ? "Unpin" : "Pin"} ${award.name}`}
       className={isBusy ? "aw-busy" : isPinned ? "aw-pinned k-green" : "k-quiet"}
       onTap={run}
     />

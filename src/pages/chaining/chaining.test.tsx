@@ -20,7 +20,7 @@ import { prefs } from "../../services/prefs.ts";
 import { standIn } from "../../testing.ts";
 import { onLog } from "../../utils/log.ts";
 import { ChainWidget } from "../../widgets/chaining/chain_widget.tsx";
-import { useIsInFront, useOnLeave } from "../../widgets/chaining/in_front.ts";
+import { useIsTabVisible, useOnLeaveTab } from "../../widgets/chaining/chaining_tab.ts";
 import AddChainTargetDialog from "./add_chain_target_dialog.tsx";
 import ChainWidgetOptions from "./chain_widget_options.tsx";
 import { ChainingTabs } from "./chaining_page.tsx";
@@ -112,8 +112,8 @@ test("calls a tab's leave callback when another tab or page opens, but not when 
   const browser = standIn("WebViewProvider", observable({ browserShowInForeground: false }));
   const end = vi.fn();
   const TabWithLeaveCallback = observer(() => {
-    useOnLeave(end);
-    return <p>{useIsInFront() ? "in front" : "covered"}</p>;
+    useOnLeaveTab(end);
+    return <p>{useIsTabVisible() ? "in front" : "covered"}</p>;
   });
   const tabs = [TabWithLeaveCallback, ThirdTabView].map(
     (View, id): ChainingTab => ({ id, label: `Tab ${id}`, analyticsName: "", icon: "", View }),

@@ -4,7 +4,7 @@ import { the } from "../../config/registry.ts";
 import { analytics } from "../../services/analytics.ts";
 import { prefs } from "../../services/prefs.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { IsChosenTab } from "../../widgets/chaining/in_front.ts";
+import { IsSelectedTabContext } from "../../widgets/chaining/chaining_tab.ts";
 import { AnimatedIndexedStack } from "../../widgets/common/animated_indexed_stack.tsx";
 import { BounceTabBar } from "../../widgets/common/bounce_tab_bar.tsx";
 import { ErrorBoundary } from "../../widgets/common/error_boundary.tsx";
@@ -70,11 +70,11 @@ export const ChainingTabs = observer(({ tabs, requestedTab }: { tabs: readonly C
           {availableTabs.map(({ id, analyticsName, View }) => ({
             key: String(id),
             view: openedIds.includes(id) && (
-              <IsChosenTab value={id === current?.id}>
+              <IsSelectedTabContext value={id === current?.id}>
                 <ErrorBoundary name={`${analyticsName} tab`} fallback={(fault) => <ErrorPage fault={fault} />}>
                   <View />
                 </ErrorBoundary>
-              </IsChosenTab>
+              </IsSelectedTabContext>
             ),
           }))}
         </AnimatedIndexedStack>

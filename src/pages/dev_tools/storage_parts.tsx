@@ -109,7 +109,7 @@ export function EntryDialog({ title, value, expiresMs, onEdit, onDelete, onClose
       <p className="dt-value">
         <PageText text={value} />
       </p>
-      {isTooLong && <p className="k-quiet k-t12">It is too long to be edited here.</p>}
+      {isTooLong && <p className="k-quiet k-t12">This value is too long to be edited here.</p>}
       {expiresMs !== undefined && (
         <>
           <b>Expires:</b>

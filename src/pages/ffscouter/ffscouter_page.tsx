@@ -14,7 +14,7 @@ import { useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
 import { errorCodes } from "../../providers/ffscouter/ffscouter_comm.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { useOnLeave } from "../../widgets/chaining/in_front.ts";
+import { useOnLeaveTab } from "../../widgets/chaining/chaining_tab.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
@@ -66,7 +66,7 @@ const Consent = () => (
 const Finder = observer(() => {
   const [state] = useState(() => new FFScouterPageState());
   useEffect(() => state.dispose, [state]);
-  useOnLeave(state.stopRefreshing);
+  useOnLeaveTab(state.stopRefreshing);
   return (
     <PageFrame
       title="FFScouter"

@@ -108,7 +108,7 @@ export class PanicBrowserState implements BrowsedPage, AttackPage {
 
   private _onEvent(event: WebViewEvent) {
     if (event.is === "title") this._title = parsePageTitle({ title: event.title }).shown;
-    if (event.is === "loadStart") this.check.look();
+    if (event.is === "loadStart") this.check.refresh();
     const isLoading = event.is === "loadStart" || event.is === "progress" || event.is === "loadStop";
     if (isLoading && this.hidesChat) unawaited(this.runScript(hideChatsScript), "chat");
     if (event.is === "loadStop") unawaited(() => this._highlight.onLoadStop?.(event.url), "chat");

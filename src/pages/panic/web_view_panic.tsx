@@ -9,7 +9,7 @@ import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { useOpenPage } from "../../widgets/common/open_page.ts";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { EmptyMessage } from "../../widgets/common/states.tsx";
-import { CheckCard } from "../../widgets/profile_check/check_card.tsx";
+import { ProfileCheckCard } from "../../widgets/profile_check/profile_check_card.tsx";
 import { SeriesTools } from "../../widgets/webviews/chaining/series_tools.tsx";
 import { BackOrClose } from "../../widgets/webviews/page/back_or_close.tsx";
 import { useSwipe } from "../../widgets/webviews/page/use_swipe.ts";
@@ -36,7 +36,7 @@ const WebViewPanic = observer((series: ChainingPayload) => {
           <div className="k-load">{progress < 1 && <i style={{ transform: `scaleX(${progress})` }} />}</div>
           <div className="k-panels" data-theme="extraDark">
             {page.attackNavigator.isChainPanelShown && <ChainWidget />}
-            <CheckCard check={page.check} />
+            <ProfileCheckCard check={page.check} />
           </div>
         </>
       }

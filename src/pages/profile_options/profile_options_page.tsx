@@ -53,7 +53,9 @@ function NotificationsSection({ apiGood, user }: Props) {
       <NavigationRow
         label="Timings and triggers"
         disabled={!apiGood}
-        help={apiGood ? undefined : "Come back once the game has told your bars: their triggers depend on them"}
+        help={
+          apiGood ? undefined : "Available once the game has sent your energy and nerve, which the triggers depend on"
+        }
         open={() =>
           the("Navigation").open("ProfileNotificationsAndroid", {
             energyMax: user?.energy?.maximum ?? 0,

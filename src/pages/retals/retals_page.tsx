@@ -10,7 +10,7 @@ import { layoutPart } from "../../utils/layout_parts.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ChainWidget } from "../../widgets/chaining/chain_widget.tsx";
-import { useIsInFront } from "../../widgets/chaining/in_front.ts";
+import { useIsTabVisible } from "../../widgets/chaining/chaining_tab.ts";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { MenuButton } from "../../widgets/common/menu_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
@@ -37,7 +37,7 @@ const explain = () => unawaited(the("Navigation").openDialog("RetalsInfoDialog",
 /** Whom the player can hit back for an attack on their faction. */
 const RetalsPage = observer(() => {
   const retals = the("RetalsController");
-  const isInFront = useIsInFront();
+  const isInFront = useIsTabVisible();
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
   useEffect(() => (isInFront ? retals.startUpdating() : undefined), [isInFront, retals]);
   return (

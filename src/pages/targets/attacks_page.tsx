@@ -8,7 +8,7 @@ import { createSamePlayerCheck } from "../../providers/same_player_check.ts";
 import { attackSorts } from "../../providers/targets/attacks_provider.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { useIsInFront } from "../../widgets/chaining/in_front.ts";
+import { useIsTabVisible } from "../../widgets/chaining/chaining_tab.ts";
 import { CardGrid } from "../../widgets/common/card_grid.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { MenuButton } from "../../widgets/common/menu_button.tsx";
@@ -33,7 +33,7 @@ const AttacksPage = observer(() => {
   const { isHidingTargets: hidesTargets, setHidingTargets: setHidesTargets, filterText, setFilterText } = attacks;
   const { playerId } = the("UserController");
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
-  const isInFront = useIsInFront();
+  const isInFront = useIsTabVisible();
   // biome-ignore lint/correctness/useExhaustiveDependencies: each player has attacks of their own
   useEffect(() => {
     // The tab stays alive while the player fights on elsewhere.

@@ -160,7 +160,7 @@ const InFlight = observer(({ state, travel }: Props & { travel: Travel }) => {
           <Icon path={mdiHome} />
         </span>
         <FlightBar flight={travel} />
-        <Flag ball={32} country={country} />
+        <Flag roundDiameter={32} country={country} />
       </div>
       <LandingAlerts travel={travel} />
       <StocksButton state={state} isMain />

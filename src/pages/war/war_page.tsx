@@ -17,7 +17,7 @@ import { hasActiveSettings } from "../../providers/war/war_filters.ts";
 import { formatCount } from "../../utils/numbers.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ChainWidget } from "../../widgets/chaining/chain_widget.tsx";
-import { useIsInFront, useOnLeave } from "../../widgets/chaining/in_front.ts";
+import { useIsTabVisible, useOnLeaveTab } from "../../widgets/chaining/chaining_tab.ts";
 import { startGuidedTour, type TourStep } from "../../widgets/common/guided_tour.ts";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { type MenuAction, MenuButton } from "../../widgets/common/menu_button.tsx";
@@ -57,7 +57,7 @@ const WarPage = observer(() => {
   const [opened, open] = useState<Opened>("");
   const [byPlayer, setByPlayer] = useState(false);
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
-  const isInFront = useIsInFront();
+  const isInFront = useIsTabVisible();
   useEffect(() => {
     if (!isInFront) return;
     const leave = page.follow();
@@ -67,7 +67,7 @@ const WarPage = observer(() => {
       window.clearTimeout(timer);
     };
   }, [isInFront, page]);
-  useOnLeave(war.updates.stop);
+  useOnLeaveTab(war.updates.stop);
   const close = () => open("");
   const { lastError: problem } = war.updates;
   return (

@@ -8,7 +8,7 @@ import { clock } from "../../utils/clock.ts";
 import { formatCount } from "../../utils/numbers.ts";
 import { showToast } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { useIsInFront } from "../../widgets/chaining/in_front.ts";
+import { useIsTabVisible } from "../../widgets/chaining/chaining_tab.ts";
 import { CardGrid } from "../../widgets/common/card_grid.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { EmptyMessage } from "../../widgets/common/states.tsx";
@@ -19,7 +19,7 @@ import { WarCard } from "./war_card.tsx";
 /** A player at war needn't look for the enemy's id. */
 const NoEnemyYet = observer(({ onAddFaction }: Pick<Props, "onAddFaction">) => {
   const [ranked] = useState(() => new RankedWarsState());
-  const isInFront = useIsInFront();
+  const isInFront = useIsTabVisible();
   useEffect(() => {
     if (isInFront) unawaited(ranked.load, "ranked wars");
   }, [ranked, isInFront]);

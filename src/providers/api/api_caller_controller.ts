@@ -152,10 +152,10 @@ export class ApiCallerController {
   getMinSecondsForBulkCalls(calls: number): number {
     const now = clock.now();
     this._forgetOldCalls(now);
-    const place = this._callTimestamps.length + calls - maxBulkCallsPerMinute - 1;
-    if (place < 0) return 0;
-    const before = this._callTimestamps[place % maxBulkCallsPerMinute] ?? now;
-    return (Math.floor(place / maxBulkCallsPerMinute) + 1) * windowSeconds - secondsSince(before, now);
+    const callIndex = this._callTimestamps.length + calls - maxBulkCallsPerMinute - 1;
+    if (callIndex < 0) return 0;
+    const before = this._callTimestamps[callIndex % maxBulkCallsPerMinute] ?? now;
+    return (Math.floor(callIndex / maxBulkCallsPerMinute) + 1) * windowSeconds - secondsSince(before, now);
   }
 
   recordApiError(title: string, details: string, apiVersion: "V1" | "V2") {

@@ -36,13 +36,13 @@ type ReplyParser<T> = (reply: JsonObject) => T;
  * Sends a request and parses its response. In the background there is no app: the request bypasses the app's queue, and
  * an error report has to start the cloud services first.
  */
-async function fetchRecord<T>(call: ApiCall_v1, read: ReplyParser<T>, inBackground = false): Promise<T | ApiError> {
+async function fetchRecord<T>(call: ApiCall_v1, parse: ReplyParser<T>, inBackground = false): Promise<T | ApiError> {
   const controller = inBackground ? new ApiCallerController() : the("ApiCallerController");
   const reply = await controller.enqueueApiCall(call);
   if (reply instanceof ApiError) return reply;
   try {
     if (!(reply instanceof JsonObject)) throw new Error("The reply is not an object");
-    return read(reply);
+    return parse(reply);
   } catch (error) {
     if (inBackground) await startCloudServices();
     const { text, trace } = describeError(error);

@@ -13,9 +13,9 @@ const sendRequest = <T>(apiCall: (client: ZendraV2) => Promise<ZendraReply<T>>, 
 const createUnexplainedError = () => new ApiError({ zendraErrorDetails: unusableReplyError });
 
 /** Returns the parsed value, or null if parsing fails. */
-function parseOrNull<T>(name: string, read: () => T): T | null {
+function parseOrNull<T>(name: string, parse: () => T): T | null {
   try {
-    return read();
+    return parse();
   } catch (error) {
     const { text, trace } = describeError(error);
     log(`Error converting V2 ${name}: ${text}, ${trace}`);

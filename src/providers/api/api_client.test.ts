@@ -18,21 +18,21 @@ const start = Date.UTC(2026, 0, 15, 12);
 
 let platform: TestPlatform;
 let controller: ApiCallerController;
-let sent: HttpRequest[];
+let requests: HttpRequest[];
 let answer: (request: HttpRequest) => Partial<Omit<HttpReply, "body">> & { body: string };
 /** Everything that the client reports elsewhere: log lines, analytics events, crash reports and toasts. */
-let told: string[];
+let reports: string[];
 let stopLog: () => void;
 
 beforeEach(async () => {
   platform = await testPlatform();
   clock.stopAt(start);
-  sent = [];
+  requests = [];
   answer = () => ({ body: '{"name":"Otter"}' });
   Object.defineProperty(platform, "http", {
     value: {
       async request(request: HttpRequest): Promise<HttpReply> {
-        sent.push(request);
+        requests.push(request);
         const { body, ...reply } = answer(request);
         return { status: 200, reason: "", headers: {}, cookies: [], body: new TextEncoder().encode(body), ...reply };
       },
@@ -41,12 +41,12 @@ beforeEach(async () => {
   const tell =
     (what: string) =>
     async (...said: unknown[]) =>
-      void told.push(`${what} ${JSON.stringify(said)}`);
+      void reports.push(`${what} ${JSON.stringify(said)}`);
   Object.defineProperty(platform, "telemetry", {
     value: { event: tell("event"), crashLine: tell("crash line"), crashReport: tell("crash report") },
   });
-  stopLog = onLog(({ text }) => told.push(`log ${text}`));
-  told = recordToasts(({ text }) => `toast ${text}`);
+  stopLog = onLog(({ text }) => reports.push(`log ${text}`));
+  reports = recordToasts(({ text }) => `toast ${text}`);
   runFlags.cloudServicesReady = true;
   register("UserController", { apiKey: key } as never);
   controller = register("ApiCallerController", new ApiCallerController());
@@ -65,7 +65,7 @@ afterEach(async () => {
 });
 
 const pause = () => new Promise((done) => setImmediate(done));
-async function second() {
+async function passSecond() {
   clock.step(1000);
   ticker.tick();
   await pause();
@@ -76,16 +76,16 @@ test("starts 94 of 100 calls at once if calls may be delayed, and the others one
   const order: number[] = [];
   const calls = Array.from({ length: 100 }, (_, n) => ApiCallsV1.getTarget(String(n)).then(() => order.push(n)));
   await pause();
-  expect(sent).toHaveLength(94);
+  expect(requests).toHaveLength(94);
   expect(controller.callCountStream.value).toBe(94);
   expect(controller.queueStatsStream.value).toEqual({ queueLength: 6, avgTime: 0 });
 
-  for (let s = 1; s < 60; s++) await second();
-  expect(sent).toHaveLength(94);
+  for (let s = 1; s < 60; s++) await passSecond();
+  expect(requests).toHaveLength(94);
   const later: number[] = [];
   for (let s = 0; s < 7; s++) {
-    await second();
-    later.push(sent.length);
+    await passSecond();
+    later.push(requests.length);
   }
   expect(later).toEqual([95, 96, 97, 98, 99, 100, 100]);
   await Promise.all(calls);
@@ -100,8 +100,8 @@ test("sends urgent calls before queued ones", async () => {
   void ApiCallsV1.getChainStatus();
   await pause();
   clock.step(59_000);
-  for (let s = 0; s < 3; s++) await second();
-  expect(sent.slice(94).map(({ url }) => /selections=chain|id=7|user\/94/.exec(url)?.[0])).toEqual([
+  for (let s = 0; s < 3; s++) await passSecond();
+  expect(requests.slice(94).map(({ url }) => /selections=chain|id=7|user\/94/.exec(url)?.[0])).toEqual([
     "selections=chain",
     "id=7",
     "user/94",
@@ -119,7 +119,7 @@ test("reports how long queued calls have waited on average, and how many calls t
   clock.step(56_000);
   ticker.tick();
   expect(controller.queueStatsStream.value).toEqual({ queueLength: 2, avgTime: 57.5 });
-  for (let s = 0; s < 2; s++) await second();
+  for (let s = 0; s < 2; s++) await passSecond();
   expect(controller.queueStatsStream.value).toEqual({ queueLength: 0, avgTime: 0 });
   clock.step(60_000);
   ticker.tick();
@@ -143,13 +143,13 @@ test("passes the error on if a queued call can't be started", async () => {
 test("never delays calls if that is switched off, and warns of a high rate at most every 30 s", async () => {
   controller.showApiMaxCallWarning = true;
   for (let n = 0; n < 94; n++) await ApiCallsV1.getTravel();
-  expect(told.filter((line) => line.startsWith("toast"))).toEqual([]);
+  expect(reports.filter((line) => line.startsWith("toast"))).toEqual([]);
   for (const wait of [0, 10_000, 20_000, 1]) {
     clock.step(wait);
     await ApiCallsV1.getTravel();
   }
-  expect(sent).toHaveLength(98);
-  expect(told.filter((line) => line.startsWith("toast"))).toEqual([
+  expect(requests).toHaveLength(98);
+  expect(reports.filter((line) => line.startsWith("toast"))).toEqual([
     "toast API rate (95 calls)!",
     "toast API rate (98 calls)!",
   ]);
@@ -202,7 +202,7 @@ test("sends the right address and headers for each request", async () => {
   const api = platform.config.gameApi;
   const end = `&key=${key}&comment=Kuvo-App&limit=`;
   const endV2 = "comment=Kuvo-App&legacy=money%2Cskills";
-  expect(sent.map(({ url }) => url.replace(`${api}/`, ""))).toEqual([
+  expect(requests.map(({ url }) => url.replace(`${api}/`, ""))).toEqual([
     `faction/123?selections=${end}100`,
     `user/?selections=events${end}100&from=1768000000`,
     `user/?selections=profile,bars,networth,cooldowns,notifications,travel,icons,money,education,messages${end}3`,
@@ -211,8 +211,8 @@ test("sends the right address and headers for each request", async () => {
     `v2/user?selections=profile%2Cpersonalstats%2Cbazaar%2Cfaction%2Cjob%2Cicons&id=4&cat=all&${endV2}`,
     `v2/market/206/itemmarket?${endV2}`,
   ]);
-  expect(sent[0]?.headers).toEqual({ "source-app": "zendra-kuvo" });
-  expect(sent[4]?.headers).toEqual({ Authorization: `ApiKey ${key}` });
+  expect(requests[0]?.headers).toEqual({ "source-app": "zendra-kuvo" });
+  expect(requests[4]?.headers).toEqual({ Authorization: `ApiKey ${key}` });
 });
 
 test("sends no request without an API key or with an invalid id", async () => {
@@ -220,20 +220,27 @@ test("sends no request without an API key or with an invalid id", async () => {
   Object.assign(find("UserController")!, { apiKey: "" });
   expect(await ApiCallsV1.getTravel()).toMatchObject({ errorId: 999, zendraErrorDetails: "API key not set yet" });
   expect(await ApiCallsV2.getUserVirus_v2()).toMatchObject({ errorId: 999 });
-  expect(sent).toEqual([]);
+  expect(requests).toEqual([]);
   expect(controller.apiErrorLog.value).toEqual([]);
 });
 
-const fails = (kind: "timeout" | "network") => () => {
+const createFailingAnswer = (kind: "timeout" | "network") => () => {
   throw new PlatformError(kind, `It failed at https://game/?key=${key}`);
 };
-const long = "x".repeat(400);
+const longText = "x".repeat(400);
 
 // The game's response, then the expected error code, error details, title in the error log, and analytics event.
 test.each<[string, typeof answer, number, string, string, string | null]>([
   ["a game error", () => ({ body: '{"error":{"code":2,"error":"Bad key"}}' }), 2, "", "Zendra Error Code: 2", null],
-  ["a time-out", fails("timeout"), 100, "", "Zendra Timed Out", null],
-  ["no connection", fails("network"), 0, "API CALL ERROR\n[It failed", "HTTP Connection Crash", "api_call_error"],
+  ["a time-out", createFailingAnswer("timeout"), 100, "", "Zendra Timed Out", null],
+  [
+    "no connection",
+    createFailingAnswer("network"),
+    0,
+    "API CALL ERROR\n[It failed",
+    "HTTP Connection Crash",
+    "api_call_error",
+  ],
   ["a list as error", () => ({ body: '{"error":[]}' }), 0, "API CALL ERROR", "HTTP Connection Crash", "api_call_error"],
   ["an empty object", () => ({ body: "{}" }), 0, "ERROR\n[200: {}]", "HTTP Error Code: 200", "api_status_error"],
   [
@@ -252,7 +259,14 @@ test.each<[string, typeof answer, number, string, string, string | null]>([
     "HTTP Error Code: 500",
     "api_status_error",
   ],
-  ["a page", () => ({ body: long }), 0, `[Reply: ${long.slice(0, 300)}]`, "not JSON at character 0", "api_reply_error"],
+  [
+    "a page",
+    () => ({ body: longText }),
+    0,
+    `[Reply: ${longText.slice(0, 300)}]`,
+    "not JSON at character 0",
+    "api_reply_error",
+  ],
   ["nothing", () => ({ body: "" }), 0, "returning empty information", "not JSON at character 0", "api_reply_error"],
 ])(
   "returns a coded error of version 1 for %s, and records it once",
@@ -263,10 +277,10 @@ test.each<[string, typeof answer, number, string, string, string | null]>([
     expect(error.errorId).toBe(errorId);
     expect(error.kuvoErrorDetails).toContain(details);
     expect(controller.apiErrorLog.value).toMatchObject([{ title, apiVersion: "V1", timestamp: new Date(start) }]);
-    expect(told.filter((line) => line.startsWith("event")).map((line) => JSON.parse(line.slice(6))[0])).toEqual(
+    expect(reports.filter((line) => line.startsWith("event")).map((line) => JSON.parse(line.slice(6))[0])).toEqual(
       event ? [event] : [],
     );
-    expect(told.filter((line) => line.startsWith("crash"))).toEqual([]);
+    expect(reports.filter((line) => line.startsWith("crash"))).toEqual([]);
   },
 );
 
@@ -275,7 +289,7 @@ test("reports a missing connection only if the request itself failed", async () 
     const errors = [await ApiCallsV1.getTravel(), await ApiCallsV2.getUserVirus_v2()];
     return errors.map((error) => (error as ApiError).zendraErrorDetails);
   };
-  answer = fails("network");
+  answer = createFailingAnswer("network");
   expect(await said()).toEqual(["no connection", "no connection"]);
   for (const useless of [{ body: "<p>The city sleeps" }, { status: 500, body: "{}" }]) {
     answer = () => useless;
@@ -291,7 +305,7 @@ test.each<[string, typeof answer, number | null, string, string | null]>([
     "Zendra Api Error: 16",
     "api_status_error",
   ],
-  ["a time-out", fails("timeout"), 100, "Zendra Timed Out: It failed at https://game/?key=***", null],
+  ["a time-out", createFailingAnswer("timeout"), 100, "Zendra Timed Out: It failed at https://game/?key=***", null],
   ["a list", () => ({ body: "[]" }), 0, "HTTP Connection Crash: status 200", "api_v2_call_error"],
   ["a broken record", () => ({ body: "{}" }), 0, "HTTP Connection Crash: status 200", "api_v2_call_error"],
   ["a refusal without a reason", () => ({ status: 500, body: "{}" }), null, "", null],
@@ -300,7 +314,7 @@ test.each<[string, typeof answer, number | null, string, string | null]>([
   const result = await ApiCallsV2.getUserMarketItemsApi_v2();
   expect(result && (result as ApiError).errorId).toBe(errorId);
   expect(controller.apiErrorLog.value.map((entry) => entry.title)).toEqual(title ? [title] : []);
-  expect(told.filter((line) => line.startsWith("event")).map((line) => JSON.parse(line.slice(6))[0])).toEqual(
+  expect(reports.filter((line) => line.startsWith("event")).map((line) => JSON.parse(line.slice(6))[0])).toEqual(
     event ? [event] : [],
   );
 });
@@ -309,8 +323,8 @@ test("removes an API key from errors and logs if a failure or response repeats i
   // The API key is placed where long texts are cut.
   const echo = `${"x".repeat(292)}${key}`;
   const replies: (typeof answer)[] = [
-    fails("network"),
-    fails("timeout"),
+    createFailingAnswer("network"),
+    createFailingAnswer("timeout"),
     () => ({ body: `<p>${echo}` }),
     () => ({ status: 403, body: `{"a":"${echo}"}` }),
     () => ({ status: 403, body: `{"a":"${"x".repeat(85)}${key}"}` }),
@@ -321,7 +335,7 @@ test("removes an API key from errors and logs if a failure or response repeats i
     errors.push(await ApiCallsV1.getTravel(), await ApiCallsV2.getUserMarketItemsApi_v2());
   }
   expect(errors.filter((error) => error instanceof ApiError).length).toBeGreaterThan(9);
-  const all = JSON.stringify([errors, controller.apiErrorLog.value, told]);
+  const all = JSON.stringify([errors, controller.apiErrorLog.value, reports]);
   expect(all).toContain("***");
   expect(all).not.toContain(key.slice(0, 6));
 });
@@ -336,10 +350,10 @@ test("keeps the newest 30 entries of the error log", () => {
 test("returns error 101 and sends a crash report for an unreadable response", async () => {
   answer = () => ({ body: '{"player_id":4,"status":"gone"}' });
   for (const query of [ApiCallsV1.getChainStatus, ApiCallsV1.getOwnProfileBasic, ApiCallsV1.getEvents]) {
-    told = [];
+    reports = [];
     const error = (await query()) as ApiError;
     expect(error).toMatchObject({ errorId: 101, zendraErrorDetails: "issue with Kuvo data model" });
-    expect(told.filter((line) => line.startsWith("crash report"))).toHaveLength(1);
+    expect(reports.filter((line) => line.startsWith("crash report"))).toHaveLength(1);
   }
   answer = () => ({ body: "[1]" });
   expect(await ApiCallsV1.getTravel()).toMatchObject({ errorId: 101 });
@@ -350,7 +364,7 @@ test("treats missing events, crimes and viruses as no data, not as an error", as
   expect(await ApiCallsV1.getEvents()).toEqual([]);
   expect(await ApiCallsV1.getFactionCrimes()).toBeNull();
   expect(await ApiCallsV2.getUserVirus_v2()).toBeNull();
-  expect(told.filter((line) => !line.startsWith("log"))).toEqual([]);
+  expect(reports.filter((line) => !line.startsWith("log"))).toEqual([]);
 });
 
 test("keeps the game's order of events, though their ids are numbers", async () => {
@@ -364,11 +378,11 @@ test("keeps the game's order of events, though their ids are numbers", async () 
 test("sends requests of the home-screen widgets without the app, and past its full queue", async () => {
   controller.delayCalls = true;
   for (let n = 0; n < 96; n++) void ApiCallsV1.getTravel();
-  sent = [];
+  requests = [];
   answer = () => ({ body: '{"rankedwars":{}}' });
   expect(await ApiCallsV1.getAppWidgetRankedWars("WidgetKey")).not.toBeInstanceOf(ApiError);
-  expect(sent[0]?.url).toContain("key=WidgetKey&comment=Kuvo-App&limit=100");
+  expect(requests[0]?.url).toContain("key=WidgetKey&comment=Kuvo-App&limit=100");
   await ApiCallsV1.getAppWidgetInfo("WidgetKey");
-  expect(sent[1]?.url).toContain("&limit=0");
+  expect(requests[1]?.url).toContain("&limit=0");
   expect(controller.apiErrorLog.value).toEqual([]);
 });

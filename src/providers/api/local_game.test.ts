@@ -43,7 +43,7 @@ afterEach(async () => {
   stopLog();
 });
 
-const control = async (path: string, sent?: object) => {
+const callControl = async (path: string, sent?: object) => {
   const post = { method: "POST", headers: { "content-type": "application/json" }, body: JSON.stringify(sent) };
   return (await fetch(`http://127.0.0.1:${game.port}/control/${path}`, sent && post)).json();
 };
@@ -74,7 +74,7 @@ test.each(["", "*"])("returns a record for every request, with old formats for %
 });
 
 test("sends 94 of 100 calls at once if calls may be delayed, and the others one per second after a minute", async () => {
-  const visits = async () => (await control("log")).visits.length;
+  const visits = async () => (await callControl("log")).visits.length;
   controller.delayCalls = true;
   const calls = Array.from({ length: 100 }, () => ApiCallsV1.getTravel());
   await Promise.all(calls.slice(0, 94));
@@ -100,7 +100,7 @@ test.each([
 ])(
   "returns an error code, logs it once and hides the API key when the game answers with %s %j",
   async (answer, more, v1, v2) => {
-    await control("fault", { on: "api/", times: 2, answer, ...more });
+    await callControl("fault", { on: "api/", times: 2, answer, ...more });
     const errors = [await ApiCallsV1.getTravel(), await ApiCallsV2.getUserMarketItemsApi_v2()] as ApiError[];
     expect(errors.map((error) => error.errorId)).toEqual([v1, v2]);
     const entries = controller.apiErrorLog.value;

@@ -14,10 +14,10 @@ import { ChosenGroups, OnlineBackup } from "./online_backup.ts";
 import { restoreGroups } from "./online_backup_groups.ts";
 
 let app: TestApp;
-let told: string[] = [];
+let toasts: string[] = [];
 beforeEach(async () => {
   app = await testApp({ withLocalGame: true });
-  told = recordToasts(({ text }) => text);
+  toasts = recordToasts(({ text }) => text);
   const userApiKey = app.game.key;
   const profile = await ApiCallsV1.getOwnProfileBasic({ forcedApiKey: userApiKey });
   if (profile instanceof ApiError) throw new Error(profile.zendraErrorDetails);
@@ -27,65 +27,66 @@ beforeEach(async () => {
     scripts.scriptsLoadedCorrectly = true;
   });
   scripts.loadCompleter.resolve();
-  scripts.addUserScriptByModel(script("Mine", "SecretKey"));
+  scripts.addUserScriptByModel(createScript("Mine", "SecretKey"));
   await the("TargetsProvider").restoreTarget({ ...TargetModel.empty(), playerId: 7, name: "Bob" });
   await the("PlayerNotesController").setPlayerNote("7", "Slow", "red");
 });
 afterEach(() => app.end());
 
-const script = (name: string, customApiKey = "") =>
+const createScript = (name: string, customApiKey = "") =>
   UserScriptModel.fromMetaMap({ name, source: "" }, { name, customApiKey });
-const scripts = () => the("UserScriptsProvider").userScriptList.map((one) => [one.name, one.enabled, one.customApiKey]);
-const note = () => the("PlayerNotesController").getNoteForPlayer("7")?.note;
-async function fetched() {
+const getScripts = () =>
+  the("UserScriptsProvider").userScriptList.map((one) => [one.name, one.enabled, one.customApiKey]);
+const getNote = () => the("PlayerNotesController").getNoteForPlayer("7")?.note;
+async function createFetchedBackup() {
   const backup = new OnlineBackup();
   await backup.fetch();
   return backup;
 }
 
 test("uploads the player's lists without API keys, and restores lists that were lost or changed", async () => {
-  const backup = await fetched();
+  const backup = await createFetchedBackup();
   await backup.upload(["targets", "userscripts", "shortcuts"]);
-  expect(told).toEqual(["Your settings were saved"]);
-  const { settingsCopy: copy } = await fetched();
+  expect(toasts).toEqual(["Your settings were saved"]);
+  const { settingsCopy: copy } = await createFetchedBackup();
   expect(writeJson(copy)).not.toContain("SecretKey");
   expect([...copy.entries.keys()]).toContain("kuvo_shortcutTile");
 
-  the("UserScriptsProvider").addUserScriptByModel(script("Newer"));
+  the("UserScriptsProvider").addUserScriptByModel(createScript("Newer"));
   await the("PlayerNotesController").setPlayerNote("7", "Quick by now", "red");
   await the("TargetsProvider").wipeAllTargets();
   await backup.restore(new ChosenGroups());
-  expect(scripts()).toEqual([["Mine", true, "SecretKey"]]);
-  expect([the("TargetsProvider").targets.length, note()]).toEqual([1, "Quick by now"]);
+  expect(getScripts()).toEqual([["Mine", true, "SecretKey"]]);
+  expect([the("TargetsProvider").targets.length, getNote()]).toEqual([1, "Quick by now"]);
 
   await the("PlayerNotesController").removePlayerNote("7");
   await backup.restore(new ChosenGroups(["targets"]));
-  expect(note()).toBe("Slow");
+  expect(getNote()).toBe("Slow");
 });
 
 test("imports another player's userscripts disabled and without API keys, even if they replace the player's own", async () => {
-  const backup = await fetched();
-  const list = writeJson([script("Mine", "Theirs"), script("Bad", "Theirs")]);
+  const backup = await createFetchedBackup();
+  const list = writeJson([createScript("Mine", "Theirs"), createScript("Bad", "Theirs")]);
   const copy = new JsonObject([["kuvo_userScriptsList", list]]);
   const chosen = new ChosenGroups(["userscripts", "targets"]);
   chosen.setOverwritten("userscripts", false);
   await backup.importShared(copy, chosen);
-  expect(scripts()).toEqual([
+  expect(getScripts()).toEqual([
     ["Bad", false, ""],
     ["Mine", true, "SecretKey"],
   ]);
   chosen.setOverwritten("userscripts", true);
   await backup.importShared(copy, chosen);
-  expect(scripts()).toEqual([
+  expect(getScripts()).toEqual([
     ["Bad", false, ""],
     ["Mine", false, ""],
   ]);
   expect(the("TargetsProvider").targets).toHaveLength(1);
-  expect(told).toEqual(["Settings imported successfully!", "Settings imported successfully!"]);
+  expect(toasts).toEqual(["Settings imported successfully!", "Settings imported successfully!"]);
 });
 
 test("imports another player's targets without fight results, but restores the player's own with them", async () => {
-  const backup = await fetched();
+  const backup = await createFetchedBackup();
   const fights = { respectGain: 5.5, fairFight: 3, userWonOrDefended: false };
   const target = writeJson(TargetModel.toJson({ ...TargetModel.empty(), playerId: 8, ...fights }));
   const copy = new JsonObject([["kuvo_targetsList", [target]]]);
@@ -96,7 +97,7 @@ test("imports another player's targets without fight results, but restores the p
 });
 
 test("never uploads unreadable lists, and reports a failed restore", async () => {
-  const backup = await fetched();
+  const backup = await createFetchedBackup();
   const call = vi.spyOn(app.cloud, "call");
   runInAction(() => {
     the("UserScriptsProvider").scriptsLoadedCorrectly = false;
@@ -106,36 +107,40 @@ test("never uploads unreadable lists, and reports a failed restore", async () =>
   await backup.upload(["targets"]);
   expect(call).not.toHaveBeenCalled();
   await backup.importShared(new JsonObject([["kuvo_userScriptsList", "{}"]]), new ChosenGroups());
-  expect(told).toEqual(["Error: Your user scripts can't be read", "Error: broken", expect.stringMatching(/^Error: /)]);
+  expect(toasts).toEqual([
+    "Error: Your user scripts can't be read",
+    "Error: broken",
+    expect.stringMatching(/^Error: /),
+  ]);
   call.mockRejectedValue(new Error("down"));
-  expect((await fetched()).loadError).toBe("Could not connect to server");
+  expect((await createFetchedBackup()).loadError).toBe("Could not connect to server");
   call.mockResolvedValue('{"success":true,"message":"Here it is","prefs":[]}');
-  expect(await fetched()).toMatchObject({ isFetched: true, loadError: "Could not connect to server" });
+  expect(await createFetchedBackup()).toMatchObject({ isFetched: true, loadError: "Could not connect to server" });
 });
 
 test("reports an API key that belongs to another player", async () => {
-  await (await fetched()).upload(["targets"]);
+  await (await createFetchedBackup()).upload(["targets"]);
   the("UserController").playerId = 2;
-  expect(await fetched()).toMatchObject({
+  expect(await createFetchedBackup()).toMatchObject({
     loadError: "Your API key belongs to another player",
     settingsCopy: new JsonObject(),
   });
 });
 
 test("restores nothing if the player closes the dialog while the cloud is slow", async () => {
-  const backup = await fetched();
+  const backup = await createFetchedBackup();
   const end = backup.open();
   await backup.upload(["targets"]);
   await the("TargetsProvider").wipeAllTargets();
   const run = backup.restore(new ChosenGroups());
   end();
   await run;
-  expect([the("TargetsProvider").targets, told]).toEqual([[], ["Your settings were saved"]]);
+  expect([the("TargetsProvider").targets, toasts]).toEqual([[], ["Your settings were saved"]]);
 });
 
 test("shows the new backup in a dialog that is opened during the upload", async () => {
-  const backup = await fetched();
-  const [, next] = await Promise.all([backup.upload(["targets"]), fetched()]);
+  const backup = await createFetchedBackup();
+  const [, next] = await Promise.all([backup.upload(["targets"]), createFetchedBackup()]);
   expect(next.settingsCopy.has("kuvo_targetsList")).toBe(true);
 });
 

@@ -23,8 +23,11 @@ const connectionError = "Could not connect to server";
 async function fetchCopy(key: string, id: number) {
   const reply = await firebaseFunctions.getUserPrefs(key, id);
   if (reply.get("success") !== true) return { loadError: asText(reply.get("message")) || connectionError };
-  const nothing = new JsonObject();
-  return { settingsCopy: reply.object("prefs", nothing), sharingSettings: reply.object("configuration", nothing) };
+  const emptyObject = new JsonObject();
+  return {
+    settingsCopy: reply.object("prefs", emptyObject),
+    sharingSettings: reply.object("configuration", emptyObject),
+  };
 }
 
 /**

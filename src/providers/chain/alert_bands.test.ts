@@ -7,7 +7,7 @@ type Step = ["activate" | "deactivate", BandName] | ["setRange", BandName, numbe
  * Applies these steps to the default bands. Returns the ranges from the top, such as "120-150 90-120 60-90 30-60 0-30",
  * with "-" for a disabled band.
  */
-function after(...steps: Step[]): string {
+function applySteps(...steps: Step[]): string {
   const bands = new AlertBands();
   for (const [what, ...given] of steps) (bands[what] as (...given: unknown[]) => void)(...given);
   return bandNames
@@ -62,7 +62,7 @@ test.each<[string, Step[], string]>([
     [...bandNames.map((name): Step => ["deactivate", name]), ["activate", "red1"], ["activate", "orange1"]],
     "- 40-60 - 0-40 -",
   ],
-])("%s", (_, steps, expected) => expect(after(...steps)).toBe(expected));
+])("%s", (_, steps, expected) => expect(applySteps(...steps)).toBe(expected));
 
 test("keeps enabled bands wide enough and without gaps, whatever the player does", () => {
   let seed = 7;

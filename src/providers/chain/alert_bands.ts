@@ -54,21 +54,22 @@ export class AlertBands {
   /** Enables a band. A neighbour that is wide enough makes room for it; otherwise the bands above move up. */
   activate(name: BandName) {
     const { band, below, above } = this._getNeighbours(name);
-    const giver = below.findIndex(canShrink);
-    if (giver >= 0) {
-      below[giver]!.max -= minBandSeconds;
-      for (const between of below.slice(0, giver).filter(isOn)) shiftBand(between, -minBandSeconds);
+    const shrinkableIndexBelow = below.findIndex(canShrink);
+    if (shrinkableIndexBelow >= 0) {
+      below[shrinkableIndexBelow]!.max -= minBandSeconds;
+      for (const between of below.slice(0, shrinkableIndexBelow).filter(isOn)) shiftBand(between, -minBandSeconds);
       const min = below.find(isOn)!.max;
       Object.assign(band, { enabled: true, min, max: min + minBandSeconds });
       return;
     }
-    const farGiver = above.findIndex(canShrink);
-    if (farGiver >= 0) above[farGiver]!.min += minBandSeconds;
-    for (const between of above.slice(0, farGiver < 0 ? undefined : farGiver).filter(isOn))
+    const shrinkableIndexAbove = above.findIndex(canShrink);
+    if (shrinkableIndexAbove >= 0) above[shrinkableIndexAbove]!.min += minBandSeconds;
+    for (const between of above.slice(0, shrinkableIndexAbove < 0 ? undefined : shrinkableIndexAbove).filter(isOn))
       shiftBand(between, minBandSeconds);
     const min = below.find(isOn)?.max ?? 0;
-    const alone = min === 0 ? createDefaultBands()[bandNames.indexOf(name)]!.max : Math.min(min + 60, maxSecondsLeft);
-    Object.assign(band, { enabled: true, min, max: above.find(isOn)?.min ?? alone });
+    const defaultMax =
+      min === 0 ? createDefaultBands()[bandNames.indexOf(name)]!.max : Math.min(min + 60, maxSecondsLeft);
+    Object.assign(band, { enabled: true, min, max: above.find(isOn)?.min ?? defaultMax });
   }
 
   /**

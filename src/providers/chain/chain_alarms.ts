@@ -11,20 +11,20 @@ type AlarmSignals = Record<"sound" | "vibration" | "notifications", boolean>;
 const vibrationPattern = [0, 500, 1000, 500, 1000, 500];
 
 /** Raises an alarm in every way that the player has enabled, as the alarm may have to wake them. */
-export function raiseAlarm({ sound, title }: NonNullable<LevelLook["alarm"]>, body: string, ways: AlarmSignals) {
-  if (ways.sound) the("AudioController").play(sound);
-  if (ways.vibration && platform().clientDevice.canVibrate()) platform().clientDevice.vibrate(vibrationPattern);
-  if (ways.notifications) unawaited(showChainNotification(title, body, ways), "chain notification");
+export function raiseAlarm({ sound, title }: NonNullable<LevelLook["alarm"]>, body: string, signals: AlarmSignals) {
+  if (signals.sound) the("AudioController").play(sound);
+  if (signals.vibration && platform().clientDevice.canVibrate()) platform().clientDevice.vibrate(vibrationPattern);
+  if (signals.notifications) unawaited(showChainNotification(title, body, signals), "chain notification");
 }
 
 /** Shows the chain notification, which replaces the previous one. */
 export async function showChainNotification(title: string, body: string, { sound, vibration }: AlarmSignals) {
-  const usual = getChannel("Manual chain", await getNotificationChannelsModifiers());
+  const baseChannel = getChannel("Manual chain", await getNotificationChannelsModifiers());
   // The page itself plays the alarm's sound, which a notification's sound would cut short. The notification only makes
   // a sound if the page can't.
-  const isHeard = !shouldDeviceSignal(the("DeviceNotices"), platform().clientDevice) || !(sound || vibration);
-  const silent = { id: `${usual.id} silent`, name: `${usual.name} silent`, sound: false, vibration: [] };
-  const channel = isHeard ? { ...usual, ...silent } : usual;
+  const isSilent = !shouldDeviceSignal(the("DeviceNotices"), platform().clientDevice) || !(sound || vibration);
+  const silent = { id: `${baseChannel.id} silent`, name: `${baseChannel.name} silent`, sound: false, vibration: [] };
+  const channel = isSilent ? { ...baseChannel, ...silent } : baseChannel;
   await platform().notifications.show({
     purpose: "chain",
     id: 555,

@@ -28,32 +28,32 @@ let stopLog: () => void;
 let chain: ChainStatusController;
 /** The chain's state in the game, with times in seconds since the start of the test. */
 let game: { hits: number; breaks: number; cooledDown: number; began: number; isDown: boolean };
-let asked: number[];
-let broughtForward: number;
+let requestTimes: number[];
+let bringForwardCount: number;
 
-const seconds = () => (Date.now() - start) / 1000;
+const getSeconds = () => (Date.now() - start) / 1000;
 
-function answer(): ChainModel | ApiError {
-  asked.push(seconds());
+function createResponse(): ChainModel | ApiError {
+  requestTimes.push(getSeconds());
   if (game.isDown) return new ApiError({ errorId: 9 });
   const { hits: current, began } = game;
-  const timeout = Math.max(0, game.breaks - seconds());
-  const cooldown = Math.max(0, game.cooledDown - seconds());
+  const timeout = Math.max(0, game.breaks - getSeconds());
+  const cooldown = Math.max(0, game.cooledDown - getSeconds());
   return { chain: { ...ChainDetails.empty(), current, max: 50, timeout, cooldown, start: began } };
 }
 
 /** Lets this many seconds pass, with one tick per second. */
-async function pass(count: number, each: () => unknown = () => undefined) {
+async function passSeconds(count: number, each: () => unknown = () => undefined) {
   for (let n = 0; n < count; n++) {
     vi.setSystemTime(Date.now() + 1000);
     ticker.tick();
-    await settled();
+    await waitForPromises();
     each();
   }
 }
-const settled = () => new Promise((done) => setImmediate(done));
+const waitForPromises = () => new Promise((done) => setImmediate(done));
 
-function make(): ChainStatusController {
+function createController(): ChainStatusController {
   register("OwnStatusController", new OwnStatusController());
   return register("ChainStatusController", new ChainStatusController());
 }
@@ -63,9 +63,9 @@ beforeEach(async () => {
   platform = await testPlatform();
   vi.useFakeTimers({ toFake: ["Date"], now: start });
   game = { hits: 47, breaks: 250, cooledDown: 0, began: 1, isDown: false };
-  asked = [];
-  broughtForward = 0;
-  vi.spyOn(ApiCallsV1, "getChainStatus").mockImplementation(async () => answer());
+  requestTimes = [];
+  bringForwardCount = 0;
+  vi.spyOn(ApiCallsV1, "getChainStatus").mockImplementation(async () => createResponse());
   vi.spyOn(ApiCallsV1, "getBarsAndPlayerStatus").mockResolvedValue(new ApiError({ errorId: 9 }));
   const user = register("UserController", new UserController());
   user.playerId = 7;
@@ -73,8 +73,8 @@ beforeEach(async () => {
   register("AudioController", new AudioController());
   provide("Navigation", () => new Navigation());
   provide("DeviceNotices", () => ({ isOn: false, pageIsHidden: false }) as never);
-  provide("DrawerPageState", () => ({ bringAppForward: () => broughtForward++ }) as never);
-  chain = make();
+  provide("DrawerPageState", () => ({ bringAppForward: () => bringForwardCount++ }) as never);
+  chain = createController();
   await chain.choices.loaded;
 });
 afterEach(async () => {
@@ -85,16 +85,18 @@ afterEach(async () => {
   stopLog();
 });
 
-const sounds = () => platform.did.played.map((path) => path.split("/").at(-1));
-const notices = async () => (await platform.notifications.shown()).map(({ title, body }) => `${title} ${body}`);
+const getPlayedSounds = () => platform.did.played.map((path) => path.split("/").at(-1));
+const getNotifications = async () =>
+  (await platform.notifications.shown()).map(({ title, body }) => `${title} ${body}`);
 
 test("raises the alarm of each alert band at the right second", async () => {
   const alarms: string[] = [];
   await chain.activateWatcher();
-  let heard = sounds().length;
-  await pass(249, () => {
-    if (sounds().length > heard) alarms.push(`${chain.clockText} ${chain.watchDefcon} ${sounds().at(-1)}`);
-    heard = sounds().length;
+  let heard = getPlayedSounds().length;
+  await passSeconds(249, () => {
+    if (getPlayedSounds().length > heard)
+      alarms.push(`${chain.clockText} ${chain.watchDefcon} ${getPlayedSounds().at(-1)}`);
+    heard = getPlayedSounds().length;
   });
   expect(alarms).toEqual([
     "02:00 orange1 alert1.wav",
@@ -103,87 +105,89 @@ test("raises the alarm of each alert band at the right second", async () => {
     "00:30 red2 warning2.wav",
   ]);
   expect(platform.did.vibrated).toHaveLength(4);
-  await vi.waitFor(async () => expect(await notices()).toEqual(["RED CHAIN ALERT! Less than 00:30 remaining!"]));
+  await vi.waitFor(async () =>
+    expect(await getNotifications()).toEqual(["RED CHAIN ALERT! Less than 00:30 remaining!"]),
+  );
   expect([chain.watchDefcon, chain.pulseColor]).toEqual(["green1", "#4caf50"]);
-  expect(asked).toEqual(Array.from({ length: 25 }, (_, n) => n * 10));
+  expect(requestTimes).toEqual(Array.from({ length: 25 }, (_, n) => n * 10));
 });
 
 test("waits until the alarm sounds are stored before the watcher counts as on, even if the connection fails once", async () => {
   vi.spyOn(platform.clientDevice, "preloadSounds").mockRejectedValueOnce(new TypeError("Failed to fetch"));
   const isOn = vi.fn();
   const activation = chain.activateWatcher().then(isOn);
-  await settled();
+  await waitForPromises();
   expect(isOn).not.toHaveBeenCalled();
-  await pass(3);
+  await passSeconds(3);
   await activation;
 });
 
 test("extends the time only after a hit, and ignores late and outdated responses", async () => {
   chain.followChain();
-  await settled();
+  await waitForPromises();
   game.breaks = 270;
-  await pass(10);
+  await passSeconds(10);
   expect(chain.secondsLeft).toBe(240);
   Object.assign(game, { hits: 48, breaks: 310 });
-  await pass(10);
+  await passSeconds(10);
   expect(chain.secondsLeft).toBe(290);
   vi.mocked(ApiCallsV1.getChainStatus).mockResolvedValueOnce({
     chain: { ...ChainDetails.empty(), current: 47, timeout: 25, start: 1 },
   });
-  await pass(10);
+  await passSeconds(10);
   expect(chain.secondsLeft).toBe(280);
 
   const late = Promise.withResolvers<ChainModel | ApiError>();
   vi.mocked(ApiCallsV1.getChainStatus).mockReturnValueOnce(late.promise);
-  await pass(20);
+  await passSeconds(20);
   late.resolve({ chain: { ...ChainDetails.empty(), current: 48, timeout: 3, start: 1 } });
-  await settled();
+  await waitForPromises();
   expect(chain.secondsLeft).toBe(260);
 });
 
 test("ignores an outdated response after the chain has ended", async () => {
   game.breaks = 20;
   await chain.activateWatcher();
-  await pass(19);
-  const heard = sounds().length;
+  await passSeconds(19);
+  const heard = getPlayedSounds().length;
   vi.mocked(ApiCallsV1.getChainStatus).mockResolvedValueOnce({
     chain: { ...ChainDetails.empty(), current: 47, timeout: 15, start: 1 },
   });
-  await pass(3);
-  expect([chain.secondsLeft, chain.watchDefcon, sounds().length]).toEqual([0, "green1", heard]);
+  await passSeconds(3);
+  expect([chain.secondsLeft, chain.watchDefcon, getPlayedSounds().length]).toEqual([0, "green1", heard]);
 });
 
 test("retries a failed first request as often as for a running chain", async () => {
   game.isDown = true;
   chain.followChain();
-  await pass(9);
+  await passSeconds(9);
   game.isDown = false;
-  await pass(1);
+  await passSeconds(1);
   expect(chain.secondsLeft).toBe(240);
 });
 
 test("counts a new chain after a cooldown from its own first hits", async () => {
   chain.followChain();
   Object.assign(game, { breaks: 0, cooledDown: 3725 });
-  await pass(10);
+  await passSeconds(10);
   expect([chain.clockText, chain.pulseColor]).toEqual(["01:01:55", "transparent"]);
   Object.assign(game, { hits: 12, breaks: 330, cooledDown: 0, began: 30 });
-  await pass(20);
+  await passSeconds(20);
   expect([chain.clockText, chain.secondsLeft]).toEqual(["05:00", 300]);
 });
 
 test("raises no alarm when the clock is set, but does so after a sleep of the machine", async () => {
   await chain.activateWatcher();
-  await pass(1);
-  const heard = sounds().length;
+  await passSeconds(1);
+  const heard = getPlayedSounds().length;
   // The game's time isn't affected by the change of the clock.
   game.breaks += 150;
   vi.setSystemTime(Date.now() + 150_000);
-  await pass(3);
-  expect([sounds().length, chain.watchDefcon, chain.secondsLeft]).toEqual([heard, "green1", 246]);
+  await passSeconds(3);
+  expect([getPlayedSounds().length, chain.watchDefcon, chain.secondsLeft]).toEqual([heard, "green1", 246]);
 
   vi.setSystemTime(Date.now() + 150_000);
-  await pass(2);
+  await passSeconds(2);
   expect([chain.watchDefcon, chain.secondsLeft]).toEqual(["orange1", 94]);
 });
 
@@ -191,28 +195,28 @@ test("asks the game for the time left before it raises an alarm after the page h
   // The steady clock continues during the sleep.
   vi.spyOn(performance, "now").mockImplementation(() => Date.now());
   await chain.activateWatcher();
-  await pass(1);
-  const heard = sounds().length;
+  await passSeconds(1);
+  const heard = getPlayedSounds().length;
   Object.assign(game, { hits: 48, breaks: 500 });
   vi.setSystemTime(Date.now() + 200_000);
-  await pass(1);
-  expect([sounds().length, chain.watchDefcon, chain.secondsLeft]).toEqual([heard, "green1", 298]);
+  await passSeconds(1);
+  expect([getPlayedSounds().length, chain.watchDefcon, chain.secondsLeft]).toEqual([heard, "green1", 298]);
 
   // The page's ticks may stay rare, and the game may not respond.
   vi.setSystemTime(Date.now() + 200_000);
-  await pass(1);
-  expect([chain.watchDefcon, sounds().at(-1)]).toEqual(["orange1", "alert1.wav"]);
+  await passSeconds(1);
+  expect([chain.watchDefcon, getPlayedSounds().at(-1)]).toEqual(["orange1", "alert1.wav"]);
   game.isDown = true;
   for (let n = 0; n < 2; n++) {
     vi.setSystemTime(Date.now() + 20_000);
-    await pass(1);
+    await passSeconds(1);
   }
   expect(chain.watchDefcon).toBe("red1");
 });
 
 test("raises no alarm from outdated data when the player returns and switches the watcher on", async () => {
   const leave = chain.followChain();
-  await pass(10);
+  await passSeconds(10);
   leave();
   vi.setSystemTime(Date.now() + 215_000);
   Object.assign(game, { hits: 48, breaks: 500 });
@@ -220,37 +224,37 @@ test("raises no alarm from outdated data when the player returns and switches th
   vi.mocked(ApiCallsV1.getChainStatus).mockReturnValueOnce(late.promise);
   chain.followChain();
   await chain.activateWatcher();
-  await pass(2);
-  expect(sounds()).toEqual(["tick.wav"]);
-  late.resolve(answer());
-  await settled();
-  expect([chain.watchDefcon, chain.secondsLeft, sounds()]).toEqual(["green1", 273, ["tick.wav"]]);
+  await passSeconds(2);
+  expect(getPlayedSounds()).toEqual(["tick.wav"]);
+  late.resolve(createResponse());
+  await waitForPromises();
+  expect([chain.watchDefcon, chain.secondsLeft, getPlayedSounds()]).toEqual(["green1", 273, ["tick.wav"]]);
 });
 
 test("shows no time left after a long absence until the game has responded", async () => {
   const leave = chain.followChain();
-  await pass(10);
+  await passSeconds(10);
   leave();
   vi.setSystemTime(Date.now() + 300_000);
   Object.assign(game, { hits: 51, breaks: 500 });
   chain.followChain();
   const before = chain.clockText;
-  await settled();
+  await waitForPromises();
   expect([before, chain.clockText]).toEqual(["", "03:10"]);
 });
 
 test("raises an alarm when the game doesn't respond, and keeps the last known time", async () => {
   await chain.activateWatcher();
-  await pass(1);
+  await passSeconds(1);
   game.isDown = true;
-  await pass(28);
+  await passSeconds(28);
   expect(chain.apiFailed).toBe(false);
-  await pass(2);
-  expect([chain.watchDefcon, sounds().at(-1)]).toEqual(["apiFail", "connection.wav"]);
+  await passSeconds(2);
+  expect([chain.watchDefcon, getPlayedSounds().at(-1)]).toEqual(["apiFail", "connection.wav"]);
   const notice = "API FAILED UNDER WATCH! Last positive check was at 03:40 remaining!";
-  await vi.waitFor(async () => expect(await notices()).toEqual([notice]));
+  await vi.waitFor(async () => expect(await getNotifications()).toEqual([notice]));
   game.isDown = false;
-  await pass(11);
+  await passSeconds(11);
   expect([chain.watchDefcon, chain.clockText]).toEqual(["green1", "03:28"]);
 });
 
@@ -258,31 +262,31 @@ test("doesn't mention a last check if the game never responded since the reload"
   vi.spyOn(performance, "now").mockImplementation(() => Date.now());
   game.isDown = true;
   await chain.activateWatcher();
-  await pass(31);
+  await passSeconds(31);
   const notice = "API FAILED UNDER WATCH! The time left is unknown!";
-  await vi.waitFor(async () => expect(await notices()).toEqual([notice]));
+  await vi.waitFor(async () => expect(await getNotifications()).toEqual([notice]));
 });
 
 test("attacks once per danger in panic mode, above everything on screen, and silences other alarms", async () => {
   registerPage("WebViewPanic", () => Promise.reject(new Error("not drawn here")));
   // The app is still starting. Its start section would close the panic browser.
   const start = Promise.withResolvers<void>();
-  standIn("DrawerPageState", { bringAppForward: () => broughtForward++, settingsLoaded: start.promise });
+  standIn("DrawerPageState", { bringAppForward: () => bringForwardCount++, settingsLoaded: start.promise });
   for (const id of [5, 6, 5]) chain.addPanicTarget({ ...PanicTargetModel.empty(), id, name: `Player${id}` });
   chain.activatePanicMode();
   await chain.activateWatcher();
-  await pass(209);
-  expect([chain.pulseColor, sounds()]).toEqual(["#ffeb3b", ["tick.wav"]]);
+  await passSeconds(209);
+  expect([chain.pulseColor, getPlayedSounds()]).toEqual(["#ffeb3b", ["tick.wav"]]);
   const colors = new Set<string>();
-  await pass(10, () => colors.add(chain.pulseColor));
+  await passSeconds(10, () => colors.add(chain.pulseColor));
   expect([...colors]).toEqual(["#000", "#ffeb3b"]);
   expect(the("Navigation").pages).toEqual([]);
   start.resolve();
-  await vi.waitFor(() => expect(broughtForward).toBe(1));
-  expect(sounds()).toEqual(["tick.wav", "warning2.wav"]);
+  await vi.waitFor(() => expect(bringForwardCount).toBe(1));
+  expect(getPlayedSounds()).toEqual(["tick.wav", "warning2.wav"]);
   Object.assign(game, { hits: 48, breaks: 270 });
-  await pass(12);
-  await vi.waitFor(() => expect(broughtForward).toBe(2));
+  await passSeconds(12);
+  await vi.waitFor(() => expect(bringForwardCount).toBe(2));
   expect(the("Navigation").pages).toMatchObject([
     { name: "WebViewPanic", props: { attackIdList: ["5", "6"], attackNameList: ["Player5", "Player6"] } },
   ]);
@@ -294,26 +298,26 @@ test("keeps a running attack open when the game doesn't respond for a while", as
   chain.activatePanicMode();
   game.breaks = 100;
   await chain.activateWatcher();
-  await pass(65);
+  await passSeconds(65);
   await vi.waitFor(() => expect(the("Navigation").pages).toHaveLength(1));
   const [attack] = the("Navigation").pages;
   game.isDown = true;
-  await pass(30);
+  await passSeconds(30);
   expect(chain.watchDefcon).toBe("apiFail");
   Object.assign(game, { hits: 48, breaks: 135, isDown: false });
-  await pass(10);
+  await passSeconds(10);
   expect(chain.watchDefcon).toBe("panic");
-  await vi.waitFor(() => expect(broughtForward).toBe(3));
+  await vi.waitFor(() => expect(bringForwardCount).toBe(3));
   expect(the("Navigation").pages).toEqual([attack]);
 });
 
 test("resets the chain for another player or faction, and stops watching when the player signs out", async () => {
   await chain.activateWatcher();
-  await pass(1);
+  await passSeconds(1);
   addFeatures([chaining]);
   the("UserController").factionId = 9;
   await vi.waitFor(() => expect([chain.chainModel, chain.watcherActive]).toEqual([null, true]));
-  await pass(1);
+  await passSeconds(1);
   expect(chain.chainModel).not.toBeNull();
   the("UserController").removeUser();
   expect([chain.chainModel, chain.watcherActive, chain.statusTimersActive]).toEqual([null, false, false]);
@@ -333,16 +337,16 @@ test("resumes the chain watcher after a reload, warns about blocked sounds, and 
   platform.clientDevice.canPlaySound = () => false;
   // The player is still being loaded.
   the("UserController").factionId = 0;
-  chain = make();
+  chain = createController();
   await resumeChainWatcher();
   expect(chain).toMatchObject({ watcherActive: true, panicModeActive: true });
   Object.assign(the("UserController"), { apiKey: "key", factionId: 8 });
-  await pass(1);
+  await passSeconds(1);
   expect(chain.secondsLeft).toBe(249);
   expect(ApiCallsV1.getBarsAndPlayerStatus).toHaveBeenCalledTimes(1);
   expect(hints).toEqual([expect.stringMatching("silent until you tap the page")]);
   platform.clientDevice.canPlaySound = () => true;
-  await pass(1);
+  await passSeconds(1);
   expect(hints).toEqual([]);
   chain.deactivatePanicMode();
   await vi.waitFor(async () => expect(await platform.keyValue.get("kuvo_watch")).toContain("chain"));
@@ -358,7 +362,7 @@ test("resumes the chain watcher after a reload, warns about blocked sounds, and 
     sessionStorage.removeItem("kuvo_watch");
     line = new ValueStream<ConnectionState>("open");
     standIn("HostConnection", { state: line });
-    chain = make();
+    chain = createController();
     await resumeChainWatcher();
     return chain.watcherActive;
   };
@@ -376,7 +380,7 @@ test("resumes the chain watcher after a reload, warns about blocked sounds, and 
   await vi.waitFor(async () => expect(await platform.keyValue.get("kuvo_watch")).toContain("chain"));
   vi.spyOn(platform.keyValue, "set").mockRejectedValue(new Error("gone"));
   chain.deactivateWatcher();
-  chain = make();
+  chain = createController();
   await resumeChainWatcher();
   expect(chain.watcherActive).toBe(false);
 });
@@ -394,7 +398,7 @@ test("takes the chain watcher back from another device, unless it was switched o
   expect(chain.watcherActive).toBe(false);
   set.mockRestore();
   line.set("open");
-  chain = make();
+  chain = createController();
   await resumeChainWatcher();
   expect(chain.watcherActive).toBe(true);
 
@@ -402,7 +406,7 @@ test("takes the chain watcher back from another device, unless it was switched o
   vi.setSystemTime(Date.now() + 3_600_000);
   await platform.keyValue.set("kuvo_watch", ["", String(Date.now() - 600_000)]);
   ticker.tick();
-  chain = make();
+  chain = createController();
   await resumeChainWatcher();
   expect(chain.watcherActive).toBe(false);
 });
@@ -416,7 +420,7 @@ test("stores the player's choices, and skips only unreadable entries", async () 
   await vi.waitFor(async () => expect(await prefs.getChainWatcherPanicTargets()).toHaveLength(3));
   await prefs.setChainWatcherPanicTargets(["{", ...(await prefs.getChainWatcherPanicTargets())]);
 
-  const { choices } = make();
+  const { choices } = createController();
   // Changes the list before the stored targets are loaded.
   choices.addPanicTarget({ ...PanicTargetModel.empty(), id: 4 });
   await vi.waitFor(() => expect(choices.panicTargets.map(({ id }) => id)).toEqual([2, 3, 1, 4]));
@@ -424,7 +428,7 @@ test("stores the player's choices, and skips only unreadable entries", async () 
   expect(choices.bands.get("red1")).toEqual({ enabled: true, min: 40, max: 60 });
 
   await prefs.setChainWatcherSettings("no settings");
-  const { choices: standard } = make();
+  const { choices: standard } = createController();
   await vi.waitFor(() => expect(standard.panicTargets).toHaveLength(4));
   expect(standard.bands.get("red1")).toEqual({ enabled: true, min: 30, max: 60 });
 });

@@ -284,11 +284,11 @@ export class ChainStatusController {
 
   async getChainStatus() {
     if (the("UserController").factionId === 0) return;
-    const number = ++this._lastRequestNumber;
+    const requestNumber = ++this._lastRequestNumber;
     const answer = await ApiCallsV1.getChainStatus();
     // A late response never replaces a newer one.
-    if (number < this._lastResponseNumber) return;
-    this._lastResponseNumber = number;
+    if (requestNumber < this._lastResponseNumber) return;
+    this._lastResponseNumber = requestNumber;
     this._handleResponse(answer);
   }
 

@@ -31,11 +31,11 @@ export async function resumeChainWatcher() {
   }
   reaction(getActiveWatch, () => storeWatch());
   const link = find("HostConnection")?.state;
-  let beatAt = clock.now();
+  let lastBeatAt = clock.now();
   ticker.every(heartbeatSeconds, () => {
     // While this page slept, another device may have ended the chain watcher. That newer state must not be overwritten.
-    const hasSlept = clock.since(beatAt) > maxHeartbeatAgeMs;
-    beatAt = clock.now();
+    const hasSlept = clock.since(lastBeatAt) > maxHeartbeatAgeMs;
+    lastBeatAt = clock.now();
     if (!hasSlept && getActiveWatch() !== "" && link?.value === "open") storeWatch();
   });
   // Closing the app switches the chain watcher off for the next page. A page that was reloaded or unloaded by the phone
@@ -52,14 +52,14 @@ export async function resumeChainWatcher() {
 }
 
 /**
- * Returns the previous page's chain watcher state if that page was open moments ago. `own` is the time and state that
+ * Returns the previous page's chain watcher state if that page was open moments ago. `tabState` is the time and state that
  * this tab has stored.
  */
-async function getPreviousWatch(own: string): Promise<string | undefined> {
-  const [at, watch] = own.split(" ");
-  const told = await platform().keyValue.get(watchStorageKey);
+async function getPreviousWatch(tabState: string): Promise<string | undefined> {
+  const [at, watch] = tabState.split(" ");
+  const hostState = await platform().keyValue.get(watchStorageKey);
   // The tab's state is newer if the host missed the last change. A newer state from the host comes from another device,
   // where the chain watcher may have ended.
-  if (!Array.isArray(told) || Number(told[1]) <= Number(at)) return watch;
-  return Math.abs(clock.now() - Number(told[1])) < maxHeartbeatAgeMs ? told[0] : undefined;
+  if (!Array.isArray(hostState) || Number(hostState[1]) <= Number(at)) return watch;
+  return Math.abs(clock.now() - Number(hostState[1])) < maxHeartbeatAgeMs ? hostState[0] : undefined;
 }

@@ -33,7 +33,7 @@ async function signIn(userApiKey: string) {
   return profile;
 }
 
-async function control(call: string, sent?: object) {
+async function callControl(call: string, sent?: object) {
   const reply = await fetch(`http://127.0.0.1:${app.game.port}/control/${call}`, {
     method: sent ? "POST" : "GET",
     headers: { "content-type": "application/json" },
@@ -41,17 +41,17 @@ async function control(call: string, sent?: object) {
   });
   return reply.json();
 }
-const says = (player: string, text: string, place = "faction") =>
-  control("player", { player, says: { in: place, text } });
-const fail = (on: string, answer = "502") => control("fault", { on: `chat/v3${on}`, answer, times: 9 });
-const sessionsBegun = async () =>
-  (await control("log")).visits.filter(
+const writeMessage = (player: string, text: string, place = "faction") =>
+  callControl("player", { player, says: { in: place, text } });
+const failRequests = (on: string, answer = "502") => callControl("fault", { on: `chat/v3${on}`, answer, times: 9 });
+const countSessions = async () =>
+  (await callControl("log")).visits.filter(
     ({ name, path }: { name: string; path: string }) => name === "chat" && path.endsWith("/token"),
   ).length;
 
 /** Returns the web page on which this player sees the game's chat. */
-async function seenBy(name: string): Promise<string> {
-  const { players } = await control("players");
+async function fetchChatPage(name: string): Promise<string> {
+  const { players } = await callControl("players");
   const { id } = players.find((player: { name: string }) => player.name === name);
   const site = `http://127.0.0.1:${app.game.port}/www`;
   const body = new URLSearchParams({ player: id, password: "kuvo" });
@@ -62,9 +62,9 @@ async function seenBy(name: string): Promise<string> {
 
 /** Whether this is a chat notification other than the greeting that the local game sends after a few seconds. */
 const isMessage = ({ purpose, body }: ShownNotification) => purpose === chatPurpose && !body.endsWith("are you there?");
-const shown = async () => (await app.notifications.shown()).filter(isMessage);
-const texts = async () => (await shown()).map(({ title, body }) => `${title}: ${body}`);
-const settle = () => new Promise((done) => setTimeout(done, 150));
+const getShownMessages = async () => (await app.notifications.shown()).filter(isMessage);
+const getMessageTexts = async () => (await getShownMessages()).map(({ title, body }) => `${title}: ${body}`);
+const waitForWork = () => new Promise((done) => setTimeout(done, 150));
 
 beforeEach(async () => {
   lines = [];
@@ -97,20 +97,22 @@ test("shows a message only once if it arrives during a reload", async () => {
     // The page closed before it could confirm the push.
     return false;
   });
-  await says("OdetteMarsh", "once");
-  await vi.waitFor(async () => expect(await texts()).toHaveLength(1));
-  await settle();
-  expect(await texts()).toEqual(["OdetteMarsh (faction): once"]);
+  await writeMessage("OdetteMarsh", "once");
+  await vi.waitFor(async () => expect(await getMessageTexts()).toHaveLength(1));
+  await waitForWork();
+  expect(await getMessageTexts()).toEqual(["OdetteMarsh (faction): once"]);
 });
 
 test("shows messages of other players with a way to reply, but no own messages and none while the player sees the chat", async () => {
-  await says("OdetteMarsh", "before");
+  await writeMessage("OdetteMarsh", "before");
   await chat.sendBirdNotificationsToggle(true);
   expect(chat.sendBirdNotificationsEnabled).toBe(true);
-  await says("OdetteMarsh", "at the harbour: 20:00?");
-  await says("MaraQuill", "my own");
-  await says("TobiasFenn", "another faction's");
-  await vi.waitFor(async () => expect(await texts()).toEqual(["OdetteMarsh (faction): at the harbour: 20:00?"]));
+  await writeMessage("OdetteMarsh", "at the harbour: 20:00?");
+  await writeMessage("MaraQuill", "my own");
+  await writeMessage("TobiasFenn", "another faction's");
+  await vi.waitFor(async () =>
+    expect(await getMessageTexts()).toEqual(["OdetteMarsh (faction): at the harbour: 20:00?"]),
+  );
 
   const tray = the("NotificationTray");
   await tray.start();
@@ -120,12 +122,15 @@ test("shows messages of other players with a way to reply, but no own messages a
   // The reply has been sent by now, even if the page closes.
   expect(sent).toHaveBeenCalledOnce();
   await Promise.all(answers);
-  expect([await seenBy("OdetteMarsh"), await shown()]).toEqual([expect.stringContaining("Yes &amp; soon"), []]);
+  expect([await fetchChatPage("OdetteMarsh"), await getShownMessages()]).toEqual([
+    expect.stringContaining("Yes &amp; soon"),
+    [],
+  ]);
 
   standIn("WebViewProvider", { isOnScreen: true });
-  await says("OdetteMarsh", "seen in the browser");
-  await settle();
-  expect(await shown()).toEqual([]);
+  await writeMessage("OdetteMarsh", "seen in the browser");
+  await waitForWork();
+  expect(await getShownMessages()).toEqual([]);
 });
 
 test("shows messages without an open page, with the name of their chat and without excluded chats", async () => {
@@ -133,11 +138,11 @@ test("shows messages without an open page, with the name of their chat and witho
   startBackground(app.context, app, () => undefined);
   await chat.sendBirdNotificationsToggle(true);
   await prefs.setSendbirdExcludeEliminationMessages(true);
-  await says("InesCalloway", "one");
-  await says("InesCalloway", "run!", "elimination");
-  await says("InesCalloway", "two");
+  await writeMessage("InesCalloway", "one");
+  await writeMessage("InesCalloway", "run!", "elimination");
+  await writeMessage("InesCalloway", "two");
   await vi.waitFor(async () =>
-    expect(await texts()).toEqual(["InesCalloway (faction): one", "InesCalloway (faction): two"]),
+    expect(await getMessageTexts()).toEqual(["InesCalloway (faction): one", "InesCalloway (faction): two"]),
   );
 });
 
@@ -162,15 +167,15 @@ test("keeps choices that are made during the sign-in to the chat, even if the pa
 });
 
 test("resets choices that the chat service refuses", async () => {
-  await fail("/users", "502");
+  await failRequests("/users", "502");
   await chat.sendBirdNotificationsToggle(true);
   expect([chat.sendBirdNotificationsEnabled, await prefs.getSendbirdNotificationsEnabled()]).toEqual([false, false]);
   expect(toasts.map(({ text }) => text)).toEqual(["There was an error activating chat notifications!"]);
-  await fail("/users", "");
+  await failRequests("/users", "");
   await chat.sendBirdNotificationsToggle(true);
   expect(chat.sendBirdNotificationsEnabled).toBe(true);
 
-  await control("fault", { on: "chat/v3/users", answer: "error", code: 5, status: 400, times: 9 });
+  await callControl("fault", { on: "chat/v3/users", answer: "error", code: 5, status: 400, times: 9 });
   chat.excludeFactionMessages = true;
   expect(chat.excludeFactionMessages).toBe(true);
   await vi.waitFor(() => expect(chat.excludeFactionMessages).toBe(false));
@@ -184,10 +189,10 @@ test("resets choices that the chat service refuses", async () => {
   ]);
 
   // After a failure the player can send the text again.
-  await control("fault", { on: "chat/v3/group", answer: "refuse" });
+  await callControl("fault", { on: "chat/v3/group", answer: "refuse" });
   expect(await chat.sendMessage("faction-41207", "Target: Otter")).toBe(false);
   toasts.at(-1)!.action!.run();
-  await vi.waitFor(async () => expect(await seenBy("OdetteMarsh")).toContain("Target: Otter"));
+  await vi.waitFor(async () => expect(await fetchChatPage("OdetteMarsh")).toContain("Target: Otter"));
 });
 
 test("delivers messages after an outage of the chat service, unless the player has left or switched them off", async () => {
@@ -197,7 +202,7 @@ test("delivers messages after an outage of the chat service, unless the player h
   };
   const signInDuringOutage = async (failures: number) => {
     await the("UserController").removeKey();
-    await control("fault", { on: "chat/v3/users", answer: "502", times: failures });
+    await callControl("fault", { on: "chat/v3/users", answer: "502", times: failures });
     await signIn(app.game.key);
     await vi.waitFor(() => expect(chat.isRetrying).toBe(true));
   };
@@ -207,27 +212,27 @@ test("delivers messages after an outage of the chat service, unless the player h
     passTenMinutes();
     expect(chat.isRetrying).toBe(false);
   });
-  await says("OdetteMarsh", "back again");
-  await vi.waitFor(async () => expect(await texts()).toEqual(["OdetteMarsh (faction): back again"]));
+  await writeMessage("OdetteMarsh", "back again");
+  await vi.waitFor(async () => expect(await getMessageTexts()).toEqual(["OdetteMarsh (faction): back again"]));
 
   const registered = vi.spyOn(app.chat, "registerPush");
   await signInDuringOutage(1);
   await chat.sendBirdNotificationsToggle(false);
   passTenMinutes();
-  await settle();
+  await waitForWork();
   await signInDuringOutage(1);
   await the("UserController").removeKey();
   const connected = vi.spyOn(app.chat, "connect");
   passTenMinutes();
-  await settle();
+  await waitForWork();
   expect([registered.mock.calls, connected.mock.calls]).toEqual([[], []]);
 });
 
 test("never shows an unsent message to the next player", async () => {
   await chat.register();
-  await control("fault", { on: "chat/v3/group", answer: "refuse", seconds: 0.5 });
+  await callControl("fault", { on: "chat/v3/group", answer: "refuse", seconds: 0.5 });
   const sent = chat.sendMessage("faction-41207", "Target: Otter");
-  await settle();
+  await waitForWork();
   await signIn("KuvoLocalPlayer3");
   expect([await sent, toasts]).toEqual([false, []]);
 });
@@ -242,7 +247,7 @@ test("shares exclusions and quiet hours with the player's other devices", async 
 
   // The choice also applies to the player's new faction.
   chat.excludeFactionMessages = true;
-  await control("player", { player: "MaraQuill", faction: 9533 });
+  await callControl("player", { player: "MaraQuill", faction: 9533 });
   await signIn(app.game.key);
   await vi.waitFor(async () => expect(await app.chat.getChannelPush("faction-9533")).toBe("off"));
   chat.excludeFactionMessages = false;
@@ -262,10 +267,10 @@ test("shares exclusions and quiet hours with the player's other devices", async 
   vi.spyOn(app.chat, "getDoNotDisturb").mockResolvedValueOnce(quiet);
   expect(await chat.getDoNotDisturbSettings()).toBe(true);
   expect([chat.doNotDisturbStart, chat.doNotDisturbEnd]).toEqual(["22:30", "07:05"]);
-  await says("TobiasFenn", "at 23:00 there");
+  await writeMessage("TobiasFenn", "at 23:00 there");
   clock.step(9 * 3_600_000);
-  await says("TobiasFenn", "at 08:00 there");
-  await vi.waitFor(async () => expect(await texts()).toEqual(["TobiasFenn (faction): at 08:00 there"]));
+  await writeMessage("TobiasFenn", "at 08:00 there");
+  await vi.waitFor(async () => expect(await getMessageTexts()).toEqual(["TobiasFenn (faction): at 08:00 there"]));
 });
 
 test("keeps the last of several quick taps, and leaves the next player's chats unchanged", async () => {
@@ -313,7 +318,7 @@ test("keeps several exclusions while the chat service still returns the old ones
   await vi.waitFor(async () => expect(await app.chat.getChannelPush("faction-41207")).toBe("off"));
   const next = Promise.withResolvers<void>();
   told.mockReturnValueOnce(next.promise);
-  await control("player", { player: "MaraQuill", faction: 9533 });
+  await callControl("player", { player: "MaraQuill", faction: 9533 });
   await signIn(app.game.key);
   await vi.waitFor(() => expect(told).toHaveBeenLastCalledWith("faction-9533", "off"));
   await chat.updateFactionAndCompanyPreferences();
@@ -330,16 +335,16 @@ test("doesn't apply one player's exclusions to the next player's new faction", a
   await chat.register();
   await chat.updateFactionAndCompanyPreferences();
   expect(chat.excludeFactionMessages).toBe(false);
-  await control("player", { player: "PietNovice", faction: 41207 });
+  await callControl("player", { player: "PietNovice", faction: 41207 });
   await signIn("KuvoLocalPlayer4");
   await vi.waitFor(async () => expect(await prefs.getLastKnownFaction()).toBe(41207));
-  await settle();
+  await waitForWork();
   expect(await app.chat.getChannelPush("faction-41207")).not.toBe("off");
 
   // The new player's own choice applies to their next faction.
   chat.excludeFactionMessages = true;
   await vi.waitFor(async () => expect(await app.chat.getChannelPush("faction-41207")).toBe("off"));
-  await control("player", { player: "PietNovice", faction: 9533 });
+  await callControl("player", { player: "PietNovice", faction: 9533 });
   await signIn("KuvoLocalPlayer4");
   await vi.waitFor(async () => expect(await app.chat.getChannelPush("faction-9533")).toBe("off"));
 });
@@ -347,10 +352,10 @@ test("doesn't apply one player's exclusions to the next player's new faction", a
 test("keeps a session for seven days and for one player, and stores it only in the host's secret store", async () => {
   clock.step(6.9 * 86_400_000);
   await chat.register();
-  expect(await sessionsBegun()).toBe(1);
+  expect(await countSessions()).toBe(1);
   clock.step(0.2 * 86_400_000);
   await chat.register();
-  expect(await sessionsBegun()).toBe(2);
+  expect(await countSessions()).toBe(2);
   await chat.sendBirdNotificationsToggle(true);
   const kept = async () => JSON.parse((await createSecure(app.context).get("kuvo_sendbirdSessionToken")) ?? "null");
   const { session } = await kept();
@@ -360,8 +365,8 @@ test("keeps a session for seven days and for one player, and stores it only in t
   await chat.register();
   const now = await kept();
   expect([now.player, now.session === session]).toEqual([the("UserController").playerId, false]);
-  await says("MaraQuill", "welcome");
-  await vi.waitFor(async () => expect(await texts()).toEqual(["MaraQuill (faction): welcome"]));
+  await writeMessage("MaraQuill", "welcome");
+  await vi.waitFor(async () => expect(await getMessageTexts()).toEqual(["MaraQuill (faction): welcome"]));
 
   const files = readdirSync(app.folder, { recursive: true, withFileTypes: true }).filter((one) => one.isFile());
   const holders = files.filter(({ parentPath, name }) => {
@@ -374,15 +379,15 @@ test("keeps a session for seven days and for one player, and stores it only in t
   );
 
   await the("UserController").removeKey();
-  expect([await kept(), await shown()]).toEqual([null, []]);
+  expect([await kept(), await getShownMessages()]).toEqual([null, []]);
 });
 
 test("delivers messages to the browser's new push token, even without an open page", async () => {
   await chat.sendBirdNotificationsToggle(true);
   await app.push.deleteToken();
   await sendNewPushToken((await app.push.token())!);
-  await says("OdetteMarsh", "still there?");
-  await vi.waitFor(async () => expect(await texts()).toEqual(["OdetteMarsh (faction): still there?"]));
+  await writeMessage("OdetteMarsh", "still there?");
+  await vi.waitFor(async () => expect(await getMessageTexts()).toEqual(["OdetteMarsh (faction): still there?"]));
 });
 
 test("delivers messages after the player has got a new cloud user and push token", async () => {
@@ -392,7 +397,7 @@ test("delivers messages after the player has got a new cloud user and push token
   await the("AuthRecovery").resumed();
   await vi.waitFor(async () => expect(await app.push.token()).not.toBe(former));
   await vi.waitFor(async () => {
-    await says("OdetteMarsh", "still there?");
-    expect(await texts()).toContain("OdetteMarsh (faction): still there?");
+    await writeMessage("OdetteMarsh", "still there?");
+    expect(await getMessageTexts()).toContain("OdetteMarsh (faction): still there?");
   });
 });

@@ -256,12 +256,12 @@ export class SendbirdController {
    * Calls the chat service as the current player. Both calls are sent at once, as the page may close; the host runs
    * them in this order.
    */
-  private _callAsCurrentPlayer<T>(ask: (chat: Chat) => Promise<T>): Promise<T> {
+  private _callAsCurrentPlayer<T>(callChat: (chat: Chat) => Promise<T>): Promise<T> {
     const { playerId } = the("UserController");
     if (playerId === 0) return Promise.reject(new Error("Invalid player ID, can't connect to Sendbird!"));
     const { chat } = platform();
     unawaited(chat.connect(playerId), "chat");
-    return ask(chat);
+    return callChat(chat);
   }
 
   /** Registers this device's push token, so that the chat service sends messages here. Rejects if that fails. */
@@ -345,7 +345,7 @@ export class SendbirdController {
     const change = ++this._choiceCounts[kind];
     this._unknownExclusions.delete(kind);
     this._storeExclusion(kind, exclude);
-    const tell = async () => {
+    const sendChoice = async () => {
       // A newer choice is sent by its own task, and another player has other choices.
       if (change !== this._choiceCounts[kind]) return;
       try {
@@ -360,14 +360,14 @@ export class SendbirdController {
       }
     };
     // The tasks run in the order of the player's taps.
-    unawaited(this._countAsPending(kind, this._runInOrder(tell)), "chat preference");
+    unawaited(this._countAsPending(kind, this._runInOrder(sendChoice)), "chat preference");
   }
 
   /** Counts a choice as pending until it has been sent. */
-  private async _countAsPending(kind: ChatKind, told: Promise<void>) {
+  private async _countAsPending(kind: ChatKind, sending: Promise<void>) {
     this._pendingChoices[kind]++;
     try {
-      await told;
+      await sending;
     } finally {
       this._pendingChoices[kind]--;
     }
@@ -441,18 +441,22 @@ export class SendbirdController {
   /** Loads the quiet hours from the chat service. Returns false if that failed. */
   async getDoNotDisturbSettings(): Promise<boolean> {
     try {
-      const quiet = await this._callAsCurrentPlayer((chat) => chat.getDoNotDisturb());
-      const { on, timezone } = quiet;
+      const quietHours = await this._callAsCurrentPlayer((chat) => chat.getDoNotDisturb());
+      const { on, timezone } = quietHours;
       const [here, now] = [this.getLocalTimeZone(), clock.date()];
       // Quiet hours that were set in another time zone still follow the clocks there, so they are converted to local
       // time.
       const isElsewhere = on && timezone !== "" && timezone !== here;
-      const shift = isElsewhere ? getZoneOffsetMinutes(here, timezone, now) : 0;
+      const shiftMinutes = isElsewhere ? getZoneOffsetMinutes(here, timezone, now) : 0;
       const timeOf = (hour: number, minute: number) => {
-        const minutes = (hour * 60 + minute + shift + dayMinutes) % dayMinutes;
+        const minutes = (hour * 60 + minute + shiftMinutes + dayMinutes) % dayMinutes;
         return `${twoDigits(Math.floor(minutes / 60))}:${twoDigits(minutes % 60)}`;
       };
-      this._setQuietHours(on, timeOf(quiet.startHour, quiet.startMin), timeOf(quiet.endHour, quiet.endMin));
+      this._setQuietHours(
+        on,
+        timeOf(quietHours.startHour, quietHours.startMin),
+        timeOf(quietHours.endHour, quietHours.endMin),
+      );
       return true;
     } catch (error) {
       logToUser(`Sendbird: error getting Do Not Disturb: ${errorText(error)}`);

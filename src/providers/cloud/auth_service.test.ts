@@ -22,7 +22,7 @@ afterEach(async () => {
 /**
  * Runs a sign-in. Returns its result, the time of each attempt in ms since the start, and the number of crash reports.
  */
-async function run(options?: { isAppUpdate?: boolean; maxRetries?: number }) {
+async function runSignIn(options?: { isAppUpdate?: boolean; maxRetries?: number }) {
   const began = Date.now();
   const tried: number[] = [];
   const answer = signIn.getMockImplementation()!;
@@ -34,7 +34,7 @@ async function run(options?: { isAppUpdate?: boolean; maxRetries?: number }) {
   await vi.runAllTimersAsync();
   return { user: await result, tried, reports: crashReport.mock.calls.length };
 }
-const failing = (text: string) => () => Promise.reject(new Error(text));
+const createFailure = (text: string) => () => Promise.reject(new Error(text));
 
 test.each([
   ["repeats a failed sign-in with growing pauses", "broken", undefined, [0, 500, 1500], 1],
@@ -50,23 +50,23 @@ test.each([
   ["reports an error on the last attempt", "too-many-requests", { maxRetries: 1 }, [0], 1],
   ["returns no user without an attempt", "broken", { maxRetries: 0 }, [], 0],
 ])("%s", async (_, text, options, tried, reports) => {
-  signIn.mockImplementation(failing(text));
-  expect(await run(options)).toEqual({ user: null, tried, reports });
+  signIn.mockImplementation(createFailure(text));
+  expect(await runSignIn(options)).toEqual({ user: null, tried, reports });
 });
 
 test("treats a sign-in without a response as failed after 15 s", async () => {
   signIn.mockImplementation(() => new Promise(() => undefined));
-  expect((await run()).tried).toEqual([0, 15_500, 31_500]);
+  expect((await runSignIn()).tried).toEqual([0, 15_500, 31_500]);
 });
 
 test("tries only once if the cloud is switched off", async () => {
   signIn.mockImplementation(() => Promise.reject(new PlatformError("notConfigured", "off")));
-  expect((await run()).tried).toEqual([0]);
+  expect((await runSignIn()).tried).toEqual([0]);
 });
 
 test("returns the current user, or null if the user can't be read", async () => {
   device.cloud.currentUser = async () => ({ uid: "u1" });
   expect(await firebaseAuth.getUID()).toEqual({ uid: "u1" });
-  device.cloud.currentUser = failing("locked");
+  device.cloud.currentUser = createFailure("locked");
   expect(await firebaseAuth.getUID()).toBeNull();
 });

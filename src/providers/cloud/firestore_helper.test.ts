@@ -16,9 +16,9 @@ let cloud: TestCloud;
 let device: TestApp;
 let uid: string;
 let alerts: FirestoreHelper;
-let said: string[];
+let toasts: string[];
 const key = "KuvoLocalPlayer1";
-const profile = (playerId: number): OwnProfileBasic => ({
+const createProfile = (playerId: number): OwnProfileBasic => ({
   ...OwnProfileBasic.empty(),
   playerId,
   name: "Otter",
@@ -29,8 +29,8 @@ const profile = (playerId: number): OwnProfileBasic => ({
 beforeEach(async () => {
   cloud = await startCloud();
   device = await testApp({ game: cloud.game });
-  said = recordToasts(({ text }) => text);
-  the("UserController").setUserDetails(profile(7));
+  toasts = recordToasts(({ text }) => text);
+  the("UserController").setUserDetails(createProfile(7));
   ({ uid } = await device.cloud.signInAnonymously());
   alerts = the("FirestoreHelper");
 });
@@ -39,29 +39,42 @@ afterEach(async () => {
   await cloud.close();
 });
 
-const stored = () => device.cloud.readDocument("players", uid);
-const hold = (fields: CloudFields) => device.cloud.writeDocument("players", uid, fields, "merge");
-const refuse = (_: IncomingMessage, response: ServerResponse) => {
+const readStoredDocument = () => device.cloud.readDocument("players", uid);
+const writeStoredFields = (fields: CloudFields) => device.cloud.writeDocument("players", uid, fields, "merge");
+const refuseRequest = (_: IncomingMessage, response: ServerResponse) => {
   response.writeHead(403).end('{"error":{"status":"PERMISSION_DENIED"}}');
   return true;
 };
 
 test("creates the document with profile and server fields, and keeps existing fields in later uploads", async () => {
-  await alerts.uploadUsersProfileDetail({ ...profile(7), level: 3 });
+  await alerts.uploadUsersProfileDetail({ ...createProfile(7), level: 3 });
   const first = { energyLastCheckFull: true, drugsInfluence: false, refillsTime: 22, factionAssistMessage: true };
   const token = await prefs.getFCMToken();
-  expect(await stored()).toMatchObject({ uid, name: "Otter", level: 3, playerId: 7, apiKey: key, token, ...first });
+  expect(await readStoredDocument()).toMatchObject({
+    uid,
+    name: "Otter",
+    level: 3,
+    playerId: 7,
+    apiKey: key,
+    token,
+    ...first,
+  });
   expect(token).not.toBe("");
 
-  await hold({ energyLastCheckFull: false, refillsTime: 18, energyNotification: true });
+  await writeStoredFields({ energyLastCheckFull: false, refillsTime: 18, energyNotification: true });
   device.push.token = () => Promise.reject(new Error("no service"));
-  const user = await alerts.uploadUsersProfileDetail({ ...profile(7), level: 4 });
+  const user = await alerts.uploadUsersProfileDetail({ ...createProfile(7), level: 4 });
   expect(user).toMatchObject({ energyNotification: true, refillsTime: 18, level: 4 });
-  expect(await stored()).toMatchObject({ energyLastCheckFull: false, refillsTime: 18, level: 4, token: "error" });
+  expect(await readStoredDocument()).toMatchObject({
+    energyLastCheckFull: false,
+    refillsTime: 18,
+    level: 4,
+    token: "error",
+  });
 });
 
 test("shows and stores the last of ten quick taps", async () => {
-  await hold({ energyNotification: false });
+  await writeStoredFields({ energyNotification: false });
   await alerts.refresh();
   const shown: boolean[] = [];
   const taps = Array.from({ length: 10 }, (_, i) => {
@@ -71,29 +84,33 @@ test("shows and stores the last of ten quick taps", async () => {
   });
   expect(shown).toEqual([false, true, false, true, false, true, false, true, false, true]);
   expect(new Set(await Promise.all(taps))).toEqual(new Set([true]));
-  expect(await stored()).toMatchObject({ energyNotification: true });
+  expect(await readStoredDocument()).toMatchObject({ energyNotification: true });
 });
 
 test("undoes a switch that the cloud refuses, tells the player, and keeps other switches", async () => {
-  await hold({ energyNotification: false });
+  await writeStoredFields({ energyNotification: false });
   await alerts.refresh();
   expect(await alerts.subscribeToLifeNotification(true)).toBe(true);
-  cloud.interceptRequest = refuse;
+  cloud.interceptRequest = refuseRequest;
   const done = alerts.subscribeToEnergyNotification(true);
   expect(alerts.user).toMatchObject({ energyNotification: true, lifeNotification: true });
   expect(await done).toBe(false);
   expect(alerts.user).toMatchObject({ energyNotification: false, lifeNotification: true });
-  expect(said).toEqual(["This can't be changed now, please try again later!"]);
+  expect(toasts).toEqual(["This can't be changed now, please try again later!"]);
 });
 
 test("shows this device's copy until the cloud responds, and changes lists in the cloud's version", async () => {
-  await hold({ eventsFilter: ["racing"], foreignRestockNotification: true, restockActiveAlerts: { "jap-Tea": 5 } });
+  await writeStoredFields({
+    eventsFilter: ["racing"],
+    foreignRestockNotification: true,
+    restockActiveAlerts: { "jap-Tea": 5 },
+  });
   await alerts.refresh();
   await vi.waitFor(async () => expect(await prefs.getActiveRestocks()).toBe('{"jap-Tea":5}'));
   // Another device adds an entry, and this page is reloaded.
-  await hold({ eventsFilter: ["racing", "trades"], restockActiveAlerts: { "uni-Rose": 6 } });
+  await writeStoredFields({ eventsFilter: ["racing", "trades"], restockActiveAlerts: { "uni-Rose": 6 } });
   alerts.reset();
-  cloud.interceptRequest = refuse;
+  cloud.interceptRequest = refuseRequest;
   await alerts.refresh();
   expect(alerts).toMatchObject({ loadError: "away", isFromCloud: false, user: { eventsFilter: ["racing"] } });
   expect(await alerts.addToEventsFilter("crimes")).toBe(false);
@@ -104,21 +121,21 @@ test("shows this device's copy until the cloud responds, and changes lists in th
   expect(alerts.user!.eventsFilter).toEqual(["racing", "trades", "crimes"]);
 
   await alerts.updateActiveRestockAlerts({ "jap-Tea": null, "mex-Dahlia": 9 });
-  expect(await stored()).toMatchObject({
+  expect(await readStoredDocument()).toMatchObject({
     eventsFilter: ["racing", "trades", "crimes"],
     restockActiveAlerts: { "uni-Rose": 6, "mex-Dahlia": 9 },
   });
   clock.stopAt(1000);
   await alerts.subscribeToForeignRestockNotification(false);
   expect(alerts.user!.restockActiveAlerts).toEqual({ "uni-Rose": 1000, "mex-Dahlia": 1000 });
-  expect(await stored()).toMatchObject({ restockActiveAlerts: alerts.user!.restockActiveAlerts });
+  expect(await readStoredDocument()).toMatchObject({ restockActiveAlerts: alerts.user!.restockActiveAlerts });
 });
 
 test("loads the cloud's document after a change has succeeded while only this device's copy was known", async () => {
-  await hold({ energyNotification: true });
+  await writeStoredFields({ energyNotification: true });
   await alerts.refresh();
-  await hold({ energyNotification: false });
-  cloud.interceptRequest = refuse;
+  await writeStoredFields({ energyNotification: false });
+  cloud.interceptRequest = refuseRequest;
   await alerts.refresh();
   expect(alerts).toMatchObject({ loadError: "away", user: { energyNotification: true } });
   cloud.interceptRequest = undefined;
@@ -129,16 +146,16 @@ test("loads the cloud's document after a change has succeeded while only this de
 
 test("keeps list entries that another device has added while this page was open", async () => {
   clock.stopAt(1000);
-  await hold({ stockMarketShares: ["AAA-G-10"] });
+  await writeStoredFields({ stockMarketShares: ["AAA-G-10"] });
   await alerts.refresh();
-  await hold({ stockMarketShares: ["AAA-G-10", "BBB-G-20"] });
+  await writeStoredFields({ stockMarketShares: ["AAA-G-10", "BBB-G-20"] });
   clock.step(3_600_000);
   await alerts.addStockMarketShare("CCC", "CCC-G-30");
-  expect(await stored()).toMatchObject({ stockMarketShares: ["AAA-G-10", "BBB-G-20", "CCC-G-30"] });
+  expect(await readStoredDocument()).toMatchObject({ stockMarketShares: ["AAA-G-10", "BBB-G-20", "CCC-G-30"] });
 });
 
 test("doesn't overwrite a later choice with one that had to wait for the cloud's list", async () => {
-  await hold({ refillsTime: 22, restockActiveAlerts: { "jap-Tea": 5, "uni-Rose": 6 } });
+  await writeStoredFields({ refillsTime: 22, restockActiveAlerts: { "jap-Tea": 5, "uni-Rose": 6 } });
   const read = device.cloud.readDocument;
   const answer = Promise.withResolvers<void>();
   device.cloud.readDocument = async (...args) => {
@@ -156,7 +173,7 @@ test("doesn't overwrite a later choice with one that had to wait for the cloud's
   await device.cloud.currentUser();
   answer.resolve();
   expect(await Promise.all(taps)).not.toContain(false);
-  const now = (await stored())!;
+  const now = (await readStoredDocument())!;
   expect(now).toMatchObject({ refillsNotification: true, refillsTime: 18, foreignRestockNotification: true });
   expect(Object.keys(now.restockActiveAlerts as CloudFields)).toEqual(["uni-Rose"]);
   expect(alerts.user).toMatchObject({ refillsTime: 18 });
@@ -167,7 +184,7 @@ test("sends changes that wait for the cloud's list when the page closes", async 
   vi.stubGlobal("addEventListener", (_: string, run: () => void) => leaving.push(run));
   onTestFinished(() => void vi.unstubAllGlobals());
   clock.stopAt(1000);
-  await hold({ abroadStayIntervals: [5], refillsTime: 22 });
+  await writeStoredFields({ abroadStayIntervals: [5], refillsTime: 22 });
   const page = new FirestoreHelper();
   await page.refresh();
   clock.step(3_600_000);
@@ -178,7 +195,7 @@ test("sends changes that wait for the cloud's list when the page closes", async 
   void page.setRefillTime(18);
   for (const leave of leaving) leave();
   device.cloud.readDocument = read;
-  expect(await stored()).toMatchObject({ abroadStayIntervals: [5, 60, 1440], refillsTime: 18 });
+  expect(await readStoredDocument()).toMatchObject({ abroadStayIntervals: [5, 60, 1440], refillsTime: 18 });
 });
 
 test("creates the document with the first switches, in their order", async () => {
@@ -187,12 +204,12 @@ test("creates the document with the first switches, in their order", async () =>
   const taps = [true, false, true, false].map(alerts.subscribeToEnergyNotification);
   expect(await Promise.all([...taps, alerts.toggleRetaliationNotification(true)])).not.toContain(false);
   const now = { energyNotification: false, retalsNotification: true, retalsNotificationHost: true };
-  expect(await stored()).toMatchObject({ ...now, apiKey: key, active: true });
+  expect(await readStoredDocument()).toMatchObject({ ...now, apiKey: key, active: true });
 });
 
 test("uploads the player's data again before an alert if the first upload has failed", async () => {
   // The content of a new cloud user's document.
-  await hold({ apiKey: key, platform: "android" });
+  await writeStoredFields({ apiKey: key, platform: "android" });
   const write = device.cloud.writeDocument;
   device.cloud.writeDocument = () => Promise.reject(new Error("503"));
   await the("DrawerPageState").reportUseToCloud();
@@ -201,7 +218,7 @@ test("uploads the player's data again before an alert if the first upload has fa
   const taps = [true, false, true].map(alerts.subscribeToEnergyNotification);
   expect(await Promise.all(taps)).toEqual([true, true, true]);
   const token = await device.push.token();
-  expect(await stored()).toMatchObject({
+  expect(await readStoredDocument()).toMatchObject({
     uid,
     name: "Otter",
     playerId: 7,
@@ -220,12 +237,12 @@ test("sends changes in their order once the cloud user exists", async () => {
   taps.push(alerts.subscribeToEnergyNotification(false));
   known.resolve();
   expect(await Promise.all(taps)).toEqual([true, true, true]);
-  expect(await stored()).toMatchObject({ energyNotification: false, eventsFilter: ["crimes"] });
-  expect(said).toEqual([]);
+  expect(await readStoredDocument()).toMatchObject({ energyNotification: false, eventsFilter: ["crimes"] });
+  expect(toasts).toEqual([]);
 });
 
 test("deletes the document, the cloud user and all local copies with the API key, even while a change is waiting", async () => {
-  await hold({ energyNotification: true });
+  await writeStoredFields({ energyNotification: true });
   await alerts.refresh();
   await vi.waitFor(async () => expect(await prefs.getLocalUserModelSnapshot()).not.toBe(""));
   const waits = alerts.subscribeToLifeNotification(true);
@@ -235,11 +252,11 @@ test("deletes the document, the cloud user and all local copies with the API key
   expect([await device.cloud.currentUser(), alerts.user]).toEqual([null, null]);
   expect(await prefs.getLocalUserModelSnapshot()).toBe("");
   expect(await alerts.applyAlertsFromPayload({ energyNotification: true })).toBe(false);
-  expect(said).toEqual([]);
+  expect(toasts).toEqual([]);
 });
 
 test("loads this device's copy only for the player to whom it belongs", async () => {
-  await hold({ energyNotification: true });
+  await writeStoredFields({ energyNotification: true });
   await alerts.refresh();
   await vi.waitFor(async () => expect((await alerts.loadLocalSnapshot())?.energyNotification).toBe(true));
   const copy = await prefs.getLocalUserModelSnapshot();
@@ -265,7 +282,7 @@ test("recovers all alerts that the player chose, but no profile data", async () 
   for (const payload of [before, FirebaseUserModel.toMap(FirebaseUserModel.fromMap(before))]) {
     await device.cloud.deleteDocument("players", uid);
     expect(await alerts.applyAlertsFromPayload(payload)).toBe(true);
-    const now = (await stored())!;
+    const now = (await readStoredDocument())!;
     expect(now).toMatchObject({ ...chosen, restockActiveAlerts: { "jap-Tea": 1000 } });
     expect(now).not.toHaveProperty("apiKey");
     expect(now).not.toHaveProperty("name");
@@ -286,6 +303,6 @@ test("drops empty restocks, and returns null without a usable response", async (
   expect(await FirebaseRtdbHelper.getZendraKuvoStocksData()).toEqual({ jap: { Tea: null, Rose: 5 } });
   await cloud.state.writeFile("realtime", { stocks: { restocks: ["jap"] } });
   expect(await FirebaseRtdbHelper.getZendraKuvoStocksData()).toBeNull();
-  cloud.interceptRequest = refuse;
+  cloud.interceptRequest = refuseRequest;
   expect(await FirebaseRtdbHelper.getZendraKuvoStocksData()).toBeNull();
 });

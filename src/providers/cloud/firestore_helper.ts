@@ -89,11 +89,11 @@ interface DocumentChange {
 }
 
 function applyChange(user: FirebaseUserModel, { fields, how }: DocumentChange): FirebaseUserModel {
-  const fresh = fields(user);
-  if (how === "update") return { ...user, ...fresh };
-  const watched = { ...user.restockActiveAlerts, ...(fresh.restockActiveAlerts as CloudFields) };
-  const left = Object.entries(watched).filter(([, since]) => since !== null);
-  return { ...user, ...fresh, restockActiveAlerts: Object.fromEntries(left) as Record<string, number> };
+  const newFields = fields(user);
+  if (how === "update") return { ...user, ...newFields };
+  const restockAlerts = { ...user.restockActiveAlerts, ...(newFields.restockActiveAlerts as CloudFields) };
+  const remainingAlerts = Object.entries(restockAlerts).filter(([, since]) => since !== null);
+  return { ...user, ...newFields, restockActiveAlerts: Object.fromEntries(remainingAlerts) as Record<string, number> };
 }
 
 const mapToCurrentTime = (names: Iterable<string>) => Object.fromEntries([...names].map((name) => [name, clock.now()]));
@@ -226,7 +226,7 @@ export class FirestoreHelper {
     const read = the("AuthRecovery")
       .userReady()
       .then(() => this._readDocument());
-    const told = read.then(
+    const errorKind = read.then(
       () => null,
       (error) => {
         log(`Alerts: ${errorText(error)}`);
@@ -238,7 +238,7 @@ export class FirestoreHelper {
       if (session === this._playerSession) runInAction(() => Object.assign(this, values));
     };
     if (!this._document) set({ _document: copy });
-    set({ loadError: await told });
+    set({ loadError: await errorKind });
   }
 
   async getUserProfile({ force = false } = {}): Promise<FirebaseUserModel> {
@@ -271,10 +271,10 @@ export class FirestoreHelper {
     // A document without `uid` was created by a recovery, and contains only the API key or the recovered alerts.
     const isDescribed = found?.uid != null;
     const first = FirebaseUserModel.toMap(isDescribed ? FirebaseUserModel.fromMap(found) : FirebaseUserModel.empty());
-    const own = { name, level, life: life?.current ?? null, playerId };
+    const profileFields = { name, level, life: life?.current ?? null, playerId };
     const fields: CloudFields = {
       uid: this._uid,
-      ...own,
+      ...profileFields,
       apiKey,
       // Existing fields aren't written, as they may have changed since they were read.
       ...Object.fromEntries(
@@ -296,7 +296,7 @@ export class FirestoreHelper {
           name,
           level,
           playerId,
-          life: { ...this._document.life, current: own.life },
+          life: { ...this._document.life, current: profileFields.life },
         };
         this._saveLocalCopy();
       });
@@ -333,12 +333,12 @@ export class FirestoreHelper {
     const { playerId } = the("UserController");
     if (!user || !playerId) return;
     const { restockActiveAlerts, foreignRestockNotification } = user;
-    const kept = platform().settings.putAll([
+    const saving = platform().settings.putAll([
       ["_local_user_model_snapshot", writeJson({ playerId, ...FirebaseUserModel.toMap(user) } as never)],
       ["kuvo_activeRestocks", writeJson(restockActiveAlerts)],
       ["kuvo_restocksEnabled", foreignRestockNotification],
     ]);
-    unawaited(kept, "Snapshot save failed");
+    unawaited(saving, "Snapshot save failed");
   }
 
   /** Copies the alerts from another document into the player's. Returns false if there are none in it. */
@@ -389,10 +389,10 @@ export class FirestoreHelper {
       await the("AuthRecovery").userReady();
       await this._readDocument();
     };
-    const reading = read().finally(() => {
-      if (this._requiredRead === reading) this._requiredRead = undefined;
+    const requiredRead = read().finally(() => {
+      if (this._requiredRead === requiredRead) this._requiredRead = undefined;
     });
-    this._requiredRead = reading;
+    this._requiredRead = requiredRead;
   }
 
   private async _sendChange(change: DocumentChange): Promise<boolean> {
@@ -465,11 +465,11 @@ export class FirestoreHelper {
 
   private _uploadPlayer(): Promise<unknown> {
     if (this._playerUpload) return this._playerUpload;
-    const telling = this._uploadPlayerNow().finally(() => {
-      if (this._playerUpload === telling) this._playerUpload = undefined;
+    const upload = this._uploadPlayerNow().finally(() => {
+      if (this._playerUpload === upload) this._playerUpload = undefined;
     });
-    this._playerUpload = telling;
-    return telling;
+    this._playerUpload = upload;
+    return upload;
   }
   private async _uploadPlayerNow() {
     await the("AuthRecovery").userReady();

@@ -12,20 +12,20 @@ const daySeconds = 86_400;
 let platform: TestPlatform;
 let settings: SettingsProvider;
 let controller: FFScouterActivityController;
-let asked: URLSearchParams[];
-let mostAtOnce: number;
+let requests: URLSearchParams[];
+let maxParallelRequests: number;
 let status: number;
 
 beforeEach(async () => {
   platform = await testPlatform();
   clock.stopAt(1_900_000_000_000);
-  asked = [];
-  mostAtOnce = 0;
+  requests = [];
+  maxParallelRequests = 0;
   status = 200;
   let running = 0;
   const request = async ({ url }: { url: string }) => {
-    asked.push(new URL(url).searchParams);
-    mostAtOnce = Math.max(mostAtOnce, ++running);
+    requests.push(new URL(url).searchParams);
+    maxParallelRequests = Math.max(maxParallelRequests, ++running);
     await new Promise((done) => setTimeout(done, 1));
     running--;
     const day = { meta: { bucket_seconds: 3600 }, buckets: [{ ts: 0, activity_score: 1, active_ratio: 0.25 }] };
@@ -44,8 +44,8 @@ test("requests each player of a long list once, and only a few at a time", async
   const ids = Array.from({ length: 50 }, (_, n) => n + 1);
   const patterns = await Promise.all([...ids, ...ids].map((id) => controller.players.fetch(id)));
   expect(patterns.every((pattern) => pattern?.hasData)).toBe(true);
-  expect([asked.length, mostAtOnce]).toEqual([50, 4]);
-  const { start, end, ...rest } = Object.fromEntries(asked[0]!);
+  expect([requests.length, maxParallelRequests]).toEqual([50, 4]);
+  const { start, end, ...rest } = Object.fromEntries(requests[0]!);
   expect([rest, Number(end) - Number(start)]).toEqual([
     { key: "SecretKey1234567", target: "1", bucket: "900" },
     604_800,
@@ -59,17 +59,17 @@ test("caches a response for six hours, and never caches a failure", async () => 
   expect((await controller.factions.fetch(7))?.values[0]).toBe(0.25);
   clock.step(21_600_000);
   await controller.factions.fetch(7);
-  expect(asked).toHaveLength(2);
+  expect(requests).toHaveLength(2);
   clock.step(1000);
   expect(controller.factions.get(7)).toBeNull();
   await controller.factions.fetch(7);
-  expect(asked).toHaveLength(3);
+  expect(requests).toHaveLength(3);
 });
 
 test("stops requests with an unknown API key for a short time", async () => {
   status = 401;
   await Promise.all(Array.from({ length: 50 }, (_, n) => controller.players.fetch(n + 1)));
-  expect(asked.length).toBeLessThan(10);
+  expect(requests.length).toBeLessThan(10);
   status = 200;
   expect(await controller.players.fetch(1)).toBeNull();
   clock.step(20_000);
@@ -81,24 +81,29 @@ test("drops waiting requests when the player switches the service off", async ()
   await all[0];
   settings.ffScouterEnabledStatus = 0;
   await Promise.all(all);
-  expect(asked.length).toBeLessThan(10);
+  expect(requests.length).toBeLessThan(10);
   expect(controller.players.get(1)).toBeNull();
 });
 
-const bucket = (ts: number, activityScore: number) => ({ ts, activityScore, activePlayers: null, activeRatio: null });
+const createBucket = (ts: number, activityScore: number) => ({
+  ts,
+  activityScore,
+  activePlayers: null,
+  activeRatio: null,
+});
 
 test.each([
   [
     "averages several days",
     3600,
-    [bucket(daySeconds, 1), bucket(2 * daySeconds, 0), bucket(-3600, 1)],
+    [createBucket(daySeconds, 1), createBucket(2 * daySeconds, 0), createBucket(-3600, 1)],
     24,
     [0.5, 0, 1],
   ],
-  ["uses slots of five minutes if the response has no length", null, [bucket(300, 1)], 288, [1 / 12, 0, 0]],
-  ["averages four quarters of an hour into one hour", 900, [bucket(0, 1), bucket(900, 1)], 96, [0.5, 0, 0]],
-  ["ignores slots with a length of 0", 0, [bucket(0, 1)], 0, [0, 0, 0]],
-  ["ignores slots that are longer than a day", 90_000, [bucket(0, 1)], 0, [0, 0, 0]],
+  ["uses slots of five minutes if the response has no length", null, [createBucket(300, 1)], 288, [1 / 12, 0, 0]],
+  ["averages four quarters of an hour into one hour", 900, [createBucket(0, 1), createBucket(900, 1)], 96, [0.5, 0, 0]],
+  ["ignores slots with a length of 0", 0, [createBucket(0, 1)], 0, [0, 0, 0]],
+  ["ignores slots that are longer than a day", 90_000, [createBucket(0, 1)], 0, [0, 0, 0]],
 ])("%s", (_, bucketSeconds, buckets, slots, [first, second, last]) => {
   const pattern = FFScouterActivityPattern.fold({ bucketSeconds, buckets }, ({ activityScore }) => activityScore);
   const hours = pattern.hourly();

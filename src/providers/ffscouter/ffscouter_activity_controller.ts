@@ -14,10 +14,10 @@ type FetchActivity = (
   end: number,
 ) => Promise<FFScouterResult<FFScouterActivityResponse>>;
 
-const createPatternCache = (ask: FetchActivity, activityOf: (bucket: FFScouterActivityBucket) => number) =>
+const createPatternCache = (fetchActivity: FetchActivity, activityOf: (bucket: FFScouterActivityBucket) => number) =>
   new FFScouterRequestCache(maxCacheAgeSeconds, async (key, id) => {
     const now = clock.seconds();
-    const result = await ask(key, id, now - weekSeconds, now);
+    const result = await fetchActivity(key, id, now - weekSeconds, now);
     return result.success ? { ...result, data: FFScouterActivityPattern.fold(result.data, activityOf) } : result;
   });
 

@@ -18,17 +18,17 @@ let platform: TestPlatform;
 let settings: SettingsProvider;
 let user: UserController;
 let requests: { at: number; ids: number[] }[];
-let answer: (ids: number[]) => { status?: number; body: unknown } | Promise<{ status?: number; body: unknown }>;
+let respond: (ids: number[]) => { status?: number; body: unknown } | Promise<{ status?: number; body: unknown }>;
 
 beforeEach(async () => {
   platform = await testPlatform();
   clock.stopAt(1_900_000_000_000);
   requests = [];
-  answer = (ids) => ({ body: ids.map((id) => ({ player_id: id, bs_estimate: id * 1000, fair_fight: 2 })) });
+  respond = (ids) => ({ body: ids.map((id) => ({ player_id: id, bs_estimate: id * 1000, fair_fight: 2 })) });
   const request = async ({ url }: { url: string }) => {
     const ids = new URL(url).searchParams.get("targets")!.split(",").map(Number);
     requests.push({ at: performance.now(), ids });
-    const { status = 200, body } = await answer(ids);
+    const { status = 200, body } = await respond(ids);
     return { status, reason: "", headers: {}, cookies: [], body: new TextEncoder().encode(JSON.stringify(body)) };
   };
   Object.defineProperty(platform, "http", { value: { request } });
@@ -39,9 +39,10 @@ beforeEach(async () => {
 });
 afterEach(() => platform.end());
 
-const start = () => register("FFScouterCacheController", new FFScouterCacheController({ gatherMs: 0, pauseMs }));
-const upTo = (count: number, first = 1) => Array.from({ length: count }, (_, n) => first + n);
-const entry = (values: Partial<StoredEstimate>) => new FFScouterCacheEntry({ ...StoredEstimate.empty(), ...values });
+const createCache = () => register("FFScouterCacheController", new FFScouterCacheController({ gatherMs: 0, pauseMs }));
+const createIds = (count: number, first = 1) => Array.from({ length: count }, (_, n) => first + n);
+const createEntry = (values: Partial<StoredEstimate>) =>
+  new FFScouterCacheEntry({ ...StoredEstimate.empty(), ...values });
 
 test.each([
   ["the player hasn't decided", () => Object.assign(settings, { ffScouterEnabledStatus: -1 })],
@@ -51,7 +52,7 @@ test.each([
 ])("sends no request and shows no estimate while %s", async (_, close) => {
   user.alternativeFFScouterKeyEnabled = true;
   user.alternativeFFScouterKey = "OwnKey1234567890";
-  const cache = start();
+  const cache = createCache();
   await cache.ensureFresh([7]);
   const seen: unknown[] = [];
   const stop = autorun(() => seen.push(cache.get(7)?.displayText));
@@ -62,9 +63,9 @@ test.each([
 });
 
 test("combines the needs of many cards into few requests, with pauses and without duplicates", async () => {
-  const cache = start();
-  const cards = upTo(60).map((id) => cache.ensureFresh([id, id + 1]));
-  const roster = cache.ensureFresh([...upTo(400), 5, 0, -3]);
+  const cache = createCache();
+  const cards = createIds(60).map((id) => cache.ensureFresh([id, id + 1]));
+  const roster = cache.ensureFresh([...createIds(400), 5, 0, -3]);
   await cards[0];
   const late = cache.ensureFresh([3, 900]);
   expect([await roster, await late, ...(await Promise.all(cards))]).toEqual([400, 1, ...Array(60).fill(2)]);
@@ -77,13 +78,13 @@ test("combines the needs of many cards into few requests, with pauses and withou
 });
 
 test("requests unknown players again only after a day, and keeps an old estimate until there is a newer one", async () => {
-  const cache = start();
-  answer = () => ({ body: [{ player_id: 1, bs_estimate: 50 }, { player_id: 2 }] });
+  const cache = createCache();
+  respond = () => ({ body: [{ player_id: 1, bs_estimate: 50 }, { player_id: 2 }] });
   expect(await cache.ensureFresh([1, 2, 3])).toBe(3);
   clock.step(86_399_000);
   expect(await cache.ensureFresh([1, 2, 3])).toBe(0);
   clock.step(1000);
-  answer = () => {
+  respond = () => {
     throw new PlatformError("network", "broken");
   };
   expect(await cache.ensureFresh([1, 2, 3])).toBe(0);
@@ -92,18 +93,18 @@ test("requests unknown players again only after a day, and keeps an old estimate
 });
 
 test("stops all requests if the service doesn't know the API key", async () => {
-  const cache = start();
-  answer = () => ({ status: 401, body: { code: 6, error: "unknown key" } });
-  expect(await cache.ensureFresh(upTo(500))).toBe(0);
+  const cache = createCache();
+  respond = () => ({ status: 401, body: { code: 6, error: "unknown key" } });
+  expect(await cache.ensureFresh(createIds(500))).toBe(0);
   expect(requests).toHaveLength(1);
 });
 
 test("keeps estimates over a restart, but drops damaged ones and those of another player", async () => {
-  await start().ensureFresh([1, 2]);
+  await createCache().ensureFresh([1, 2]);
   await expect.poll(prefs.getFFScouterStatsCache).toContain('"fair_fight":2.0');
   const stored = await prefs.getFFScouterStatsCache();
   await prefs.setFFScouterStatsCache(stored.replace('"bs_estimate":1000', '"bs_estimate":"many"'));
-  const cache = start();
+  const cache = createCache();
   // The cache loads its stored estimates before it sends requests.
   expect(await cache.ensureFresh([1, 2])).toBe(1);
   expect(requests.at(-1)?.ids).toEqual([1]);
@@ -112,7 +113,7 @@ test("keeps estimates over a restart, but drops damaged ones and those of anothe
   const profile = (playerId: number, userApiKey: string) => ({ ...user.basic!, playerId, userApiKey }) as never;
   user.setUserDetails(profile(7, "SecretKey1234567"));
   expect([settings.ffScouterEnabledStatus, cache.get(2)?.estimate]).toEqual([1, 2000]);
-  answer = (ids) => {
+  respond = (ids) => {
     user.setUserDetails(profile(8, "AnotherKey123456"));
     return { body: ids.map((id) => ({ player_id: id, bs_estimate: 1 })) };
   };
@@ -124,9 +125,9 @@ test("keeps estimates over a restart, but drops damaged ones and those of anothe
 });
 
 test("keeps only the newest 3,000 estimates", async () => {
-  const old = upTo(3_010).map((id) => ({ player_id: id, bs_estimate: 5, cached_at: id }));
+  const old = createIds(3_010).map((id) => ({ player_id: id, bs_estimate: 5, cached_at: id }));
   await prefs.setFFScouterStatsCache(JSON.stringify(old));
-  const cache = start();
+  const cache = createCache();
   await cache.ensureFresh([9_000]);
   expect([11, 12, 9_000].map((id) => cache.get(id) !== undefined)).toEqual([false, true, true]);
 });
@@ -138,10 +139,10 @@ test.each([
   [{ bsEstimate: 15_000 }, "15.0k"],
   [{ bsEstimate: 999 }, "999"],
   [{}, "N/A"],
-])("writes the estimate %o as %s", (values, text) => expect(entry(values).displayText).toBe(text));
+])("writes the estimate %o as %s", (values, text) => expect(createEntry(values).displayText).toBe(text));
 
 test("shows by colour who is stronger", () => {
-  const colors = [0, 1000, 1080, 1100, 1320, 1400].map((total) => entry({ bsEstimate: 1200 }).ffsColor(total));
+  const colors = [0, 1000, 1080, 1100, 1320, 1400].map((total) => createEntry({ bsEstimate: 1200 }).ffsColor(total));
   expect(colors).toEqual(["orange", "red", "orange", "orange", "orange", "green"]);
-  expect(entry({}).ffsColor(1000)).toBe("orange");
+  expect(createEntry({}).ffsColor(1000)).toBe("orange");
 });

@@ -112,14 +112,14 @@ export class FFScouterCacheController {
   async ensureFresh(playerIds: readonly number[]): Promise<number> {
     if (!mayAskFFScouter()) return 0;
     await this.loaded;
-    const lacking = new Set(playerIds.filter((id) => Number.isSafeInteger(id) && id > 0 && !this.hasFresh(id)));
-    const answers = [...lacking].map((id) => {
-      const question = this._requestedPlayers.get(id) ?? Promise.withResolvers<boolean>();
-      this._requestedPlayers.set(id, question);
-      return question.promise;
+    const staleIds = new Set(playerIds.filter((id) => Number.isSafeInteger(id) && id > 0 && !this.hasFresh(id)));
+    const requests = [...staleIds].map((id) => {
+      const request = this._requestedPlayers.get(id) ?? Promise.withResolvers<boolean>();
+      this._requestedPlayers.set(id, request);
+      return request.promise;
     });
-    if (answers.length > 0 && !this._isRequesting) unawaited(this._requestAll(), "battle scores");
-    return (await Promise.all(answers)).filter((answered) => answered).length;
+    if (requests.length > 0 && !this._isRequesting) unawaited(this._requestAll(), "battle scores");
+    return (await Promise.all(requests)).filter((answered) => answered).length;
   }
 
   async clearCache() {
@@ -194,8 +194,8 @@ export class FFScouterCacheController {
         for (const { stored } of byAge.slice(0, surplus)) this._entries.delete(stored.playerId);
       });
     }
-    const worthy = [...this._entries.values()].filter((entry) => entry.hasEstimate || entry.isFresh);
-    await prefs.setFFScouterStatsCache(`[${worthy.map(({ json }) => json).join()}]`);
+    const entriesToStore = [...this._entries.values()].filter((entry) => entry.hasEstimate || entry.isFresh);
+    await prefs.setFFScouterStatsCache(`[${entriesToStore.map(({ json }) => json).join()}]`);
   }
 
   private async _load() {

@@ -14,12 +14,12 @@ import { FFScouterComm } from "./ffscouter_comm.ts";
 let folder: string;
 let game: SandboxInfo;
 let platform: TestPlatform;
-let told: string[];
+let logLines: string[];
 let stopLog: () => void;
 
 beforeEach(async () => {
-  told = [];
-  stopLog = onLog(({ text }) => told.push(text));
+  logLines = [];
+  stopLog = onLog(({ text }) => logLines.push(text));
   folder = mkdtempSync(join(tmpdir(), "kuvo-game-"));
   game = await startSandbox({ stateFolder: folder });
   platform = await testPlatform({ game });
@@ -33,16 +33,16 @@ afterEach(async () => {
   stopLog();
 });
 
-const control = async (path: string, sent?: object) => {
+const callControl = async (path: string, sent?: object) => {
   const post = { method: "POST", headers: { "content-type": "application/json" }, body: JSON.stringify(sent) };
   return (await fetch(`http://127.0.0.1:${game.port}/control/${path}`, sent && post)).json();
 };
 
 test("checks and registers an API key, and then gets a response to every request", async () => {
   const { key } = game;
-  const { players } = await control("players");
+  const { players } = await callControl("players");
   const [me, other] = players.map(({ id }: { id: number }) => id);
-  await control("player", { player: other, travel: { to: "Mexico", seconds: 600 } });
+  await callControl("player", { player: other, travel: { to: "Mexico", seconds: 600 } });
 
   expect(await FFScouterComm.getStats(key, [other])).toMatchObject({ success: false, errorCode: 6 });
   expect(await FFScouterComm.checkKey(key)).toMatchObject({ data: { isRegistered: false } });
@@ -62,7 +62,7 @@ test("checks and registers an API key, and then gets a response to every request
   const flights = await FFScouterComm.getPlayerFlights(key, other);
   expect(flights.success && estimatedArrival(flights.data.current!)).toBe(now + 600);
 
-  const { visits } = await control("log");
+  const { visits } = await callControl("log");
   expect(JSON.stringify(visits)).not.toContain(key);
 });
 
@@ -106,7 +106,7 @@ test("never throws and never reveals the API key", async () => {
     answer = fails;
     const result = await FFScouterComm.getStats(key, [1, 22]);
     expect(result).toEqual({ success: false, errorMessage: expect.stringMatching(errorMessage), errorCode });
-    expect(JSON.stringify([result, told, reports.mock.calls])).not.toMatch(secret);
+    expect(JSON.stringify([result, logLines, reports.mock.calls])).not.toMatch(secret);
   }
   expect(new URL(url).searchParams.get("key")).toBe(key);
   expect(url).toMatch(/&targets=1,22$/);

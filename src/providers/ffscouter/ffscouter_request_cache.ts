@@ -46,24 +46,25 @@ export class FFScouterRequestCache<T> {
   fetch(id: number): Promise<T | null> {
     const known = this.get(id);
     if (known !== null) return Promise.resolve(known);
-    const question = `${id} ${getFFScouterAccessId()}`;
+    const requestKey = `${id} ${getFFScouterAccessId()}`;
     const pending =
-      this._runningRequests.get(question) ?? this._fetch(id).finally(() => this._runningRequests.delete(question));
-    this._runningRequests.set(question, pending);
+      this._runningRequests.get(requestKey) ?? this._fetch(id).finally(() => this._runningRequests.delete(requestKey));
+    this._runningRequests.set(requestKey, pending);
     return pending;
   }
 
   private async _fetch(id: number): Promise<T | null> {
     if (this._runningCount < maxParallelRequests) this._runningCount++;
-    else await new Promise<void>((go) => this._startWaiting.push(go));
+    else await new Promise<void>((start) => this._startWaiting.push(start));
     try {
       // The player may have switched the service off while this request was waiting.
-      const asker = getFFScouterAccessId();
-      if (!asker || (asker === this._lastRefusal.asker && clock.since(this._lastRefusal.atMs) < refusalPauseMs))
+      const accessId = getFFScouterAccessId();
+      if (!accessId || (accessId === this._lastRefusal.asker && clock.since(this._lastRefusal.atMs) < refusalPauseMs))
         return null;
       const result = await this._sendRequest(the("UserController").alternativeFFScouterKey, id);
       if (!result.success) {
-        if (result.errorCode === errorCodes.keyNotRegistered) this._lastRefusal = { asker, atMs: clock.now() };
+        if (result.errorCode === errorCodes.keyNotRegistered)
+          this._lastRefusal = { asker: accessId, atMs: clock.now() };
         return null;
       }
       runInAction(() => this._responses.set(id, { atMs: clock.now(), answer: result.data }));

@@ -13,14 +13,14 @@ afterEach(() => app.end());
 const inMexico = { id: 5, name: "Tea", quantity: 3, cost: 70, countryCode: "mex", country: "MEXICO", lastUpdated: 0 };
 const tea = { ...inMexico, itemType: "DRUG" } as PricedStock;
 const inCanada: PricedStock = { ...tea, countryCode: "can", country: "CANADA" };
-async function loaded() {
+async function createLoadedChoices() {
   const choices = new StockChoices();
   await choices.loaded;
   return choices;
 }
 
 test("keeps the filter of each country when their order changes, also after a restart", async () => {
-  const choices = await loaded();
+  const choices = await createLoadedChoices();
   choices.showCountry(null, false);
   expect(choices.countriesText).toBe("NONE");
   choices.showCountry("ARGENTINA", true);
@@ -32,14 +32,14 @@ test("keeps the filter of each country when their order changes, also after a re
     expect((await prefs.getStockCountryFilter()).join("")).toBe("100001000000");
     expect(await prefs.getCountriesAlphabeticalFilter()).toBe(false);
   });
-  const again = await loaded();
+  const again = await createLoadedChoices();
   expect([again.countriesText, again.isShown(tea), again.isShown(inCanada)]).toEqual(["MEX, ARG", true, false]);
   again.showCountry(null, true);
   expect(again.countriesText).toBe("ALL");
 });
 
 test("hides a stock in one country or an item everywhere, and shows it again with one tap", async () => {
-  const choices = await loaded();
+  const choices = await createLoadedChoices();
   choices.hideStock(tea);
   choices.hideStock({ ...tea, cost: 80 });
   expect([choices.isShown(tea), choices.isShown(inCanada), choices.hiddenStocks.length]).toEqual([false, true, 1]);
@@ -47,7 +47,7 @@ test("hides a stock in one country or an item everywhere, and shows it again wit
   expect(await prefs.getHiddenForeignStocks()).toEqual([
     '{"id":5,"name":"Tea","quantity":3,"cost":70,"countryCode":"mex"}',
   ]);
-  const again = await loaded();
+  const again = await createLoadedChoices();
   again.unhideStock(again.hiddenStocks[0]!);
   again.setItemHidden(5, true);
   expect([again.isShown(tea), again.isShown(inCanada)]).toEqual([false, false]);
@@ -60,11 +60,11 @@ test("understands values from older versions, and skips unreadable ones", async 
   await prefs.setStockSort("inventoryQuantity");
   await prefs.setBlacklistedForeignStockItems(["7", "x"]);
   await prefs.setHiddenForeignStocks(["{", '{"id":5,"countryCode":"mex"}']);
-  const choices = await loaded();
+  const choices = await createLoadedChoices();
   expect(choices).toMatchObject({ sort: "country", kindsText: "Flowers, Drugs, OC Items, Others", hiddenItemIds: [7] });
   expect(choices.hiddenStocks).toMatchObject([{ id: 5, countryCode: "mex" }]);
   await prefs.setStockSort("by smell");
-  expect((await loaded()).sort).toBe("name");
+  expect((await createLoadedChoices()).sort).toBe("name");
 });
 
 test("adds a choice to the stored ones if these are still loading", async () => {

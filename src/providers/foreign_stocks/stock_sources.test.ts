@@ -16,11 +16,11 @@ beforeEach(async () => {
 afterEach(() => app.end());
 
 const stock = { id: 5, name: "Tea", quantity: 3, cost: 70 };
-const found = (country: string, more: object = {}) =>
+const createResponse = (country: string, more: object = {}) =>
   JSON.stringify({ stocks: { [country]: { update: 900, stocks: [{ ...stock, ...more }] } }, timestamp: 1000 });
 
 /** Sets the response of each website. A number is an HTTP status. */
-function answer(sites: { ovik: string | number; prometheus: string | number }) {
+function setResponses(sites: { ovik: string | number; prometheus: string | number }) {
   app.http.request = async ({ url }) => {
     const told = url.includes("/ovik/") ? sites.ovik : sites.prometheus;
     const [status, body] = typeof told === "number" ? [told, ""] : [200, told];
@@ -30,17 +30,23 @@ function answer(sites: { ovik: string | number; prometheus: string | number }) {
 const tea = { ...stock, countryCode: "jap", country: "JAPAN", lastUpdated: 900 };
 
 test.each([
-  ["ovik", found("jap"), 500, "ovik", []],
-  ["prometheus", 500, found("JAP"), "prometheus", []],
-  ["ovik", 500, found("jap"), "prometheus", ["OVIK API temporarily unavailable, using PROMETHEUS API"]],
-  ["something else", found("jap"), "<html>", "ovik", ["PROMETHEUS API temporarily unavailable, using OVIK API"]],
-  ["ovik", found("jap", { id: "5" }), found("jap"), "prometheus", [expect.stringContaining("OVIK")]],
-  ["ovik", '{"error":"no"}', found("jap"), "prometheus", [expect.stringContaining("OVIK")]],
-  ["ovik", found("atl"), found("jap"), "prometheus", [expect.stringContaining("OVIK")]],
+  ["ovik", createResponse("jap"), 500, "ovik", []],
+  ["prometheus", 500, createResponse("JAP"), "prometheus", []],
+  ["ovik", 500, createResponse("jap"), "prometheus", ["OVIK API temporarily unavailable, using PROMETHEUS API"]],
+  [
+    "something else",
+    createResponse("jap"),
+    "<html>",
+    "ovik",
+    ["PROMETHEUS API temporarily unavailable, using OVIK API"],
+  ],
+  ["ovik", createResponse("jap", { id: "5" }), createResponse("jap"), "prometheus", [expect.stringContaining("OVIK")]],
+  ["ovik", '{"error":"no"}', createResponse("jap"), "prometheus", [expect.stringContaining("OVIK")]],
+  ["ovik", createResponse("atl"), createResponse("jap"), "prometheus", [expect.stringContaining("OVIK")]],
 ])(
   "with %s preferred and the responses %s and %s, uses the stocks of %s",
   async (first, ovik, prometheus, source, said) => {
-    answer({ ovik, prometheus });
+    setResponses({ ovik, prometheus });
     expect(await fetchStocks(first)).toEqual({ source, timestamp: 1000, stocks: [tea] });
     expect(toasts).toEqual(said);
   },
@@ -48,12 +54,12 @@ test.each([
 
 test("leaves out unknown countries only", async () => {
   const stocks = { atl: { update: 1, stocks: [stock] }, jap: { update: 900, stocks: [stock] }, mex: {} };
-  answer({ ovik: JSON.stringify({ stocks, timestamp: 1000 }), prometheus: 500 });
+  setResponses({ ovik: JSON.stringify({ stocks, timestamp: 1000 }), prometheus: 500 });
   expect((await fetchStocks("ovik"))?.stocks).toEqual([tea]);
 });
 
 test("uses the cloud's copy with its own times if no website responds, and tells the player if there is no copy", async () => {
-  answer({ ovik: 500, prometheus: 500 });
+  setResponses({ ovik: 500, prometheus: 500 });
   expect(await fetchStocks("ovik")).toBeNull();
   const entry = { ...stock, country: "Japan", lastUpdated: 900 };
   app.cloud.readRealtime = async () => ({
@@ -67,13 +73,13 @@ test("uses the cloud's copy with its own times if no website responds, and tells
   const uk = { ...tea, countryCode: "uni", country: "UNITED_KINGDOM", lastUpdated: 400, quantity: 0 };
   expect(await fetchStocks("ovik")).toEqual({ source: "cloud", timestamp: 900, stocks: [tea, uk] });
   expect(toasts).toEqual(["ALL SOURCES UNAVAILABLE", "SHOWING CACHED DATA"]);
-  answer({ ovik: found("jap"), prometheus: 500 });
+  setResponses({ ovik: createResponse("jap"), prometheus: 500 });
   await fetchStocks("ovik");
   expect(toasts).not.toContain("SHOWING CACHED DATA");
 });
 
 test("asks no further source and shows no message after the player has left", async () => {
-  answer({ ovik: 500, prometheus: 500 });
+  setResponses({ ovik: 500, prometheus: 500 });
   const left = new AbortController();
   const { request } = app.http;
   let asked = 0;

@@ -36,16 +36,20 @@ const showSourceToast = (notice: ToastRequest) => {
 
 /**
  * Fetches the foreign stocks from the websites in the player's order, or otherwise from the app's cloud. Returns null
- * after telling the player that no source responded. Once `left` is aborted, no further source is asked and no message
+ * after telling the player that no source responded. Once `cancelled` is aborted, no further source is asked and no message
  * shown. `isRetry`: the player has already seen that message.
  */
-export async function fetchStocks(preferred: string, left?: AbortSignal, isRetry = false): Promise<StockData | null> {
-  const there = preferred === "ovik" ? getConfiguredSites() : getConfiguredSites().reverse();
-  for (const provider of there) {
+export async function fetchStocks(
+  preferred: string,
+  cancelled?: AbortSignal,
+  isRetry = false,
+): Promise<StockData | null> {
+  const sites = preferred === "ovik" ? getConfiguredSites() : getConfiguredSites().reverse();
+  for (const provider of sites) {
     const data = await fetchFromSite(provider);
-    if (left?.aborted) return null;
+    if (cancelled?.aborted) return null;
     if (!data) continue;
-    const [first] = there;
+    const [first] = sites;
     closeLastToast();
     if (provider !== first) {
       showSourceToast({
@@ -55,7 +59,7 @@ export async function fetchStocks(preferred: string, left?: AbortSignal, isRetry
     return data;
   }
   const copy = await fetchFromCloud();
-  if (left?.aborted) return null;
+  if (cancelled?.aborted) return null;
   if (copy) {
     showSourceToast({
       title: "SHOWING CACHED DATA\n",
@@ -84,7 +88,7 @@ async function fetchFromSite(source: StockProvider): Promise<StockData | null> {
     const { status, text } = await requestService(source, sitePaths[source], { totalMs: maxResponseMs });
     if (status !== 200) throw new Error(`Replied with status code ${status}`);
     const { stocks, timestamp } = foreignStockInModelFromJson(text);
-    const seen = [...(stocks ?? [])].flatMap(([code, details]) =>
+    const reportedStocks = [...(stocks ?? [])].flatMap(([code, details]) =>
       (details.stocks ?? []).flatMap(({ id, name, quantity, cost }) => {
         const countryCode = code.toLowerCase();
         const country = countries.find(([, known]) => known === countryCode)?.[0];
@@ -94,8 +98,8 @@ async function fetchFromSite(source: StockProvider): Promise<StockData | null> {
       }),
     );
     // An error may look like a normal response that contains no stock.
-    if (seen.length === 0) throw new Error("There is no stock in the reply");
-    return { source, timestamp: timestamp ?? getLatestUpdate(seen), stocks: seen };
+    if (reportedStocks.length === 0) throw new Error("There is no stock in the reply");
+    return { source, timestamp: timestamp ?? getLatestUpdate(reportedStocks), stocks: reportedStocks };
   } catch (error) {
     logErrorToCrashlytics("Issue fetching Foreign Stocks", error);
     logToUser(`Provider: ${source}, Error: ${errorText(error)}`);
@@ -105,8 +109,8 @@ async function fetchFromSite(source: StockProvider): Promise<StockData | null> {
 
 /** Fetches the copy in the app's cloud. It may be hours old, so each stock keeps its own time. */
 async function fetchFromCloud(): Promise<StockData | null> {
-  const told = (await FirebaseRtdbHelper.getZendraKuvoStocksData()) ?? {};
-  const stocks = Object.values(told).flatMap((entry) => {
+  const response = (await FirebaseRtdbHelper.getZendraKuvoStocksData()) ?? {};
+  const stocks = Object.values(response).flatMap((entry) => {
     const { country: place, name, quantity, id, cost, lastUpdated } = Object(entry) as Record<string, unknown>;
     const country = CountryHelper.fromName(String(place));
     const countryCode = CountryHelper.getCodeFromName(String(place));

@@ -45,9 +45,9 @@ export class FactionImport {
   /** An API error that every other request would get too, for example for a paused API key. */
   private _generalError: ApiError | null = null;
 
-  constructor(friends: KeptPlayers<FriendModel>, askAbout: FetchPlayer<FriendModel>) {
+  constructor(friends: KeptPlayers<FriendModel>, fetchFriend: FetchPlayer<FriendModel>) {
     this._friends = friends;
-    this._fetchFriend = askAbout;
+    this._fetchFriend = fetchFriend;
     makeAutoObservable<this, "_friends" | "_fetchFriend" | "_wasRefused" | "_generalError">(
       this,
       { _friends: false, _fetchFriend: false, _wasRefused: false, _generalError: false },
@@ -75,8 +75,8 @@ export class FactionImport {
 
   private async _addAll(id: string): Promise<AddFriendsFromFactionResult> {
     const faction = await this._requestWithRetries(() => ApiCallsV1.getFaction(id));
-    const none = "No members could be added.";
-    if (this.isCancelled) return this._createResult(none, id);
+    const noMembersMessage = "No members could be added.";
+    if (this.isCancelled) return this._createResult(noMembersMessage, id);
     if (faction instanceof ApiError) return this._createResult(faction.zendraErrorDetails, id);
     if (!faction.ID) return this._createResult("Can't locate the given faction!", id);
     const name = faction.name ?? "";
@@ -89,7 +89,7 @@ export class FactionImport {
       await this._add(member);
     }
     await this._friends.save();
-    return this._createResult(this.addedCount + this.existingCount > 0 ? "" : none, id, name);
+    return this._createResult(this.addedCount + this.existingCount > 0 ? "" : noMembersMessage, id, name);
   }
 
   private async _add(member: string) {
@@ -98,12 +98,12 @@ export class FactionImport {
       return;
     }
     this._wasRefused = false;
-    const ask: FetchPlayer<FriendModel> = async (playerId) => {
+    const fetchMember: FetchPlayer<FriendModel> = async (playerId) => {
       const answer = this._generalError ?? (await this._requestWithRetries(() => this._fetchFriend(playerId)));
       if (answer instanceof ApiError && answer.affectsAllRequests) this._generalError = answer;
       return this.isCancelled ? new ApiError({ zendraErrorDetails: "The import was cancelled" }) : answer;
     };
-    const added = await this._friends.add(member, ask, { hasMoreToFollow: true });
+    const added = await this._friends.add(member, fetchMember, { hasMoreToFollow: true });
     if (added.success)
       this._setProgress({ message: `Imported: ${added.name || "Unknown"}`, addedCount: this.addedCount + 1 });
     else if (this.isCancelled) return;
@@ -131,9 +131,9 @@ export class FactionImport {
   }
 
   private _setProgress(
-    news: Partial<Pick<this, "message" | "memberCount" | "addedCount" | "existingCount" | "errorCount">>,
+    changes: Partial<Pick<this, "message" | "memberCount" | "addedCount" | "existingCount" | "errorCount">>,
   ) {
-    Object.assign(this, news);
+    Object.assign(this, changes);
   }
 
   private _createResult(message: string, factionId = "", factionName = ""): AddFriendsFromFactionResult {

@@ -12,10 +12,10 @@ import { ApiError } from "../api/api_error.ts";
 import { exportPlayers, readBackup } from "../kept_players/players_backup.ts";
 import type { AddFriendsFromFactionResult } from "./faction_import.ts";
 
-const made = (id: number, more: Record<string, JsonWritable> = {}) =>
+const createFriend = (id: number, more: Record<string, JsonWritable> = {}) =>
   FriendModel.fromJson(readJsonObject(writeJson({ player_id: id, name: `P${id}`, level: id, faction: {}, ...more })));
-const stored = (id: number, more = {}) => writeJson(FriendModel.toJson(made(id, more)));
-const refusal = new ApiError({ errorId: 5 });
+const createStoredFriend = (id: number, more = {}) => writeJson(FriendModel.toJson(createFriend(id, more)));
+const tooManyRequestsError = new ApiError({ errorId: 5 });
 
 let app: TestApp;
 const getFriends = vi.spyOn(ApiCallsV1, "getFriends");
@@ -23,7 +23,7 @@ const getFaction = vi.spyOn(ApiCallsV1, "getFaction");
 const getTarget = vi.spyOn(ApiCallsV1, "getTarget");
 beforeEach(async () => {
   app = await testApp();
-  getFriends.mockReset().mockImplementation(async (id) => made(Number(id)));
+  getFriends.mockReset().mockImplementation(async (id) => createFriend(Number(id)));
   getFaction.mockReset();
 });
 afterEach(async () => {
@@ -31,21 +31,21 @@ afterEach(async () => {
   await app.end();
 });
 
-async function start(...texts: string[]) {
+async function loadFriends(...texts: string[]) {
   await prefs.setFriendsList(texts);
   const friends = the("FriendsProvider");
   await friends.list.loaded;
   return friends;
 }
-const keptIds = async () => (await prefs.getFriendsList()).map((text) => JSON.parse(text).player_id);
-const factionOf = (members: number) => {
+const getStoredIds = async () => (await prefs.getFriendsList()).map((text) => JSON.parse(text).player_id);
+const createFaction = (members: number) => {
   const one = { status: {}, last_action: {} };
   const all = Object.fromEntries(Array.from({ length: members }, (_, n) => [String(n + 1), one]));
   return FactionModel.fromJson(readJsonObject(writeJson({ ID: 20, name: "Crew", members: all })));
 };
 
 /** Lets time pass until `work` is done. Returns the second of each request for a player. */
-async function askedAt(work: Promise<unknown>, each: () => void = () => undefined) {
+async function measureRequestTimes(work: Promise<unknown>, each: () => void = () => undefined) {
   const start = clock.seconds();
   const seconds: number[] = [];
   const answer = getFriends.getMockImplementation()!;
@@ -67,13 +67,15 @@ async function askedAt(work: Promise<unknown>, each: () => void = () => undefine
 }
 
 test("retries refused requests with growing pauses, and then continues with the other members", async () => {
-  const friends = await start(stored(2));
+  const friends = await loadFriends(createStoredFriend(2));
   clock.stopAt(1_700_000_000_000);
-  getFaction.mockResolvedValueOnce(refusal).mockResolvedValue(factionOf(4));
-  getFriends.mockImplementation(async (id) => (id === "1" ? refusal : id === "3" ? new ApiError() : made(Number(id))));
+  getFaction.mockResolvedValueOnce(tooManyRequestsError).mockResolvedValue(createFaction(4));
+  getFriends.mockImplementation(async (id) =>
+    id === "1" ? tooManyRequestsError : id === "3" ? new ApiError() : createFriend(Number(id)),
+  );
   const told = new Set<string>();
   const run = friends.addFriendsFromFaction(false, "20");
-  const seconds = await askedAt(run, () => told.add(friends.factionImport?.message ?? ""));
+  const seconds = await measureRequestTimes(run, () => told.add(friends.factionImport?.message ?? ""));
   expect(await run).toMatchObject({
     success: true,
     addedCount: 1,
@@ -85,39 +87,39 @@ test("retries refused requests with growing pauses, and then continues with the 
   // The request for the faction was refused once as well.
   expect(seconds).toEqual([5, 10, 20, 35, 55, 80, 81, 81]);
   expect(told).toContain("API Limit: Waiting... (Retry 5)");
-  expect(await keptIds()).toEqual([2, 4]);
+  expect(await getStoredIds()).toEqual([2, 4]);
 });
 
 test("adds nobody after the player has cancelled an import, and keeps those already added", async () => {
-  const friends = await start();
+  const friends = await loadFriends();
   getTarget.mockResolvedValue(targetModelFromJson('{"player_id":7,"faction":{"faction_id":20}}'));
-  getFaction.mockResolvedValue(factionOf(5));
+  getFaction.mockResolvedValue(createFaction(5));
   const third = Promise.withResolvers<FriendModel>();
-  getFriends.mockImplementation(async (id) => (id === "3" ? third.promise : made(Number(id))));
+  getFriends.mockImplementation(async (id) => (id === "3" ? third.promise : createFriend(Number(id))));
   const run = friends.addFriendsFromFaction(true, "7");
   await vi.waitFor(() => expect(getFriends).toHaveBeenCalledTimes(3));
   friends.factionImport!.cancel();
-  third.resolve(made(3));
+  third.resolve(createFriend(3));
   expect(await run).toMatchObject({ success: true, addedCount: 2, errorCount: 0 });
   expect(getFaction.mock.calls).toEqual([["20"]]);
-  expect([await keptIds(), friends.factionImport]).toEqual([[1, 2], null]);
+  expect([await getStoredIds(), friends.factionImport]).toEqual([[1, 2], null]);
 });
 
 test("stops the import of a large faction at once if the API key is paused", async () => {
-  const friends = await start();
-  getFaction.mockResolvedValue(factionOf(100));
+  const friends = await loadFriends();
+  getFaction.mockResolvedValue(createFaction(100));
   getFriends.mockResolvedValue(new ApiError({ errorId: 18 }));
   expect(await friends.addFriendsFromFaction(false, "20")).toMatchObject({ addedCount: 0, errorCount: 100 });
   expect(getFriends).toHaveBeenCalledOnce();
 });
 
 test("sends one request per second for a large faction", async () => {
-  const friends = await start();
+  const friends = await loadFriends();
   clock.stopAt(1_700_000_000_000);
   const lastAskedAt = async (members: number) => {
     await friends.list.wipe();
-    getFaction.mockResolvedValue(factionOf(members));
-    return (await askedAt(friends.addFriendsFromFaction(false, "20"))).at(-1);
+    getFaction.mockResolvedValue(createFaction(members));
+    return (await measureRequestTimes(friends.addFriendsFromFaction(false, "20"))).at(-1);
   };
   expect([await lastAskedAt(90), await lastAskedAt(91)]).toEqual([0, 90]);
 });
@@ -137,20 +139,20 @@ test.each<[string, () => void, boolean, Partial<AddFriendsFromFactionResult>]>([
   ],
   [
     "an unknown faction",
-    () => getFaction.mockResolvedValue({ ...factionOf(0), ID: null }),
+    () => getFaction.mockResolvedValue({ ...createFaction(0), ID: null }),
     false,
     { message: "Can't locate the given faction!" },
   ],
   [
     "an empty faction",
-    () => getFaction.mockResolvedValue(factionOf(0)),
+    () => getFaction.mockResolvedValue(createFaction(0)),
     false,
     { message: "No members found for this faction!", factionName: "Crew" },
   ],
   [
     "members whom the game doesn't return",
     () => {
-      getFaction.mockResolvedValue(factionOf(2));
+      getFaction.mockResolvedValue(createFaction(2));
       getFriends.mockResolvedValue(new ApiError());
     },
     false,
@@ -158,13 +160,17 @@ test.each<[string, () => void, boolean, Partial<AddFriendsFromFactionResult>]>([
   ],
 ])("reports why an import has added nobody: %s", async (_, prepare, isPlayerId, result) => {
   prepare();
-  const friends = await start();
+  const friends = await loadFriends();
   expect(await friends.addFriendsFromFaction(isPlayerId, "20")).toMatchObject({ success: false, ...result });
 });
 
 test("changes the order only by sorting, and keeps friends without a faction last in both directions", async () => {
   const faction = (faction_name: string) => ({ hasFaction: true, faction: { faction_id: 5, faction_name } });
-  const friends = await start(stored(1, faction("Beta")), stored(3, { name: "ann" }), stored(2, faction("alpha")));
+  const friends = await loadFriends(
+    createStoredFriend(1, faction("Beta")),
+    createStoredFriend(3, { name: "ann" }),
+    createStoredFriend(2, faction("alpha")),
+  );
   const ids = () => friends.list.players.map(({ playerId }) => playerId);
   expect([ids(), friends.currentSort]).toEqual([[1, 3, 2], "levelDes"]);
   const orders = [];
@@ -180,12 +186,12 @@ test("changes the order only by sorting, and keeps friends without a faction las
   await friends.addFriend("0");
   await friends.addFriend("4");
   await friends.list.updateAll();
-  expect([await keptIds(), await prefs.getFriendsSort()]).toEqual([[3, 1, 2, 4], "nameAsc"]);
+  expect([await getStoredIds(), await prefs.getFriendsSort()]).toEqual([[3, 1, 2, 4], "nameAsc"]);
 });
 
 test("restores notes and colours from a backup, and keeps friends whom the game doesn't return", async () => {
   const notes = the("PlayerNotesController");
-  const friends = await start(stored(1), stored(2), stored(3));
+  const friends = await loadFriends(createStoredFriend(1), createStoredFriend(2), createStoredFriend(3));
   await notes.setPlayerNote("1", "Pays", "orange");
   await notes.setPlayerNote("2", "", "green");
   const backup = exportPlayers("friend_backup", friends.list);
@@ -201,7 +207,9 @@ test("restores notes and colours from a backup, and keeps friends whom the game 
   expect(getFriends).not.toHaveBeenCalled();
   await friends.list.remove(1);
   await friends.addFriend("9");
-  getFriends.mockImplementation(async (id) => (id === "2" ? new ApiError() : made(Number(id), { rank: "fresh" })));
+  getFriends.mockImplementation(async (id) =>
+    id === "2" ? new ApiError() : createFriend(Number(id), { rank: "fresh" }),
+  );
   expect(await friends.importFriends(newcomers, true)).toMatchObject({ updatedCount: 2, failedCount: 1 });
   expect(friends.list.players.map(({ playerId, rank }) => [playerId, rank])).toEqual([
     [2, null],
@@ -211,8 +219,8 @@ test("restores notes and colours from a backup, and keeps friends whom the game 
   expect(notes.getNoteForPlayer("1")).toMatchObject({ note: "Pays", color: "orange" });
 
   await friends.list.wipe();
-  getFriends.mockImplementation(async (id) => made(Number(id)));
+  getFriends.mockImplementation(async (id) => createFriend(Number(id)));
   await friends.importFriends(newcomers, false);
   expect(notes.getNoteForPlayer("2")).toMatchObject({ note: "", color: "green" });
-  expect(await keptIds()).toEqual([1, 2, 3]);
+  expect(await getStoredIds()).toEqual([1, 2, 3]);
 });

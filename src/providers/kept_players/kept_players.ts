@@ -144,7 +144,7 @@ export class KeptPlayers<P extends { name: string | null }> {
     return this.players.find((player) => this._options.idOf(player) === playerId);
   }
 
-  async add(playerId: string, ask: FetchPlayer<P>, options: AddOptions = {}): Promise<AddResult> {
+  async add(playerId: string, fetchPlayer: FetchPlayer<P>, options: AddOptions = {}): Promise<AddResult> {
     const {
       notes = "",
       notesColor = "",
@@ -154,24 +154,24 @@ export class KeptPlayers<P extends { name: string | null }> {
     } = options;
     if (!isPlayerId(playerId)) return createRefusal(`${playerId} is not a valid ID!`);
     const id = Number(playerId);
-    const isTwice = () => !replaces && this.get(id) !== undefined;
+    const isAlreadyAdded = () => !replaces && this.get(id) !== undefined;
     const wipes = this._wipeCount;
     await this.loaded;
-    if (isTwice()) return createRefusal(this._options.alreadyAddedError);
-    const fresh = await this._fetchPlayer(id, ask);
+    if (isAlreadyAdded()) return createRefusal(this._options.alreadyAddedError);
+    const createRecord = await this._fetchPlayer(id, fetchPlayer);
     cancelled?.throwIfAborted();
-    if (fresh instanceof ApiError) return createRefusal(fresh);
+    if (createRecord instanceof ApiError) return createRefusal(createRecord);
     if (wipes !== this._wipeCount) return createRefusal(`You have wiped your ${this._options.name} meanwhile`);
     // The player may have been added in another way during the request.
-    if (isTwice()) return createRefusal(this._options.alreadyAddedError);
-    const name = fresh().name ?? "";
+    if (isAlreadyAdded()) return createRefusal(this._options.alreadyAddedError);
+    const name = createRecord().name ?? "";
     try {
       // A colour alone doesn't replace an existing note.
       const isColored = noteColorOf(notesColor) && !find("PlayerNotesController")?.getNoteForPlayer(playerId)?.note;
       if (notes !== "" || isColored)
         await the("PlayerNotesController").setPlayerNote(playerId, notes, notesColor, { playerName: name });
       const before = this.get(id);
-      const player = fresh(before);
+      const player = createRecord(before);
       const players = before ? this.players.with(this.players.indexOf(before), player) : [...this.players, player];
       this._setPlayers(this._sorted(players));
       if (isOneOfMany) this._saver.saveLater();
@@ -183,17 +183,17 @@ export class KeptPlayers<P extends { name: string | null }> {
   }
 
   /**
-   * Adds many players; those already in the list are fetched again. `begin` returns the function that fetches a player,
+   * Adds many players; those already in the list are fetched again. `startFetching` returns the function that fetches a player,
    * or an error, which leaves the list unchanged. Only one import runs at a time: a second call returns the running
    * one's result.
    */
   importAll(
     newcomers: readonly ImportedPlayer[],
-    begin: () => Promise<FetchPlayer<P> | ApiError>,
+    startFetching: () => Promise<FetchPlayer<P> | ApiError>,
     options: ImportOptions = {},
   ): Promise<RefreshRun | ApiError> {
     const ids = newcomers.map(({ id }) => String(id));
-    const run = () => this._importAll(newcomers, begin, options);
+    const run = () => this._importAll(newcomers, startFetching, options);
     this._currentImport ??= getPendingImportIds(this.name)
       .until(ids, run)
       .finally(() => {
@@ -221,10 +221,10 @@ export class KeptPlayers<P extends { name: string | null }> {
     await this.change(() => []);
   }
 
-  /** Replaces the list by the result of `to`, which receives the current list. */
-  async change(to: (players: readonly P[]) => readonly P[]) {
+  /** Replaces the list by the result of `getNewList`, which receives the current list. */
+  async change(getNewList: (players: readonly P[]) => readonly P[]) {
     await this.loaded;
-    this._setPlayers(this._withoutDuplicates(to(this.players)));
+    this._setPlayers(this._withoutDuplicates(getNewList(this.players)));
     await this.save();
   }
 
@@ -315,14 +315,14 @@ export class KeptPlayers<P extends { name: string | null }> {
     const before = new Set(this.players.map(this.idOf));
     const byId = new Map(newcomers.map((one) => [one.id, one]));
     const ids = [...byId.keys()].filter((id) => !keepsKnown || !before.has(id));
-    const noteOf = (id: number) => {
+    const getNote = (id: number) => {
       const { notes, notesColor } = byId.get(id)!;
       // A note that the player has written since about somebody in the list is only replaced if the whole list is.
-      const stays = !replacesAll && before.has(id) && find("PlayerNotesController")?.getNoteForPlayer(String(id));
-      return stays ? {} : { notes, notesColor };
+      const keepsNote = !replacesAll && before.has(id) && find("PlayerNotesController")?.getNoteForPlayer(String(id));
+      return keepsNote ? {} : { notes, notesColor };
     };
     const add: RefreshPlayer = async (id) => {
-      const added = await this.add(String(id), ask, { ...noteOf(id), refetchesKnown: true, hasMoreToFollow: true });
+      const added = await this.add(String(id), ask, { ...getNote(id), refetchesKnown: true, hasMoreToFollow: true });
       return added.success ? null : (added.error ?? new ApiError({ zendraErrorDetails: added.errorReason }));
     };
     const run = this.refresh.refreshAll(ids, add, {
@@ -347,8 +347,8 @@ export class KeptPlayers<P extends { name: string | null }> {
   private _createRefresh(playerIds: readonly number[]): RefreshPlayer {
     const ask = this._options.startRefresh(playerIds);
     return async (playerId) => {
-      const seen = await this.fetchAndUpdate(playerId, ask);
-      return seen instanceof ApiError ? seen : null;
+      const playerChange = await this.fetchAndUpdate(playerId, ask);
+      return playerChange instanceof ApiError ? playerChange : null;
     };
   }
 

@@ -17,63 +17,73 @@ beforeEach(async () => {
 });
 afterEach(() => app.end());
 
-function status(statusColor: PlayerStatusColor, profile: object) {
+function createStatus(statusColor: PlayerStatusColor, profile: object) {
   const cooldowns = { drug: 0, medical: 0, booster: 0 };
   const json = readJsonObject(JSON.stringify({ server_time: now, cooldowns, ...profile }));
   return { statusColor, barsAndStatusModel: BarsStatusCooldownsModel.fromJson(json) };
 }
-const flight = (destination: string, left: number) => ({
+const createFlight = (destination: string, left: number) => ({
   travel: { destination, timestamp: now + left, departed: now + left - 3600, time_left: Math.max(0, left) },
 });
-const race = (icon17?: string, icon18?: string) => status("ok", { icons: { icon17, icon18 } });
+const createRaceStatus = (icon17?: string, icon18?: string) => createStatus("ok", { icons: { icon17, icon18 } });
 
 const inHospital = { status: { state: "Hospital", until: now + 99, color: "red", description: "" } };
 
 test.each<[string, PlayerStatusColor, object, string | undefined]>([
-  ["abroad", "travel", flight("United Arab Emirates", 60), "Traveling to United Arab Emirates"],
-  ["home", "travel", flight("Zendra", 60), "Returning to Zendra"],
-  ["home from a foreign hospital", "hospital", { ...flight("Zendra", 60), ...inHospital }, "Repatriating to Zendra"],
-  ["home, before the player was hurt there", "hospital", { ...flight("Zendra", -60), ...inHospital }, undefined],
-  ["just landed", "travel", flight("Japan", -800), "Arrived in Japan"],
-  ["landed long ago", "travel", flight("Japan", -901), undefined],
-  ["at home since the last flight", "ok", flight("Zendra", -60), undefined],
+  ["abroad", "travel", createFlight("United Arab Emirates", 60), "Traveling to United Arab Emirates"],
+  ["home", "travel", createFlight("Zendra", 60), "Returning to Zendra"],
+  [
+    "home from a foreign hospital",
+    "hospital",
+    { ...createFlight("Zendra", 60), ...inHospital },
+    "Repatriating to Zendra",
+  ],
+  ["home, before the player was hurt there", "hospital", { ...createFlight("Zendra", -60), ...inHospital }, undefined],
+  ["just landed", "travel", createFlight("Japan", -800), "Arrived in Japan"],
+  ["landed long ago", "travel", createFlight("Japan", -901), undefined],
+  ["at home since the last flight", "ok", createFlight("Zendra", -60), undefined],
 ])("shows the right title for a flight %s", (_, color, profile, title) => {
-  expect(chooseTravelUpdate(status(color, profile), null)?.title).toBe(title);
+  expect(chooseTravelUpdate(createStatus(color, profile), null)?.title).toBe(title);
 });
 
 test("keeps a flight's live update until the landing time or the player's clock settings change", () => {
-  const shown = chooseTravelUpdate(status("travel", flight("Japan", 60)), null);
+  const shown = chooseTravelUpdate(createStatus("travel", createFlight("Japan", 60)), null);
   expect(shown).toMatchObject({ subject: "JAPAN", afterwards: { title: "Arrived in Japan" } });
-  expect(chooseTravelUpdate(status("travel", flight("Japan", 60)), shown)).toBe(shown);
-  expect(chooseTravelUpdate(status("travel", flight("Japan", 70)), shown)).toMatchObject({ to: (now + 70) * 1000 });
+  expect(chooseTravelUpdate(createStatus("travel", createFlight("Japan", 60)), shown)).toBe(shown);
+  expect(chooseTravelUpdate(createStatus("travel", createFlight("Japan", 70)), shown)).toMatchObject({
+    to: (now + 70) * 1000,
+  });
   the("SettingsProvider").changeTimeZone("zendraTime");
-  expect(chooseTravelUpdate(status("travel", flight("Japan", 60)), shown)?.body).toContain("ZCT");
+  expect(chooseTravelUpdate(createStatus("travel", createFlight("Japan", 60)), shown)?.body).toContain("ZCT");
   // After a landing at home the game reports the player as okay at once. The host still has to show the landing.
   clock.step(60_000);
-  expect(chooseTravelUpdate(status("ok", flight("Japan", 60)), shown)).toBe(shown);
+  expect(chooseTravelUpdate(createStatus("ok", createFlight("Japan", 60)), shown)).toBe(shown);
 });
 
 test("shows a race from its waiting time to its result", () => {
   const waiting = chooseRacingUpdate(
-    race("Racing - Waiting for a race to start - 0 hours, 5 minutes and 4 seconds"),
+    createRaceStatus("Racing - Waiting for a race to start - 0 hours, 5 minutes and 4 seconds"),
     null,
   );
   expect(waiting).toMatchObject({ title: "Waiting to race", to: (now + 304) * 1000 });
-  const running = chooseRacingUpdate(race("Racing - Currently racing - 0 hours, 2 minutes and 5 seconds"), waiting);
+  const running = chooseRacingUpdate(
+    createRaceStatus("Racing - Currently racing - 0 hours, 2 minutes and 5 seconds"),
+    waiting,
+  );
   expect(running).toMatchObject({ title: "Currently racing", from: now * 1000, to: (now + 125) * 1000 });
-  expect(chooseRacingUpdate(race("Racing - Currently racing - 2 minutes"), running)).toBe(running);
-  const result = race("Racing - Currently racing - 0 seconds", "Racing - You came 3rd of 6 racers");
+  expect(chooseRacingUpdate(createRaceStatus("Racing - Currently racing - 2 minutes"), running)).toBe(running);
+  const result = createRaceStatus("Racing - Currently racing - 0 seconds", "Racing - You came 3rd of 6 racers");
   expect(chooseRacingUpdate(result, running)).toMatchObject({
     title: "Race finished",
     body: "You came 3rd of 6 racers",
   });
   expect(chooseRacingUpdate(result, null)).toBeNull();
-  expect(chooseRacingUpdate(race("Waiting for a race to start"), null)?.body).toBe("Start time pending");
+  expect(chooseRacingUpdate(createRaceStatus("Waiting for a race to start"), null)?.body).toBe("Start time pending");
 });
 
 test("doesn't bring back a live update that was switched off, and takes over a running one after a reload", async () => {
   const controller = the("LiveActivityTravelController");
-  the("OwnStatusController").statusObservable = status("travel", flight("Japan", 600));
+  the("OwnStatusController").statusObservable = createStatus("travel", createFlight("Japan", 600));
   const { show } = app.liveUpdates;
   const held = Promise.withResolvers<void>();
   const asked = vi.fn();

@@ -10,8 +10,8 @@ const maxTimeDifferenceMs = 120_000;
 const staleMs = { soon: 60_000, unknown: 3_600_000 };
 const resultShownMs = 15_000;
 
-/** Returns the live update for a state of the race. `told` is the time of the game's response. */
-export function createRacingUpdate({ phase, seconds, result }: RacingLiveActivityState, told: number): LiveUpdate {
+/** Returns the live update for a state of the race. `fetchedAt` is the time of the game's response. */
+export function createRacingUpdate({ phase, seconds, result }: RacingLiveActivityState, fetchedAt: number): LiveUpdate {
   if (phase === "finished") {
     return { subject: phase, title: "Race finished", body: result, until: clock.now() + resultShownMs };
   }
@@ -21,12 +21,12 @@ export function createRacingUpdate({ phase, seconds, result }: RacingLiveActivit
     const body = isWaiting ? "Start time pending" : "";
     return { subject: phase, title, body, until: clock.now() + staleMs.unknown };
   }
-  const to = told + seconds * 1000;
+  const to = fetchedAt + seconds * 1000;
   return {
     subject: phase,
     title,
     body: `Race ${isWaiting ? "starts" : "ends"} at ${createTimeFormatter(to).formatHour}`,
-    from: isWaiting ? undefined : told,
+    from: isWaiting ? undefined : fetchedAt,
     to,
     until: to + staleMs.soon,
   };

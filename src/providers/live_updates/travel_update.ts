@@ -61,14 +61,14 @@ export function chooseTravelUpdate(status: StatusObservable, shown: LiveUpdate |
   if (!destination || !timestamp || !departed) return null;
   const country = CountryHelper.fromName(destination);
   const landing = getLandingTime({ timestamp });
-  const isThis = shown?.subject === country && shown.to === landing;
+  const isSameTrip = shown?.subject === country && shown.to === landing;
   // The host shows the landing and later removes the live update by itself.
-  if (isThis && clock.now() >= landing) return shown;
+  if (isSameTrip && clock.now() >= landing) return shown;
   const isPatient = isFlownHomeAsPatient(status);
   if ((status.statusColor !== "travel" && !isPatient) || clock.now() >= landing + landingShownMs) return null;
   const isHomeward = country === "ZENDRA";
   const direction = isPatient ? "repatriation" : isHomeward ? "returnToZendra" : "outbound";
   const abroad = isHomeward ? getDepartureCountry(state?.description ?? "") : destination;
   const next = createTravelUpdate({ direction, destination, abroad, departed, timestamp });
-  return isThis && shown.title === next.title && shown.body === next.body ? shown : next;
+  return isSameTrip && shown.title === next.title && shown.body === next.body ? shown : next;
 }

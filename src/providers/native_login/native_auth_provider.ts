@@ -46,9 +46,9 @@ export class NativeAuthProvider extends createHolderClass(loginSettingFields) {
     return this._logIn((playerId) => platform().gameLogin.logInWithGoogle(playerId));
   }
 
-  private async _logIn(ask: (playerId: number) => Promise<KnownLogin | LoginRefusal>): Promise<LoginRefusal | null> {
+  private async _logIn(logIn: (playerId: number) => Promise<KnownLogin | LoginRefusal>): Promise<LoginRefusal | null> {
     const isSame = createSamePlayerCheck();
-    const reply = await ask(the("UserController").playerId);
+    const reply = await logIn(the("UserController").playerId);
     // Refusals are ignored as well: the new player may have a login of their own, to which the refusal doesn't apply.
     if (!isSame()) throw new PlatformError("cancelled", "The player has changed");
     if ("refusal" in reply) return reply;
@@ -58,20 +58,20 @@ export class NativeAuthProvider extends createHolderClass(loginSettingFields) {
   }
 
   async requestZendraRecurrentInitData(): Promise<LoginRenewal> {
-    const none = { success: false, message: "", retryable: false, statusCode: null, authUrl: "" };
+    const failure = { success: false, message: "", retryable: false, statusCode: null, authUrl: "" };
     try {
       const authUrl = await platform().gameLogin.renew(the("UserController").playerId);
       // After success and refusal alike, the host has updated the login data, so they are loaded again.
       unawaited(the("NativeUserProvider").loadPreferences(), "game login");
-      if (authUrl === null) return none;
+      if (authUrl === null) return failure;
       keepOutOfLogs(authUrl);
-      return { ...none, success: true, authUrl };
+      return { ...failure, success: true, authUrl };
     } catch (error) {
       const { kind, code } = error instanceof PlatformError ? error : { kind: "other", code: undefined };
       log(`The game's login can't be renewed: ${errorText(error)}`);
       logErrorToCrashlytics("The game's login can't be renewed", error);
       return {
-        ...none,
+        ...failure,
         message: kind,
         retryable: isTransientError(error),
         statusCode: typeof code === "number" ? code : null,

@@ -75,7 +75,7 @@ const personalKeys = new Set([
 /** Settings that describe this installation. Restoring another build number would look like an update of the app. */
 const installationKeys = ["kuvo_appVersion"];
 
-// Scripts
+// Removing private data from userscripts
 
 /**
  * Removes the API keys from the stored list of userscripts and keeps its encoding. "off" also disables all scripts,
@@ -118,7 +118,7 @@ export function countStartedScripts({ settings: restoredSettings }: BackupConten
   }
 }
 
-// Fights
+// Removing the user's fight results from shared lists of players
 
 /** Fields of a target that show how the user's fights against it went, with neutral values for shared files. */
 const neutralFightResults: readonly (readonly [string, JsonValue])[] = [
@@ -147,7 +147,7 @@ function resetOpponents<V>(all: Map<string, V>) {
         for (const player of playersIn(record)) resetFights(player);
         return writeJson(record);
       } catch {
-        // The code that loads the list handles unreadable entries.
+        // Unreadable entries stay unchanged. The code that loads the list handles them.
         return text;
       }
     });
@@ -157,7 +157,7 @@ function resetOpponents<V>(all: Map<string, V>) {
   change("kuvo_warFactions", (faction) => faction.object("members", new JsonObject()).entries.values());
 }
 
-// Writing
+// Writing a backup file
 
 /** Encrypts or decrypts the bytes: XOR is its own inverse. */
 function xor(bytes: Uint8Array, key: string): Uint8Array {
@@ -195,7 +195,7 @@ export function writeBackup(
   return toBase64(xor(new TextEncoder().encode(text), key.trim()));
 }
 
-// Reading
+// Reading a backup file
 
 function parsePlainBackup(text: string): JsonObject | null {
   try {
@@ -261,7 +261,7 @@ export function readBackup(text: string, key: string): BackupContent {
     for (const name of personalKeys) restoredSettings.delete(name);
     sanitizeScriptsSetting(restoredSettings, "off");
     resetOpponents(restoredSettings);
-    // The userscripts that the user had disabled are another list, even where names are the same.
+    // The user's list of disabled userscripts doesn't apply to imported ones, even if names are the same.
     if (restoredSettings.has(scriptsKey)) restoredSettings.set("kuvo_userScriptsGlobalDisableState", "");
   }
   return { settings: restoredSettings, entryCount: entries.size, skippedCount: tooLong, isUnencrypted };

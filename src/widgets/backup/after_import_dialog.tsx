@@ -10,21 +10,21 @@ const readSeconds = 6;
 export default function PrefsLocalAfterImportDialog() {
   const { close } = useOpenPage();
   /** Seconds until the dialog can be closed. Negative: it can be closed. */
-  const [left, setLeft] = useState(readSeconds);
-  const isRead = left < 0;
+  const [secondsLeft, setSecondsLeft] = useState(readSeconds);
+  const canClose = secondsLeft < 0;
   useEffect(() => {
-    if (isRead) return;
-    const timer = setInterval(() => setLeft((before) => before - 1), 1000);
+    if (canClose) return;
+    const timer = setInterval(() => setSecondsLeft((before) => before - 1), 1000);
     return () => clearInterval(timer);
-  }, [isRead]);
+  }, [canClose]);
   return (
     <KuvoDialog
       title="READ THIS, ACTION NEEDED!"
       dismissible={false}
-      onClose={() => isRead && close()}
+      onClose={() => canClose && close()}
       actions={
-        <Button disabled={!isRead} onClick={() => close()}>
-          {isRead ? "Great!" : `Great! (${left})`}
+        <Button disabled={!canClose} onClick={() => close()}>
+          {canClose ? "Great!" : `Great! (${secondsLeft})`}
         </Button>
       }
     >

@@ -3,32 +3,32 @@ import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
 import { unawaited } from "../../utils/unawaited.ts";
 import { useOpenPage } from "../common/open_page.ts";
-import { OnlineDialog, useOnlineBackup } from "./online_dialog.tsx";
+import { OnlineBackupDialog, useOnlineBackup } from "./online_backup_dialog.tsx";
 
 const BackupDeleteDialog = observer(() => {
   const { close } = useOpenPage();
   const backup = useOnlineBackup();
-  const isThere = backup.settingsCopy.size > 0;
+  const hasBackup = backup.settingsCopy.size > 0;
   const clear = async () => {
     await backup.delete();
     close();
   };
   return (
-    <OnlineDialog
+    <OnlineBackupDialog
       icon={mdiDeleteOutline}
       title="CLEAR BACKUP"
       backup={backup}
       onClose={close}
       action={
-        isThere && (
+        hasBackup && (
           <Button color="error" loading={backup.isBusy} onClick={() => unawaited(clear, "delete online backup")}>
             Delete
           </Button>
         )
       }
     >
-      {isThere ? "This will delete your online backup, are you sure?" : "You don't have a backup to delete!"}
-    </OnlineDialog>
+      {hasBackup ? "This will delete your online backup, are you sure?" : "You don't have a backup to delete!"}
+    </OnlineBackupDialog>
   );
 });
 

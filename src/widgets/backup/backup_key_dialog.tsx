@@ -3,7 +3,7 @@ import { useState } from "react";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { useOpenPage } from "../common/open_page.ts";
 import "./backup.css";
-import { KeyField } from "./key_field.tsx";
+import { BackupKeyField } from "./key_field.tsx";
 
 export default function BackupKeyDialog() {
   const { close } = useOpenPage<"BackupKeyDialog">();
@@ -20,7 +20,7 @@ export default function BackupKeyDialog() {
       }
     >
       <div className="bk-content">
-        <KeyField label="Decryption key" value={key} onChange={setKey} onEnter={() => close(key)} autoFocus />
+        <BackupKeyField label="Decryption key" value={key} onChange={setKey} onEnter={() => close(key)} autoFocus />
         <div className="bk-warning k-red">
           <p>IMPORTANT: certain settings will not be restored. This applies fundamentally to the following:</p>
           <p>- Alerts (automatic notifications)</p>

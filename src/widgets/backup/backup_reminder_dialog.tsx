@@ -8,11 +8,11 @@ import { Icon } from "../common/icon.tsx";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { useOpenPage } from "../common/open_page.ts";
 import "./backup.css";
-import { KeyField } from "./key_field.tsx";
-import { createBackup, tellError, tellInfo, tellSuccess } from "./local_backup.ts";
-import { rememberReminder } from "./reminder.ts";
+import { storeReminderTime } from "./backup_reminder.ts";
+import { BackupKeyField } from "./key_field.tsx";
+import { createBackup, showBackupError, showBackupInfo, showBackupSuccess } from "./local_backup.ts";
 
-const messages = (days: number) =>
+const getReminderTexts = (days: number) =>
   days < 1
     ? [
         "We recommend creating a backup of your settings to avoid losing your data.",
@@ -34,26 +34,26 @@ export default function BackupReminderDialog({ days }: { days: number }) {
 
   const create = async () => {
     if (key.trim() === "") {
-      tellError("Please enter an encryption key");
+      showBackupError("Please enter an encryption key");
       return;
     }
     setIsCreating(true);
     try {
       if (!(await createBackup(key.trim()))) {
-        tellInfo("Backup was cancelled by user");
+        showBackupInfo("Backup was cancelled by user");
         return;
       }
-      await rememberReminder();
-      tellSuccess("Backup created successfully! Settings have been saved to device.");
+      await storeReminderTime();
+      showBackupSuccess("Backup created successfully! Settings have been saved to device.");
       close(true);
     } catch (error) {
-      tellError(`Error creating backup: ${errorText(error)}`);
+      showBackupError(`Error creating backup: ${errorText(error)}`);
     } finally {
       setIsCreating(false);
     }
   };
-  const later = () => {
-    unawaited(rememberReminder, "backup reminder");
+  const postpone = () => {
+    unawaited(storeReminderTime, "backup reminder");
     close(false);
   };
   const disable = () => {
@@ -67,7 +67,7 @@ export default function BackupReminderDialog({ days }: { days: number }) {
       onClose={() => !isCreating && close()}
       actions={
         <>
-          <Button disabled={isCreating} onClick={later}>
+          <Button disabled={isCreating} onClick={postpone}>
             Not now
           </Button>
           <Button color="error" disabled={isCreating} onClick={disable}>
@@ -77,13 +77,13 @@ export default function BackupReminderDialog({ days }: { days: number }) {
       }
     >
       <div className="bk-content">
-        {messages(days).map((text) => (
+        {getReminderTexts(days).map((text) => (
           <p key={text}>{text}</p>
         ))}
         <p>You can also manage backups anytime in Settings → Local Backup.</p>
-        <KeyField
+        <BackupKeyField
           label="Encryption Key"
-          hint="Enter your backup password"
+          placeholder="Enter your backup password"
           value={key}
           onChange={setKey}
           onEnter={() => unawaited(create, "backup")}

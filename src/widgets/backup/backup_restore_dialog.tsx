@@ -3,7 +3,12 @@ import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { ChosenGroups } from "../../providers/backup/online_backup.ts";
 import { useOpenPage } from "../common/open_page.ts";
-import { BackupImportWidget, BackupRestoreButton, OnlineDialog, useOnlineBackup } from "./online_dialog.tsx";
+import {
+  BackupImportWidget,
+  BackupRestoreButton,
+  OnlineBackupDialog,
+  useOnlineBackup,
+} from "./online_backup_dialog.tsx";
 
 /** Restores the user's lists from their online backup. */
 const BackupRestoreDialog = observer(() => {
@@ -16,7 +21,7 @@ const BackupRestoreDialog = observer(() => {
     close();
   };
   return (
-    <OnlineDialog
+    <OnlineBackupDialog
       icon={mdiDownload}
       title="RESTORE SETTINGS"
       backup={backup}
@@ -24,7 +29,7 @@ const BackupRestoreDialog = observer(() => {
       action={<BackupRestoreButton backup={backup} copyText={copy} chosen={chosen} run={restore} />}
     >
       {copy.size > 0 ? <BackupImportWidget copyText={copy} chosen={chosen} /> : "No online backup found!"}
-    </OnlineDialog>
+    </OnlineBackupDialog>
   );
 });
 

@@ -6,7 +6,7 @@ import { ChosenGroups } from "../../providers/backup/online_backup.ts";
 import { assessIncoming, backupGroups, countUnreadable } from "../../providers/backup/online_backup_groups.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { useOpenPage } from "../common/open_page.ts";
-import { GroupRow, OnlineDialog, useOnlineBackup } from "./online_dialog.tsx";
+import { BackupGroupRow, OnlineBackupDialog, useOnlineBackup } from "./online_backup_dialog.tsx";
 
 /** Uploads the user's lists as an online backup. */
 const BackupSaveDialog = observer(() => {
@@ -18,7 +18,7 @@ const BackupSaveDialog = observer(() => {
     close();
   };
   return (
-    <OnlineDialog
+    <OnlineBackupDialog
       icon={mdiUpload}
       title="UPLOAD SETTINGS"
       backup={backup}
@@ -33,15 +33,15 @@ const BackupSaveDialog = observer(() => {
     >
       {backupGroups.map((group) => (
         <div key={group} className="bk-part">
-          <GroupRow group={group} chosen={chosen.groups} onChange={chosen.setChosen}>
+          <BackupGroupRow group={group} chosen={chosen.groups} onChange={chosen.setChosen}>
             {assessIncoming(backup.settingsCopy, group) && <small className="k-red">EXISTING SAVE (OVERWRITE)</small>}
             {countUnreadable(group) > 0 && (
               <small className="k-red">{countUnreadable(group)} can't be read on this device and will be missing</small>
             )}
-          </GroupRow>
+          </BackupGroupRow>
         </div>
       ))}
-    </OnlineDialog>
+    </OnlineBackupDialog>
   );
 });
 

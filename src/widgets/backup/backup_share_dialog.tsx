@@ -13,21 +13,27 @@ import { SwitchRow } from "../common/form.tsx";
 import { useOpenPage } from "../common/open_page.ts";
 import { PasswordField } from "../common/password_field.tsx";
 import { SheetTabs } from "../common/sheet.tsx";
-import { BackupImportWidget, BackupRestoreButton, GroupRow, OnlineDialog, useOnlineBackup } from "./online_dialog.tsx";
+import {
+  BackupGroupRow,
+  BackupImportWidget,
+  BackupRestoreButton,
+  OnlineBackupDialog,
+  useOnlineBackup,
+} from "./online_backup_dialog.tsx";
 
 /**
  * Attributes for the password of a shared backup. It isn't the user's own, so the browser must not save it or fill in
  * another one.
  */
-const sharedPassword = (maxLength: number) => ({ maxLength, autoComplete: "off" });
+const getPasswordAttributes = (maxLength: number) => ({ maxLength, autoComplete: "off" });
 
-interface ConfigureProps {
+interface SharingSettingsProps {
   share: BackupSharing;
-  fault: string;
+  passwordError: string;
   onPassword(password: string): void;
 }
 
-const Configure = observer(({ share, fault, onPassword }: ConfigureProps) => {
+const SharingSettings = observer(({ share, passwordError, onPassword }: SharingSettingsProps) => {
   const choose = (group: BackupPrefs, isChosen: boolean) => {
     share.setChosen(group, isChosen);
     if (group !== "userscripts" || !isChosen) return;
@@ -45,9 +51,9 @@ const Configure = observer(({ share, fault, onPassword }: ConfigureProps) => {
       <PasswordField
         label="Share password"
         value={share.password}
-        error={fault}
+        error={passwordError}
         onChange={onPassword}
-        input={sharedPassword(15)}
+        input={getPasswordAttributes(15)}
       />
       <p className="k-help">
         CAUTION: select a password that you will share with other users with whom you want to share your settings.
@@ -57,22 +63,22 @@ const Configure = observer(({ share, fault, onPassword }: ConfigureProps) => {
       <p className="k-help">This will be applicable only if you have any settings saved in the server</p>
       {backupGroups.map((group) => (
         <div key={group} className="bk-part">
-          <GroupRow group={group} chosen={share.groups} onChange={choose} />
+          <BackupGroupRow group={group} chosen={share.groups} onChange={choose} />
         </div>
       ))}
     </>
   );
 });
 
-const Import = observer(({ backup, onFound }: { backup: OnlineBackup; onFound(copy: JsonObject): void }) => {
+const SharedBackupForm = observer(({ backup, onFound }: { backup: OnlineBackup; onFound(copy: JsonObject): void }) => {
   const [id, setId] = useState("");
   const [password, setPassword] = useState("");
-  const [faults, setFaults] = useState({ id: "", password: "" });
+  const [errors, setErrors] = useState({ id: "", password: "" });
   const fetch = async () => {
     const empty = "Cannot be empty!";
     const idFault = id.trim() === "" ? empty : /^\d+$/.test(id.trim()) ? "" : "Incorrect numeric id!";
     const found = { id: idFault, password: idFault === "" && password.trim() === "" ? empty : "" };
-    setFaults(found);
+    setErrors(found);
     if (found.id || found.password) return;
     const copy = await backup.fetchShared(Number(id), password.trim());
     if (copy) onFound(copy);
@@ -94,17 +100,17 @@ const Import = observer(({ backup, onFound }: { backup: OnlineBackup; onFound(co
         fullWidth
         label="User ID"
         value={id}
-        error={faults.id !== ""}
-        helperText={faults.id}
+        error={errors.id !== ""}
+        helperText={errors.id}
         onChange={(event) => setId(event.target.value)}
         slotProps={{ htmlInput: { maxLength: 10, inputMode: "numeric", autoComplete: "off" } }}
       />
       <PasswordField
         label="Remote password"
         value={password}
-        error={faults.password}
+        error={errors.password}
         onChange={setPassword}
-        input={sharedPassword(20)}
+        input={getPasswordAttributes(20)}
       />
       <Button type="submit" variant="outlined" loading={backup.isBusy}>
         Fetch
@@ -120,15 +126,15 @@ const BackupShareDialog = observer(() => {
   const [tab, setTab] = useState<"configure" | "import">("configure");
   const [share] = useState(() => new BackupSharing());
   const [chosen] = useState(() => new ChosenGroups([]));
-  const [found, setFound] = useState<JsonObject | null>(null);
-  const [fault, setFault] = useState("");
+  const [sharedBackup, setSharedBackup] = useState<JsonObject | null>(null);
+  const [passwordError, setPasswordError] = useState("");
   const { sharingSettings: configuration } = backup;
   useEffect(() => share.loadFromCloud(configuration), [share, configuration]);
 
   const save = async () => {
     const password = share.password.trim();
     const problems = getPasswordProblems(password);
-    setFault(password === "" ? "Cannot be empty!" : problems.length > 0 ? "Invalid password" : "");
+    setPasswordError(password === "" ? "Cannot be empty!" : problems.length > 0 ? "Invalid password" : "");
     if (password === "") return;
     if (problems.length > 0) {
       const text = `There are errors with your password:\n${problems.map((problem) => `- ${problem}`).join("\n")}`;
@@ -145,11 +151,11 @@ const BackupShareDialog = observer(() => {
     close();
   };
   const restore = async () => {
-    if (found) await backup.importShared(found, chosen);
+    if (sharedBackup) await backup.importShared(sharedBackup, chosen);
     close();
   };
   return (
-    <OnlineDialog
+    <OnlineBackupDialog
       icon={mdiShareVariant}
       title="SHARE SETTINGS"
       backup={backup}
@@ -160,7 +166,7 @@ const BackupShareDialog = observer(() => {
             Save
           </Button>
         ) : (
-          found && <BackupRestoreButton backup={backup} copyText={found} chosen={chosen} run={restore} />
+          sharedBackup && <BackupRestoreButton backup={backup} copyText={sharedBackup} chosen={chosen} run={restore} />
         )
       }
     >
@@ -173,23 +179,23 @@ const BackupShareDialog = observer(() => {
         onChange={setTab}
       />
       <div className="bk-tab" hidden={tab !== "configure"}>
-        <Configure
+        <SharingSettings
           share={share}
-          fault={fault}
+          passwordError={passwordError}
           onPassword={(password) => {
             share.setPassword(password);
-            setFault("");
+            setPasswordError("");
           }}
         />
       </div>
       <div className="bk-tab" hidden={tab !== "import"}>
-        {found ? (
-          <BackupImportWidget copyText={found} chosen={chosen} isOthers />
+        {sharedBackup ? (
+          <BackupImportWidget copyText={sharedBackup} chosen={chosen} isOfOtherPlayer />
         ) : (
-          <Import backup={backup} onFound={setFound} />
+          <SharedBackupForm backup={backup} onFound={setSharedBackup} />
         )}
       </div>
-    </OnlineDialog>
+    </OnlineBackupDialog>
   );
 });
 

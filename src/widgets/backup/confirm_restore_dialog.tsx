@@ -2,10 +2,14 @@ import Button from "@mui/material/Button";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { useOpenPage } from "../common/open_page.ts";
 import "./backup.css";
-import type { OpenedBackup } from "./local_backup.ts";
+import type { BackupSummary } from "./local_backup.ts";
 
 /** Warnings about what a backup file would change, such as userscripts that will run. */
-export const BackupCautions = ({ hasOthersScripts, startedScripts: started, tooLong }: OpenedBackup) => (
+export const BackupWarnings = ({
+  hasScriptsOfOthers: hasOthersScripts,
+  runningScriptCount: started,
+  skippedCount,
+}: BackupSummary) => (
   <>
     {hasOthersScripts && (
       <p className="k-orange">
@@ -19,16 +23,16 @@ export const BackupCautions = ({ hasOthersScripts, startedScripts: started, tooL
         what you or somebody you trust has saved.
       </p>
     )}
-    {tooLong > 0 && (
+    {skippedCount > 0 && (
       <p className="k-orange">
-        {tooLong === 1 ? "1 entry is" : `${tooLong} entries are`} unknown to this app and larger than 1 MB:{" "}
-        {tooLong === 1 ? "it stays" : "they stay"} out.
+        {skippedCount === 1 ? "1 entry is" : `${skippedCount} entries are`} unknown to this app and larger than 1 MB:{" "}
+        {skippedCount === 1 ? "it stays" : "they stay"} out.
       </p>
     )}
   </>
 );
 
-export default function ConfirmRestoreDialog(opened: OpenedBackup) {
+export default function ConfirmRestoreDialog(opened: BackupSummary) {
   const { close } = useOpenPage<"ConfirmRestoreDialog">();
   return (
     <KuvoDialog
@@ -42,14 +46,14 @@ export default function ConfirmRestoreDialog(opened: OpenedBackup) {
       }
     >
       <div className="bk-content">
-        <p>Identified {opened.count} saved preferences in this file.</p>
+        <p>Identified {opened.settingCount} saved preferences in this file.</p>
         <p>Restore them now?</p>
         {opened.isShareable && (
           <p className="k-t12 k-quiet">
             <i>This is a shareable backup. API keys, auth-related data and browser session state were excluded.</i>
           </p>
         )}
-        <BackupCautions {...opened} />
+        <BackupWarnings {...opened} />
         <b className="k-red">Note: the app restarts to apply changes</b>
       </div>
     </KuvoDialog>

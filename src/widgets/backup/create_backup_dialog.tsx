@@ -8,7 +8,7 @@ import { Icon } from "../common/icon.tsx";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { useOpenPage } from "../common/open_page.ts";
 import "./backup.css";
-import { KeyField } from "./key_field.tsx";
+import { BackupKeyField } from "./key_field.tsx";
 
 /** Lets the user choose between a private and a shareable backup, and where to save it. */
 export default function CreateBackupDialog() {
@@ -57,7 +57,7 @@ export default function CreateBackupDialog() {
               Encrypted. Keeps API keys, auth-related data and your tabs. You log in to the game's website anew in the
               browser.
             </p>
-            <KeyField label="Encryption key" value={key} onChange={setKey} onEnter={save("local")} />
+            <BackupKeyField label="Encryption key" value={key} onChange={setKey} onEnter={save("local")} />
             <p className="k-t12 k-quiet">
               You will need this key to restore the settings in the future, so make sure to remember it.
             </p>

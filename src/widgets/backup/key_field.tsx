@@ -4,7 +4,7 @@ import { noAutoCorrect } from "../common/no_auto_correct.ts";
 
 interface Props {
   label: string;
-  hint?: string;
+  placeholder?: string;
   value: string;
   onChange(key: string): void;
   onEnter(): void;
@@ -15,12 +15,12 @@ interface Props {
  * Field for the key of a private backup. The key is always visible, because a backup with a mistyped key can't be
  * restored.
  */
-export const KeyField = ({ label, hint, value, onChange, onEnter, autoFocus }: Props) => (
+export const BackupKeyField = ({ label, placeholder, value, onChange, onEnter, autoFocus }: Props) => (
   <TextField
     fullWidth
     autoFocus={autoFocus}
     label={label}
-    placeholder={hint}
+    placeholder={placeholder}
     value={value}
     onChange={(event) => onChange(event.target.value)}
     onKeyDown={(event) => event.key === "Enter" && onEnter()}

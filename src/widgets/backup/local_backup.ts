@@ -20,22 +20,22 @@ import { errorText } from "../../utils/log.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { decodeUtf8 } from "../../utils/utf8.ts";
 
-const tell = (text: string, color: number) => void showToast({ text, color, seconds: 4, subject: "backup" });
-export const tellSuccess = (text: string) => tell(text, toastColors.green);
-export const tellError = (text: string) => tell(text, toastColors.red);
-export const tellInfo = (text: string) => tell(text, toastColors.blue);
+const showBackupToast = (text: string, color: number) => void showToast({ text, color, seconds: 4, subject: "backup" });
+export const showBackupSuccess = (text: string) => showBackupToast(text, toastColors.green);
+export const showBackupError = (text: string) => showBackupToast(text, toastColors.red);
+export const showBackupInfo = (text: string) => showBackupToast(text, toastColors.blue);
 
 const type = "application/octet-stream";
 
-const rememberBackup = () => prefs.setAutoBackupLastLocalCreated(clock.now());
+const storeBackupTime = () => prefs.setAutoBackupLastLocalCreated(clock.now());
 
 /** Saves a backup as a file. Returns false if the user reports that the file wasn't saved. */
 export async function createBackup(key: string, mode: BackupExportMode = "private"): Promise<boolean> {
   const name = getBackupFileName(mode, clock.date());
   const text = await PrefsBackupService.exportPrefs(key, mode);
   await platform().clientDevice.saveFile(name, text, type);
-  if (!(await the("Navigation").openDialog("BackupKeptDialog", { name }))) return false;
-  await rememberBackup();
+  if (!(await the("Navigation").openDialog("BackupSavedDialog", { name }))) return false;
+  await storeBackupTime();
   return true;
 }
 
@@ -46,9 +46,9 @@ async function shareBackup(key: string, mode: BackupExportMode): Promise<boolean
   let shared = await clientDevice.shareFile(name, text, type);
   // Many browsers only share files of known types.
   if (shared === "unavailable") shared = await clientDevice.shareFile(`${name}.txt`, text, "text/plain");
-  if (shared === "unavailable") tellError('This browser can\'t hand files to other apps. Use "Local Save".');
+  if (shared === "unavailable") showBackupError('This browser can\'t hand files to other apps. Use "Local Save".');
   if (shared !== "success") return false;
-  await rememberBackup();
+  await storeBackupTime();
   return true;
 }
 
@@ -58,19 +58,19 @@ export async function saveBackup() {
   if (!chosen) return;
   const { to, mode, key } = chosen;
   if (mode === "private" && key === "") {
-    tellError("No key entered");
+    showBackupError("No key entered");
     return;
   }
   try {
     const isSaved = await (to === "local" ? createBackup : shareBackup)(key, mode);
-    if (isSaved) tellSuccess("Backup saved");
+    if (isSaved) showBackupSuccess("Backup saved");
   } catch (error) {
-    tellError(`Error creating backup: ${errorText(error)}`);
+    showBackupError(`Error creating backup: ${errorText(error)}`);
   }
 }
 
 /** Returns null if the file isn't text or is larger than any backup. */
-export function textOf(bytes: Uint8Array): string | null {
+export function decodeBackupFile(bytes: Uint8Array): string | null {
   if (bytes.length > maxFileBytes) return null;
   try {
     return decodeUtf8(bytes);
@@ -79,37 +79,37 @@ export function textOf(bytes: Uint8Array): string | null {
   }
 }
 
-export interface OpenedBackup {
+export interface BackupSummary {
   /** Number of settings in the file. */
-  count: number;
+  settingCount: number;
   isShareable: boolean;
-  hasOthersScripts: boolean;
+  hasScriptsOfOthers: boolean;
   /** Number of scripts in the file that will run after the import. */
-  startedScripts: number;
+  runningScriptCount: number;
   /** Number of entries that are left out because they are too long. */
-  tooLong: number;
+  skippedCount: number;
 }
 
 /** Returns what the user should know about a backup before importing it. */
-export const summaryOf = (text: string, content: BackupContent): OpenedBackup => ({
-  count: content.entryCount,
+export const summarizeBackup = (text: string, content: BackupContent): BackupSummary => ({
+  settingCount: content.entryCount,
   isShareable: inspectBackup(text).mode === "shareable",
-  hasOthersScripts: hasScriptsOfOthers(content),
-  startedScripts: countStartedScripts(content),
-  tooLong: content.skippedCount,
+  hasScriptsOfOthers: hasScriptsOfOthers(content),
+  runningScriptCount: countStartedScripts(content),
+  skippedCount: content.skippedCount,
 });
 
 /** Decrypts and checks a backup. If it can't be restored, shows an error and returns null. */
-export function openBackup(text: string, key: string, fault: string): OpenedBackup | null {
+export function readBackupSummary(text: string, key: string, errorMessage: string): BackupSummary | null {
   try {
     const content = readBackup(text, key);
     if (!hasKnownSettings(content)) {
-      tellError("No matching preferences found in backup!");
+      showBackupError("No matching preferences found in backup!");
       return null;
     }
-    return summaryOf(text, content);
+    return summarizeBackup(text, content);
   } catch {
-    tellError(fault);
+    showBackupError(errorMessage);
     return null;
   }
 }
@@ -134,20 +134,20 @@ export async function restoreBackup(text: string, key: string) {
  * Accepts "x.kuvo.txt", since some apps only accept text files, and "x.kuvo (1).txt", since browsers number files with
  * the same name.
  */
-const isNamedAsBackup = (name: string) => /\.kuvo\b[^.]*(\.txt)?$/i.test(name);
+const hasBackupName = (name: string) => /\.kuvo\b[^.]*(\.txt)?$/i.test(name);
 
 /** Lets the user pick a backup file, shows what is in it, and restores it after a confirmation. */
 export async function restoreFromFile() {
   const [file] = await platform().clientDevice.pickFiles("");
   if (!file) return;
-  if (!isNamedAsBackup(file.name)) {
-    tellError("Select a .kuvo file");
+  if (!hasBackupName(file.name)) {
+    showBackupError("Select a .kuvo file");
     return;
   }
   const fault = "Invalid key or corrupt file";
-  const text = textOf(file.bytes);
+  const text = decodeBackupFile(file.bytes);
   if (text === null) {
-    tellError(file.bytes.length > maxFileBytes ? "This file is too large for a backup" : fault);
+    showBackupError(file.bytes.length > maxFileBytes ? "This file is too large for a backup" : fault);
     return;
   }
   const navigation = the("Navigation");
@@ -155,7 +155,7 @@ export async function restoreFromFile() {
     ? ((await navigation.openDialog("BackupKeyDialog", {})) ?? "").trim()
     : null;
   if (key === "") return;
-  const opened = openBackup(text, key ?? "", fault);
+  const opened = readBackupSummary(text, key ?? "", fault);
   if (opened && (await navigation.openDialog("ConfirmRestoreDialog", { ...opened })))
     await restoreBackup(text, key ?? "");
 }

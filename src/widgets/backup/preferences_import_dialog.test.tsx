@@ -5,7 +5,7 @@ import { writeBackup } from "../../services/backup/backup_format.ts";
 import { standIn } from "../../testing.ts";
 import { OpenPageContext } from "../common/open_page.ts";
 import ConfirmRestoreDialog from "./confirm_restore_dialog.tsx";
-import type { OpenedBackup } from "./local_backup.ts";
+import type { BackupSummary } from "./local_backup.ts";
 import PreferencesImportDialog from "./preferences_import_dialog.tsx";
 
 afterEach(cleanup);
@@ -14,7 +14,12 @@ const scripts = { kuvo_userScriptsList: '[{"name":"Theirs"}]' };
 
 test.each([
   ["a private backup", "c29tZSBieXRlcw==", true, false],
-  ["an unencrypted backup with scripts that claims to be private", { ...scripts, _backup_protection: "none" }, true, true],
+  [
+    "an unencrypted backup with scripts that claims to be private",
+    { ...scripts, _backup_protection: "none" },
+    true,
+    true,
+  ],
   ["a shareable backup without scripts", { _backup_scope: "shareable", _backup_protection: "none" }, true, false],
   ["a text that isn't a backup", "Dear Mara, ...", false, false],
 ])("offers an import and warns about scripts only where needed: %s", (_, content, isBackup, warns) => {
@@ -35,7 +40,7 @@ test("warns about scripts in an encrypted backup after decrypting it, before any
   fireEvent.change(screen.getByLabelText("Decryption key"), { target: { value: "key" } });
   fireEvent.click(screen.getByRole("button", { name: "Import" }));
   await vi.waitFor(() => expect(ask).toHaveBeenCalledOnce());
-  const [, opened] = ask.mock.calls[0] as unknown as [string, OpenedBackup];
+  const [, opened] = ask.mock.calls[0] as unknown as [string, BackupSummary];
   cleanup();
   render(<ConfirmRestoreDialog {...opened} />);
   expect(screen.getByText(/^1 user script in it will run/)).toBeTruthy();

@@ -6,17 +6,24 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { useOpenPage } from "../common/open_page.ts";
 import "./backup.css";
-import { BackupCautions } from "./confirm_restore_dialog.tsx";
-import { KeyField } from "./key_field.tsx";
-import { type OpenedBackup, openBackup, restoreBackup, summaryOf, tellError, textOf } from "./local_backup.ts";
+import { BackupWarnings } from "./confirm_restore_dialog.tsx";
+import { BackupKeyField } from "./key_field.tsx";
+import {
+  type BackupSummary,
+  decodeBackupFile,
+  readBackupSummary,
+  restoreBackup,
+  showBackupError,
+  summarizeBackup,
+} from "./local_backup.ts";
 
 /** Returns what can be read from a file without its key, or null if the file isn't a backup. */
-function lookInto(bytes: Uint8Array) {
-  const text = textOf(bytes);
+function inspectFile(bytes: Uint8Array) {
+  const text = decodeBackupFile(bytes);
   if (text === null || !looksLikeBackup(text)) return null;
-  let summary: OpenedBackup | null = null;
+  let summary: BackupSummary | null = null;
   try {
-    summary = summaryOf(text, readBackup(text, ""));
+    summary = summarizeBackup(text, readBackup(text, ""));
   } catch {
     // The file is encrypted, so there is no summary yet.
   }
@@ -26,7 +33,7 @@ function lookInto(bytes: Uint8Array) {
 /** Imports a backup file that the user has opened with the app. The file may be of any kind. */
 export default function PreferencesImportDialog({ bytes }: { bytes: Uint8Array }) {
   const { close } = useOpenPage();
-  const [file] = useState(() => lookInto(bytes));
+  const [file] = useState(() => inspectFile(bytes));
   const [key, setKey] = useState("");
   const [isBusy, setIsBusy] = useState(false);
 
@@ -43,14 +50,14 @@ export default function PreferencesImportDialog({ bytes }: { bytes: Uint8Array }
   const restore = async () => {
     if (isBusy) return;
     if (isProtected && key.trim() === "") {
-      tellError("No key entered");
+      showBackupError("No key entered");
       return;
     }
-    const opened = openBackup(text, key, "Invalid key or corrupt backup");
+    const opened = readBackupSummary(text, key, "Invalid key or corrupt backup");
     if (!opened) return;
     // The contents of an encrypted file are only known now, so the user hasn't seen these warnings yet.
-    const isNews = !summary && (opened.startedScripts > 0 || opened.tooLong > 0);
-    if (isNews && !(await the("Navigation").openDialog("ConfirmRestoreDialog", { ...opened }))) return;
+    const hasNewWarnings = !summary && (opened.runningScriptCount > 0 || opened.skippedCount > 0);
+    if (hasNewWarnings && !(await the("Navigation").openDialog("ConfirmRestoreDialog", { ...opened }))) return;
     setIsBusy(true);
     await restoreBackup(text, key).finally(() => setIsBusy(false));
   };
@@ -79,8 +86,10 @@ export default function PreferencesImportDialog({ bytes }: { bytes: Uint8Array }
             <i>This is a shareable backup, so no password is needed. Sensitive auth-related data was excluded.</i>
           </p>
         )}
-        {summary && <BackupCautions {...summary} />}
-        {isProtected && <KeyField label="Decryption key" value={key} onChange={setKey} onEnter={onRestore} autoFocus />}
+        {summary && <BackupWarnings {...summary} />}
+        {isProtected && (
+          <BackupKeyField label="Decryption key" value={key} onChange={setKey} onEnter={onRestore} autoFocus />
+        )}
         <b>The app restarts to apply changes</b>
       </div>
     </KuvoDialog>

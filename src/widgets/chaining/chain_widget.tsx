@@ -11,7 +11,7 @@ import { FillBar } from "../common/fill_bar.tsx";
 import { IconButton } from "../common/icon_button.tsx";
 import { useClockValue } from "../common/use_clock_value.ts";
 import { useIsAppHidden } from "../common/use_is_page_visible.ts";
-import { IsChosenTab } from "./in_front.ts";
+import { IsSelectedTabContext } from "./chaining_tab.ts";
 
 /** Shows the chain's timer and hits and the user's energy, with the buttons for the chain watcher and panic mode. */
 export const ChainWidget = observer(() => {
@@ -19,17 +19,17 @@ export const ChainWidget = observer(() => {
   const bar = useRef<HTMLElement>(null);
   // All tabs lie in the same place, so the `IntersectionObserver` alone would also report the tabs behind the selected
   // one as visible.
-  const isChosen = useContext(IsChosenTab);
+  const isChosen = useContext(IsSelectedTabContext);
   const mayBeSeen = !useIsAppHidden() && isChosen;
-  useEffect(() => (mayBeSeen ? whileSeen(bar.current!, chain.followChain) : undefined), [chain, mayBeSeen]);
-  const { apiFailed, watcherActive, panicModeActive, offersPanicMode: canPanic, watchDefcon, pulseColor } = chain;
-  const other = pulseColor === panicArmedColor ? "#000" : panicArmedColor;
+  useEffect(() => (mayBeSeen ? runWhileVisible(bar.current!, chain.followChain) : undefined), [chain, mayBeSeen]);
+  const { apiFailed, watcherActive, panicModeActive, offersPanicMode: hasPanicMode, watchDefcon, pulseColor } = chain;
+  const secondPulseColor = pulseColor === panicArmedColor ? "#000" : panicArmedColor;
   return (
     <section
       ref={bar}
       className={`c-bar ${watchDefcon === "panic" ? "c-panic" : ""}`}
       aria-label="Chain"
-      style={{ "--pulse": pulseColor, "--other": other } as CSSProperties}
+      style={{ "--pulse": pulseColor, "--other": secondPulseColor } as CSSProperties}
     >
       <span>
         {(!apiFailed || watcherActive) && (
@@ -38,16 +38,16 @@ export const ChainWidget = observer(() => {
             label="Chain watcher"
             pressed={watcherActive}
             className={watcherActive ? "k-orange" : ""}
-            onTap={() => (watcherActive ? stopWatching() : unawaited(watch, "chain watcher"))}
+            onTap={() => (watcherActive ? stopWatcher() : unawaited(startWatcher, "chain watcher"))}
           />
         )}
-        {canPanic && !apiFailed && (
+        {hasPanicMode && !apiFailed && (
           <IconButton
             path={mdiAlphaPCircle}
             label="Panic mode"
             pressed={panicModeActive}
             className={panicModeActive ? "k-orange" : ""}
-            onTap={() => (panicModeActive ? endPanicMode() : unawaited(beginPanicMode, "panic mode"))}
+            onTap={() => (panicModeActive ? stopPanicMode() : unawaited(startPanicMode, "panic mode"))}
           />
         )}
       </span>
@@ -68,7 +68,7 @@ export const ChainWidget = observer(() => {
  * Calls `begin` when the element becomes visible, and the function that it returns when the element is hidden again.
  * Hidden sections and pages stay mounted, but must not send requests to the game.
  */
-function whileSeen(box: HTMLElement, begin: () => () => void): () => void {
+function runWhileVisible(box: HTMLElement, begin: () => () => void): () => void {
   let end: (() => void) | undefined;
   const observer = new IntersectionObserver((entries) => {
     end?.();
@@ -82,14 +82,7 @@ function whileSeen(box: HTMLElement, begin: () => () => void): () => void {
 }
 
 const ChainState = observer(() => {
-  const {
-    apiFailed,
-    isLoading: isAsking,
-    chainModel,
-    clockText,
-    secondsLeft,
-    watchDefcon,
-  } = the("ChainStatusController");
+  const { apiFailed, isLoading, chainModel, clockText, secondsLeft, watchDefcon } = the("ChainStatusController");
   if (watchDefcon === "apiFail") {
     return (
       <p className="c-failed k-purple" role="alert">
@@ -102,7 +95,7 @@ const ChainState = observer(() => {
     );
   }
   if (the("UserController").factionId === 0) return <p className="c-failed k-quiet">You are in no faction</p>;
-  if (isAsking) return <p className="c-failed k-quiet">Loading the chain...</p>;
+  if (isLoading) return <p className="c-failed k-quiet">Loading the chain...</p>;
   if (apiFailed || !chainModel) return <p className="c-failed k-orange">Cannot retrieve chain details!</p>;
   const { current, max, cooldown } = chainModel.chain;
   const hits = current ?? 0;
@@ -126,11 +119,11 @@ const ChainState = observer(() => {
 });
 
 /** Energy data that is older has missed an update and is shown as unknown. */
-const oldSeconds = 90;
+const maxEnergyAgeSeconds = 90;
 
 const Energy = observer(() => {
   const { statusModel } = the("OwnStatusController");
-  const isOld = useClockValue((now) => now / 1000 - (statusModel?.serverTime ?? 0) > oldSeconds);
+  const isOld = useClockValue((now) => now / 1000 - (statusModel?.serverTime ?? 0) > maxEnergyAgeSeconds);
   if (!statusModel) return null;
   const { current, maximum, ticktime, interval } = (!isOld && statusModel.energy) || {};
   const isKnown = current != null && maximum != null;
@@ -154,40 +147,43 @@ const Energy = observer(() => {
   );
 });
 
-const about = "chain watcher";
-const on = (text: string) => showToast({ text, color: toastColors.green, seconds: 7, subject: about });
-const off = (text: string) => showToast({ text, color: toastColors.orange, seconds: 5, subject: about });
+const toastSubject = "chain watcher";
+const showActivated = (text: string) =>
+  showToast({ text, color: toastColors.green, seconds: 7, subject: toastSubject });
+const showDeactivated = (text: string) =>
+  showToast({ text, color: toastColors.orange, seconds: 5, subject: toastSubject });
 
-const watchText = (staysOn: boolean) =>
+const getWatcherNote = (staysOn: boolean) =>
   staysOn
     ? "It warns you only while the app is open. Your phone screen will remain on, consider plugging it in."
     : "It warns you only while this page is open and in sight.";
 
-async function watch() {
+async function startWatcher() {
   requestNotificationPermission();
   const chain = the("ChainStatusController");
   const staysOn = await chain.activateWatcher();
-  if (chain.watcherActive) on(`Chain watcher activated!\n\n${watchText(staysOn)}`);
+  if (chain.watcherActive) showActivated(`Chain watcher activated!\n\n${getWatcherNote(staysOn)}`);
 }
 
-function stopWatching() {
+function stopWatcher() {
   the("ChainStatusController").deactivateWatcher();
-  off("Chain watcher deactivated!");
+  showDeactivated("Chain watcher deactivated!");
 }
 
-async function beginPanicMode() {
+async function startPanicMode() {
   const chain = the("ChainStatusController");
   chain.activatePanicMode();
   if (chain.watcherActive) {
-    on("Panic mode activated!");
+    showActivated("Panic mode activated!");
     return;
   }
   requestNotificationPermission();
   const staysOn = await chain.activateWatcher();
-  if (chain.panicModeActive) on(`Chain watcher and panic mode have been activated!\n\n${watchText(staysOn)}`);
+  if (chain.panicModeActive)
+    showActivated(`Chain watcher and panic mode have been activated!\n\n${getWatcherNote(staysOn)}`);
 }
 
-function endPanicMode() {
+function stopPanicMode() {
   the("ChainStatusController").deactivatePanicMode();
-  off("Panic mode deactivated!");
+  showDeactivated("Panic mode deactivated!");
 }

@@ -10,7 +10,7 @@ import { UserController } from "../../providers/user_controller.ts";
 import { standIn } from "../../testing.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { onLog } from "../../utils/log.ts";
-import { IsChosenTab } from "../chaining/in_front.ts";
+import { IsSelectedTabContext } from "../chaining/chaining_tab.ts";
 import { FFScouterActivityBadge } from "./ffscouter_activity_badge.tsx";
 import { FFScouterFlightInfo } from "./ffscouter_flight_info.tsx";
 import { FFScouterStatsDialog } from "./ffscouter_stats_dialog.tsx";
@@ -135,9 +135,9 @@ test("shows a badge after the user's key was registered, although the first requ
 
 test("repeats a failed request when the user returns to the tab", async () => {
   const tab = (isChosen: boolean) => (
-    <IsChosenTab value={isChosen}>
+    <IsSelectedTabContext value={isChosen}>
       <FFScouterActivityBadge playerId={5} />
-    </IsChosenTab>
+    </IsSelectedTabContext>
   );
   reply = { status: 500, body: {} };
   const { rerender } = render(tab(true));

@@ -1,7 +1,7 @@
 import { useContext, useEffect, useState } from "react";
 import { getFFScouterAccessId } from "../../providers/ffscouter/ffscouter_access.ts";
 import type { FFScouterRequestCache } from "../../providers/ffscouter/ffscouter_request_cache.ts";
-import { IsChosenTab } from "../chaining/in_front.ts";
+import { IsSelectedTabContext } from "../chaining/chaining_tab.ts";
 
 interface FFScouterData<T> {
   isLoading: boolean;
@@ -15,7 +15,7 @@ interface FFScouterData<T> {
 export function useFFScouterData<T>(cache: FFScouterRequestCache<T> | undefined, id: number): FFScouterData<T> {
   const [loaded, setLoaded] = useState<{ id: number; answer: T | null }>();
   // Returning to a tab repeats failed requests.
-  const isChosen = useContext(IsChosenTab);
+  const isChosen = useContext(IsSelectedTabContext);
   const accessId = isChosen && cache !== undefined && getFFScouterAccessId();
   useEffect(() => {
     if (!accessId) return;

@@ -16,13 +16,20 @@ import {
   mdiWallet,
 } from "@mdi/js";
 import type { WidgetNews } from "../../platform/home_widgets.ts";
-import { bar, draw, icon, leading, linkTo, type Part } from "./drawing.ts";
+import {
+  createAppLink,
+  createElement,
+  createIcon,
+  createProgressBar,
+  type ElementContent,
+  getLinkAttributes,
+} from "./widget_elements.ts";
 
 /** Actions of a widget's own buttons. */
-export interface Deeds {
+export interface WidgetActions {
   reload(): void;
   /** Shows a short message above the widget for a moment. */
-  say(text: string): void;
+  showMessage(text: string): void;
 }
 
 const bars = [
@@ -36,74 +43,98 @@ const cooldowns = [
   ["medical", mdiMedicalBag],
   ["booster", mdiBottleTonicPlus],
 ] as const;
-const dots: Record<string, string> = { green: "#4caf50", red: "#f44336", blue: "#2196f3" };
+const statusColors: Record<string, string> = { green: "#4caf50", red: "#f44336", blue: "#2196f3" };
 
-export function mainWidget({ values, gameSite }: WidgetNews, isShort: boolean, deeds: Deeds): Part[] {
+export function createMainWidget(
+  { values, gameSite }: WidgetNews,
+  isShort: boolean,
+  actions: WidgetActions,
+): ElementContent[] {
   const text = (key: string) => String(values[key] ?? "");
   const number = (key: string) => Number(values[key] ?? 0);
 
   const status = () => {
     const isFlying = ["left", "right"].includes(text("travel")) && (text("status_color") === "blue" || isGoingHome);
-    const sign = isFlying ? icon(mdiAirplane) : isAbroad ? icon(mdiCity) : dot();
+    const statusIcon = isFlying ? createIcon(mdiAirplane) : isAbroad ? createIcon(mdiCity) : createStatusDot();
     const action = isFlying ? "travel:clicked" : "status:clicked";
     // Separates the time from the text, so that a long country name is cut off but the time stays visible.
     const [, words = "", time = ""] = /^(.*?)((?:\d+h )?\d+m)?$/.exec(text("status")) ?? [];
-    const left = time && draw("span", { class: "time" }, time);
-    return leading(action, text("status"), "status", sign, draw("span", { class: "k-cut" }, words), left);
+    const left = time && createElement("span", { class: "time" }, time);
+    return createAppLink(
+      action,
+      text("status"),
+      "status",
+      statusIcon,
+      createElement("span", { class: "k-cut" }, words),
+      left,
+    );
   };
   const isGoingHome = text("status").startsWith("Repatriated");
   const isAbroad = text("travel") === "visiting" && text("status_color") === "blue";
-  const dot = () => draw("i", { class: "k-dot", style: `--state: ${dots[text("status_color")] ?? "var(--quiet)"}` });
+  const createStatusDot = () =>
+    createElement("i", { class: "k-dot", style: `--state: ${statusColors[text("status_color")] ?? "var(--quiet)"}` });
 
   const reload = (withTime: boolean) => {
     const look = `k-tap reload ${values.reloading === true ? "runs" : ""}`;
     const name = `Refresh, as of ${text("last_updated")}`;
-    const button = draw(
+    const button = createElement(
       "button",
       { class: look, "aria-label": name },
       withTime && text("last_updated"),
-      icon(mdiRefresh),
+      createIcon(mdiRefresh),
     );
-    button.onclick = deeds.reload;
+    button.onclick = actions.reload;
     return button;
   };
   const count = (key: string, name: string, path: string) =>
-    leading(`${key}:clicked`, `${number(key)} new ${name}`, "count", icon(path), String(number(key)));
+    createAppLink(`${key}:clicked`, `${number(key)} new ${name}`, "count", createIcon(path), String(number(key)));
 
-  const playersBar = ([key, name, color, path]: (typeof bars)[number]) => {
-    const fill = bar(number(`${key}_current`), number(`${key}_max`), color, text(`${key}_text`));
-    return leading(`${key}:box:clicked`, `${name} ${text(`${key}_text`)}`, "bar", !isShort && icon(path, "s"), fill);
+  const createBar = ([key, name, color, path]: (typeof bars)[number]) => {
+    const fill = createProgressBar(number(`${key}_current`), number(`${key}_max`), color, text(`${key}_text`));
+    return createAppLink(
+      `${key}:box:clicked`,
+      `${name} ${text(`${key}_text`)}`,
+      "bar",
+      !isShort && createIcon(path, "s"),
+      fill,
+    );
   };
   const chain = () => {
-    const fill = bar(number("chain_current"), number("chain_max"), "#90caf9", text("chain_text"));
-    return leading("chain:box:clicked", `Chain ${text("chain_text")}`, "bar", icon(mdiLinkVariant, "s"), fill);
+    const fill = createProgressBar(number("chain_current"), number("chain_max"), "#90caf9", text("chain_text"));
+    return createAppLink(
+      "chain:box:clicked",
+      `Chain ${text("chain_text")}`,
+      "bar",
+      createIcon(mdiLinkVariant, "s"),
+      fill,
+    );
   };
 
   /** Creates a button that opens the game, or one that only shows the time left, depending on the user's setting. */
-  const sayingOrLeading = (key: string, opens: boolean, said: string, sign: Element) => {
-    if (opens) return leading(`${key}:clicked`, said, "icon", sign);
-    const button = draw("button", { class: "k-tap icon", "aria-label": said }, sign);
-    button.onclick = () => deeds.say(said);
+  const createTimeButton = (key: string, opens: boolean, message: string, sign: Element) => {
+    if (opens) return createAppLink(`${key}:clicked`, message, "icon", sign);
+    const button = createElement("button", { class: "k-tap icon", "aria-label": message }, sign);
+    button.onclick = () => actions.showMessage(message);
     return button;
   };
   const cooldown = ([key, path]: (typeof cooldowns)[number]) => {
-    const sign = draw("span", { class: "k-steps", style: `--s: ${number(`${key}_level`)}` }, icon(path));
-    return sayingOrLeading(key, values.cooldown_tap_opens_browser === true, text(`${key}_string`), sign);
+    const sign = createElement("span", { class: "k-steps", style: `--s: ${number(`${key}_level`)}` }, createIcon(path));
+    return createTimeButton(key, values.cooldown_tap_opens_browser === true, text(`${key}_string`), sign);
   };
   const race = () =>
     text("racing") !== "none" &&
-    sayingOrLeading(
+    createTimeButton(
       "racing",
       values.racing_tap_opens_browser === true,
       text("racing_string"),
-      icon(mdiFlagCheckered, text("racing") === "completed" ? "orange" : ""),
+      createIcon(mdiFlagCheckered, text("racing") === "completed" ? "orange" : ""),
     );
 
-  const shortcuts = (most: number) => {
-    const places = Array.from({ length: Math.min(most, number("shortcuts_number")) }, (_, place) => place + 1);
+  const shortcuts = (maxCount: number) => {
+    const places = Array.from({ length: Math.min(maxCount, number("shortcuts_number")) }, (_, place) => place + 1);
     return places.map((place) => {
-      const link = linkTo(text(`shortcut${place}_url`), gameSite);
-      return draw("a", { ...link, class: "key k-cut" }, text(`shortcut${place}_name`));
+      const link = getLinkAttributes(text(`shortcut${place}_url`), gameSite);
+      return createElement("a", { ...link, class: "key k-cut" }, text(`shortcut${place}_name`));
     });
   };
 
@@ -111,14 +142,14 @@ export function mainWidget({ values, gameSite }: WidgetNews, isShort: boolean, d
     const keys = values.removeShortcutsOneRowLayout === true ? [] : shortcuts(2);
     const rest = keys.length > 0 ? keys : [chain()];
     return [
-      draw("div", { class: "row" }, status(), ...cooldowns.map(cooldown), reload(false)),
-      draw("div", { class: "row" }, ...bars.slice(0, 2).map(playersBar), ...rest),
+      createElement("div", { class: "row" }, status(), ...cooldowns.map(cooldown), reload(false)),
+      createElement("div", { class: "row" }, ...bars.slice(0, 2).map(createBar), ...rest),
     ];
   }
-  const money = draw("span", { class: "money" }, icon(mdiWallet), text("money"));
+  const money = createElement("span", { class: "money" }, createIcon(mdiWallet), text("money"));
   const keys = shortcuts(9);
   return [
-    draw(
+    createElement(
       "div",
       { class: "row" },
       status(),
@@ -126,16 +157,16 @@ export function mainWidget({ values, gameSite }: WidgetNews, isShort: boolean, d
       count("events", "events", mdiBellOutline),
       reload(true),
     ),
-    draw("div", { class: "bars" }, ...bars.map(playersBar)),
+    createElement("div", { class: "bars" }, ...bars.map(createBar)),
     chain(),
-    draw(
+    createElement(
       "div",
       { class: "row" },
       values.money_enabled !== false && money,
-      draw("span", { class: "k-grow" }),
+      createElement("span", { class: "k-grow" }),
       ...cooldowns.map(cooldown),
       race(),
     ),
-    keys.length > 0 && draw("div", { class: "keys" }, ...keys),
+    keys.length > 0 && createElement("div", { class: "keys" }, ...keys),
   ];
 }

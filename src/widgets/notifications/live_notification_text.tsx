@@ -7,7 +7,7 @@ import { Icon } from "../common/icon.tsx";
 import { useClockValue } from "../common/use_clock_value.ts";
 import { Flag } from "../travel/flag.tsx";
 import { PlainFlightBar } from "../travel/flight_bar.tsx";
-import { FlightReturn } from "../travel/travel_return.tsx";
+import { RunningFlightReturn } from "../travel/travel_return.tsx";
 
 interface Props {
   body: string;
@@ -25,9 +25,9 @@ export const LiveNotificationText = observer(({ body, live: { from, to, flight }
       <span className="k-line k-live">
         <Icon path={mdiHome} />
         <PlainFlightBar flight={flight} />
-        <Flag ball={32} country={flight.abroad} />
+        <Flag roundDiameter={32} country={flight.abroad} />
       </span>
-      <FlightReturn flight={flight} />
+      <RunningFlightReturn flight={flight} />
     </>
   );
 });

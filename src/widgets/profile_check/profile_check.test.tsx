@@ -16,7 +16,7 @@ import { standIn } from "../../testing.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { runInTestDocument, testPage } from "../webviews/page/testing.ts";
 import { profileCheckModule } from "./profile_check_module.tsx";
-import { relationsTo } from "./relations.ts";
+import { getRelations } from "./relations.ts";
 
 let platform: TestPlatform;
 let settings: SettingsProvider;
@@ -133,7 +133,11 @@ test("loads the user's own figures again if that failed before, but not the othe
 test.each<[string, Partial<OtherProfileKuvo>, string[]]>([
   ["a stranger", {}, []],
   ["a friend", { playerId: 8 }, ["CAUTION: this is a friend of yours!"]],
-  ["the user, who is also in the same company", { playerId: 1, factionId: 12, companyId: 3 }, ["This is you, you're beautiful!"]],
+  [
+    "the user, who is also in the same company",
+    { playerId: 1, factionId: 12, companyId: 3 },
+    ["This is you, you're beautiful!"],
+  ],
   [
     "a spouse in the user's own faction, which is also listed as friendly",
     { spouseId: 1, gender: "Enby", factionId: 12, factionPosition: "Co-leader" },
@@ -152,5 +156,5 @@ test.each<[string, Partial<OtherProfileKuvo>, string[]]>([
   Object.assign(user, { factionId: 12, companyId: 3 });
   standIn("FriendsProvider", { list: { get: (id) => (id === 8 ? FriendModel.empty() : undefined) } });
   settings.setFriendlyFactions([9, 12].map((id) => ({ id, name: "" })));
-  expect(relationsTo(profileOf(7, profile)).map(({ text, caution = text }) => caution)).toEqual(lines);
+  expect(getRelations(profileOf(7, profile)).map(({ text, caution = text }) => caution)).toEqual(lines);
 });

@@ -5,41 +5,41 @@ import type { ProfileWithFigures } from "../../providers/strength/profile_cache.
 import type { GamePage } from "../../services/game_page.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
-interface CheckedPage {
+interface BrowserPage {
   readonly currentUrl: string;
   readonly game: GamePage | null;
 }
 
-interface Known {
+interface LoadedPlayer {
   playerId: number;
   reading: ProfileWithFigures | ApiError;
 }
 
 /** Loads the data about the player whose profile or attack page is open in the browser. */
 export class ProfileCheck {
-  private readonly _page: CheckedPage;
+  private readonly _page: BrowserPage;
   /**
    * Reads the player's id from the web page, for URLs without it. If this function is missing, such pages have no card.
    */
-  private readonly _idInPage: (() => number | null) | undefined;
-  private readonly _stop: () => void;
-  private _known: Known | null = null;
+  private readonly _readPlayerId: (() => number | null) | undefined;
+  private readonly _stopReaction: () => void;
+  private _loaded: LoadedPlayer | null = null;
 
-  constructor(page: CheckedPage, idInPage?: () => number | null) {
+  constructor(page: BrowserPage, idInPage?: () => number | null) {
     this._page = page;
-    this._idInPage = idInPage;
-    makeAutoObservable<this, "_page" | "_idInPage" | "_stop" | "_known">(
+    this._readPlayerId = idInPage;
+    makeAutoObservable<this, "_page" | "_readPlayerId" | "_stopReaction" | "_loaded">(
       this,
-      { _page: false, _idInPage: false, _stop: false, _known: observableRef },
+      { _page: false, _readPlayerId: false, _stopReaction: false, _loaded: observableRef },
       { autoBind: true },
     );
-    this._stop = reaction(() => [this.playerId, the("UserController").playerId].join(), this.lookAnew, {
+    this._stopReaction = reaction(() => [this.playerId, the("UserController").playerId].join(), this.reload, {
       fireImmediately: true,
     });
   }
 
   dispose() {
-    this._stop();
+    this._stopReaction();
   }
 
   get isAttack(): boolean {
@@ -47,50 +47,50 @@ export class ProfileCheck {
   }
 
   /** Whether the open web page is about a player and the user has enabled the card for it. */
-  get isDue(): boolean {
+  get isEnabled(): boolean {
     const { extraPlayerInformation, profileCheckAttackEnabled } = the("SettingsProvider");
     if (!extraPlayerInformation || !the("UserController").isApiKeyValid) return false;
     const { game } = this._page;
-    if (!game || (game.id === null && !this._idInPage)) return false;
+    if (!game || (game.id === null && !this._readPlayerId)) return false;
     return game.name === "profile" || (this.isAttack && profileCheckAttackEnabled);
   }
   /** Null until the web page shows the player's id. */
   get playerId(): number | null {
-    return this.isDue ? (this._page.game?.id ?? this._idInPage?.() ?? null) : null;
+    return this.isEnabled ? (this._page.game?.id ?? this._readPlayerId?.() ?? null) : null;
   }
 
   /** The player's data, or the error of the failed request. Null while loading. */
-  get reading(): ProfileWithFigures | ApiError | null {
-    const { playerId, reading } = this._known ?? {};
+  get profileOrError(): ProfileWithFigures | ApiError | null {
+    const { playerId, reading } = this._loaded ?? {};
     if (!reading || playerId !== this.playerId) return null;
-    const name = nameIn(this._page.currentUrl);
+    const name = getNameFromUrl(this._page.currentUrl);
     // The web page may still show the former player, although the URL has changed already.
     const isOther = name && !(reading instanceof ApiError) && reading.profile.name.toLowerCase() !== name.toLowerCase();
     return isOther ? null : reading;
   }
 
-  lookAnew() {
-    this._know(null);
-    this.look();
+  reload() {
+    this._setLoaded(null);
+    this.refresh();
   }
   /** Loads the data again unless the cache is recent enough. The old data stays visible meanwhile. */
-  look() {
+  refresh() {
     const { playerId } = this;
-    if (playerId !== null) unawaited(this._ask(playerId), "profile check");
+    if (playerId !== null) unawaited(this._fetch(playerId), "profile check");
   }
 
-  private async _ask(playerId: number) {
+  private async _fetch(playerId: number) {
     if (the("SettingsProvider").preferFFScouterOverEstimated)
       unawaited(async () => find("FFScouterCacheController")?.ensureFresh([playerId]), "battle score");
-    const reader = the("UserController").playerId;
+    const userId = the("UserController").playerId;
     const [reading] = await Promise.all([the("ProfileCache").get(playerId), find("FriendsProvider")?.list.loaded]);
-    if (playerId !== this.playerId || reader !== the("UserController").playerId) return;
-    if (!(reading instanceof ApiError) || this._known === null) this._know({ playerId, reading });
+    if (playerId !== this.playerId || userId !== the("UserController").playerId) return;
+    if (!(reading instanceof ApiError) || this._loaded === null) this._setLoaded({ playerId, reading });
   }
 
-  private _know(known: Known | null) {
-    this._known = known;
+  private _setLoaded(known: LoadedPlayer | null) {
+    this._loaded = known;
   }
 }
 
-const nameIn = (url: string) => (URL.canParse(url) ? new URL(url).searchParams.get("NID") : null);
+const getNameFromUrl = (url: string) => (URL.canParse(url) ? new URL(url).searchParams.get("NID") : null);

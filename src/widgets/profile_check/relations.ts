@@ -17,7 +17,7 @@ const spouseWords: Record<string, readonly [word: string, tail: string]> = {
   Female: ["wife", " at her"],
 };
 
-function factionOf(profile: OtherProfileKuvo): Relation[] {
+function getFactionRelations(profile: OtherProfileKuvo): Relation[] {
   const { factionId, factionName, factionPosition } = profile;
   const icon = { icon: mdiAccountGroup, tone: "green" } as const;
   if (OtherProfileKuvo.isInMyFaction(profile, the("UserController").factionId)) {
@@ -31,7 +31,7 @@ function factionOf(profile: OtherProfileKuvo): Relation[] {
   return [{ ...icon, icon: mdiAccountMultiple, text, caution: "CAUTION: this is an allied faction member!" }];
 }
 
-export function relationsTo(profile: OtherProfileKuvo): Relation[] {
+export function getRelations(profile: OtherProfileKuvo): Relation[] {
   const { playerId, companyId } = the("UserController");
   const isSelf = profile.playerId === playerId;
   const relations: Relation[] = [];
@@ -49,7 +49,7 @@ export function relationsTo(profile: OtherProfileKuvo): Relation[] {
     relations.push({ icon: mdiAccountMultiple, tone: "green", text, caution });
   }
   if (isSelf) relations.push({ icon: mdiHeart, tone: "green", text: "This is you, you're beautiful!" });
-  else relations.push(...factionOf(profile));
+  else relations.push(...getFactionRelations(profile));
   if (!isSelf && profile.companyId !== null && profile.companyId === companyId) {
     const caution = "CAUTION: this is a work colleague!";
     relations.push({ icon: mdiBriefcase, tone: "brown", text: "This is a work colleague!", caution });

@@ -14,18 +14,18 @@ import { StatsButton, StrengthText } from "../stats/stats_line.tsx";
 import { TrainingMarks } from "../stats/training_marks.tsx";
 
 /** Player ids of the game's non-player characters. */
-const npcs = [4, 10, 15, 17, 19, 20];
+const npcIds = [4, 10, 15, 17, 19, 20];
 
 /** Shows how strong a player is and whether they are online, with a button for the user's lists. */
 export const StrengthRow = observer(({ reading: { profile, figures } }: { reading: ProfileWithFigures }) => {
   const { playerId, name: playerName, factionId, lastActionStatus: status, lastActionRelative: relative } = profile;
   const strength = strengthOf({ playerId, playerName, estimate: figures.estimate });
   const spy = strength.source === "spy" ? find("SpiesController")?.find(String(playerId), playerName) : undefined;
-  const isNpc = npcs.includes(playerId) && !spy;
+  const isNpc = npcIds.includes(playerId) && !spy;
   return (
     <div className="ck-first">
       <span className="ck-strength">
-        {isNpc ? "NPC!" : spy ? <SpiedStats spy={spy} /> : <StrengthText strength={strength} />}
+        {isNpc ? "NPC!" : spy ? <SpiedStatsText spy={spy} /> : <StrengthText strength={strength} />}
         {!isNpc && !spy && figures.training && <TrainingMarks training={figures.training} />}
       </span>
       {!isNpc && (
@@ -45,10 +45,10 @@ export const StrengthRow = observer(({ reading: { profile, figures } }: { readin
   );
 });
 
-const short = { strength: "STR", speed: "SPD", defense: "DEF", dexterity: "DEX" } as const;
+const statAbbreviations = { strength: "STR", speed: "SPD", defense: "DEF", dexterity: "DEX" } as const;
 
 /** Shows each spied stat, coloured by how it compares with the user's own. */
-function SpiedStats({ spy }: { spy: Spy }) {
+function SpiedStatsText({ spy }: { spy: Spy }) {
   return (
     <>
       <SourceIcon source={spy.source} size="s" />
@@ -56,7 +56,7 @@ function SpiedStats({ spy }: { spy: Spy }) {
         const { value } = spy[stat];
         return (
           <span key={stat}>
-            {short[stat]}{" "}
+            {statAbbreviations[stat]}{" "}
             {value === -1 ? (
               "?"
             ) : (

@@ -17,7 +17,7 @@ import { SelectRow } from "../common/form.tsx";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { useOpenPage } from "../common/open_page.ts";
 
-function delayLabel(delay: number): string {
+function formatDelay(delay: number): string {
   if (delay === 0) return "On time";
   return `${delay > 0 ? "+" : ""}${delay} min`;
 }
@@ -29,31 +29,34 @@ const DelayedTravelDialog = observer((departure: DelayedDeparture) => {
   const { close } = useOpenPage();
   const departures = the("DepartureReminders");
   const { reminders } = departures;
-  const subject = getDepartureReminderId(departure);
-  const [chosen, setChosen] = useState<number | null>(null);
-  const valid = getValidDelays(departure.departureTime, clock.now());
+  const reminderId = getDepartureReminderId(departure);
+  const [selectedDelay, setSelectedDelay] = useState<number | null>(null);
+  const validDelays = getValidDelays(departure.departureTime, clock.now());
   // An existing reminder keeps its time, even if the forecast has changed since it was set.
-  const set = reminders.plannedReminders.find((one) => one.subject === subject);
-  const setDelay = set ? Math.round((set.due - departure.departureTime) / 60_000) : 0;
-  const delays = set && !valid.includes(setDelay) ? [...valid, setDelay].sort((one, other) => one - other) : valid;
-  const wanted = chosen ?? setDelay;
+  const existingReminder = reminders.plannedReminders.find((one) => one.subject === reminderId);
+  const existingDelay = existingReminder ? Math.round((existingReminder.due - departure.departureTime) / 60_000) : 0;
+  const delays =
+    existingReminder && !validDelays.includes(existingDelay)
+      ? [...validDelays, existingDelay].sort((one, other) => one - other)
+      : validDelays;
+  const wanted = selectedDelay ?? existingDelay;
   const delay = delays.includes(wanted) ? wanted : delays[0]!;
   useEffect(() => {
     unawaited(reminders.load(), "planned departures");
-    return () => unawaited(departures.clearPlannedDeparture(subject), "departure plan");
-  }, [departures, reminders, subject]);
+    return () => unawaited(departures.clearPlannedDeparture(reminderId), "departure plan");
+  }, [departures, reminders, reminderId]);
   const timeText = (at: number) => createTimeFormatter(at).formatHour;
 
   const toggle = async (kind: NotificationType) => {
     departures.setPlannedDeparture(departure, delay);
-    const wasSet = reminders.isSet(subject, kind);
-    await reminders.toggle(subject, kind);
-    if (kind === "notification" && !wasSet && reminders.isSet(subject, kind)) close();
+    const wasSet = reminders.isSet(reminderId, kind);
+    await reminders.toggle(reminderId, kind);
+    if (kind === "notification" && !wasSet && reminders.isSet(reminderId, kind)) close();
   };
-  const shift = (minutes: number) => {
-    setChosen(minutes);
+  const changeDelay = (minutes: number) => {
+    setSelectedDelay(minutes);
     departures.setPlannedDeparture(departure, minutes);
-    unawaited(reminders.reschedule(subject), "departures");
+    unawaited(reminders.reschedule(reminderId), "departures");
   };
   return (
     <KuvoDialog
@@ -66,8 +69,8 @@ const DelayedTravelDialog = observer((departure: DelayedDeparture) => {
       <SelectRow
         label={`Leave at ${timeText(departure.departureTime + delay * 60_000)}`}
         value={delay}
-        options={delays.map((minutes) => [minutes, delayLabel(minutes)] as const)}
-        onChange={shift}
+        options={delays.map((minutes) => [minutes, formatDelay(minutes)] as const)}
+        onChange={changeDelay}
         help="Be aware that the restock time calculation might not be exact. You can shift your notification earlier or later here"
       />
       <div className="k-line" style={{ justifyContent: "center", marginTop: 16 }}>
@@ -75,8 +78,8 @@ const DelayedTravelDialog = observer((departure: DelayedDeparture) => {
           <AlertToggle
             key={kind}
             kind={kind}
-            isSet={reminders.isSet(subject, kind)}
-            label={`${reminders.isSet(subject, kind) ? "Cancel" : "Set"} boarding call ${kind}`}
+            isSet={reminders.isSet(reminderId, kind)}
+            label={`${reminders.isSet(reminderId, kind) ? "Cancel" : "Set"} boarding call ${kind}`}
             caption
             onTap={() => unawaited(toggle(kind), "departure")}
           />

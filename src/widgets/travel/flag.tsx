@@ -24,25 +24,25 @@ const flags: Partial<Record<CountryName, string>> = {
   UAE: uae,
   UNITED_KINGDOM: unitedKingdom,
 };
-const flagOf = (country: string) => flags[CountryHelper.fromName(country)];
+const getFlag = (country: string) => flags[CountryHelper.fromName(country)];
 
 interface Props {
   /** Name of the country, in any form that the game uses. */
   country: string;
   /** Diameter in px, for a round flag. */
-  ball?: number;
+  roundDiameter?: number;
   /** Width in px of a rectangular flag. Its height is three quarters of the width. */
   width?: number;
 }
 
-export const hasFlag = (country: string): boolean => flagOf(country) !== undefined;
+export const hasFlag = (country: string): boolean => getFlag(country) !== undefined;
 
 /** Shows a country's flag, or nothing for places without a flag. */
-export function Flag({ country, ball, width = 40 }: Props) {
-  const src = flagOf(country);
+export function Flag({ country, roundDiameter, width = 40 }: Props) {
+  const src = getFlag(country);
   if (!src) return null;
-  const style = ball
-    ? { width: ball, height: ball, borderRadius: ball / 2, objectFit: "cover" as const }
+  const style = roundDiameter
+    ? { width: roundDiameter, height: roundDiameter, borderRadius: roundDiameter / 2, objectFit: "cover" as const }
     : { width, height: width * 0.75, borderRadius: width / 20 };
   return (
     <img

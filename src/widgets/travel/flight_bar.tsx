@@ -15,7 +15,7 @@ interface Props extends Pick<ComponentProps<typeof LinkButton>, "openLink"> {
   flight: Flight;
 }
 
-const FlightWay = observer(({ flight }: Pick<Props, "flight">) => {
+const FlightProgress = observer(({ flight }: Pick<Props, "flight">) => {
   const left = useClockValue((now) => formatTimeLeft(getLandingTime(flight) - now));
   const part = useClockValue((now) => Math.round(getFlightProgress(flight, now) * 1000) / 1000);
   return (
@@ -37,21 +37,21 @@ const FlightWay = observer(({ flight }: Pick<Props, "flight">) => {
   );
 });
 
-const classOf = ({ destination }: Flight) => `fl-bar ${destination === homeCity ? "home" : ""}`;
+const getClassName = ({ destination }: Flight) => `fl-bar ${destination === homeCity ? "home" : ""}`;
 
 /** Shows the progress of a flight and the time left. The home city is at the left end. A tap opens the game. */
 export const FlightBar = observer(({ flight, openLink }: Props) => {
   const left = useClockValue((now) => formatTimeLeft(getLandingTime(flight) - now));
   return (
-    <LinkButton openLink={openLink} path="" label={`${left} to ${flight.destination}`} className={classOf(flight)}>
-      <FlightWay flight={flight} />
+    <LinkButton openLink={openLink} path="" label={`${left} to ${flight.destination}`} className={getClassName(flight)}>
+      <FlightProgress flight={flight} />
     </LinkButton>
   );
 });
 
 /** The progress of a flight without a button of its own, for use inside another button. */
 export const PlainFlightBar = ({ flight }: Pick<Props, "flight">) => (
-  <span className={classOf(flight)}>
-    <FlightWay flight={flight} />
+  <span className={getClassName(flight)}>
+    <FlightProgress flight={flight} />
   </span>
 );

@@ -5,21 +5,21 @@ import { gameUrl, type TappedLink } from "../../services/open_link.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../common/icon.tsx";
 
-type Launch = (link: TappedLink) => void;
+type LaunchBrowser = (link: TappedLink) => void;
 
 /**
  * Opens the page with foreign stocks. If the user leaves it by tapping a country's flag, and can fly by then, opens the
  * game's travel agency and returns true.
  */
-export async function openForeignStocks(launch: Launch, canFly = () => true): Promise<boolean> {
+export async function openForeignStocks(launchBrowser: LaunchBrowser, canFly = () => true): Promise<boolean> {
   const result = await the("Navigation").open("ForeignStockPage", {});
   if (!result?.flagPressed || !canFly()) return false;
-  launch({ url: gameUrl("travelagency.php"), shortTap: result.shortTap });
+  launchBrowser({ url: gameUrl("travelagency.php"), shortTap: result.shortTap });
   return true;
 }
 
 interface Props {
-  launchBrowser: Launch;
+  launchBrowser: LaunchBrowser;
   /** Called after the user has opened the travel agency, because a flight may have begun. */
   updateCallback(): Promise<void>;
 }

@@ -18,18 +18,18 @@ export const TravelReturnWidget = observer(({ flight }: Props) => {
     const { returnAt: back } = findEarliestTrip(country, flight, travelTicket, now);
     return createTimeFormatter(back).formatHour;
   });
-  return <Return flight={flight} text={text} />;
+  return <EarliestReturn flight={flight} text={text} />;
 });
 
 /**
  * Shows when the user could be home at the earliest after a running flight. Assumes that the way back takes as long as
  * this flight, whatever ticket is set in the settings.
  */
-export const FlightReturn = observer(({ flight }: Props) => {
+export const RunningFlightReturn = observer(({ flight }: Props) => {
   const landing = getLandingTime(flight);
   const lasts = landing - (flight.departed ?? 0) * 1000;
-  return <Return flight={flight} text={createTimeFormatter(landing + lasts).formatHour} />;
+  return <EarliestReturn flight={flight} text={createTimeFormatter(landing + lasts).formatHour} />;
 });
 
-const Return = ({ flight, text }: Props & { text: string }) =>
+const EarliestReturn = ({ flight, text }: Props & { text: string }) =>
   flight.destination === homeCity ? null : <p className="k-quiet k-t12">(earliest return ~{text})</p>;

@@ -21,7 +21,7 @@ export const TravelWidget = observer(({ page, repatriated = false }: CardProps &
       <div className="k-row">
         <FlightBar flight={travel} openLink={launchBrowser} />
         <Flag
-          ball={32}
+          roundDiameter={32}
           country={destination === homeCity ? getDepartureCountry(profile.status?.description ?? "") : destination}
         />
         {!dedicatedTravelCard && !repatriated && (

@@ -64,9 +64,9 @@ async function restoreFromLocalSnapshot(): Promise<boolean> {
 async function cloneAlertsByApiKey(apiKey: string, uid: string): Promise<string | null> {
   const lookUp = async () => {
     // The cloud compares this API key to decide whether the new user may get the earlier user's alerts.
-    const own = { apiKey, platform: "android" };
+    const identityFields = { apiKey, platform: "android" };
     await platform()
-      .cloud.writeDocument("players", uid, own, "merge")
+      .cloud.writeDocument("players", uid, identityFields, "merge")
       .catch((error) => {
         if (isUnreachableError(error)) throw error;
         log(`Auth recovery: Firestore player set error: ${errorText(error)}`);

@@ -20,29 +20,29 @@ const profile = { ...OwnProfileBasic.empty(), playerId: 1, name: "Otter", userAp
 let cloud: TestCloud;
 let app: TestApp;
 let toasts: string[];
-const gate = vi.spyOn(DialogQueue, "completeAuthGate");
+const completeAuthGate = vi.spyOn(DialogQueue, "completeAuthGate");
 
 /** Restarts the app on the same device. */
-async function open() {
+async function restartApp() {
   await app?.end();
   app = await testApp({ game: cloud.game, folder: cloud.folder });
   the("UserController").setUserDetails(profile);
   clock.stopAt(1_700_000_000_000);
-  gate.mockClear();
+  completeAuthGate.mockClear();
 }
 async function loseUser() {
   await createSecure(app.context).delete("cloudUser.kuvo-local");
-  await open();
+  await restartApp();
 }
-const forgetAlerts = () => app.settings.remove("_local_user_model_snapshot");
+const deleteLocalAlerts = () => app.settings.remove("_local_user_model_snapshot");
 
-async function alertsInCloud(): Promise<CloudFields | null> {
+async function readCloudAlerts(): Promise<CloudFields | null> {
   const user = await app.cloud.currentUser();
   return user && app.cloud.readDocument("players", user.uid);
 }
 
 /** Lets this many seconds pass, with a short real pause after each for the work that it triggers. */
-async function pass(seconds: number) {
+async function passSeconds(seconds: number) {
   for (let n = 0; n < seconds; n++) {
     clock.step(1000);
     ticker.tick();
@@ -50,12 +50,12 @@ async function pass(seconds: number) {
   }
 }
 /** Waits for the recovery screen. Returns after how many seconds the player is let into the app. */
-async function secondsInFront(): Promise<number> {
+async function measureWaitSeconds(): Promise<number> {
   const recovery = the("AuthRecovery");
   await vi.waitFor(() => expect(recovery.view).toBe("waiting"));
   let seconds = 0;
   while (recovery.view === "waiting" && seconds < 60) {
-    await pass(1);
+    await passSeconds(1);
     seconds++;
     // A new cloud user is being created, which takes real time.
     if (recovery.isCreatingUser)
@@ -67,7 +67,7 @@ async function secondsInFront(): Promise<number> {
 beforeEach(async () => {
   toasts = recordToasts(({ text }) => text);
   cloud = await startCloud();
-  await open();
+  await restartApp();
   await app.cloud.signInAnonymously();
   await the("FirestoreHelper").uploadUsersProfileDetail(profile);
   await the("FirestoreHelper").subscribeToEnergyNotification(true);
@@ -79,11 +79,11 @@ afterEach(async () => {
 
 test.each([
   ["from this device", async () => undefined, true, []],
-  ["from the cloud if this device has no copy", forgetAlerts, true, []],
+  ["from the cloud if this device has no copy", deleteLocalAlerts, true, []],
   [
     "or tells the player to set them again",
     async () => {
-      await forgetAlerts();
+      await deleteLocalAlerts();
       await the("FirestoreHelper").deleteUserProfile();
     },
     undefined,
@@ -95,25 +95,27 @@ test.each([
   await before();
   await loseUser();
   const done = the("AuthRecovery").startAuthRecovery();
-  expect(await secondsInFront()).toBe(8);
+  expect(await measureWaitSeconds()).toBe(8);
   await done;
   expect(await app.cloud.currentUser()).not.toEqual(former);
-  expect((await alertsInCloud())?.energyNotification).toBe(on);
+  expect((await readCloudAlerts())?.energyNotification).toBe(on);
   expect(toasts).toEqual(told);
-  expect(gate).toHaveBeenCalled();
+  expect(completeAuthGate).toHaveBeenCalled();
   expect(await prefs.getAlertsToRecover()).toBe(false);
   // Otherwise everything that the earlier user's document still triggers would arrive twice.
-  await vi.waitFor(async () => expect(await alertsInCloud()).toMatchObject({ apiKey, token: await app.push.token() }));
+  await vi.waitFor(async () =>
+    expect(await readCloudAlerts()).toMatchObject({ apiKey, token: await app.push.token() }),
+  );
   expect(await cloud.state.push(address!, {})).toBe(false);
 });
 
 test("shows a dialog instead of a toast if the alerts are lost after the import of a backup", async () => {
-  await forgetAlerts();
+  await deleteLocalAlerts();
   await the("FirestoreHelper").deleteUserProfile();
   await loseUser();
   runFlags.justImportedFromLocalBackup = true;
   const done = the("AuthRecovery").startAuthRecovery();
-  await secondsInFront();
+  await measureWaitSeconds();
   await done;
   runFlags.justImportedFromLocalBackup = false;
   expect(the("Navigation").dialogs).toMatchObject([{ name: "PrefsLocalAfterImportDialog" }]);
@@ -123,7 +125,7 @@ test("shows a dialog instead of a toast if the alerts are lost after the import 
 test("deletes all of the player's documents with the API key, including that of a lost cloud user", async () => {
   await loseUser();
   await the("AuthRecovery").resumed();
-  await vi.waitFor(async () => expect((await alertsInCloud())?.token).toBe(await app.push.token()));
+  await vi.waitFor(async () => expect((await readCloudAlerts())?.token).toBe(await app.push.token()));
   expect((await cloud.state.documents.read()).size).toBe(2);
   await the("UserController").removeKey();
   expect([...(await cloud.state.documents.read()).keys()]).toEqual([]);
@@ -136,11 +138,11 @@ test("never covers the app if the cloud user exists or the cloud is switched off
   const stop = autorun(() => views.push(recovery.view));
   const signIn = vi.spyOn(app.cloud, "signInAnonymously");
   await recovery.startAuthRecovery();
-  expect(gate).toHaveBeenCalledTimes(1);
+  expect(completeAuthGate).toHaveBeenCalledTimes(1);
   app.cloud.init = () => Promise.reject(new PlatformError("notConfigured", "off"));
   app.cloud.currentUser = () => Promise.reject(new PlatformError("notConfigured", "off"));
   await recovery.startAuthRecovery();
-  expect(gate).toHaveBeenCalledTimes(2);
+  expect(completeAuthGate).toHaveBeenCalledTimes(2);
   stop();
   expect(views).toEqual([null]);
   expect(signIn).not.toHaveBeenCalled();
@@ -153,7 +155,7 @@ test("keeps an earlier cloud user who appears late, and creates no new one", asy
   const signIn = vi.spyOn(app.cloud, "signInAnonymously");
   const done = the("AuthRecovery").startAuthRecovery();
   await vi.waitFor(() => expect(the("AuthRecovery").view).toBe("waiting"));
-  await pass(3);
+  await passSeconds(3);
   app.cloud.currentUser = currentUser;
   app.context.emit("cloud.user", former);
   await done;
@@ -167,11 +169,11 @@ test("recovers the alerts for a page that needs them, and doesn't repeat that at
   const recovery = the("AuthRecovery");
   await Promise.all([recovery.resumed(), recovery.startAuthRecovery()]);
   expect(signIn).toHaveBeenCalledOnce();
-  expect((await alertsInCloud())?.energyNotification).toBe(true);
+  expect((await readCloudAlerts())?.energyNotification).toBe(true);
 });
 
 test("shows the alerts once the cloud user exists if the player opens them right after entering the API key", async () => {
-  await forgetAlerts();
+  await deleteLocalAlerts();
   await the("FirestoreHelper").deleteUserProfile();
   await loseUser();
   const { signInAnonymously } = app.cloud;
@@ -209,21 +211,21 @@ test("tells the player if the cloud can't be reached, and recovers the alerts at
   cloud.interceptRequest = (_, response) => !!response.destroy();
   const recovery = the("AuthRecovery");
   const done = recovery.startAuthRecovery();
-  expect(await secondsInFront()).toBe(8);
+  expect(await measureWaitSeconds()).toBe(8);
   await done;
-  expect([recovery.view, gate.mock.calls.length]).toEqual(["timedOut", 0]);
+  expect([recovery.view, completeAuthGate.mock.calls.length]).toEqual(["timedOut", 0]);
   recovery.acknowledge();
-  expect([recovery.view, gate.mock.calls.length]).toEqual([null, 1]);
+  expect([recovery.view, completeAuthGate.mock.calls.length]).toEqual([null, 1]);
   cloud.interceptRequest = undefined;
   await recovery.resumed();
-  expect((await alertsInCloud())?.energyNotification).toBe(true);
+  expect((await readCloudAlerts())?.energyNotification).toBe(true);
   expect(toasts).toEqual([]);
 });
 
-const comesBack = () => the("AuthRecovery").resumed();
+const returnToApp = () => the("AuthRecovery").resumed();
 test.each([
-  ["from this device", async () => undefined, comesBack],
-  ["from the cloud", forgetAlerts, comesBack],
+  ["from this device", async () => undefined, returnToApp],
+  ["from the cloud", deleteLocalAlerts, returnToApp],
   [
     "before the player's next choice",
     async () => undefined,
@@ -244,7 +246,7 @@ test.each([
   Object.assign(app.cloud, { signInAnonymously });
   cloud.interceptRequest = undefined;
   await then();
-  expect((await alertsInCloud())?.energyNotification).toBe(true);
+  expect((await readCloudAlerts())?.energyNotification).toBe(true);
   expect([toasts, await prefs.getAlertsToRecover()]).toEqual([[], false]);
 });
 
@@ -256,14 +258,14 @@ test.each(["startAuthRecovery", "resumed"] as const)(
     cloud.interceptRequest = (_, response) => !!response.destroy();
     await the("AuthRecovery").signIn();
     cloud.interceptRequest = undefined;
-    await open();
+    await restartApp();
     await the("AuthRecovery")[then]();
     expect([await app.cloud.currentUser(), toasts]).toEqual([{ uid: expect.any(String) }, []]);
   },
 );
 
 test("neither makes a new player wait nor reports lost alerts if the app is reloaded right after the API key was entered", async () => {
-  await forgetAlerts();
+  await deleteLocalAlerts();
   await the("UserController").removeKey();
   await app.end();
   app = await testApp({ withLocalGame: true, folder: cloud.folder });
@@ -271,7 +273,7 @@ test("neither makes a new player wait nor reports lost alerts if the app is relo
   the("UserController").previousPlayerSignedOut = new Promise(() => undefined);
   void new SettingsPageState().getApiDetails(app.game.key, true);
   await vi.waitFor(() => expect(the("UserController").isApiKeyValid).toBe(true));
-  await open();
+  await restartApp();
   await the("AuthRecovery").startAuthRecovery();
   expect([await app.cloud.currentUser(), toasts]).toEqual([{ uid: expect.any(String) }, []]);
 });
@@ -294,7 +296,7 @@ test("neither makes a player wait nor reports lost alerts after they have replac
 });
 
 test("leaves nothing to recover if the page closes just when the cloud knows a new player", async () => {
-  await forgetAlerts();
+  await deleteLocalAlerts();
   await the("FirestoreHelper").deleteUserProfile();
   await loseUser();
   const { settings } = app;
@@ -307,7 +309,7 @@ test("leaves nothing to recover if the page closes just when the cloud knows a n
   };
   void the("AuthRecovery").signIn();
   await vi.waitFor(() => expect(last).toHaveBeenCalled());
-  await open();
+  await restartApp();
   await the("AuthRecovery").startAuthRecovery();
   expect([await app.cloud.currentUser(), toasts]).toEqual([{ uid: expect.any(String) }, []]);
 });
@@ -319,10 +321,10 @@ test("lets the player into the app after 15 s without a response, and reports th
   const recovery = the("AuthRecovery");
   const done = recovery.startAuthRecovery();
   await vi.waitFor(() => expect(recovery.view).toBe("waiting"));
-  await pass(14);
+  await passSeconds(14);
   expect([recovery.view, recovery.remainingSeconds]).toEqual(["waiting", 1]);
-  await pass(1);
-  expect([recovery.view, gate.mock.calls.length]).toEqual([null, 1]);
+  await passSeconds(1);
+  expect([recovery.view, completeAuthGate.mock.calls.length]).toEqual([null, 1]);
   answer.resolve(null);
   await done;
   expect([recovery.view, toasts]).toEqual([null, [expect.stringContaining("aren't in sync")]]);
@@ -333,18 +335,18 @@ test("continues at the next start if the page closes before the new cloud user h
   standIn("FirestoreHelper", { setUID: () => undefined, loadLocalSnapshot: () => new Promise(() => undefined) });
   void the("AuthRecovery").startAuthRecovery();
   await vi.waitFor(() => expect(the("AuthRecovery").view).toBe("waiting"));
-  await pass(8);
+  await passSeconds(8);
   await vi.waitFor(async () => expect(await app.cloud.currentUser()).not.toBeNull());
   const made = await app.cloud.currentUser();
-  await open();
+  await restartApp();
   await the("AuthRecovery").startAuthRecovery();
   expect(await app.cloud.currentUser()).toEqual(made);
-  expect((await alertsInCloud())?.energyNotification).toBe(true);
+  expect((await readCloudAlerts())?.energyNotification).toBe(true);
 });
 
 test("keeps the player's changes that are made during a recovery, and recovers all other alerts", async () => {
   await the("FirestoreHelper").addToEventsFilter("racing");
-  await forgetAlerts();
+  await deleteLocalAlerts();
   await loseUser();
   const alerts = the("FirestoreHelper");
   const taps: Promise<boolean>[] = [];
@@ -358,7 +360,7 @@ test("keeps the player's changes that are made during a recovery, and recovers a
   };
   await the("AuthRecovery").resumed();
   expect(await Promise.all(taps)).toEqual([true, true]);
-  expect(await alertsInCloud()).toMatchObject({ energyNotification: false, eventsFilter: ["racing", "crimes"] });
+  expect(await readCloudAlerts()).toMatchObject({ energyNotification: false, eventsFilter: ["racing", "crimes"] });
 });
 
 test("keeps changes made during a recovery, even if the page closes before the alerts are recovered", async () => {
@@ -378,13 +380,13 @@ test("keeps changes made during a recovery, even if the page closes before the a
   void alerts.subscribeToEnergyNotification(false);
   void alerts.subscribeToLifeNotification(true);
   for (const leave of leaving) leave();
-  await open();
+  await restartApp();
   await the("AuthRecovery").resumed();
-  expect(await alertsInCloud()).toMatchObject({ energyNotification: false, lifeNotification: true });
+  expect(await readCloudAlerts()).toMatchObject({ energyNotification: false, lifeNotification: true });
 });
 
 test("discards recovered alerts if another player has signed in meanwhile", async () => {
-  await forgetAlerts();
+  await deleteLocalAlerts();
   await loseUser();
   const { call } = app.cloud;
   app.cloud.call = async (...sent) => {
@@ -393,5 +395,5 @@ test("discards recovered alerts if another player has signed in meanwhile", asyn
     return found;
   };
   await the("AuthRecovery").signIn();
-  expect((await alertsInCloud())?.energyNotification).toBe(undefined);
+  expect((await readCloudAlerts())?.energyNotification).toBe(undefined);
 });

@@ -200,10 +200,10 @@ export class AuthRecoveryWidgetState {
   }
 
   private async _recoverWhilePlayerWaits(missing: "user" | "alerts", trace: RecoveryTrace) {
-    const over = new AbortController();
+    const recoveryEnd = new AbortController();
     const finalRecovery = new AbortController();
     this._show("waiting");
-    unawaited(this._countDown(finalRecovery, over.signal), "countdown");
+    unawaited(this._countDown(finalRecovery, recoveryEnd.signal), "countdown");
     try {
       const isFound = missing === "user" && (await this._retryUserRecovery(finalRecovery.signal, trace));
       if (isFound || (await this._createAnonymousUserAndRecover(trace))) return;
@@ -211,7 +211,7 @@ export class AuthRecoveryWidgetState {
       if (this.view === "waiting") this._show("timedOut");
       else showToast({ text: cloudUnreachableMessage, color: toastColors.orange, seconds: 10 });
     } finally {
-      over.abort();
+      recoveryEnd.abort();
     }
   }
 
@@ -235,17 +235,17 @@ export class AuthRecoveryWidgetState {
   /** Waits for the cloud user whom the player had before. Returns whether that user was found. */
   private async _retryUserRecovery(finalRecovery: AbortSignal, trace: RecoveryTrace): Promise<boolean> {
     trace.logStep("RETRY_LOOP_START");
-    const told = new AbortController();
+    const userEvent = new AbortController();
     const stop = platform().on("cloud.user", () => {
       trace.authStateChangesCount++;
-      told.abort();
+      userEvent.abort();
     });
-    const soonest = AbortSignal.any([finalRecovery, told.signal]);
+    const endOfWait = AbortSignal.any([finalRecovery, userEvent.signal]);
     try {
       for (const [n, delay] of retryDelaysSeconds.entries()) {
         const attempt = n + 1;
         trace.logStep("RETRY_WAIT_START", { attempt, delay });
-        await pause(delay, soonest);
+        await pause(delay, endOfWait);
         const user = await this._getCurrentUser(trace);
         trace.logStep("RETRY_USER_CHECK", { attempt, userState: user ? "present" : "null", uid: user?.uid ?? "none" });
         if (!user) continue;
@@ -300,32 +300,32 @@ export class AuthRecoveryWidgetState {
         trace.logResults({ ...results, timedOut: true, error: "auth_recovery_final_timeout" });
         return false;
       }
-      const isOver = () => the("UserController").apiKey !== apiKey;
-      if (isOver()) return true;
+      const hasPlayerChanged = () => the("UserController").apiKey !== apiKey;
+      if (hasPlayerChanged()) return true;
       trace.logStep("ANON_FINALIZING_NEW_USER", { uid: user.uid });
       this._useUser(user);
       // Forces an upload of the player's data, which the new user's document lacks. Stored, so that a reload doesn't
       // prevent the upload.
       the("SettingsProvider").updateLastUsed(0);
       const { isCloudUnreachable, ...alerts } = await tryRecoverAlerts(user.uid, trace);
-      if (isOver()) return true;
+      if (hasPlayerChanged()) return true;
       this._setLacksAlerts(isCloudUnreachable);
       if (isCloudUnreachable) {
         trace.logResults({ ...results, restoredUser: true, timedOut: this.view === null, error: "cloud_away" });
         return false;
       }
-      const tells = !(await prefs.getNewToCloud());
+      const isReturningPlayer = !(await prefs.getNewToCloud());
       // Cleared in this order: if the page closes in between, the next start doesn't mistake a new player for one who
       // has lost their alerts.
       await prefs.setAlertsToRecover(false);
       await prefs.setNewToCloud(false);
       const isRestored = alerts.clonedAlerts || alerts.snapshotRestored;
-      if (!isRestored && tells && runFlags.justImportedFromLocalBackup) {
+      if (!isRestored && isReturningPlayer && runFlags.justImportedFromLocalBackup) {
         unawaited(the("Navigation").openDialog("PrefsLocalAfterImportDialog", {}), "after import");
-      } else if (!isRestored && tells) {
+      } else if (!isRestored && isReturningPlayer) {
         showToast({ text: alertsLostMessage, color: toastColors.orange, seconds: 10, closesOnTap: false });
       }
-      if (isRestored || tells) unawaited(renewPushToken(), "push address");
+      if (isRestored || isReturningPlayer) unawaited(renewPushToken(), "push address");
       const error = isRestored ? undefined : "alerts_not_recovered";
       trace.logResults({ ...results, ...alerts, restoredUser: true, timedOut: this.view === null, error });
       return true;

@@ -38,8 +38,8 @@ export class RecoveryTrace {
   }
 
   logStep(step: string, details: Record<string, unknown> = {}) {
-    const told = Object.entries(details).map(([name, value]) => `${name}=${value}`);
-    const line = `[${this.elapsedMs} ms] ${[step, ...(told.length > 0 ? [told.join(", ")] : [])].join(" | ")}`;
+    const detailTexts = Object.entries(details).map(([name, value]) => `${name}=${value}`);
+    const line = `[${this.elapsedMs} ms] ${[step, ...(detailTexts.length > 0 ? [detailTexts.join(", ")] : [])].join(" | ")}`;
     this._lines.push(line);
     log(line, "AUTH_RECOVERY_TRACE");
   }

@@ -16,12 +16,12 @@ const BountiesPanel = observer(() => {
   return (
     <FoldingPanel
       title="BOUNTIES"
-      left={
+      leftSummary={
         <>
           Max level: <b>{levelMax}</b>
         </>
       }
-      right={
+      rightSummary={
         <>
           Unavailable: <b>{removeRed ? "hide" : "show"}</b>
         </>
@@ -55,9 +55,9 @@ export const bountiesFilterModule = createScriptModule({
     const { levelMax, removeRed } = the("SettingsProvider").bountiesFilter;
     return [
       {
-        rows: ".bounties-list > li:not(.clear)",
-        levels: [0, levelMax],
-        unwanted: removeRed ? ".user-red-status, .user-blue-status" : "",
+        rowSelector: ".bounties-list > li:not(.clear)",
+        levelRange: [0, levelMax],
+        hiddenSelector: removeRed ? ".user-red-status, .user-blue-status" : "",
       },
     ];
   },

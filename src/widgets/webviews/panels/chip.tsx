@@ -5,19 +5,19 @@ import { useLongPress } from "../../common/use_long_press.ts";
 interface Props {
   /** The tooltip. */
   title?: string;
-  edged?: boolean;
+  hasBorder?: boolean;
   onTap(): void;
   onLongPress?(): void;
   children: ReactNode;
 }
 
 /** One of many small buttons in a panel's `.pp-chips`. Quick successive taps all count. */
-export function Chip({ title, edged, onTap, onLongPress, children }: Props) {
+export function Chip({ title, hasBorder, onTap, onLongPress, children }: Props) {
   const hold = useLongPress(onLongPress);
   return (
     <button
       type="button"
-      className={`k-tap pp-chip ${edged ? "pp-edged" : ""}`}
+      className={`k-tap pp-chip ${hasBorder ? "pp-edged" : ""}`}
       title={title}
       onClick={onTap}
       {...hold}

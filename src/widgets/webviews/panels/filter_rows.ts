@@ -4,33 +4,37 @@ type Range = readonly [least: number, most: number];
 
 export interface RowFilter {
   /** CSS selector for the rows of the list. */
-  rows: string;
-  levels: Range;
-  hours?: Range;
+  rowSelector: string;
+  levelRange: Range;
+  hoursRange?: Range;
   /** Allowed scores. A score is the level times the remaining minutes. */
-  scores?: Range;
+  scoreRange?: Range;
   /** A player name whose row is always shown. */
-  spared?: string;
+  alwaysShownName?: string;
   /** CSS selector: rows that contain a match are hidden. */
-  unwanted?: string;
+  hiddenSelector?: string;
 }
 
 /**
  * Runs in the game's web pages. Hides the rows of a list that don't match the filter, also rows that are added later. A
  * missing value never hides a row.
  */
-export function filterRows(kit: PageKit, { rows, levels, hours, scores, spared, unwanted }: RowFilter) {
-  const all = () => document.querySelectorAll<HTMLElement>(rows);
+export function filterRows(
+  kit: PageKit,
+  { rowSelector, levelRange, hoursRange, scoreRange, alwaysShownName, hiddenSelector }: RowFilter,
+) {
+  const all = () => document.querySelectorAll<HTMLElement>(rowSelector);
   const isOut = (value: number, [least, most]: Range = [0, Number.POSITIVE_INFINITY]) => value < least || value > most;
   const isWanted = (row: HTMLElement) => {
     const text = (of: string) => row.querySelector(of)?.textContent?.trim() ?? "";
-    if (spared && text(".user.name").toLowerCase() === spared.toLowerCase()) return true;
+    if (alwaysShownName && text(".user.name").toLowerCase() === alwaysShownName.toLowerCase()) return true;
     const level = Number.parseInt(text(".level").replace(/\D+/, ""), 10);
     const time = text(".time");
     const count = (unit: string) => Number(new RegExp(`(\\d+)\\s*${unit}`, "i").exec(time)?.[1] ?? 0);
     const seconds = time === "" ? Number.NaN : count("h") * 3600 + count("m") * 60 + count("s");
-    if (isOut(level, levels) || isOut(seconds / 3600, hours) || isOut((level * seconds) / 60, scores)) return false;
-    return !unwanted || !row.querySelector(unwanted);
+    if (isOut(level, levelRange) || isOut(seconds / 3600, hoursRange) || isOut((level * seconds) / 60, scoreRange))
+      return false;
+    return !hiddenSelector || !row.querySelector(hiddenSelector);
   };
   const filter = () => {
     for (const row of all()) row.style.display = isWanted(row) ? "" : "none";

@@ -6,33 +6,33 @@ interface Props {
   /** Shown below the title, whether the panel is open or not. */
   note?: ReactNode;
   /** Shown next to the title while the panel is closed. */
-  left?: ReactNode;
-  right?: ReactNode;
+  leftSummary?: ReactNode;
+  rightSummary?: ReactNode;
   /** Shown next to the title, whether the panel is open or not. */
-  state?: ReactNode;
+  status?: ReactNode;
   /** Shown below the header, whether the panel is open or not. */
-  figures?: ReactNode;
+  summary?: ReactNode;
   children: ReactNode;
 }
 
 /** A panel above a web page: one line that summarises the tool, and its details after a tap. */
-export function FoldingPanel({ title, note, left, right, state, figures, children }: Props) {
+export function FoldingPanel({ title, note, leftSummary, rightSummary, status, summary, children }: Props) {
   const [isOpen, setIsOpen] = useState(false);
   return (
     <section className="pp" aria-label={title}>
       <button type="button" className="k-tap pp-head" aria-expanded={isOpen} onClick={() => setIsOpen(!isOpen)}>
-        <span className="pp-side">{!isOpen && left}</span>
+        <span className="pp-side">{!isOpen && leftSummary}</span>
         <span className="pp-title">
           <b>{title}</b>
           <small>{isOpen ? "(tap to fold)" : "(tap to expand)"}</small>
           {note}
         </span>
         <span className="pp-side pp-right">
-          {state}
-          {!isOpen && right}
+          {status}
+          {!isOpen && rightSummary}
         </span>
       </button>
-      {figures}
+      {summary}
       {isOpen && <div className="pp-body">{children}</div>}
     </section>
   );

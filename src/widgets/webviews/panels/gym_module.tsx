@@ -18,7 +18,7 @@ const stats = [
  * Returns the gym gains from perks as text, e.g. "STR 10%, DEF 0%, SPD 5%, DEX 0%". Empty if there are none or if a
  * text can't be parsed.
  */
-export function gymGains(perks: readonly string[]): string {
+export function formatGymGains(perks: readonly string[]): string {
   const gains = stats.map(([short, stat]) => {
     const perk = perks.findLast((text) => text.includes(`${stat} gym gains`));
     return { short, gain: perk === undefined ? 0 : Number(/(\d+)%/.exec(perk)?.[1] ?? Number.NaN) };
@@ -30,27 +30,27 @@ export function gymGains(perks: readonly string[]): string {
 /** Shows in the gym by how much the user's faction increases their training. */
 export function gymModule(page: ToolPage): PageModule {
   /** The last known gains, which are shown at once on the next visit. */
-  const known = observable.box({ player: 0, gains: "" });
+  const knownGains = observable.box({ player: 0, gains: "" });
   /** Returns the id of the user while the gym is open; 0 on other pages. */
-  const visitor = () => (page.game?.name === "gym" ? the("UserController").playerId : 0);
+  const getGymUserId = () => (page.game?.name === "gym" ? the("UserController").playerId : 0);
   let hasFailed = false;
-  const learn = async () => {
-    const player = visitor();
+  const fetchGains = async () => {
+    const player = getGymUserId();
     const perks = await ApiCallsV1.getUserPerks();
-    if (player !== visitor()) return;
+    if (player !== getGymUserId()) return;
     hasFailed = perks instanceof ApiError;
     if (!(perks instanceof ApiError))
-      runInAction(() => known.set({ player, gains: gymGains(perks.factionPerks ?? []) }));
+      runInAction(() => knownGains.set({ player, gains: formatGymGains(perks.factionPerks ?? []) }));
   };
-  const stop = reaction(visitor, (player) => {
-    if (player !== 0) unawaited(learn, "gym gains");
+  const stop = reaction(getGymUserId, (player) => {
+    if (player !== 0) unawaited(fetchGains, "gym gains");
   });
   return {
     gamePages: ["gym"],
     panel: {
       at: "top",
       View: observer(() => {
-        const { player, gains } = known.get();
+        const { player, gains } = knownGains.get();
         if (gains === "" || player !== the("UserController").playerId) return null;
         return (
           <section className="pp-line" aria-label="Gym gains">
@@ -60,7 +60,7 @@ export function gymModule(page: ToolPage): PageModule {
       }),
     },
     // Repeats a failed request when the user reloads the page.
-    onLoadStop: () => (hasFailed && visitor() !== 0 ? learn() : undefined),
+    onLoadStop: () => (hasFailed && getGymUserId() !== 0 ? fetchGains() : undefined),
     dispose: stop,
   };
 }

@@ -26,32 +26,32 @@ interface SliderProps<T extends number | readonly [number, number]> {
   max: number;
   step?: number;
   /** Formats a slider value as text. Default: the number itself. */
-  shown?(value: number): string;
+  formatValue?(value: number): string;
   /** Shown next to the slider in place of its current values. */
-  beside?: ReactNode;
+  valueDisplay?: ReactNode;
   onChange(value: T): void;
 }
 
 /** A slider with one or two knobs, and its current values next to it. */
 export function PanelSlider<T extends number | readonly [number, number]>(props: SliderProps<T>) {
-  const { label, value, min, max, step = 1, shown = String, beside, onChange } = props;
+  const { label, value, min, max, step = 1, formatValue = String, valueDisplay, onChange } = props;
   const [from, to] = typeof value === "number" ? [null, value] : value;
   return (
     <div className="pp-slider">
       <span>{label}</span>
-      {from !== null && !beside && <b>{shown(from)}</b>}
+      {from !== null && !valueDisplay && <b>{formatValue(from)}</b>}
       <Slider
         value={value as number | number[]}
         min={min}
         max={max}
         step={step}
         getAriaLabel={(end) => (from === null ? label : `${label}: ${end === 0 ? "from" : "to"}`)}
-        getAriaValueText={shown}
-        valueLabelDisplay={beside ? "auto" : "off"}
-        valueLabelFormat={shown}
+        getAriaValueText={formatValue}
+        valueLabelDisplay={valueDisplay ? "auto" : "off"}
+        valueLabelFormat={formatValue}
         onChange={(_, next) => onChange(next as unknown as T)}
       />
-      {beside ?? <b>{shown(to)}</b>}
+      {valueDisplay ?? <b>{formatValue(to)}</b>}
     </div>
   );
 }

@@ -19,10 +19,10 @@ import { cityModule } from "./city/city_module.tsx";
 import { commitCrime } from "./crimes/commit_crime.ts";
 import { crimesModule } from "./crimes/crimes_module.tsx";
 import CrimesOptions from "./crimes/crimes_options.tsx";
-import { quickCrimes } from "./crimes/quick_crimes.ts";
-import { gymGains, gymModule } from "./gym_module.tsx";
+import { getQuickCrimes } from "./crimes/quick_crimes.ts";
+import { formatGymGains, gymModule } from "./gym_module.tsx";
 import { JailPanel } from "./jail/jail_panel.tsx";
-import { positionOf, scoreAt } from "./jail/score_scale.ts";
+import { positionToScore, scoreToPosition } from "./jail/score_scale.ts";
 
 let platform: TestPlatform;
 beforeEach(async () => {
@@ -58,9 +58,9 @@ test("restores deleted crimes after two taps on the delete button, and keeps sto
   const { unmount } = render(<CrimesOptions />);
   const bin = screen.getByRole("button", { name: "Deactivate all crimes" });
   for (const _ of [1, 2]) fireEvent.click(bin);
-  expect(quickCrimes()).toEqual([]);
+  expect(getQuickCrimes()).toEqual([]);
   act(() => undos.at(-1)!());
-  expect(quickCrimes()).toEqual(crimes.slice(0, 2));
+  expect(getQuickCrimes()).toEqual(crimes.slice(0, 2));
   expect(the("SettingsProvider").quickCrimeTexts).toContain(unknown);
   // Unmounts the dialog before the next test empties the document.
   unmount();
@@ -154,7 +154,7 @@ test.each([
   ["+ 10% strength gym gains|+ 5% speed gym gains|+ 10% maximum life", "STR 10%, DEF 0%, SPD 5%, DEX 0%"],
   ["+ 10% maximum life", ""],
   ["+ 10% strength gym gains|More defense gym gains", ""],
-])("parses gym gains: %s", (perks, told) => expect(gymGains(perks.split("|"))).toBe(told));
+])("parses gym gains: %s", (perks, told) => expect(formatGymGains(perks.split("|"))).toBe(told));
 
 test("gym gains: repeats a failed request when the page is reloaded, and hides another player's gains", async () => {
   const user = observable({ playerId: 7 });
@@ -196,8 +196,8 @@ test.each([
 
 test("converts between jail scores and slider positions", () => {
   const places = [0, 0.01, 0.25, 0.5, 0.51, 0.9, 1];
-  expect(places.map(scoreAt)).toEqual([0, 800, 20_000, 40_000, 43_375, 175_000, 250_000]);
-  for (const place of places) expect(positionOf(scoreAt(place))).toBeCloseTo(place);
+  expect(places.map(positionToScore)).toEqual([0, 800, 20_000, 40_000, 43_375, 175_000, 250_000]);
+  for (const place of places) expect(scoreToPosition(positionToScore(place))).toBeCloseTo(place);
 });
 
 test("lets two slider knobs at the same position be dragged apart in both directions", async () => {

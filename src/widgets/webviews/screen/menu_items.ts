@@ -107,7 +107,7 @@ function createChainItems(): MenuItem[] {
   const healing = chainingAidPopupChoices.map((choice) => ({
     icon: mdiMedicalBag,
     label: `Healing: ${choice.description}`,
-    run: closeMenuAndRun(() => getBrowser().passHealingChoiceFromOutside(choice)),
+    onTap: closeMenuAndRun(() => getBrowser().passHealingChoiceFromOutside(choice)),
   }));
   const end = closeMenuAndRun(() => getBrowser().cancelChainingBrowser());
   return [
@@ -179,9 +179,9 @@ export function createQuickMenuItems(): MenuItem[] {
 
 const statusItems = {
   ok: null,
-  hospital: { icon: mdiHospitalBox, label: "Hospital", disc: red, path: "hospitalview.php" },
-  jail: { icon: mdiHandcuffs, label: "Jail", disc: "#795548", path: "jailview.php" },
-  travel: { icon: mdiAirplane, label: "Travel", disc: "#1565c0", path: "" },
+  hospital: { icon: mdiHospitalBox, label: "Hospital", backgroundColor: red, path: "hospitalview.php" },
+  jail: { icon: mdiHandcuffs, label: "Jail", backgroundColor: "#795548", path: "jailview.php" },
+  travel: { icon: mdiAirplane, label: "Travel", backgroundColor: "#1565c0", path: "" },
 };
 
 /** Returns an item that opens the hospital, jail or travel page while the user is there. */

@@ -9,16 +9,16 @@ import type { ToolPage } from "../../page/page_module.ts";
 import type { QueryResult } from "../../page/page_query.ts";
 import { hideCityItems, markCityItems } from "./mark_items.ts";
 
-const snippet = "city_items_highlight";
-RemoteSnippets.register(snippet, { version: "1.0.0", source: () => createPageScript(markCityItems) });
+const snippetId = "city_items_highlight";
+RemoteSnippets.register(snippetId, { version: "1.0.0", source: () => createPageScript(markCityItems) });
 
-const patienceMs = 32_000;
+const maxWaitMs = 32_000;
 
 /**
  * Runs in the city page. Runs the script that finds items on the map. Returns `undefined` while the map is loading,
  * which may take seconds.
  */
-function foundBy(source: string): string[] | undefined {
+function runFinderScript(source: string): string[] | undefined {
   // biome-ignore lint/security/noGlobalEval: the server may have a newer text
   const told = window.eval(source);
   if (!told || told === "NOT_READY") return undefined;
@@ -31,39 +31,39 @@ export class CityFinder {
   /** In the order of the map; null while unknown. */
   items: readonly Item[] | null = null;
   /** Whether the items' names and values couldn't be fetched from the game. */
-  isUnpriced = false;
+  isPriceRequestFailed = false;
   /** Whether the map hasn't loaded within the maximum time. */
-  hasGivenUp = false;
+  hasTimedOut = false;
   /** Whether the user has hidden the rings around the items on this map. */
   isHidden = false;
-  private readonly _found: QueryResult<string[]>;
-  private readonly _stops: readonly (() => void)[];
+  private readonly _foundIds: QueryResult<string[]>;
+  private readonly _stopReactions: readonly (() => void)[];
   private _timer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(page: ToolPage) {
-    this._found = page.query({
+    this._foundIds = page.query({
       gamePages: ["city"],
-      isEnabled: () => this.isOn,
-      getArgument: () => RemoteSnippets.resolve(snippet),
-      read: foundBy,
+      isEnabled: () => this.isEnabled,
+      getArgument: () => RemoteSnippets.resolve(snippetId),
+      read: runFinderScript,
     });
-    makeAutoObservable<this, "_found" | "_stops" | "_timer">(
+    makeAutoObservable<this, "_foundIds" | "_stopReactions" | "_timer">(
       this,
-      { items: observableRef, _found: false, _stops: false, _timer: false },
+      { items: observableRef, _foundIds: false, _stopReactions: false, _timer: false },
       { autoBind: true },
     );
-    this._stops = [
+    this._stopReactions = [
       // Starts at once if the city page was already open before the app was reloaded.
       reaction(
-        () => page.game?.name === "city" && this.isOn,
-        (isLooking) => isLooking && this._wait(),
+        () => page.game?.name === "city" && this.isEnabled,
+        (isLooking) => isLooking && this._startTimeout(),
         { fireImmediately: true },
       ),
       // Fetches the values again if the user enters an API key while the page is open.
-      reaction(() => [this._found.value, the("UserController").isApiKeyValid], this.learnPrices),
+      reaction(() => [this._foundIds.value, the("UserController").isApiKeyValid], this.fetchValues),
       // Runs when the map is there, as one from before a reload of the app may still show the rings.
       reaction(
-        () => (this._found.value ? this.isHidden || !this.isOn : null),
+        () => (this._foundIds.value ? this.isHidden || !this.isEnabled : null),
         (hidden) => {
           if (hidden !== null) unawaited(page.runScript(createPageScript(hideCityItems, hidden)), "city finder");
         },
@@ -71,47 +71,47 @@ export class CityFinder {
     ];
   }
 
-  get isOn() {
+  get isEnabled() {
     return the("SettingsProvider").cityFinderEnabled;
   }
 
   get count() {
-    return this.items?.length ?? this._found.value?.length ?? 0;
+    return this.items?.length ?? this._foundIds.value?.length ?? 0;
   }
   get total() {
     return (this.items ?? []).reduce((sum, { marketValue }) => sum + (marketValue ?? 0), 0);
   }
 
   /** Called when a page starts loading. Shows the rings again, and repeats a failed request for the values. */
-  begin() {
-    if (this.isUnpriced) this.learnPrices();
+  onLoadStart() {
+    if (this.isPriceRequestFailed) this.fetchValues();
     this.isHidden = false;
-    this._wait();
+    this._startTimeout();
   }
-  private _wait() {
-    this._setGivenUp(false);
+  private _startTimeout() {
+    this._setTimedOut(false);
     clearTimeout(this._timer);
-    this._timer = setTimeout(() => this._setGivenUp(true), patienceMs);
+    this._timer = setTimeout(() => this._setTimedOut(true), maxWaitMs);
   }
-  private _setGivenUp(hasGivenUp: boolean) {
-    this.hasGivenUp = hasGivenUp;
+  private _setTimedOut(hasGivenUp: boolean) {
+    this.hasTimedOut = hasGivenUp;
   }
-  toggle() {
+  toggleRings() {
     this.isHidden = !this.isHidden;
   }
   dispose() {
     clearTimeout(this._timer);
-    for (const stop of this._stops) stop();
+    for (const stop of this._stopReactions) stop();
   }
 
-  learnPrices() {
-    unawaited(this._price(this._found.value), "city finder");
+  fetchValues() {
+    unawaited(this._fetchValues(this._foundIds.value), "city finder");
   }
-  private async _price(ids: string[] | null) {
+  private async _fetchValues(ids: string[] | null) {
     const catalogue = ids?.length ? await the("ItemCatalogue").get() : new Map<string, Item>();
-    if (ids !== this._found.value) return;
+    if (ids !== this._foundIds.value) return;
     runInAction(() => {
-      this.isUnpriced = catalogue instanceof ApiError;
+      this.isPriceRequestFailed = catalogue instanceof ApiError;
       this.items = ids && !(catalogue instanceof ApiError) ? ids.flatMap((id) => catalogue.get(id) ?? []) : null;
     });
   }

@@ -18,12 +18,15 @@ export function cityModule(page: ToolPage): PageModule {
     panel: {
       at: "top",
       View: observer(() => {
-        useRetries(page.isSeen && finder.isUnpriced && the("UserController").isApiKeyValid, finder.learnPrices);
+        useRetries(
+          page.isSeen && finder.isPriceRequestFailed && the("UserController").isApiKeyValid,
+          finder.fetchValues,
+        );
         return <CityPanel finder={finder} />;
       }),
     },
     Icon: CityIcon,
-    onLoadStart: finder.begin,
+    onLoadStart: finder.onLoadStart,
     dispose: finder.dispose,
   };
 }
@@ -37,10 +40,10 @@ const CityIcon = () => (
 );
 
 const CityPanel = observer(({ finder }: { finder: CityFinder }) => {
-  const { items, isOn } = finder;
+  const { items, isEnabled: isOn } = finder;
   if (!isOn) return null;
   return (
-    <FoldingPanel title="City Finder" figures={<Summary finder={finder} />}>
+    <FoldingPanel title="City Finder" summary={<Summary finder={finder} />}>
       <ul className="city-items">
         {items?.map(({ name, marketValue }, place) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: an item can lie there twice
@@ -54,7 +57,7 @@ const CityPanel = observer(({ finder }: { finder: CityFinder }) => {
 });
 
 const Summary = observer(({ finder }: { finder: CityFinder }) => {
-  const { items, count, total, isUnpriced, isHidden, hasGivenUp } = finder;
+  const { items, count, total, isPriceRequestFailed: isUnpriced, isHidden, hasTimedOut: hasGivenUp } = finder;
   // The text has the same height as the later result, so that the page below doesn't move.
   if (!items && !isUnpriced) {
     // The map may already have loaded, while the values are still being fetched.
@@ -80,7 +83,7 @@ const Summary = observer(({ finder }: { finder: CityFinder }) => {
         path={isHidden ? mdiEyeOff : mdiEye}
         color="#ffa726"
         label={isHidden ? "Show items on map" : "Hide items from map"}
-        onTap={finder.toggle}
+        onTap={finder.toggleRings}
       />
     </div>
   );

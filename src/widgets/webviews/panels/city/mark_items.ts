@@ -5,8 +5,8 @@ interface Marker {
   fire(event: "click"): void;
   addTo(owner: unknown): Marker;
 }
-interface Group {
-  addTo(owner: unknown): Group;
+interface LayerGroup {
+  addTo(owner: unknown): LayerGroup;
   clearLayers(): void;
 }
 interface CityWindow {
@@ -15,10 +15,10 @@ interface CityWindow {
   L?: {
     icon(options: object): unknown;
     marker(place: unknown, options: object): Marker;
-    layerGroup(): Group;
+    layerGroup(): LayerGroup;
   };
   _kuvoCityItemIds?: string[];
-  _kuvoHighlightLayer?: Group;
+  _kuvoHighlightLayer?: LayerGroup;
   _kuvoCityHighlightHidden?: boolean;
   _kuvoCityItemSig?: string;
   _kuvoHlInterval?: ReturnType<typeof setInterval>;

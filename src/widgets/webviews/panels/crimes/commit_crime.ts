@@ -13,21 +13,23 @@ interface Request {
 export function commitCrime(crime: string, nerve: number): boolean {
   const { ajaxWrapper } = window as unknown as { ajaxWrapper?(request: Request): void };
   if (!ajaxWrapper) return false;
-  const show = (content: string) => {
+  const showContent = (content: string) => {
     const page = document.querySelector(".content-wrapper");
     if (page) page.innerHTML = content;
   };
   const title = '<div class="content-title"><h4>Crimes</h4></div>';
-  const showNone = () => show(`${title}<p>No answer came. Your nerve tells whether the crime was committed.</p>`);
+  const showNoResponse = () =>
+    showContent(`${title}<p>No answer came. Your nerve tells whether the crime was committed.</p>`);
   location.hash = "#";
-  show(`${title}<img src="/images/v2/main/ajax-loader.gif" alt="Loading">`);
+  showContent(`${title}<img src="/images/v2/main/ajax-loader.gif" alt="Loading">`);
   ajaxWrapper({
     url: `crimes.php?step=docrime${nerve > 3 ? 4 : 2}&timestamp=${Date.now()}`,
     type: "POST",
     data: `nervetake=${nerve}&crime=${crime}`,
     // An empty response or JSON can't be shown as a page.
-    oncomplete: ({ responseText }) => (/^\s*(?:$|[{[])/.test(responseText) ? showNone() : show(responseText)),
-    onerror: showNone,
+    oncomplete: ({ responseText }) =>
+      /^\s*(?:$|[{[])/.test(responseText) ? showNoResponse() : showContent(responseText),
+    onerror: showNoResponse,
   });
   return true;
 }

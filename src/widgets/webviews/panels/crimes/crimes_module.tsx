@@ -12,9 +12,9 @@ import type { PageModule, ToolPage } from "../../page/page_module.ts";
 import { runWithoutQueueing } from "../../page/run_without_queueing.ts";
 import { Chip } from "../chip.tsx";
 import { commitCrime } from "./commit_crime.ts";
-import { quickCrimes } from "./quick_crimes.ts";
+import { getQuickCrimes } from "./quick_crimes.ts";
 
-const chooseCrimes = () => unawaited(the("Navigation").openDialog("CrimesOptions", {}), "quick crimes");
+const openCrimesOptions = () => unawaited(the("Navigation").openDialog("CrimesOptions", {}), "quick crimes");
 
 /** Shows the user's chosen crimes above the crimes page, each as a button. */
 export const crimesModule = (page: ToolPage): PageModule => ({
@@ -23,14 +23,14 @@ export const crimesModule = (page: ToolPage): PageModule => ({
   Icon: CrimesIcon,
 });
 
-const CrimesIcon = () => <IconButton path={mdiFingerprint} label="Choose quick crimes" onTap={chooseCrimes} />;
+const CrimesIcon = () => <IconButton path={mdiFingerprint} label="Choose quick crimes" onTap={openCrimesOptions} />;
 
 const CrimesPanel = observer(({ page }: { page: ToolPage }) => {
-  const chosen = quickCrimes();
+  const chosen = getQuickCrimes();
   return (
     <section className="pp-chips" aria-label="Quick crimes">
       {chosen.length === 0 && (
-        <button type="button" className="k-tap pp-ask" onClick={chooseCrimes}>
+        <button type="button" className="k-tap pp-ask" onClick={openCrimesOptions}>
           Configure your preferred quick crimes
           <Icon path={mdiCog} size="s" />
         </button>

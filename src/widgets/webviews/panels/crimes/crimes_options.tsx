@@ -7,19 +7,19 @@ import { SwitchRow } from "../../../common/form.tsx";
 import { Icon } from "../../../common/icon.tsx";
 import { IconButton } from "../../../common/icon_button.tsx";
 import { PageDialog } from "../../../common/page_dialog.tsx";
-import { chooseQuickCrimes, quickCrimes } from "./quick_crimes.ts";
+import { getQuickCrimes, setQuickCrimes } from "./quick_crimes.ts";
 
 /** Lets the user choose the crimes that get a button. */
 export default observer(function CrimesOptions() {
-  const chosen = quickCrimes();
-  const turn = (crime: Crime, on: boolean) => {
-    chooseQuickCrimes(crimes.filter((one) => (one === crime ? on : chosen.includes(one))));
+  const chosen = getQuickCrimes();
+  const setActive = (crime: Crime, on: boolean) => {
+    setQuickCrimes(crimes.filter((one) => (one === crime ? on : chosen.includes(one))));
   };
   const labels = chosen.map((crime) => `${getCrimeLabel(chosen, crime)} (-${crime.nerve})`);
   const deactivateAll = () => {
-    chooseQuickCrimes([]);
+    setQuickCrimes([]);
     // Keeps the crimes that were chosen after the deletion.
-    const run = () => chooseQuickCrimes(crimes.filter((one) => [...chosen, ...quickCrimes()].includes(one)));
+    const run = () => setQuickCrimes(crimes.filter((one) => [...chosen, ...getQuickCrimes()].includes(one)));
     showBrowserToast({ text: "All crimes deactivated!", seconds: 5, action: { text: "Undo", run } });
   };
   return (
@@ -51,7 +51,7 @@ export default observer(function CrimesOptions() {
                     key={crime.action}
                     label={isOn ? <b className="k-green">{crime.fullName}</b> : crime.fullName}
                     value={isOn}
-                    onChange={(on) => turn(crime, on)}
+                    onChange={(on) => setActive(crime, on)}
                   />
                 );
               })}

@@ -2,7 +2,7 @@ import { the } from "../../../../config/registry.ts";
 import { type Crime, QuickCrime } from "../../../../models/page_tools/crimes.ts";
 import { readJsonObject, writeJson } from "../../../../utils/exact_json.ts";
 
-function read(text: string): Crime | undefined {
+function parseCrime(text: string): Crime | undefined {
   try {
     return QuickCrime.fromJson(readJsonObject(text));
   } catch {
@@ -11,12 +11,12 @@ function read(text: string): Crime | undefined {
 }
 
 /** Returns the crimes that the user has chosen, ordered by nerve. */
-export const quickCrimes = (): readonly Crime[] =>
-  the("SettingsProvider").quickCrimeTexts.flatMap((text) => read(text) ?? []);
+export const getQuickCrimes = (): readonly Crime[] =>
+  the("SettingsProvider").quickCrimeTexts.flatMap((text) => parseCrime(text) ?? []);
 
-export function chooseQuickCrimes(chosen: readonly Crime[]) {
+export function setQuickCrimes(chosen: readonly Crime[]) {
   const settings = the("SettingsProvider");
   // Keeps stored crimes that this version of the app doesn't know, as another version may.
-  const unreadable = settings.quickCrimeTexts.filter((text) => !read(text));
+  const unreadable = settings.quickCrimeTexts.filter((text) => !parseCrime(text));
   settings.quickCrimeTexts = [...chosen.map((crime) => writeJson(QuickCrime.toJson(crime))), ...unreadable];
 }

@@ -4,7 +4,7 @@ import type { PageModule } from "../../page/page_module.ts";
 import { createScriptModule } from "../../page/script_module.ts";
 import { filterRows, type RowFilter } from "../filter_rows.ts";
 import { JailPanel } from "./jail_panel.tsx";
-import { quickLinks } from "./quick_links.ts";
+import { makeLinksQuick } from "./quick_links.ts";
 
 export const jailModule = (): PageModule => ({ gamePages: ["jail"], panel: { at: "top", View: JailPanel } });
 
@@ -17,11 +17,11 @@ export const jailFilterModule = createScriptModule({
     const { levelMin, levelMax, timeMin, timeMax, scoreMin, scoreMax, excludeSelf } = filter;
     return [
       {
-        rows: ".users-list > li",
-        levels: [levelMin, levelMax],
-        hours: [timeMin, timeMax],
-        scores: [scoreMin, scoreMax],
-        spared: excludeSelf ? the("UserController").playerName : "",
+        rowSelector: ".users-list > li",
+        levelRange: [levelMin, levelMax],
+        hoursRange: [timeMin, timeMax],
+        scoreRange: [scoreMin, scoreMax],
+        alwaysShownName: excludeSelf ? the("UserController").playerName : "",
       },
     ];
   },
@@ -36,5 +36,5 @@ export const quickJailModule = createScriptModule({
     const links = [...(bailTicked ? [".buy", ".bye"] : []), ...(bustTicked ? [".bust"] : [])];
     return links.length > 0 ? [`.users-list > li :is(${links})`] : null;
   },
-  run: withPageKit(quickLinks),
+  run: withPageKit(makeLinksQuick),
 });

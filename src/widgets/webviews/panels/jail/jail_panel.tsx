@@ -7,18 +7,18 @@ import { unawaited } from "../../../../utils/unawaited.ts";
 import { IconButton } from "../../../common/icon_button.tsx";
 import { FoldingPanel } from "../folding_panel.tsx";
 import { PanelSlider, PanelSwitch } from "../panel_rows.tsx";
-import { positionOf, scoreAt } from "./score_scale.ts";
+import { positionToScore, scoreToPosition } from "./score_scale.ts";
 
-function change(part: Partial<JailModel>) {
+function updateFilter(part: Partial<JailModel>) {
   const settings = the("SettingsProvider");
   const excludeName = the("UserController").playerName.toUpperCase();
   settings.jailFilter = { ...settings.jailFilter, ...part, excludeName };
 }
 
-async function typeMostScore() {
+async function askForMaxScore() {
   const { scoreMin, scoreMax } = the("SettingsProvider").jailFilter;
   const typed = await the("Navigation").openDialog("JailRecordDialog", { least: scoreMin, most: scoreMax });
-  if (typed !== undefined) change({ scoreMax: typed });
+  if (typed !== undefined) updateFilter({ scoreMax: typed });
 }
 
 /** The filters for the jail's list, and the switches for quick bail and bust. */
@@ -26,21 +26,21 @@ export const JailPanel = observer(() => {
   const filter = the("SettingsProvider").jailFilter;
   const { enabled, excludeSelf, bailTicked, bustTicked } = filter;
   const { timeMin, timeMax, levelMin, levelMax, scoreMin, scoreMax } = filter;
-  const onOff = (on: boolean) => <b>{on ? "ON" : "OFF"}</b>;
+  const formatOnOff = (on: boolean) => <b>{on ? "ON" : "OFF"}</b>;
   return (
     <FoldingPanel
       title="JAIL"
       note={!enabled && <small className="k-red">FILTERS DISABLED</small>}
-      left={
+      leftSummary={
         <>
-          Quick bail: {onOff(bailTicked)}
+          Quick bail: {formatOnOff(bailTicked)}
           <br />
-          Quick bust: {onOff(bustTicked)}
+          Quick bust: {formatOnOff(bustTicked)}
           <br />
           Show oneself: <b>{excludeSelf ? "YES" : "NO"}</b>
         </>
       }
-      right={
+      rightSummary={
         <>
           Time (h): <b>{`${timeMin}-${timeMax}`}</b>
           <br />
@@ -51,33 +51,37 @@ export const JailPanel = observer(() => {
       }
     >
       <div className="pp-pairs">
-        <PanelSwitch label="Filters enabled" value={enabled} onChange={(on) => change({ enabled: on })} />
-        <PanelSwitch label="Quick bail" value={bailTicked} onChange={(on) => change({ bailTicked: on })} />
-        <PanelSwitch label="Always show self" value={excludeSelf} onChange={(on) => change({ excludeSelf: on })} />
-        <PanelSwitch label="Quick bust" value={bustTicked} onChange={(on) => change({ bustTicked: on })} />
+        <PanelSwitch label="Filters enabled" value={enabled} onChange={(on) => updateFilter({ enabled: on })} />
+        <PanelSwitch label="Quick bail" value={bailTicked} onChange={(on) => updateFilter({ bailTicked: on })} />
+        <PanelSwitch
+          label="Always show self"
+          value={excludeSelf}
+          onChange={(on) => updateFilter({ excludeSelf: on })}
+        />
+        <PanelSwitch label="Quick bust" value={bustTicked} onChange={(on) => updateFilter({ bustTicked: on })} />
       </div>
       <PanelSlider
         label="Time (h)"
         value={[timeMin, timeMax]}
         min={0}
         max={100}
-        onChange={([from, to]) => change({ timeMin: from, timeMax: to })}
+        onChange={([from, to]) => updateFilter({ timeMin: from, timeMax: to })}
       />
       <PanelSlider
         label="Level"
         value={[levelMin, levelMax]}
         min={1}
         max={100}
-        onChange={([from, to]) => change({ levelMin: from, levelMax: to })}
+        onChange={([from, to]) => updateFilter({ levelMin: from, levelMax: to })}
       />
       <PanelSlider
         label="Score"
-        value={[positionOf(scoreMin), positionOf(scoreMax)]}
+        value={[scoreToPosition(scoreMin), scoreToPosition(scoreMax)]}
         min={0}
         max={1}
         step={0.01}
-        shown={(position) => formatInteger(scoreAt(position))}
-        beside={
+        formatValue={(position) => formatInteger(positionToScore(position))}
+        valueDisplay={
           <>
             <span className="pp-score">
               Min <b>{formatInteger(scoreMin)}</b>
@@ -87,11 +91,13 @@ export const JailPanel = observer(() => {
             <IconButton
               path={mdiAccountEdit}
               label="Type the highest score"
-              onTap={() => unawaited(typeMostScore, "jail")}
+              onTap={() => unawaited(askForMaxScore, "jail")}
             />
           </>
         }
-        onChange={([from, to]) => from < to && change({ scoreMin: scoreAt(from), scoreMax: scoreAt(to) })}
+        onChange={([from, to]) =>
+          from < to && updateFilter({ scoreMin: positionToScore(from), scoreMax: positionToScore(to) })
+        }
       />
     </FoldingPanel>
   );

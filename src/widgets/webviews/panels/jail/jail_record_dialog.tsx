@@ -7,7 +7,7 @@ import { KuvoDialog } from "../../../common/kuvo_dialog.tsx";
 import { onEnter } from "../../../common/on_enter.ts";
 import { useOpenPage } from "../../../common/open_page.ts";
 
-function faultOf(typed: string, least: number): string {
+function getScoreError(typed: string, least: number): string {
   if (typed === "") return "Cannot be empty!";
   if (!/^\d+$/.test(typed)) return "Invalid value!";
   if (Number(typed) <= least) return `Min score is ${least}!`;
@@ -20,7 +20,7 @@ export default function JailRecordDialog({ least, most }: { least: number; most:
   const [typed, setTyped] = useState(String(most));
   const [fault, setFault] = useState("");
   const set = () => {
-    const found = faultOf(typed.trim(), least);
+    const found = getScoreError(typed.trim(), least);
     if (found) setFault(found);
     else close(Number(typed));
   };

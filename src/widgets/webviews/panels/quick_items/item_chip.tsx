@@ -5,10 +5,10 @@ import { isRefill, type QuickItemOwner, quickItemNameOf } from "../../../../prov
 import { showBrowserToast } from "../../../../utils/toasts.ts";
 import { Icon } from "../../../common/icon.tsx";
 import { Chip } from "../chip.tsx";
-import { countsAreShown, isCounted } from "./item_counts.ts";
+import { areCountsShown, canBeCounted } from "./item_counts.ts";
 
 /** Returns an item's name on two lines of similar length. */
-export function chipText(item: QuickItem): string {
+export function formatChipName(item: QuickItem): string {
   const { name, isEnergyPoints, isNervePoints } = item;
   if (item.isLoadout) return quickItemNameOf(item);
   if (isEnergyPoints) return "E Refill";
@@ -18,7 +18,7 @@ export function chipText(item: QuickItem): string {
   return [words.slice(0, half).join(" "), words.slice(half).join(" ")].join("\n").trim();
 }
 
-export function countText(count: number): string {
+export function formatCount(count: number): string {
   if (count >= 100_000) return "∞";
   return count < 1000 ? String(count) : `${Math.floor(count / 1000)}K`;
 }
@@ -27,27 +27,27 @@ interface Props {
   item: QuickItem;
   owner: QuickItemOwner;
   /** Whether a long press shows the item's description. Otherwise the panel handles long presses. */
-  describes: boolean;
+  showsDescription: boolean;
   onTap(): void;
 }
 
-export const ItemChip = observer(({ item, owner, describes, onTap }: Props) => {
+export const ItemChip = observer(({ item, owner, showsDescription, onTap }: Props) => {
   const description = `${item.name}\n\n${item.description ?? ""}`;
   const describe = () => showBrowserToast({ text: description, seconds: 5 });
-  const hasCount = isCounted(item) && item.inventory !== null && item.isGrouped !== false;
+  const hasCount = canBeCounted(item) && item.inventory !== null && item.isGrouped !== false;
   return (
     <Chip
       title={description}
-      edged={item.isLoadout || isRefill(item)}
+      hasBorder={item.isLoadout || isRefill(item)}
       onTap={onTap}
-      onLongPress={describes ? describe : undefined}
+      onLongPress={showsDescription ? describe : undefined}
     >
-      {owner === "own" && hasCount && countsAreShown() && (
-        <b className={item.inventory ? "k-green" : "k-orange"}>{countText(item.inventory!)}</b>
+      {owner === "own" && hasCount && areCountsShown() && (
+        <b className={item.inventory ? "k-green" : "k-orange"}>{formatCount(item.inventory!)}</b>
       )}
       {isRefill(item) && <Icon path={mdiLightningBoltCircle} className={item.isEnergyPoints ? "k-green" : "k-red"} />}
       {owner === "faction" && !isRefill(item) && <Icon path={mdiFlagVariant} size="s" />}
-      <span className="qi-name">{chipText(item)}</span>
+      <span className="qi-name">{formatChipName(item)}</span>
     </Chip>
   );
 });

@@ -5,20 +5,20 @@ import { isWeaponOrArmor } from "../../../../providers/quick_items/quick_item_li
 import { unawaited } from "../../../../utils/unawaited.ts";
 import type { ToolPage } from "../../page/page_module.ts";
 import { countItems } from "./in_page/count_items.ts";
-import { itemScript } from "./item_scripts.ts";
+import { createItemScript } from "./item_scripts.ts";
 
 /** Minimum time between two counts of all items, across all tabs: each item needs a search on the game's website. */
-const allEveryMs = 10_000;
+const minCountAllIntervalMs = 10_000;
 /** Delay between the last tap on an item and counting that item again. */
-const afterUseMs = 3000;
-let allCountedMs = Number.NEGATIVE_INFINITY;
+const countDelayMs = 3000;
+let lastCountedAllAt = Number.NEGATIVE_INFINITY;
 
-export const countsAreShown = (): boolean => {
+export const areCountsShown = (): boolean => {
   const { quickItemsInventoryCheckEnabled, quickItemsHideCount } = the("SettingsProvider");
   return quickItemsInventoryCheckEnabled && !quickItemsHideCount;
 };
 
-export const isCounted = (item: QuickItem) => !item.isLoadout && !isWeaponOrArmor(item);
+export const canBeCounted = (item: QuickItem) => !item.isLoadout && !isWeaponOrArmor(item);
 
 /**
  * Keeps the displayed amounts of the user's quick items current. A script in the tab's web page reads them from the
@@ -26,52 +26,52 @@ export const isCounted = (item: QuickItem) => !item.isLoadout && !isWeaponOrArmo
  */
 export class ItemCounts {
   private readonly _page: ToolPage;
-  private readonly _soon = new Map<string, ReturnType<typeof setTimeout>>();
+  private readonly _pendingCounts = new Map<string, ReturnType<typeof setTimeout>>();
   private readonly _stop: () => void;
 
   /** `isWanted`: returns whether the amounts are visible. */
   constructor(page: ToolPage, isWanted: () => boolean) {
     this._page = page;
     this._stop = reaction(
-      () => isWanted() && countsAreShown(),
+      () => isWanted() && areCountsShown(),
       (is) => is && this._countAll(),
       { fireImmediately: true },
     );
   }
 
   get areShown() {
-    return countsAreShown();
+    return areCountsShown();
   }
 
   count(names: readonly string[]) {
-    if (names.length > 0 && countsAreShown() && this._page.isOnGame) {
-      unawaited(this._page.runScript(itemScript(countItems, names)), "item counts");
+    if (names.length > 0 && areCountsShown() && this._page.isOnGame) {
+      unawaited(this._page.runScript(createItemScript(countItems, names)), "item counts");
     }
   }
 
-  countSoon(item: QuickItem) {
+  countAfterUse(item: QuickItem) {
     const name = item.name ?? "";
-    clearTimeout(this._soon.get(name));
-    if (!isCounted(item)) return;
+    clearTimeout(this._pendingCounts.get(name));
+    if (!canBeCounted(item)) return;
     const count = () => {
-      this._soon.delete(name);
+      this._pendingCounts.delete(name);
       this.count([name]);
     };
-    this._soon.set(name, setTimeout(count, afterUseMs));
+    this._pendingCounts.set(name, setTimeout(count, countDelayMs));
   }
 
   dispose() {
     this._stop();
-    for (const timer of this._soon.values()) clearTimeout(timer);
+    for (const timer of this._pendingCounts.values()) clearTimeout(timer);
   }
 
   private _countAll() {
     const now = performance.now();
-    if (now - allCountedMs < allEveryMs) return;
+    if (now - lastCountedAllAt < minCountAllIntervalMs) return;
     const names = the("QuickItemsProvider")
-      .active.filter(isCounted)
+      .active.filter(canBeCounted)
       .map(({ name }) => name ?? "");
-    if (names.length > 0) allCountedMs = now;
+    if (names.length > 0) lastCountedAllAt = now;
     this.count(names);
   }
 }

@@ -6,8 +6,8 @@ import { showBrowserToast, toastColors } from "../../../../utils/toasts.ts";
 import { unawaited } from "../../../../utils/unawaited.ts";
 import { createPageKit } from "../../page/page_kit.ts";
 import type { ToolPage } from "../../page/page_module.ts";
-import { pickItems } from "./in_page/pick_items.ts";
-import { itemScript } from "./item_scripts.ts";
+import { toggleItemPicker } from "./in_page/pick_items.ts";
+import { createItemScript } from "./item_scripts.ts";
 
 const pickable = {
   categories: quickItemLists.own.types.map((type) => typeValues.reverse.get(type)!),
@@ -33,19 +33,19 @@ export class ItemPicker {
       read: () => Reflect.get(window, "__zendrakuvo")?.itemPicker !== undefined,
       isEnabled: () => the("SettingsProvider").quickItemsEnabled,
     });
-    this.dispose = reaction(() => there.value === true, this.become);
+    this.dispose = reaction(() => there.value === true, this.setIsOn);
   }
 
-  become(isOn: boolean) {
+  setIsOn(isOn: boolean) {
     this.isOn = isOn;
   }
 
-  async turn(on: boolean) {
+  async switchOnOrOff(on: boolean) {
     if (this.isBusy) return;
     this.isBusy = true;
     // Loads the item catalogue early, as adding the first item needs it.
     if (on) unawaited(the("ItemCatalogue").get(), "item catalogue");
-    const answer = await this._page.runScript(itemScript(pickItems, createPageKit, on ? pickable : null));
+    const answer = await this._page.runScript(createItemScript(toggleItemPicker, createPageKit, on ? pickable : null));
     runInAction(() => {
       this.isBusy = false;
       // `undefined`: the host can't be reached, and the web page is unchanged.

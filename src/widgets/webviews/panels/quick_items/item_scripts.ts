@@ -1,28 +1,28 @@
 import type { QuickItem } from "../../../../models/items/quick_item.ts";
 import { platform } from "../../../../platform/platform.ts";
 import { isRefill, isWeaponOrArmor, type QuickItemOwner } from "../../../../providers/quick_items/quick_item_lists.ts";
-import { answerBox } from "./in_page/answer_box.ts";
 import { changeLoadout } from "./in_page/change_loadout.ts";
-import { idFinder } from "./in_page/id_finder.ts";
-import { type ItemTools, itemTools } from "./in_page/item_tools.ts";
-import { type ItemUse, useItem } from "./in_page/use_item.ts";
+import { createIdFinder } from "./in_page/id_finder.ts";
+import { createItemTools, type ItemTools } from "./in_page/item_tools.ts";
+import { createResponseBox } from "./in_page/response_box.ts";
+import { type ItemRequest, useItem } from "./in_page/use_item.ts";
 
-const textOf = (given: unknown) => (typeof given === "function" ? `(${given})` : JSON.stringify(given));
+const toScriptText = (given: unknown) => (typeof given === "function" ? `(${given})` : JSON.stringify(given));
 
 /**
  * Returns a script from `in_page/` as text, with its arguments. Functions among the arguments can't use anything
  * outside themselves either.
  */
-export function itemScript<A extends unknown[]>(script: (tools: ItemTools, ...args: A) => unknown, ...args: A) {
+export function createItemScript<A extends unknown[]>(script: (tools: ItemTools, ...args: A) => unknown, ...args: A) {
   const { bridge, gameSite } = platform().config;
-  const tools = `(${itemTools})(${textOf(bridge.object)})`;
+  const tools = `(${createItemTools})(${toScriptText(bridge.object)})`;
   // The web page may have changed to another site before the script runs.
-  const isInGame = `location.origin === ${textOf(new URL(gameSite).origin)}`;
-  return `${isInGame} ? (${script})(${[tools, ...args.map(textOf)].join(", ")}) : null`;
+  const isInGame = `location.origin === ${toScriptText(new URL(gameSite).origin)}`;
+  return `${isInGame} ? (${script})(${[tools, ...args.map(toScriptText)].join(", ")}) : null`;
 }
 
 /** Returns the request that a tap on a quick item sends, or null if the item's id is unknown. */
-function requestOf(item: QuickItem, owner: QuickItemOwner): ItemUse | null {
+function createItemRequest(item: QuickItem, owner: QuickItemOwner): ItemRequest | null {
   const number = String(item.number);
   if (isRefill(item)) {
     return { path: "factions.php", sent: { step: `armouryRefill${item.isEnergyPoints ? "Energy" : "Nerve"}` } };
@@ -37,8 +37,8 @@ function requestOf(item: QuickItem, owner: QuickItemOwner): ItemUse | null {
   return { path: "item.php", sent: { step: "useItem", itemID: number, item: number } };
 }
 
-export function scriptOf(item: QuickItem, owner: QuickItemOwner): string | null {
-  if (item.isLoadout) return itemScript(changeLoadout, item.loadoutNumber!);
-  const request = requestOf(item, owner);
-  return request && itemScript(useItem, idFinder, answerBox, request);
+export function createUseScript(item: QuickItem, owner: QuickItemOwner): string | null {
+  if (item.isLoadout) return createItemScript(changeLoadout, item.loadoutNumber!);
+  const request = createItemRequest(item, owner);
+  return request && createItemScript(useItem, createIdFinder, createResponseBox, request);
 }

@@ -11,28 +11,28 @@ interface ItemCounts {
   count(names: readonly string[]): void;
 }
 
-const textOf = (value: unknown) => (typeof value === "string" || typeof value === "number" ? String(value) : "");
-const realOf = (value: unknown) => (typeof value === "number" ? value : null);
-function wholeOf(value: unknown): number | null {
-  const whole = Number.parseInt(textOf(value), 10);
+const toText = (value: unknown) => (typeof value === "string" || typeof value === "number" ? String(value) : "");
+const toNumber = (value: unknown) => (typeof value === "number" ? value : null);
+function toNonNegativeInteger(value: unknown): number | null {
+  const whole = Number.parseInt(toText(value), 10);
   return Number.isSafeInteger(whole) && whole >= 0 ? whole : null;
 }
 
-async function pick(fields: Fields, counts: ItemCounts) {
-  const number = wholeOf(fields.item);
+async function addPickedItem(fields: Fields, counts: ItemCounts) {
+  const number = toNonNegativeInteger(fields.item);
   if (!number) return createErrorReply("Missing item number");
-  const name = textOf(fields.name) || "Item";
-  const quantity = wholeOf(fields.qty);
-  const rowKey = textOf(fields.rowKey);
+  const name = toText(fields.name) || "Item";
+  const quantity = toNonNegativeInteger(fields.qty);
+  const rowKey = toText(fields.rowKey);
   const result = await the("QuickItemsProvider").addPickedItem({
     number,
-    instanceId: textOf(fields.instanceId),
-    armoryId: textOf(fields.armoryId) || null,
+    instanceId: toText(fields.instanceId),
+    armoryId: toText(fields.armoryId) || null,
     rowKey,
     quantity,
-    damage: realOf(fields.damage),
-    accuracy: realOf(fields.accuracy),
-    defense: realOf(fields.defense),
+    damage: toNumber(fields.damage),
+    accuracy: toNumber(fields.accuracy),
+    defense: toNumber(fields.defense),
   });
   if (result instanceof ApiError) {
     const text = `${name} was not added: the game's list of items can't be read (${result.zendraErrorDetails})`;
@@ -53,28 +53,29 @@ async function pick(fields: Fields, counts: ItemCounts) {
 }
 
 /** Handlers that the quick item scripts in the game's web pages call. */
-export const quickItemHandlers = (picker: { become(isOn: boolean): void }, counts: ItemCounts) =>
+export const createQuickItemHandlers = (picker: { become(isOn: boolean): void }, counts: ItemCounts) =>
   ({
-    quickItemPicker: ([given]) => (isPlainObject(given) ? pick(given, counts) : createErrorReply("Invalid arguments")),
+    quickItemPicker: ([given]) =>
+      isPlainObject(given) ? addPickedItem(given, counts) : createErrorReply("Invalid arguments"),
     quickItemPickerCleanup() {
       picker.become(false);
       return { status: "ok" };
     },
     async quickItemMassUpdate([given]) {
       if (!isPlainObject(given) || !counts.areShown) return;
-      const [asked, found, rowKey] = [given.originalName, given.foundName, given.rowKey].map(textOf) as [
+      const [asked, found, rowKey] = [given.originalName, given.foundName, given.rowKey].map(toText) as [
         string,
         string,
         string,
       ];
       if (asked === "" || asked.trim().toLowerCase() !== found.trim().toLowerCase()) return;
-      const quantity = wholeOf(given.qty);
+      const quantity = toNonNegativeInteger(given.qty);
       if (quantity === null) return;
       const isGrouped = rowKey.startsWith("g") || (rowKey.startsWith("u") ? false : null);
       await the("QuickItemsProvider").updateQuantity(asked, quantity, isGrouped);
     },
     async updateQuickItemInstanceId([item, id]) {
-      const [number, instanceId] = [wholeOf(item), textOf(id)];
+      const [number, instanceId] = [toNonNegativeInteger(item), toText(id)];
       if (number && instanceId !== "") await the("QuickItemsProvider").updateInstanceId(number, instanceId);
     },
   }) satisfies Record<string, WebViewHandler>;

@@ -207,9 +207,9 @@ test("keeps the picker's state while the host can't be reached", async () => {
   const { page } = testPage({ runScript: async () => undefined });
   const picker = new ItemPicker(page);
   ends.push(picker.dispose);
-  await picker.turn(true);
-  picker.become(true);
-  await picker.turn(false);
+  await picker.switchOnOrOff(true);
+  picker.setIsOn(true);
+  await picker.switchOnOrOff(false);
   expect([picker.isOn, toasts]).toEqual([true, []]);
 });
 

@@ -11,12 +11,12 @@ import type { PageModule, ToolPage } from "../../page/page_module.ts";
 import { runWithoutQueueing } from "../../page/run_without_queueing.ts";
 import { ItemCounts } from "./item_counts.ts";
 import { ItemPicker } from "./item_picker.ts";
-import { scriptOf } from "./item_scripts.ts";
-import { quickItemHandlers } from "./quick_item_handlers.ts";
+import { createUseScript } from "./item_scripts.ts";
+import { createQuickItemHandlers } from "./quick_item_handlers.ts";
 import { ArmouryQuickItems, OptionsButton, OwnQuickItems } from "./quick_items_panel.tsx";
 
-function use(page: ToolPage, item: QuickItem, owner: QuickItemOwner) {
-  const script = scriptOf(item, owner);
+function useQuickItem(page: ToolPage, item: QuickItem, owner: QuickItemOwner) {
+  const script = createUseScript(item, owner);
   if (script) return unawaited(runWithoutQueueing(page, script), "quick item");
   const text = `Which ${item.name} is meant? Remove it and add it anew from your list`;
   showBrowserToast({ text, color: toastColors.orange, seconds: 4 });
@@ -35,20 +35,20 @@ export function quickItemsModule(page: ToolPage): PageModule {
   const counts = new ItemCounts(page, isShown);
   const stop = reaction(
     () => picker.isOn && !settings.quickItemsEnabled,
-    (isLeftOver) => isLeftOver && unawaited(picker.turn(false), "item picker"),
+    (isLeftOver) => isLeftOver && unawaited(picker.switchOnOrOff(false), "item picker"),
   );
   const tap = (item: QuickItem) => {
-    use(page, item, "own");
-    counts.countSoon(item);
+    useQuickItem(page, item, "own");
+    counts.countAfterUse(item);
   };
   return {
     gamePages: ["items"],
     Icon: OwnOptions,
     panel: { at: "bar", View: observer(() => <OwnQuickItems picker={picker} use={tap} />) },
-    handlers: quickItemHandlers(picker, counts),
-    onLoadStart: () => picker.become(false),
+    handlers: createQuickItemHandlers(picker, counts),
+    onLoadStart: () => picker.setIsOn(false),
     // Switches the picker off in full screen, where its button may be hidden.
-    onFullScreen: () => (picker.isOn ? picker.turn(false) : undefined),
+    onFullScreen: () => (picker.isOn ? picker.switchOnOrOff(false) : undefined),
     dispose() {
       stop();
       picker.dispose();
@@ -61,5 +61,5 @@ export function quickItemsModule(page: ToolPage): PageModule {
 export const armouryItemsModule = (page: ToolPage): PageModule => ({
   gamePages: ["armoury"],
   Icon: ArmouryOptions,
-  panel: { at: "bar", View: observer(() => <ArmouryQuickItems use={(item) => use(page, item, "faction")} />) },
+  panel: { at: "bar", View: observer(() => <ArmouryQuickItems use={(item) => useQuickItem(page, item, "faction")} />) },
 });

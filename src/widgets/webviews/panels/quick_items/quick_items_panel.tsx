@@ -11,7 +11,7 @@ import { useLongPress } from "../../../common/use_long_press.ts";
 import { ItemChip } from "./item_chip.tsx";
 import type { ItemPicker } from "./item_picker.ts";
 
-const turn = (picker: ItemPicker, on: boolean) => unawaited(picker.turn(on), "item picker");
+const switchPicker = (picker: ItemPicker, on: boolean) => unawaited(picker.switchOnOrOff(on), "item picker");
 
 interface OwnProps {
   picker: ItemPicker;
@@ -23,7 +23,7 @@ export const OwnQuickItems = observer(({ picker, use }: OwnProps) => {
   const { quickItemsEnabled, quickItemsHoldToAdd } = the("SettingsProvider");
   const { active, isLoaded } = the("QuickItemsProvider");
   const { isOn } = picker;
-  const hold = useLongPress(quickItemsHoldToAdd ? () => turn(picker, !isOn) : undefined);
+  const hold = useLongPress(quickItemsHoldToAdd ? () => switchPicker(picker, !isOn) : undefined);
   if (!quickItemsEnabled || !isLoaded) return null;
   const isEmpty = active.length === 0;
   const invites = isEmpty && `${quickItemsHoldToAdd ? "Long-press here" : "Tap"} to add quick items from your list`;
@@ -41,7 +41,7 @@ export const OwnQuickItems = observer(({ picker, use }: OwnProps) => {
             key={quickItemKeyOf(item)}
             item={item}
             owner="own"
-            describes={!quickItemsHoldToAdd}
+            showsDescription={!quickItemsHoldToAdd}
             onTap={() => use(item)}
           />
         ))}
@@ -53,7 +53,7 @@ export const OwnQuickItems = observer(({ picker, use }: OwnProps) => {
           type="button"
           className="k-tap qi-turn"
           aria-label={isOn ? "Stop adding" : "Add quick items"}
-          onClick={() => turn(picker, !isOn)}
+          onClick={() => switchPicker(picker, !isOn)}
         />
       )}
     </section>
@@ -73,10 +73,10 @@ const PickerButton = observer(({ picker, turnsOnAtOnce }: { picker: ItemPicker; 
       size="l"
       className={isOn ? "k-red" : "k-green"}
       disabled={isBusy}
-      onLongPress={isOn ? undefined : () => turn(picker, true)}
+      onLongPress={isOn ? undefined : () => switchPicker(picker, true)}
       onTap={({ detail }) => {
         const isByKeyboard = detail === 0;
-        if (isOn || turnsOnAtOnce || isByKeyboard) turn(picker, !isOn);
+        if (isOn || turnsOnAtOnce || isByKeyboard) switchPicker(picker, !isOn);
         else showBrowserToast({ text: "Hold to activate!", color: toastColors.blue, seconds: 2 });
       }}
     />
@@ -97,7 +97,7 @@ export const ArmouryQuickItems = observer(({ use }: { use(item: QuickItem): void
           </IconButtonText>
         )}
         {active.map((item) => (
-          <ItemChip key={quickItemKeyOf(item)} item={item} owner="faction" describes onTap={() => use(item)} />
+          <ItemChip key={quickItemKeyOf(item)} item={item} owner="faction" showsDescription onTap={() => use(item)} />
         ))}
       </div>
     </section>

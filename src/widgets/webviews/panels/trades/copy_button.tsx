@@ -5,7 +5,7 @@ import { showBrowserToast, toastColors } from "../../../../utils/toasts.ts";
 import { unawaited } from "../../../../utils/unawaited.ts";
 import { IconButton } from "../../../common/icon_button.tsx";
 
-function copy(amount: number) {
+function copyAmount(amount: number) {
   const text = formatInteger(amount);
   unawaited(async () => {
     try {
@@ -22,16 +22,16 @@ function copy(amount: number) {
 interface Props {
   /** Undefined while unknown. */
   amount: number | undefined;
-  word?: string;
+  caption?: string;
 }
 
-export const CopyButton = ({ amount, word }: Props) => (
+export const CopyButton = ({ amount, caption }: Props) => (
   <IconButton
     path={mdiContentCopy}
     label={amount === undefined ? "Copy" : `Copy ${formatInteger(amount)}`}
-    caption={word}
+    caption={caption}
     className="k-quiet"
     disabled={amount === undefined}
-    onTap={() => amount !== undefined && copy(amount)}
+    onTap={() => amount !== undefined && copyAmount(amount)}
   />
 );

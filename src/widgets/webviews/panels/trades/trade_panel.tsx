@@ -22,11 +22,11 @@ interface Props {
 export const TradePanel = observer(({ trade }: Props) => {
   const { sides, totalsError: problem } = trade;
   return (
-    <FoldingPanel title="Trade Calculator" state={<SiteState trade={trade} />} figures={<Figures trade={trade} />}>
+    <FoldingPanel title="Trade Calculator" status={<SiteState trade={trade} />} summary={<TradeTotals trade={trade} />}>
       {problem === "" && sides && (
         <div className="td-sides">
-          <Details side={sides.left} />
-          <RightDetails side={sides.right} trade={trade} />
+          <SideDetails side={sides.left} />
+          <RightSideDetails side={sides.right} trade={trade} />
         </div>
       )}
     </FoldingPanel>
@@ -50,7 +50,7 @@ const SiteState = observer(({ trade: { site, siteView, sitePriceError: sitePrice
 });
 
 /** The totals of both sides. Their height is reserved from the start, so that the page below moves only once. */
-const Figures = observer(({ trade }: Props) => {
+const TradeTotals = observer(({ trade }: Props) => {
   const { sides, totalsError: problem, site } = trade;
   if (problem) {
     return (
@@ -63,7 +63,7 @@ const Figures = observer(({ trade }: Props) => {
     <>
       <div className="td-sides td-totals">
         <Total side={sides?.left} />
-        {site ? <ListTotal side={sides?.right} trade={trade} site={site} /> : <Total side={sides?.right} />}
+        {site ? <SiteTotal side={sides?.right} trade={trade} site={site} /> : <Total side={sides?.right} />}
       </div>
       {site && <SiteRow side={sides?.right} trade={trade} site={site} />}
     </>
@@ -82,7 +82,7 @@ const Total = ({ side }: TotalProps) => (
       <b className="k-green">{side ? formatDollars(side.total) : "..."}</b>
       <PropertyMark side={side} />
     </span>
-    <Unvalued side={side} />
+    <MissingValues side={side} />
   </div>
 );
 
@@ -95,7 +95,7 @@ const PropertyMark = ({ side }: TotalProps) =>
   );
 
 /** Lists the items that are missing in the total because they have no market value. */
-const Unvalued = ({ side }: TotalProps) =>
+const MissingValues = ({ side }: TotalProps) =>
   side &&
   side.unvalued.length > 0 && <small className="k-orange">without {side.unvalued.join(", ")}: no market value</small>;
 
@@ -103,7 +103,7 @@ interface SiteProps extends TotalProps, Props {
   site: TradeSite;
 }
 
-const ListTotal = observer(({ side, trade: { siteView, sitePriceError: sitePriceProblem }, site }: SiteProps) => {
+const SiteTotal = observer(({ side, trade: { siteView, sitePriceError: sitePriceProblem }, site }: SiteProps) => {
   const { tradeProfitsShown } = the("SettingsProvider");
   const market = side ? formatDollars(side.total) : "...";
   const list = siteView?.prices.total;
@@ -126,7 +126,7 @@ const ListTotal = observer(({ side, trade: { siteView, sitePriceError: sitePrice
       ) : (
         <i className={list === undefined || list < side!.total ? "k-green" : "k-orange"}>{market} market price</i>
       )}
-      <Unvalued side={side} />
+      <MissingValues side={side} />
       {tradeProfitsShown && (
         <span className="td-profits" style={{ minHeight: site.hasProfits ? "2.6em" : "1.3em" }}>
           {siteView && side && <Profits side={side} view={siteView} site={site} />}
@@ -159,7 +159,7 @@ const SiteRow = observer(({ side, trade, site }: SiteProps) => {
         </span>
       )}
       <span className="td-buttons">
-        <CopyButton amount={sitePriceProblem ? side?.total : siteView?.prices.total} word="Copy" />
+        <CopyButton amount={sitePriceProblem ? side?.total : siteView?.prices.total} caption="Copy" />
         {sitePriceProblem ? <ErrorButtons trade={trade} site={site} /> : <ReceiptButtons trade={trade} site={site} />}
       </span>
     </div>
@@ -190,8 +190,8 @@ const ErrorButtons = ({ trade, site }: Props & { site: TradeSite }) => {
   );
 };
 
-const RightDetails = observer(({ side, trade: { site, siteView } }: Props & { side: TradeSide }) => {
-  if (!site || !siteView) return <Details side={side} />;
+const RightSideDetails = observer(({ side, trade: { site, siteView } }: Props & { side: TradeSide }) => {
+  if (!site || !siteView) return <SideDetails side={side} />;
   const { matched, left, isIncomplete } = siteView;
   const rest = { ...side, items: left };
   const more = sumOf([side.money, ...left.map(({ total }) => total), ...side.shares.map(({ total }) => total)]);
@@ -205,7 +205,7 @@ const RightDetails = observer(({ side, trade: { site, siteView } }: Props & { si
       )}
       {matched.map((one, place) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: one item may stand in several lines
-        <Priced key={place} {...one} site={site} />
+        <PricedItem key={place} {...one} site={site} />
       ))}
       {isOver && (
         <p className="k-orange td-missing">
@@ -215,28 +215,29 @@ const RightDetails = observer(({ side, trade: { site, siteView } }: Props & { si
           (additional {formatDollars(more)} market value)
         </p>
       )}
-      {(isOver || matched.length === 0) && <Details side={rest} />}
+      {(isOver || matched.length === 0) && <SideDetails side={rest} />}
     </div>
   );
 });
 
-const Priced = observer(({ priced, marketProfit, site }: MatchedItem & { site: TradeSite }) => {
+const PricedItem = observer(({ priced, marketProfit, site }: MatchedItem & { site: TradeSite }) => {
   const { name, quantity, price, total, profit } = priced;
   const profits = the("SettingsProvider").tradeProfitsShown;
   return (
     <p>
-      <span style={{ color: site.color }}>{withCount(name, quantity)}</span>
-      <Worth total={total} unitValue={price} quantity={quantity} />
+      <span style={{ color: site.color }}>{formatNameWithCount(name, quantity)}</span>
+      <ItemValue total={total} unitValue={price} quantity={quantity} />
       {profits && profit !== null && <i>{`${formatDollars(profit)} profit (${site.shortName})`}</i>}
       {profits && marketProfit !== null && <i>{formatDollars(marketProfit)} profit (market)</i>}
     </p>
   );
 });
 
-const withCount = (name: string, quantity: number) => (quantity > 1 ? `${name} x${formatInteger(quantity)}` : name);
+const formatNameWithCount = (name: string, quantity: number) =>
+  quantity > 1 ? `${name} x${formatInteger(quantity)}` : name;
 const sharePrice = new Intl.NumberFormat("en-US", { maximumFractionDigits: 2 });
 
-const Worth = ({ total, unitValue, quantity }: { total: number; unitValue: number; quantity: number }) => (
+const ItemValue = ({ total, unitValue, quantity }: { total: number; unitValue: number; quantity: number }) => (
   <span className="k-green">
     {total > 0 ? formatDollars(total) : "no market value"}
     {quantity > 1 && unitValue > 0 && (
@@ -245,21 +246,21 @@ const Worth = ({ total, unitValue, quantity }: { total: number; unitValue: numbe
   </span>
 );
 
-const Line = ({ name, quantity, unitValue, total }: TradeItem) => (
+const ItemLine = ({ name, quantity, unitValue, total }: TradeItem) => (
   <p>
-    {withCount(name, quantity)}
-    <Worth total={total} unitValue={unitValue} quantity={quantity} />
+    {formatNameWithCount(name, quantity)}
+    <ItemValue total={total} unitValue={unitValue} quantity={quantity} />
   </p>
 );
 
-function Details({ side: { money, items, properties, shares } }: { side: TradeSide }) {
+function SideDetails({ side: { money, items, properties, shares } }: { side: TradeSide }) {
   const isEmpty = money === 0 && items.length + properties.length + shares.length === 0;
   return (
     <div>
       {isEmpty && <p className="k-orange">No items found</p>}
       {items.map((item, place) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: one item may stand in several lines
-        <Line key={place} {...item} />
+        <ItemLine key={place} {...item} />
       ))}
       {money > 0 && <p className="k-green">{formatDollars(money)} in cash</p>}
       {properties.map(({ name, happiness }, place) => (
@@ -278,7 +279,7 @@ function Details({ side: { money, items, properties, shares } }: { side: TradeSi
             <Icon path={mdiChartLine} size="s" /> {share.name}
             {share.quantity > 0 && ` x${formatInteger(share.quantity)}`}
           </span>
-          <Worth {...share} />
+          <ItemValue {...share} />
         </p>
       ))}
     </div>

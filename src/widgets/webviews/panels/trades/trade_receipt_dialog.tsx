@@ -14,7 +14,7 @@ import { useOpenPage } from "../../../common/open_page.ts";
 const TradeReceiptDialog = observer(({ trade }: { trade: OpenTrade }) => {
   const { close } = useOpenPage();
   const [typed, setTyped] = useState<ReadonlyMap<number, string>>(new Map());
-  const [problem, setProblem] = useState("");
+  const [errorMessage, setErrorMessage] = useState("");
   const { site, siteView, isChangingReceipt } = trade;
   const items = siteView?.prices.items ?? [];
   const name = site?.name ?? "";
@@ -26,20 +26,20 @@ const TradeReceiptDialog = observer(({ trade }: { trade: OpenTrade }) => {
       if (text === undefined) continue;
       const value = Number(text.replaceAll(",", "").trim());
       if (text.trim() === "" || !Number.isSafeInteger(value) || value < 0) {
-        setProblem("All prices must be valid non-negative integers.");
+        setErrorMessage("All prices must be valid non-negative integers.");
         return;
       }
       if (value !== price) changes.set(itemId, value);
     }
     if (changes.size === 0) return close();
-    setProblem("");
+    setErrorMessage("");
     try {
       await trade.editPrices(changes);
       showBrowserToast({ text: `${name} receipt updated successfully!`, color: toastColors.green, seconds: 4 });
       close();
     } catch (error) {
       // The dialog stays open, so that the entered prices aren't lost.
-      setProblem(`Error updating receipt: ${errorText(error)}`);
+      setErrorMessage(`Error updating receipt: ${errorText(error)}`);
     }
   };
   return (
@@ -75,7 +75,7 @@ const TradeReceiptDialog = observer(({ trade }: { trade: OpenTrade }) => {
           slotProps={{ htmlInput: { inputMode: "numeric" } }}
         />
       ))}
-      {problem && <p className="k-red">{problem}</p>}
+      {errorMessage && <p className="k-red">{errorMessage}</p>}
     </KuvoDialog>
   );
 });

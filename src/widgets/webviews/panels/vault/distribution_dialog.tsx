@@ -6,7 +6,7 @@ import { the } from "../../../../config/registry.ts";
 import type { VaultShares } from "../../../../providers/vault/vault_status.ts";
 import { formatDollars, formatInteger } from "../../../../utils/numbers.ts";
 import { KuvoDialog } from "../../../common/kuvo_dialog.tsx";
-import { spouseName } from "./vault_view.ts";
+import { getSpouseName } from "./vault_view.ts";
 
 interface Props {
   /** The money in the vault now, in dollars. */
@@ -17,21 +17,21 @@ interface Props {
 }
 
 /** Returns the amount in a typed text, or null if it isn't a valid amount. */
-const amountIn = (text: string): number | null => {
+const parseAmount = (text: string): number | null => {
   const amount = Number(text.replace(/[$,]/g, ""));
   return /\d/.test(text) && Number.isSafeInteger(amount) ? amount : null;
 };
 
 /** Asks how the vault's money is divided between the user and their spouse. Typing one share calculates the other. */
 export function DistributionDialog({ total, saved, onSet, onClose }: Props) {
-  const [typed, setTyped] = useState({ place: 0, text: "" });
-  const amount = amountIn(typed.text);
+  const [typedShare, setTypedShare] = useState({ place: 0, text: "" });
+  const amount = parseAmount(typedShare.text);
   const isTooMuch = amount !== null && amount > total;
-  const player = amount === null || isTooMuch ? null : typed.place === 0 ? amount : total - amount;
+  const player = amount === null || isTooMuch ? null : typedShare.place === 0 ? amount : total - amount;
   const type = (text: string, place: number) => {
     if (!/^-?[\d,]{0,19}$/.test(text)) return;
-    const value = amountIn(text);
-    setTyped({ place, text: value === null ? text : formatInteger(value) });
+    const value = parseAmount(text);
+    setTypedShare({ place, text: value === null ? text : formatInteger(value) });
   };
   const field = (label: string, place: 0 | 1, before: number | undefined) => (
     <TextField
@@ -39,8 +39,10 @@ export function DistributionDialog({ total, saved, onSet, onClose }: Props) {
       margin="normal"
       label={label}
       placeholder={formatDollars(before ?? 0)}
-      value={typed.place === place ? typed.text : amount === null || isTooMuch ? "" : formatInteger(total - amount)}
-      error={isTooMuch && typed.place === place}
+      value={
+        typedShare.place === place ? typedShare.text : amount === null || isTooMuch ? "" : formatInteger(total - amount)
+      }
+      error={isTooMuch && typedShare.place === place}
       onChange={(event) => type(event.target.value, place)}
       slotProps={{ htmlInput: { inputMode: "numeric" }, inputLabel: { shrink: true } }}
     />
@@ -61,7 +63,7 @@ export function DistributionDialog({ total, saved, onSet, onClose }: Props) {
       }
     >
       {field(`${the("UserController").playerName || "Player"}'s share`, 0, saved?.player)}
-      {field(`${spouseName()}'s share`, 1, saved?.spouse)}
+      {field(`${getSpouseName()}'s share`, 1, saved?.spouse)}
       {isTooMuch && <p className="k-red">Not enough money!</p>}
     </KuvoDialog>
   );

@@ -9,12 +9,12 @@ import { showBrowserToast, toastColors } from "../../../../utils/toasts.ts";
 import { ConfirmDialog } from "../../../common/confirm_dialog.tsx";
 import { PageDialog } from "../../../common/page_dialog.tsx";
 import { DistributionDialog } from "./distribution_dialog.tsx";
-import { spouseName, type VaultView } from "./vault_view.ts";
+import { getSpouseName, type VaultView } from "./vault_view.ts";
 
 /** Sets whose money it is, changes that or forgets it. */
 const VaultConfigurationPage = observer(({ vault }: { vault: VaultView }) => {
-  const [asks, setAsks] = useState<"" | "shares" | "reset">("");
-  const { state, newest } = vault;
+  const [openDialog, setOpenDialog] = useState<"" | "shares" | "reset">("");
+  const { state, newestTransaction: newest } = vault;
   const { shares: saved, setShares } = the("VaultProvider");
   // The web page may be older than the last saved transaction.
   const now = state.is === "known" ? state.shares : newest && { timestamp: newest.date, total: newest.balance };
@@ -30,7 +30,7 @@ const VaultConfigurationPage = observer(({ vault }: { vault: VaultView }) => {
     );
   }
   const save = (player: number) => {
-    setAsks("");
+    setOpenDialog("");
     setShares({ player, spouse: total - player, timestamp: now.timestamp, total });
     showBrowserToast({ text: "Vault distribution saved!", color: toastColors.green });
   };
@@ -43,7 +43,7 @@ const VaultConfigurationPage = observer(({ vault }: { vault: VaultView }) => {
               There was an error identifying your last saved transaction (this might happen if there are too many
               transactions since the last time you visited the vault).
             </p>
-            <Known shares={state.last} heading="Last known distribution on" />
+            <KnownShares shares={state.last} heading="Last known distribution on" />
             <hr />
             <p>
               Please, calculate your totals from the last known transaction (above) and reset the vault distribution
@@ -52,38 +52,40 @@ const VaultConfigurationPage = observer(({ vault }: { vault: VaultView }) => {
             <p>
               <b>In the vault now: {formatDollars(total)}</b>
             </p>
-            <Unknown />
+            <UnknownShares />
           </>
         )}
-        {state.is === "known" && <Known shares={state.shares} heading="Last transaction on" />}
+        {state.is === "known" && <KnownShares shares={state.shares} heading="Last transaction on" />}
         {!saved && (
           <>
             <h2>You have not initialised the vault share yet!</h2>
             <p>Total: {formatDollars(total)}</p>
-            <Unknown />
+            <UnknownShares />
           </>
         )}
-        <Button variant="contained" onClick={() => setAsks("shares")}>
+        <Button variant="contained" onClick={() => setOpenDialog("shares")}>
           {!saved ? "Initialise" : state.is === "lost" ? "Reset" : "Change"}
         </Button>
         {saved && (
-          <Button color="error" onClick={() => setAsks("reset")}>
+          <Button color="error" onClick={() => setOpenDialog("reset")}>
             Delete
           </Button>
         )}
       </div>
-      {asks === "shares" && <DistributionDialog total={total} saved={saved} onSet={save} onClose={() => setAsks("")} />}
-      {asks === "reset" && (
+      {openDialog === "shares" && (
+        <DistributionDialog total={total} saved={saved} onSet={save} onClose={() => setOpenDialog("")} />
+      )}
+      {openDialog === "reset" && (
         <ConfirmDialog
           title="Reset vault distribution"
           confirmLabel="Do it!"
           cancelLabel="Oh no!"
           isDestructive
           onConfirm={() => {
-            setAsks("");
+            setOpenDialog("");
             setShares(null);
           }}
-          onCancel={() => setAsks("")}
+          onCancel={() => setOpenDialog("")}
         >
           <p>Caution: this will reset your vault distribution!</p>
         </ConfirmDialog>
@@ -93,14 +95,14 @@ const VaultConfigurationPage = observer(({ vault }: { vault: VaultView }) => {
 });
 export default VaultConfigurationPage;
 
-const Unknown = observer(() => (
+const UnknownShares = observer(() => (
   <>
     <p>{the("UserController").playerName}: ?</p>
-    <p>{spouseName()}: ?</p>
+    <p>{getSpouseName()}: ?</p>
   </>
 ));
 
-const Known = observer(({ shares, heading }: { shares: VaultShares; heading: string }) => {
+const KnownShares = observer(({ shares, heading }: { shares: VaultShares; heading: string }) => {
   const time = createTimeFormatter(shares.timestamp);
   return (
     <>
@@ -112,7 +114,7 @@ const Known = observer(({ shares, heading }: { shares: VaultShares; heading: str
         {the("UserController").playerName}: {formatDollars(shares.player)}
       </p>
       <p>
-        {spouseName()}: {formatDollars(shares.spouse)}
+        {getSpouseName()}: {formatDollars(shares.spouse)}
       </p>
     </>
   );

@@ -5,21 +5,21 @@ import { formatDollars } from "../../../../utils/numbers.ts";
 import { unawaited } from "../../../../utils/unawaited.ts";
 import { IconButton, IconButtonText } from "../../../common/icon_button.tsx";
 import type { PageModule, ToolPage } from "../../page/page_module.ts";
-import { readVault, spouseName, VaultView } from "./vault_view.ts";
+import { getSpouseName, readVaultTransactions, VaultView } from "./vault_view.ts";
 import "./vault.css";
 
 /** Shows how much of the money in a couple's shared vault belongs to whom. */
 export function vaultModule(page: ToolPage): PageModule {
   const on = ["properties"] as const;
   // Also runs while the tool is switched off, as its options page shows whether there is a vault.
-  const rows = page.query({ gamePages: on, read: readVault });
+  const rows = page.query({ gamePages: on, read: readVaultTransactions });
   const vault = new VaultView(() => rows.value);
   const isWanted = () => the("SettingsProvider").vaultShareEnabled && the("UserController").playerId !== 0;
   return {
     gamePages: on,
     panel: {
       at: "top",
-      View: observer(() => isWanted() && vault.isThere && <VaultPanel vault={vault} />),
+      View: observer(() => isWanted() && vault.hasTransactions && <VaultPanel vault={vault} />),
     },
     Icon: observer(() => <OptionsIcon vault={vault} />),
     dispose: vault.dispose,
@@ -70,7 +70,7 @@ const VaultPanel = observer(({ vault }: { vault: VaultView }) => {
         <div className="vs-shares">
           <Share name={the("UserController").playerName} amount={state.shares.player} />
           <b>{formatDollars(state.shares.total)}</b>
-          <Share name={spouseName()} amount={state.shares.spouse} />
+          <Share name={getSpouseName()} amount={state.shares.spouse} />
         </div>
       )}
     </section>

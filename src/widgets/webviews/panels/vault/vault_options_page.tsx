@@ -6,7 +6,7 @@ import type { VaultView } from "./vault_view.ts";
 const VaultOptionsPage = observer(({ vault }: { vault: VaultView }) => (
   <PageDialog title="Vault options">
     <div className="k-form">
-      {!vault.isThere && (
+      {!vault.hasTransactions && (
         <p className="k-help k-orange">
           NOTE: Zendra Kuvo did not detect a vault in your property, either because there is none, you don't have access
           to it or there are no transactions listed.

@@ -10,12 +10,12 @@ import {
 } from "../../../../providers/vault/vault_status.ts";
 import { UserHelper } from "../../../../services/user_helper.ts";
 
-export const spouseName = (): string => (UserHelper.spouseId !== 0 && UserHelper.spouseName) || "Spouse";
+export const getSpouseName = (): string => (UserHelper.spouseId !== 0 && UserHelper.spouseName) || "Spouse";
 
 /**
  * Runs in the page of a property. Returns the texts of the vault's transactions, or `undefined` if there are none yet.
  */
-export function readVault(): VaultRowTexts[] | undefined {
+export function readVaultTransactions(): VaultRowTexts[] | undefined {
   const rows = [...document.querySelectorAll("ul.vault-trans-list > li:not(.title)")];
   if (rows.length === 0) return undefined;
   return rows.map((row) => {
@@ -39,16 +39,16 @@ export type VaultState =
 
 /** The state of the vault in one tab's web page. */
 export class VaultView {
-  private readonly _rows: () => readonly VaultRowTexts[] | null;
+  private readonly _getRows: () => readonly VaultRowTexts[] | null;
   private readonly _stop: () => void;
 
   constructor(rows: () => readonly VaultRowTexts[] | null) {
-    this._rows = rows;
-    makeAutoObservable<VaultView, "_rows" | "_stop">(this, { _rows: false, _stop: false }, { autoBind: true });
+    this._getRows = rows;
+    makeAutoObservable<VaultView, "_getRows" | "_stop">(this, { _getRows: false, _stop: false }, { autoBind: true });
     this._stop = reaction(
       () => this.state,
       (state) => {
-        const { newest, _transactions: transactions } = this;
+        const { newestTransaction: newest, _transactions: transactions } = this;
         if (state.is === "known" && transactions && newest?.date === state.shares.timestamp) {
           the("VaultProvider").applyTransactions(state.shares, transactions);
         }
@@ -62,28 +62,29 @@ export class VaultView {
   }
 
   /** Whether the page lists transactions of a vault. */
-  get isThere(): boolean {
-    return this._rows() !== null;
+  get hasTransactions(): boolean {
+    return this._getRows() !== null;
   }
   /** The newest transaction, which contains the vault's current balance. */
-  get newest(): VaultTransaction | null {
+  get newestTransaction(): VaultTransaction | null {
     return this._transactions?.[0] ?? null;
   }
 
   get state(): VaultState {
     const { isLoaded, shares, lastTransactions: seen } = the("VaultProvider");
     // Without a signed-in player, all transactions would count as the spouse's.
-    if (!isLoaded || !this.isThere || the("UserController").playerId === 0) return { is: "loading" };
-    if (!this._transactions || !this.newest || this.newest.balance === null) return { is: "unreadable" };
+    if (!isLoaded || !this.hasTransactions || the("UserController").playerId === 0) return { is: "loading" };
+    if (!this._transactions || !this.newestTransaction || this.newestTransaction.balance === null)
+      return { is: "unreadable" };
     if (!shares) return { is: "unset" };
     const now = calculateShares(shares, this._transactions, seen);
     if (now) return { is: "known", shares: now };
-    return { is: "lost", last: shares, isEarlier: this.newest.date < shares.timestamp };
+    return { is: "lost", last: shares, isEarlier: this.newestTransaction.date < shares.timestamp };
   }
 
   private get _transactions(): readonly VaultTransaction[] | null {
     const { playerId } = the("UserController");
-    const read = (this._rows() ?? []).map((row) => parseTransaction(row, playerId));
+    const read = (this._getRows() ?? []).map((row) => parseTransaction(row, playerId));
     return read.some((one) => one === null) ? null : (read as VaultTransaction[]);
   }
 }

@@ -4,14 +4,14 @@ import type { ItemTools } from "./item_tools.ts";
  * Runs in the game's web pages. Creates a function that finds an item's current id, as the ids of some items change
  * after each use.
  */
-export function idFinder({ rows, idOf, search }: ItemTools) {
-  const idAmong = (found: HTMLElement[], number: string) => {
+export function createIdFinder({ rows, idOf, search }: ItemTools) {
+  const findIdInRows = (found: HTMLElement[], number: string) => {
     const row = found.find(({ dataset }) => dataset.item === number);
     return row ? idOf(row) : "";
   };
 
   /** Scrolls through the game's list to find the item: rows are added while scrolling and may be removed again. */
-  const idByScrolling = async (number: string, name: string) => {
+  const findIdByScrolling = async (number: string, name: string) => {
     const lists = [...document.querySelectorAll(".items-wrap, .items-wrap ul, .items-cont, #items")];
     const scrolls = (list: Element) =>
       list.scrollHeight > list.clientHeight && /auto|scroll/.test(getComputedStyle(list).overflowY);
@@ -28,7 +28,7 @@ export function idFinder({ rows, idOf, search }: ItemTools) {
       area.scrollTop += area.clientHeight * 0.8;
       atEnd = area.scrollTop === before ? atEnd + 1 : 0;
       await new Promise((done) => setTimeout(done, 100));
-      id = idAmong(rows(), number);
+      id = findIdInRows(rows(), number);
     }
     cover.remove();
     area.scrollTop = start;
@@ -40,6 +40,8 @@ export function idFinder({ rows, idOf, search }: ItemTools) {
     const found = await search(name).catch(() => null);
     if (found?.every(({ dataset }) => dataset.item !== number)) return "";
     // If the search fails, the page's own list is more recent than the id that the app has stored.
-    return idAmong(found ?? [], number) || idAmong(rows(), number) || known || idByScrolling(number, name);
+    return (
+      findIdInRows(found ?? [], number) || findIdInRows(rows(), number) || known || findIdByScrolling(number, name)
+    );
   };
 }

@@ -1,18 +1,18 @@
 import type { PageBridge } from "../../../handlers/page_bridge.ts";
-import type { quickItemHandlers } from "../quick_item_handlers.ts";
+import type { createQuickItemHandlers } from "../quick_item_handlers.ts";
 
-export type ItemTools = ReturnType<typeof itemTools>;
+export type ItemTools = ReturnType<typeof createItemTools>;
 
 /**
  * Runs in the game's web pages. Creates the helper functions of the other scripts in this folder, which find items and
  * send requests to the game. All these scripts run as text, so they can't use anything outside themselves.
  */
-export function itemTools(object: string) {
-  type Bridge = PageBridge<ReturnType<typeof quickItemHandlers>>;
-  const equips = "[data-action='equip'], [data-action='unequip'], [name='equip'], [name='unequip']";
-  const rows = (root: ParentNode = document) => [...root.querySelectorAll<HTMLElement>("li[data-item]")];
+export function createItemTools(object: string) {
+  type Bridge = PageBridge<ReturnType<typeof createQuickItemHandlers>>;
+  const equipButtonSelector = "[data-action='equip'], [data-action='unequip'], [name='equip'], [name='unequip']";
+  const findItemRows = (root: ParentNode = document) => [...root.querySelectorAll<HTMLElement>("li[data-item]")];
 
-  const ask = async (path: string, sent?: Record<string, string>) => {
+  const sendRequest = async (path: string, sent?: Record<string, string>) => {
     const [, token = ""] = /(?:^|;\s*)rfc_v=([^;]*)/.exec(document.cookie) ?? [];
     const reply = await fetch(`/${path}${path.includes("?") ? "&" : "?"}rfcv=${token}`, {
       method: sent ? "POST" : "GET",
@@ -23,55 +23,55 @@ export function itemTools(object: string) {
     return reply.text();
   };
 
-  const tell: Bridge["callHandler"] = (...args) => (Reflect.get(window, object) as Bridge).callHandler(...args);
+  const callApp: Bridge["callHandler"] = (...args) => (Reflect.get(window, object) as Bridge).callHandler(...args);
 
   /** Shows an error message in the app. */
-  const say = (text: string) =>
-    void tell("showToast", { text, seconds: 4, bgColor: { a: 255, r: 200, g: 70, b: 0 }, clickClose: true });
+  const showError = (text: string) =>
+    void callApp("showToast", { text, seconds: 4, bgColor: { a: 255, r: 200, g: 70, b: 0 }, clickClose: true });
 
   return {
-    rows,
-    ask,
-    tell,
+    rows: findItemRows,
+    ask: sendRequest,
+    tell: callApp,
     /**
      * Sends a request after the user's tap. Shows a message if the response is slow, as another tap would use a second
      * item. Returns null after an error, which has been shown.
      */
     async askForTap(path: string, sent?: Record<string, string>) {
-      const wait = () => void tell("showToast", { text: "Waiting for the game's answer...", clickClose: true });
+      const wait = () => void callApp("showToast", { text: "Waiting for the game's answer...", clickClose: true });
       const timer = setTimeout(wait, 1500);
       try {
-        const reply = await ask(path, sent);
+        const reply = await sendRequest(path, sent);
         if (!/^\s*<(?:!doctype|html)\b/i.test(reply)) return reply;
         // The game responds with a complete web page if the user is logged out or has to solve a captcha.
         const page = new DOMParser().parseFromString(reply, "text/html");
         const heading = (
           page.querySelector(".content-title h4, h1") ?? page.querySelector("title")
         )?.textContent.trim();
-        say(heading ? `The game answers with its page "${heading}"` : "The game gave no answer");
+        showError(heading ? `The game answers with its page "${heading}"` : "The game gave no answer");
       } catch {
-        say("The game gave no answer");
+        showError("The game gave no answer");
       } finally {
         clearTimeout(timer);
       }
       return null;
     },
-    say,
+    say: showError,
     nameOf: (row: HTMLElement) => (row.dataset.sort ?? row.querySelector(".name")?.textContent ?? "").trim(),
     /**
      * Returns the id of this particular item. One layout of the game's list has it on the row, the other on its button.
      */
     idOf(row: HTMLElement) {
-      const places = [row.dataset, row.querySelector<HTMLElement>(equips)?.dataset];
+      const places = [row.dataset, row.querySelector<HTMLElement>(equipButtonSelector)?.dataset];
       const ids = places.flatMap((data) => [data?.armoryid, data?.armoryId, data?.id]);
       return ids.find((id) => id && id !== "0") ?? "";
     },
     /** Searches the user's items by name. Returns rows that aren't part of the document. */
     async search(name: string) {
-      const reply = await ask("item.php", { step: "getSearchList", q: name, start: "0", test: "true" });
+      const reply = await sendRequest("item.php", { step: "getSearchList", q: name, start: "0", test: "true" });
       const { html } = JSON.parse(reply);
       if (typeof html !== "string") throw new Error("The game sent no list");
-      return rows(new DOMParser().parseFromString(html, "text/html"));
+      return findItemRows(new DOMParser().parseFromString(html, "text/html"));
     },
     /** Updates the equipped items that the page shows. */
     showWorn() {

@@ -1,7 +1,7 @@
 import type { createPageKit } from "../../../page/page_kit.ts";
 import type { ItemTools } from "./item_tools.ts";
 
-export interface Pickable {
+export interface PickableItems {
   categories: readonly string[];
   /** Names of further items that can be used, in lower case. */
   names: readonly string[];
@@ -11,10 +11,10 @@ export interface Pickable {
  * Runs in the items page. Adds an "ADD QUICK" button to each item that can become a quick item. `pickable` null removes
  * the buttons.
  */
-export function pickItems(
+export function toggleItemPicker(
   { rows, nameOf, idOf, tell }: ItemTools,
   kitFor: typeof createPageKit,
-  pickable: Pickable | null,
+  pickable: PickableItems | null,
 ) {
   const page = window as unknown as { __zendrakuvo?: { itemPicker?: AbortController } };
   page.__zendrakuvo ??= {};

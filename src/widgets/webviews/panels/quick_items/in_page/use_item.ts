@@ -1,9 +1,9 @@
-import type { answerBox } from "./answer_box.ts";
-import type { idFinder } from "./id_finder.ts";
+import type { createIdFinder } from "./id_finder.ts";
 import type { ItemTools } from "./item_tools.ts";
+import type { createResponseBox } from "./response_box.ts";
 
 /** A request to the game that uses, equips or refills something. */
-export interface ItemUse {
+export interface ItemRequest {
   path: string;
   sent: Record<string, string>;
   /** An item whose current id has to be found and sent along. */
@@ -11,12 +11,17 @@ export interface ItemUse {
 }
 
 /** Runs in the game's web pages. Uses, equips or refills one quick item and shows the game's response. */
-export async function useItem(tools: ItemTools, finder: typeof idFinder, box: typeof answerBox, use: ItemUse) {
+export async function useItem(
+  tools: ItemTools,
+  finder: typeof createIdFinder,
+  box: typeof createResponseBox,
+  use: ItemRequest,
+) {
   const { askForTap, say, showWorn, tell } = tools;
   const findId = finder(tools);
   const show = box();
 
-  const run = async ({ path, sent, item }: ItemUse) => {
+  const run = async ({ path, sent, item }: ItemRequest) => {
     if (item) {
       const id = await findId(item);
       if (!id) return say(`Item ${item.name} not found`);

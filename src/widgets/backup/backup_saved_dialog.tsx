@@ -4,8 +4,8 @@ import { useOpenPage } from "../common/open_page.ts";
 import "./backup.css";
 
 /** Asks the user whether the file was saved, because browsers don't report that. */
-export default function BackupKeptDialog({ name }: { name: string }) {
-  const { close } = useOpenPage<"BackupKeptDialog">();
+export default function BackupSavedDialog({ name }: { name: string }) {
+  const { close } = useOpenPage<"BackupSavedDialog">();
   return (
     <KuvoDialog
       title="Is the file there?"

@@ -1,8 +1,12 @@
 // The home screen widgets are built without React, so that they appear at once on any device.
 
-export type Part = Node | string | false | undefined;
+export type ElementContent = Node | string | false | undefined;
 
-export function draw(tag: string, attributes: Record<string, string>, ...parts: Part[]): HTMLElement {
+export function createElement(
+  tag: string,
+  attributes: Record<string, string>,
+  ...parts: ElementContent[]
+): HTMLElement {
   const element = document.createElement(tag);
   for (const [name, value] of Object.entries(attributes)) element.setAttribute(name, value);
   element.append(...parts.filter((part) => part !== false && part !== undefined));
@@ -10,7 +14,7 @@ export function draw(tag: string, attributes: Record<string, string>, ...parts: 
 }
 
 /** `label` is the text for screen readers. They skip icons without a label. */
-export function icon(path: string, size = "", label = ""): Element {
+export function createIcon(path: string, size = "", label = ""): Element {
   const [svg, shape] = ["svg", "path"].map((tag) => document.createElementNS("http://www.w3.org/2000/svg", tag));
   svg!.setAttribute("viewBox", "0 0 24 24");
   svg!.setAttribute("class", `k-icon ${size}`);
@@ -23,20 +27,29 @@ export function icon(path: string, size = "", label = ""): Element {
   return svg!;
 }
 
-export function bar(current: number, maximum: number, color: string, text: string): HTMLElement {
+export function createProgressBar(current: number, maximum: number, color: string, text: string): HTMLElement {
   const part = maximum > 0 ? Math.min(1, Math.max(0, current / maximum)) : 0;
-  return draw("span", { class: "k-fill", style: `--c: ${color}; --p: ${part}` }, draw("i", {}), draw("b", {}, text));
+  return createElement(
+    "span",
+    { class: "k-fill", style: `--c: ${color}; --p: ${part}` },
+    createElement("i", {}),
+    createElement("b", {}, text),
+  );
 }
 
 /** Returns the attributes of a link that opens the app and passes this link on to it. */
-const inApp = (link: string) => ({ href: `/?open=${encodeURIComponent(link)}`, target: "zendra-kuvo" });
+const getAppLinkAttributes = (link: string) => ({ href: `/?open=${encodeURIComponent(link)}`, target: "zendra-kuvo" });
 
 /** Creates a link into the app. `action` is one of the widget's own actions, such as "energy:clicked". */
-export const leading = (action: string, name: string, look: string, ...parts: Part[]) =>
-  draw("a", { ...inApp(`kuvoWidget://${action}`), class: look, "aria-label": name }, ...parts);
+export const createAppLink = (action: string, name: string, className: string, ...parts: ElementContent[]) =>
+  createElement(
+    "a",
+    { ...getAppLinkAttributes(`kuvoWidget://${action}`), class: className, "aria-label": name },
+    ...parts,
+  );
 
 /** Returns the attributes of a link. Pages of the game open in the app, all others in the current browser. */
-export function linkTo(url: string, gameSite: string): Record<string, string> {
-  if (url.startsWith(`${gameSite}/`)) return inApp(`zendrakuvo://${url}`);
+export function getLinkAttributes(url: string, gameSite: string): Record<string, string> {
+  if (url.startsWith(`${gameSite}/`)) return getAppLinkAttributes(`zendrakuvo://${url}`);
   return /^https?:/.test(url) ? { href: url, target: "_blank", rel: "noreferrer" } : {};
 }

@@ -35,7 +35,7 @@ interface Props {
 }
 
 /** Frame of the dialogs for online backups. Loads the backup before it shows the content. */
-export const OnlineDialog = observer(({ icon, title, backup, onClose, action, children }: Props) => (
+export const OnlineBackupDialog = observer(({ icon, title, backup, onClose, action, children }: Props) => (
   <KuvoDialog
     title={
       <span className="k-line">
@@ -64,21 +64,21 @@ export const OnlineDialog = observer(({ icon, title, backup, onClose, action, ch
   </KuvoDialog>
 ));
 
-const names: Record<BackupPrefs, readonly [title: string, subtitle: string, list: string]> = {
+const groupTexts: Record<BackupPrefs, readonly [title: string, subtitle: string, list: string]> = {
   shortcuts: ["Shortcuts", "Shortcuts list and settings", "shortcuts"],
   userscripts: ["User scripts", "Scripts list", "user scripts"],
   targets: ["Targets", "Targets list and notes", "targets"],
 };
 
-interface GroupProps {
+interface BackupGroupRowProps {
   group: BackupPrefs;
   chosen: readonly BackupPrefs[];
   onChange(group: BackupPrefs, isChosen: boolean): void;
   children?: ReactNode;
 }
 
-export function GroupRow({ group, chosen, onChange, children }: GroupProps) {
-  const [title, subtitle] = names[group];
+export function BackupGroupRow({ group, chosen, onChange, children }: BackupGroupRowProps) {
+  const [title, subtitle] = groupTexts[group];
   return (
     <FormControlLabel
       className="bk-group"
@@ -92,8 +92,8 @@ export function GroupRow({ group, chosen, onChange, children }: GroupProps) {
   );
 }
 
-function explain(group: BackupPrefs) {
-  const list = names[group][2];
+function explainOverwriting(group: BackupPrefs) {
+  const list = groupTexts[group][2];
   const text = `If enabled, your ${list} will be erased and a new list will be built from the server\n\nIf disabled, incoming ${list} will be added to the existing ones when possible (avoiding repetitions)`;
   showToast({ text, color: toastColors.blue, seconds: 10, subject: "overwriting" });
 }
@@ -101,14 +101,14 @@ function explain(group: BackupPrefs) {
 interface ImportProps {
   copyText: JsonObject;
   chosen: ChosenGroups;
-  isOthers?: boolean;
+  isOfOtherPlayer?: boolean;
 }
 
 /** Lets the user choose which groups of an online backup to restore. */
-export const BackupImportWidget = observer(({ copyText: copy, chosen, isOthers }: ImportProps) => {
+export const BackupImportWidget = observer(({ copyText: copy, chosen, isOfOtherPlayer }: ImportProps) => {
   const choose = (group: BackupPrefs, isChosen: boolean) => {
     chosen.setChosen(group, isChosen);
-    if (!isOthers || !isChosen || group !== "userscripts") return;
+    if (!isOfOtherPlayer || !isChosen || group !== "userscripts") return;
     const text =
       "Please ensure that you carefully review incoming user scripts and ensure that you trust the source.\n\nBy default, user scripts from other players will be imported as disabled";
     showToast({ text, color: toastColors.orange, seconds: 8, subject: "backup" });
@@ -119,13 +119,13 @@ export const BackupImportWidget = observer(({ copyText: copy, chosen, isOthers }
       {backupGroups
         .filter((group) => canRestore(copy, group))
         .map((group) => (
-          <div key={group} className="bk-part" role="group" aria-label={names[group][0]}>
-            <GroupRow group={group} chosen={chosen.groups} onChange={choose} />
+          <div key={group} className="bk-part" role="group" aria-label={groupTexts[group][0]}>
+            <BackupGroupRow group={group} chosen={chosen.groups} onChange={choose} />
             {chosen.groups.includes(group) && (
               <SwitchRow
                 isIndented
                 label="Overwrite existing"
-                onInfo={() => explain(group)}
+                onInfo={() => explainOverwriting(group)}
                 value={chosen.overwritten.includes(group)}
                 onChange={(on) => chosen.setOverwritten(group, on)}
               />

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 import { prefs } from "../../services/prefs.ts";
 import { type TestApp, testApp } from "../../testing.ts";
 import { clock } from "../../utils/clock.ts";
-import { daysToRemindOf } from "./reminder.ts";
+import { getDaysForReminder } from "./backup_reminder.ts";
 
 let app: TestApp;
 beforeEach(async () => {
@@ -21,10 +21,13 @@ test.each([
   { created: 200 * day, shown: 10 * day, days: null },
   { created: 200 * day, shown: 90 * day, days: 200 },
   { shown: 90 * day, days: 0 },
-])("returns $days days after $used s of use, with the last backup $created ms and the last reminder $shown ms ago", async (row) => {
-  clock.stopAt(now);
-  await prefs.setStatsCumulatedAppUseSeconds(row.used ?? 0);
-  await prefs.setAutoBackupLastLocalCreated(row.created ? now - row.created : 0);
-  await prefs.setAutoBackupLastReminderShown(row.shown ? now - row.shown : 0);
-  expect(await daysToRemindOf()).toBe(row.days);
-});
+])(
+  "returns $days days after $used s of use, with the last backup $created ms and the last reminder $shown ms ago",
+  async (row) => {
+    clock.stopAt(now);
+    await prefs.setStatsCumulatedAppUseSeconds(row.used ?? 0);
+    await prefs.setAutoBackupLastLocalCreated(row.created ? now - row.created : 0);
+    await prefs.setAutoBackupLastReminderShown(row.shown ? now - row.shown : 0);
+    expect(await getDaysForReminder()).toBe(row.days);
+  },
+);

@@ -12,7 +12,7 @@ import { Icon } from "../common/icon.tsx";
 import { KeepHeight } from "../common/keep_height.tsx";
 import type { ProfileCheck } from "./profile_check.ts";
 import { ProfileCheckNotes } from "./profile_check_notes.tsx";
-import { type Relation, relationsTo } from "./relations.ts";
+import { getRelations, type Relation } from "./relations.ts";
 import { StrengthRow } from "./strength_row.tsx";
 
 /**
@@ -20,26 +20,26 @@ import { StrengthRow } from "./strength_row.tsx";
  * data is loaded. When the user goes on to another player's page, the card keeps its height while loading, so that the
  * web page below doesn't move.
  */
-export const CheckCard = observer(({ check }: { check: ProfileCheck }) => {
-  const { isDue, reading, isAttack } = check;
-  if (!isDue) return null;
+export const ProfileCheckCard = observer(({ check }: { check: ProfileCheck }) => {
+  const { isEnabled, profileOrError, isAttack } = check;
+  if (!isEnabled) return null;
   return (
     <KeepHeight>
-      {reading instanceof ApiError ? (
+      {profileOrError instanceof ApiError ? (
         <p className="ck-first ck-failed" role="alert">
-          <span className="k-grow">Error contacting API ({reading.zendraErrorDetails})</span>
-          <Button onClick={check.lookAnew}>Try again</Button>
+          <span className="k-grow">Error contacting API ({profileOrError.zendraErrorDetails})</span>
+          <Button onClick={check.reload}>Try again</Button>
         </p>
       ) : (
-        reading && <Card reading={reading} isAttack={isAttack} />
+        profileOrError && <CardContent reading={profileOrError} isAttack={isAttack} />
       )}
     </KeepHeight>
   );
 });
 
-const Card = observer(({ reading, isAttack }: { reading: ProfileWithFigures; isAttack: boolean }) => {
+const CardContent = observer(({ reading, isAttack }: { reading: ProfileWithFigures; isAttack: boolean }) => {
   const { profile } = reading;
-  const relations = relationsTo(profile);
+  const relations = getRelations(profile);
   const isWarning = ({ caution }: Relation) => isAttack && caution !== undefined;
   const warnings = relations.filter(isWarning);
   return (
@@ -76,15 +76,15 @@ const Card = observer(({ reading, isAttack }: { reading: ProfileWithFigures; isA
 });
 
 function Networth({ profile: { personalStats, bazaar } }: { profile: OtherProfileKuvo }) {
-  const onSale = (bazaar ?? []).reduce((sum, { quantity, marketPrice }) => sum + quantity * marketPrice, 0);
+  const bazaarValue = (bazaar ?? []).reduce((sum, { quantity, marketPrice }) => sum + quantity * marketPrice, 0);
   return (
     <p className="ck-line">
       <Icon path={mdiCashMultiple} size="s" className="k-green" label="Networth" />
       {formatBigNumbers(personalStats?.networth ?? 0)}
-      {onSale > 0 && (
+      {bazaarValue > 0 && (
         <>
           <Icon path={mdiStore} size="s" className="k-green ck-bazaar" label="Bazaar" />
-          {formatBigNumbers(onSale)}
+          {formatBigNumbers(bazaarValue)}
         </>
       )}
     </p>

@@ -7,10 +7,10 @@ import { runFlags } from "../../utils/run_flags.ts";
 
 const weekSeconds = 604_800;
 const dayMs = 86_400_000;
-const pauseMs = 90 * dayMs;
+const minReminderIntervalMs = 90 * dayMs;
 
 /** Returns the days since the last backup, or 0 if there is no backup. Null: no reminder is due. */
-export async function daysToRemindOf(): Promise<number | null> {
+export async function getDaysForReminder(): Promise<number | null> {
   const shown = await prefs.getAutoBackupLastReminderShown();
   const created = await prefs.getAutoBackupLastLocalCreated();
   if (shown === 0 && created === 0) {
@@ -18,28 +18,28 @@ export async function daysToRemindOf(): Promise<number | null> {
     return used >= weekSeconds ? 0 : null;
   }
   const now = clock.now();
-  if (now - Math.max(shown, created) < pauseMs) return null;
+  if (now - Math.max(shown, created) < minReminderIntervalMs) return null;
   return created > 0 ? Math.floor((now - created) / dayMs) : 0;
 }
 
-export const rememberReminder = () => prefs.setAutoBackupLastReminderShown(clock.now());
+export const storeReminderTime = () => prefs.setAutoBackupLastReminderShown(clock.now());
 
-async function show(days: number) {
+async function showReminder(days: number) {
   const answer = await the("Navigation").openDialog("BackupReminderDialog", { days });
   // The user has closed the dialog without a choice, which counts as "Not now".
-  if (answer === undefined) await rememberReminder();
+  if (answer === undefined) await storeReminderTime();
 }
 
 /**
  * Shows the backup reminder if it is due, at most once after each start. Skipped right after an update, when other
  * dialogs appear.
  */
-export async function remindOfBackup() {
+export async function enqueueBackupReminder() {
   try {
     if (runFlags.appUpdatedThisRun || !the("UserController").isApiKeyValid) return;
     if (!the("SettingsProvider").autoBackupReminderEnabled) return;
-    const days = await daysToRemindOf();
-    if (days !== null) DialogQueue.enqueue(() => show(days), "Backup Reminder", 5);
+    const days = await getDaysForReminder();
+    if (days !== null) DialogQueue.enqueue(() => showReminder(days), "Backup Reminder", 5);
   } catch (error) {
     log(`Error checking backup reminder: ${errorText(error)}`);
   }

@@ -1,4 +1,4 @@
-interface Said {
+interface GameResponse {
   text?: string;
   message?: string;
   links?: { title?: string; url?: string; class?: string }[];
@@ -8,11 +8,11 @@ interface Said {
  * Runs in the game's web pages. Creates a function that shows the game's response to a quick item below the page's
  * title. A tap closes it.
  */
-export function answerBox() {
+export function createResponseBox() {
   const boxClass = "kuvo-item-answer";
 
-  const contentOf = (reply: string) => {
-    let said: Said = {};
+  const parseContent = (reply: string) => {
+    let said: GameResponse = {};
     // A response that isn't JSON is part of a web page.
     let text = /^\s*[{[]/.test(reply) ? "" : reply;
     try {
@@ -45,7 +45,7 @@ export function answerBox() {
     box.role = "status";
     box.style.cssText = `position:sticky;top:0;z-index:99;max-height:40vh;overflow:auto;margin:10px 0;padding:10px;
       border:2px dotted;cursor:pointer;${isDark ? "background:#242424;color:#ddd" : "background:#fff;color:#333"}`;
-    box.append(...contentOf(reply));
+    box.append(...parseContent(reply));
     box.addEventListener("click", (event) => {
       const touched = event.target as Element;
       const another = touched.closest<HTMLElement>(".next-act, .decrement-amount, [data-item]");
