@@ -8,7 +8,7 @@ import { runInNewContext } from "node:vm";
 let written = 0;
 
 /** Counts the bytes that are passed to this function as content. `place` is the index of that argument. */
-function count(holder: object, name: string, place: number) {
+function countWrittenBytes(holder: object, name: string, place: number) {
   const methods = holder as Record<string, (...args: unknown[]) => unknown>;
   const write = methods[name]!;
   methods[name] = function (this: unknown, ...args) {
@@ -18,11 +18,11 @@ function count(holder: object, name: string, place: number) {
 }
 
 const file = await fs.promises.open(import.meta.filename);
-count(Object.getPrototypeOf(file), "writeFile", 0);
+countWrittenBytes(Object.getPrototypeOf(file), "writeFile", 0);
 await file.close();
 // The local game runs in the same process. The function with which it writes files isn't counted.
-count(fs, "appendFileSync", 1);
-count(fs.promises, "appendFile", 1);
+countWrittenBytes(fs, "appendFileSync", 1);
+countWrittenBytes(fs.promises, "appendFile", 1);
 syncBuiltinESMExports();
 
 setFlagsFromString("--expose-gc");

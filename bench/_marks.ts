@@ -1,28 +1,28 @@
 import type { Page } from "playwright-core";
 
-interface Marks {
+interface Timings {
   /** When the response arrived. */
-  answeredAt: number;
+  respondedAt: number;
   /** When the first cards were drawn. */
   shownAt: number;
   /** Delays in ms from each event to the frame that shows its effect. */
-  waits: number[];
+  delaysMs: number[];
 }
-declare const marks: Marks;
+declare const marks: Timings;
 
 interface Options {
   /** CSS selector of a card. */
   card: string;
   /** Minimum size of the measured response. All other responses are smaller. */
-  leastBytes: number;
+  minResponseBytes: number;
   /** The user input to measure. */
   event: "input" | "click";
 }
 
 /** Records times inside the web page, as reporting each event to this process would add a delay. */
-export const watch = (page: Page, options: Options) =>
-  page.addInitScript(({ card, leastBytes, event }: Options) => {
-    const marks: Marks = { answeredAt: 0, shownAt: 0, waits: [] };
+export const recordTimings = (page: Page, options: Options) =>
+  page.addInitScript(({ card, minResponseBytes: leastBytes, event }: Options) => {
+    const marks: Timings = { respondedAt: 0, shownAt: 0, delaysMs: [] };
     Object.assign(window, { marks });
     const afterPicture = (tell: () => void) =>
       requestAnimationFrame(() => {
@@ -34,7 +34,7 @@ export const watch = (page: Page, options: Options) =>
       constructor(...args: ConstructorParameters<typeof WebSocket>) {
         super(...args);
         this.addEventListener("message", ({ data }) => {
-          if (data.byteLength > leastBytes && marks.shownAt === 0) marks.answeredAt = performance.now();
+          if (data.byteLength > leastBytes && marks.shownAt === 0) marks.respondedAt = performance.now();
         });
       }
     };
@@ -46,15 +46,15 @@ export const watch = (page: Page, options: Options) =>
     };
     requestAnimationFrame(look);
     document.addEventListener(event, ({ timeStamp }) => {
-      afterPicture(() => marks.waits.push(performance.now() - timeStamp));
+      afterPicture(() => marks.delaysMs.push(performance.now() - timeStamp));
     });
   }, options);
 
 /** Returns the ms from the response to the first cards. */
-export async function untilCards(page: Page): Promise<number> {
+export async function measureFirstCards(page: Page): Promise<number> {
   await page.waitForFunction(() => marks.shownAt > 0);
-  return page.evaluate(() => marks.shownAt - marks.answeredAt);
+  return page.evaluate(() => marks.shownAt - marks.respondedAt);
 }
 
 /** Returns the delays since the last call. */
-export const takeWaits = (page: Page): Promise<number[]> => page.evaluate(() => marks.waits.splice(0));
+export const takeDelays = (page: Page): Promise<number[]> => page.evaluate(() => marks.delaysMs.splice(0));

@@ -4,7 +4,7 @@ import { findChromium } from "../e2e/browser.ts";
 import { Fingers, type Point } from "../e2e/fingers.ts";
 import { Player } from "../e2e/player.ts";
 import { createSlowConnection } from "../e2e/slow_connection.ts";
-import { middle } from "./start.ts";
+import { getMedian } from "./start.ts";
 
 export const name = "Playing in the browser";
 
@@ -37,7 +37,7 @@ async function scroll(fingers: Fingers, from: Point, to: Point) {
 }
 
 /** Returns the ms from an action to the next picture. Waits beforehand until the web page is at rest. */
-async function untilNext(drawn: number[], act: () => Promise<unknown>): Promise<number> {
+async function measureNextPicture(drawn: number[], act: () => Promise<unknown>): Promise<number> {
   await wait(700);
   drawn.length = 0;
   const start = performance.now();
@@ -47,17 +47,17 @@ async function untilNext(drawn: number[], act: () => Promise<unknown>): Promise<
 }
 
 /** Opens and closes a message on the game's web page. Returns the median delay until the next picture. */
-async function tap(player: Player, fingers: Fingers, drawn: number[]) {
+async function measureTaps(player: Player, fingers: Fingers, drawn: number[]) {
   const letter = await player.referenceBrowser.locateElement("summary", "messages.php");
   const times: number[] = [];
   // Releases the finger without waiting for a response.
   const touch = () => Promise.all([fingers.touch("touchStart", letter), fingers.touch("touchEnd")]);
-  for (let n = 0; n < 15; n++) times.push(await untilNext(drawn, touch));
-  return `${middle(times).toFixed(0)} ms`;
+  for (let n = 0; n < 15; n++) times.push(await measureNextPicture(drawn, touch));
+  return `${getMedian(times).toFixed(0)} ms`;
 }
 
 /** Measures taps on a phone with a slow connection. */
-async function tapFarAway(player: Player) {
+async function measureTapsOnSlowConnection(player: Player) {
   const line = await createSlowConnection(Number(new URL(player.app.url).port));
   const browser = await chromium.launch({
     executablePath: findChromium(),
@@ -70,7 +70,7 @@ async function tapFarAway(player: Player) {
     await page.goto(await player.app.createAccessUrl());
     await page.getByRole("button", { name: "Browser", exact: true }).click();
     await page.locator(".k-title").getByText("Messages").waitFor();
-    return await tap(player, await Fingers.create(page), drawn);
+    return await measureTaps(player, await Fingers.create(page), drawn);
   } finally {
     await browser.close();
     line.close();
@@ -100,20 +100,20 @@ export async function run() {
     const rate = (drawn.length * 1000) / (performance.now() - start);
 
     const tabs: number[] = [];
-    for (let n = 0; n < 7; n++) tabs.push(await untilNext(drawn, () => player.button("New tab").click()));
+    for (let n = 0; n < 7; n++) tabs.push(await measureNextPicture(drawn, () => player.button("New tab").click()));
 
     await page.getByRole("button", { name: /Main tab/ }).click();
     await player.waitForTitle("Newspaper");
     await player.referenceBrowser.page.goto(`${player.referenceBrowser.site}/newspaper.php`);
     await player.followMenuLink("Messages");
-    const near = await tap(player, fingers, drawn);
-    const far = await tapFarAway(player);
+    const near = await measureTaps(player, fingers, drawn);
+    const far = await measureTapsOnSlowConnection(player);
 
     return [
       { what: "Pictures while scrolling", value: `${rate.toFixed(0)} a second`, aim: "55 a second" },
       { what: "A tap to the changed picture", value: near, aim: "60 ms" },
       { what: "The same on a line of 40 ms there and back", value: far, aim: "150 ms" },
-      { what: "A new tab", value: `${middle(tabs).toFixed(0)} ms`, aim: "250 ms" },
+      { what: "A new tab", value: `${getMedian(tabs).toFixed(0)} ms`, aim: "250 ms" },
     ];
   } finally {
     await player.end();

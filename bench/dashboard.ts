@@ -7,7 +7,7 @@ import { type App, desktopSize, phoneSize, startApp } from "../e2e/app.ts";
 import { findChromium } from "../e2e/browser.ts";
 import { controlGame } from "../e2e/game_control.ts";
 import { createSlowConnection } from "../e2e/slow_connection.ts";
-import { middle } from "./start.ts";
+import { getMedian } from "./start.ts";
 
 export const name = "Dashboard";
 
@@ -16,7 +16,7 @@ const settleMs = 4000;
 const rounds = 31;
 /** Number of ticks in one measurement, fewer than between two refreshes. */
 const ticksAtOnce = 15;
-const restMs = 400;
+const pauseMs = 400;
 const refreshSeconds = 20;
 /** Time before the first measurement. In the first minutes, memory grows as caches fill and code is compiled. */
 const warmUpSeconds = 1800;
@@ -30,7 +30,7 @@ async function enterKey(page: Page) {
 }
 
 /** Returns the median ms from a reload to the first frame with the player's bars. */
-async function reloadToBars(page: Page): Promise<string> {
+async function measureReload(page: Page): Promise<string> {
   await page.addInitScript(() => {
     const look = () => {
       if (document.querySelector(".p-slot:not([hidden]) .p-bar [role=meter]"))
@@ -48,10 +48,10 @@ async function reloadToBars(page: Page): Promise<string> {
     // Waits for slower requests to end, so that each reload begins at rest.
     await page.waitForTimeout(1000);
   }
-  return `${middle(times).toFixed(0)} ms`;
+  return `${getMedian(times).toFixed(0)} ms`;
 }
 
-async function onThePhone(): Promise<string> {
+async function measureOnPhone(): Promise<string> {
   // The port must be known before the measured browser starts, so another browser starts the host.
   const first = await launch();
   const app = await startApp({ browser: first, size: phoneSize });
@@ -65,7 +65,7 @@ async function onThePhone(): Promise<string> {
   await page.locator(".p-bar").first().waitFor();
   const session = await page.context().newCDPSession(page);
   await session.send("Emulation.setCPUThrottlingRate", { rate: 4 });
-  const time = await reloadToBars(page);
+  const time = await measureReload(page);
   await browser.close();
   line.close();
   await app.end();
@@ -77,7 +77,7 @@ async function onThePhone(): Promise<string> {
  * Replaces the client's heartbeat, which comes from a worker. The measurement triggers each beat and can set the clock
  * forward.
  */
-async function takeHeartbeat(page: Page) {
+async function replaceHeartbeat(page: Page) {
   await page.addInitScript(() => {
     const { now } = Date;
     let ahead = 0;
@@ -107,15 +107,15 @@ async function openDashboard({ page }: App) {
   await enterKey(page);
   await page.getByRole("link", { name: "Profile" }).click();
   await page.getByRole("dialog", { name: "Did you know?" }).getByRole("button", { name: "Close" }).click();
-  await takeHeartbeat(page);
+  await replaceHeartbeat(page);
   await page.reload();
   await page.locator(".p-bar").first().waitFor();
 }
 
-const nextRefresh = ({ folder }: App) => controlGame(folder, "clock", { step: refreshSeconds });
+const advanceToNextRefresh = ({ folder }: App) => controlGame(folder, "clock", { step: refreshSeconds });
 
 async function refresh(app: App) {
-  await nextRefresh(app);
+  await advanceToNextRefresh(app);
   await app.page.evaluate(() => beat());
 }
 
@@ -123,7 +123,7 @@ async function refresh(app: App) {
  * Measures the main thread's processor time. Many measurements reduce the influence of other programs. Time that isn't
  * spent on the app's scripts and layout goes to painting and to the browser itself.
  */
-async function mainThread(app: App) {
+async function measureMainThread(app: App) {
   const { page } = app;
   const session = await page.context().newCDPSession(page);
   await session.send("Performance.enable", { timeDomain: "threadTicks" });
@@ -144,7 +144,7 @@ async function mainThread(app: App) {
       all.push((after.all - before.all) / count);
       own.push((after.own - before.own) / count);
     }
-    return { all: `${middle(all).toFixed(1)} ms`, own: `${middle(own).toFixed(1)} ms` };
+    return { all: `${getMedian(all).toFixed(1)} ms`, own: `${getMedian(own).toFixed(1)} ms` };
   };
   await page.waitForTimeout(settleMs);
   const ticked = await costs(ticksAtOnce, () => page.evaluate((count) => tick(count), ticksAtOnce));
@@ -152,12 +152,12 @@ async function mainThread(app: App) {
     1,
     async () => {
       await page.evaluate(() => beat());
-      await page.waitForTimeout(restMs);
+      await page.waitForTimeout(pauseMs);
     },
     // Sets the clock forward and waits until the client has drawn the change, which a real refresh doesn't include.
     async () => {
-      await nextRefresh(app);
-      await page.waitForTimeout(restMs);
+      await advanceToNextRefresh(app);
+      await page.waitForTimeout(pauseMs);
     },
   );
   await session.detach();
@@ -178,7 +178,7 @@ interface Probe {
  * Measures how much the memory of client and host grows while the dashboard is open all day, and how much is written to
  * disk.
  */
-async function longDay() {
+async function measureLongDay() {
   const folder = mkdtempSync(join(tmpdir(), "kuvo-day-"));
   const probed = join(folder, "probe.json");
   const { NODE_OPTIONS } = process.env;
@@ -224,16 +224,16 @@ export async function run() {
   const browser = await launch();
   const app = await startApp({ browser, size: desktopSize });
   await openDashboard(app);
-  const busy = await mainThread(app);
-  const time = await reloadToBars(app.page);
+  const busy = await measureMainThread(app);
+  const time = await measureReload(app.page);
   await app.end();
   await browser.close();
-  const day = await longDay();
+  const day = await measureLongDay();
   return [
     { what: "Reload to live bars, at the desk", value: time, aim: "under 1,000 ms" },
     {
       what: "the same with 40 ms round trip, 20 Mbit/s and a 4 times slower processor",
-      value: await onThePhone(),
+      value: await measureOnPhone(),
       aim: "under 2,500 ms",
     },
     ...busy,

@@ -5,36 +5,36 @@ import { controlGame } from "../e2e/game_control.ts";
 import { finishedTours } from "../e2e/player.ts";
 import { readLocalGamePort } from "../host/local_game.ts";
 import { countries } from "../src/models/travel/country_name.ts";
-import { takeWaits, untilCards, watch } from "./_marks.ts";
-import { middle } from "./start.ts";
+import { takeDelays, measureFirstCards, recordTimings } from "./_timings.ts";
+import { getMedian } from "./start.ts";
 
 export const name = "The foreign market: 200 stocks on a phone, its processor four times slower";
 
 const visits = 7;
 const settleMs = 2000;
-const inEach = 20;
+const itemsPerCountry = 20;
 
 /** Reports ten countries with twenty items each, as players do. */
 async function fillMarket(folder: string) {
   const site = `http://127.0.0.1:${await readLocalGamePort(folder)}/services/ovik/api/v1/travel/import/`;
-  const items = Array.from({ length: inEach }, (_, n) => ({ id: n * 8 + 1, quantity: n * 100, cost: 500 + n }));
-  for (const [, country] of countries.slice(0, 200 / inEach)) {
+  const items = Array.from({ length: itemsPerCountry }, (_, n) => ({ id: n * 8 + 1, quantity: n * 100, cost: 500 + n }));
+  for (const [, country] of countries.slice(0, 200 / itemsPerCountry)) {
     await fetch(site, { method: "POST", body: JSON.stringify({ country, items }) });
   }
 }
 
-async function waitsFor(page: Page, taps: readonly string[], before = async () => {}) {
+async function measureDelays(page: Page, taps: readonly string[], before = async () => {}) {
   const all: number[] = [];
   for (const name of taps) {
     await before();
     await page.waitForTimeout(500);
-    await takeWaits(page);
+    await takeDelays(page);
     await page
       .getByRole("menuitemradio", { name })
       .or(page.getByRole("button", { name, exact: true }))
       .click();
     await page.waitForTimeout(500);
-    all.push(...(await takeWaits(page)));
+    all.push(...(await takeDelays(page)));
   }
   return all;
 }
@@ -43,7 +43,7 @@ async function waitsFor(page: Page, taps: readonly string[], before = async () =
  * Returns the frames per second on the screen while a finger scrolls through the list. The browser can scroll without a
  * new frame from the app.
  */
-async function scrolling(browser: Browser, page: Page): Promise<number> {
+async function measureScrolling(browser: Browser, page: Page): Promise<number> {
   const session = await page.context().newCDPSession(page);
   await browser.startTracing(page, { categories: ["viz"] });
   await session.send("Input.synthesizeScrollGesture", { x: 200, y: 700, yDistance: -6000, speed: 1500 });
@@ -63,7 +63,7 @@ export async function run() {
     await page.getByRole("button", { name: "Use the local game's key" }).click();
     await page.getByRole("button", { name: "Profile", exact: true }).click();
     await fillMarket(app.folder);
-    await watch(page, { card: "article.fs-card", leastBytes: 5000, event: "click" });
+    await recordTimings(page, { card: "article.fs-card", minResponseBytes: 5000, event: "click" });
     const session = await page.context().newCDPSession(page);
     await session.send("Emulation.setCPUThrottlingRate", { rate: 4 });
     const first: number[] = [];
@@ -73,16 +73,16 @@ export async function run() {
       await page.reload();
       await page.waitForTimeout(settleMs);
       await page.getByRole("button", { name: "Open Foreign Stocks page" }).click();
-      first.push(await untilCards(page));
+      first.push(await measureFirstCards(page));
     }
     await page.waitForTimeout(settleMs);
-    const speed = await scrolling(browser, page);
-    const sorts = await waitsFor(page, ["Sort by name", "Sort by price", "Sort by country", "Sort by value"], () =>
+    const speed = await measureScrolling(browser, page);
+    const sorts = await measureDelays(page, ["Sort by name", "Sort by price", "Sort by country", "Sort by value"], () =>
       page.getByRole("button", { name: "Sort stocks" }).click(),
     );
     await page.getByRole("button", { name: "Filter" }).click();
-    const filters = await waitsFor(page, ["Flowers", "Drugs", "Others", "Drugs", "Mexico MEX", "Others"]);
-    const ms = (values: number[]) => `${middle(values).toFixed(0)} ms`;
+    const filters = await measureDelays(page, ["Flowers", "Drugs", "Others", "Drugs", "Mexico MEX", "Others"]);
+    const ms = (values: number[]) => `${getMedian(values).toFixed(0)} ms`;
     return [
       { what: "From the last answer to the first cards", value: ms(first), aim: "150 ms" },
       { what: "From another order to its list", value: ms(sorts), aim: "50 ms" },

@@ -2,8 +2,8 @@ import { chromium, type Page } from "playwright-core";
 import { phoneSize, startApp } from "../e2e/app.ts";
 import { findChromium } from "../e2e/browser.ts";
 import { controlGame } from "../e2e/game_control.ts";
-import { takeWaits, untilCards, watch } from "./_marks.ts";
-import { middle } from "./start.ts";
+import { takeDelays, measureFirstCards, recordTimings } from "./_timings.ts";
+import { getMedian } from "./start.ts";
 
 export const name = "Items: 1,500 on a phone";
 
@@ -15,16 +15,16 @@ const besideKeyboard = { ...phoneSize, height: 580 };
 const words = ["plush", "tram", "series 4", "12"];
 
 /** Returns the median ms from the game's response to the first drawn cards. */
-async function firstCards(page: Page): Promise<string> {
+async function measureFirstCardsMedian(page: Page): Promise<string> {
   const times: number[] = [];
   for (let visit = 0; visit < visits; visit++) {
     await page.reload();
     await page.waitForTimeout(settleMs);
     await page.getByRole("button", { name: "Menu", exact: true }).click();
     await page.getByRole("link", { name: "Items" }).click();
-    times.push(await untilCards(page));
+    times.push(await measureFirstCards(page));
   }
-  return `${middle(times).toFixed(0)} ms`;
+  return `${getMedian(times).toFixed(0)} ms`;
 }
 
 export async function run() {
@@ -36,11 +36,11 @@ export async function run() {
     await page.getByText("ZENDRA API USER LOADED").waitFor();
     await controlGame(app.folder, "player", { player: "MaraQuill", catalogue: 1500 });
     // No other response is as large as the catalogue.
-    await watch(page, { card: "article.it-card", leastBytes: 200_000, event: "input" });
-    const first = await firstCards(page);
+    await recordTimings(page, { card: "article.it-card", minResponseBytes: 200_000, event: "input" });
+    const first = await measureFirstCardsMedian(page);
     const session = await page.context().newCDPSession(page);
     await session.send("Emulation.setCPUThrottlingRate", { rate: 4 });
-    const slowly = await firstCards(page);
+    const slowly = await measureFirstCardsMedian(page);
     await page.setViewportSize(besideKeyboard);
     const field = page.getByRole("textbox", { name: "Search name or id" });
     for (const word of words) {
@@ -48,13 +48,13 @@ export async function run() {
       await field.fill("");
       await page.waitForTimeout(500);
     }
-    const keys = await takeWaits(page);
+    const keys = await takeDelays(page);
     return [
       { what: "From the game's answer to the first cards", value: first, aim: "150 ms" },
       { what: "the same with a 4 times slower processor", value: slowly, aim: "" },
       {
         what: "From a key in the search to its results, with that processor",
-        value: `${middle(keys).toFixed(0)} ms`,
+        value: `${getMedian(keys).toFixed(0)} ms`,
         aim: "50 ms",
       },
       { what: "the slowest of them", value: `${Math.max(...keys).toFixed(0)} ms`, aim: "" },

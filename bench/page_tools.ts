@@ -3,7 +3,7 @@ import { chromium } from "playwright-core";
 import { desktopSize } from "../e2e/app.ts";
 import { findChromium } from "../e2e/browser.ts";
 import { Player } from "../e2e/player.ts";
-import { middle } from "./start.ts";
+import { getMedian } from "./start.ts";
 
 export const name = "Tools on the game's pages";
 
@@ -16,7 +16,7 @@ const pages = [
 ] as const;
 
 /** Settings that switch off the tools in the game's web pages. */
-const allOff = Object.fromEntries(
+const allToolsOff = Object.fromEntries(
   [
     "kuvo_browserCenterEditingTextField",
     "kuvo_chatRemovalEnabled",
@@ -39,7 +39,7 @@ const allOff = Object.fromEntries(
 );
 
 /** Returns the ms of processor time that the game's web pages have used so far. Meanwhile they couldn't respond. */
-function busyOf(folder: string): number {
+function getPageWorkMs(folder: string): number {
   let nanoseconds = 0;
   for (const id of readdirSync("/proc").filter((entry) => /^\d+$/.test(entry))) {
     try {
@@ -53,7 +53,7 @@ function busyOf(folder: string): number {
   return nanoseconds / 1e6;
 }
 
-async function begin(settings: Record<string, boolean> = {}) {
+async function startPlayer(settings: Record<string, boolean> = {}) {
   const browser = await chromium.launch({ executablePath: findChromium() });
   const player = await Player.start({ browser, size: desktopSize, settings });
   const { page, app } = player;
@@ -74,11 +74,11 @@ async function begin(settings: Record<string, boolean> = {}) {
     await player.openPath("index.php");
     await player.waitForTitle("Home");
     await page.waitForTimeout(settleMs);
-    const [own, rest] = [await ownWork(), busyOf(app.folder)];
+    const [own, rest] = [await ownWork(), getPageWorkMs(app.folder)];
     await player.openPath(path);
     await player.waitForTitle(title);
     await page.waitForTimeout(settleMs);
-    return { own: (await ownWork()) - own, rest: busyOf(app.folder) - rest };
+    return { own: (await ownWork()) - own, rest: getPageWorkMs(app.folder) - rest };
   };
   const end = async () => {
     await player.end();
@@ -87,8 +87,8 @@ async function begin(settings: Record<string, boolean> = {}) {
   return { load, end };
 }
 
-async function loads(settings: Record<string, boolean>): Promise<number> {
-  const { load, end } = await begin(settings);
+async function measureLoads(settings: Record<string, boolean>): Promise<number> {
+  const { load, end } = await startPlayer(settings);
   const costs: number[] = [];
   for (const [path, title] of pages) {
     const all: number[] = [];
@@ -96,19 +96,19 @@ async function loads(settings: Record<string, boolean>): Promise<number> {
       const { own, rest } = await load(path, title);
       all.push(own + rest);
     }
-    costs.push(middle(all));
+    costs.push(getMedian(all));
   }
   await end();
   return costs.reduce((sum, cost) => sum + cost, 0) / costs.length;
 }
 
 export async function run() {
-  const [on, off] = [await loads({}), await loads(allOff)];
-  const { load, end } = await begin();
+  const [on, off] = [await measureLoads({}), await measureLoads(allToolsOff)];
+  const { load, end } = await startPlayer();
   const archive = async (cards: number) => {
     const all: number[] = [];
     for (let n = 0; n < rounds; n++) all.push((await load(`archive.php?cards=${cards}`, "Archive")).own);
-    return middle(all);
+    return getMedian(all);
   };
   const [many, none] = [await archive(500), await archive(0)];
   await end();

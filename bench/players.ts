@@ -10,7 +10,7 @@ import { SpiesSearch } from "../src/widgets/spies/spies_search.ts";
 
 export const name = "What is known of other players: 2,000 spies, 500 notes";
 
-const upTo = (count: number) => Array.from({ length: count }, (_, n) => n + 1);
+const createIds = (count: number) => Array.from({ length: count }, (_, n) => n + 1);
 const spy = (id: number) => ({
   ...Object.fromEntries(["strength", "speed", "defense", "dexterity", "total"].map((stat, n) => [stat, id * (n + 1)])),
   update: 1_700_000_000,
@@ -18,7 +18,7 @@ const spy = (id: number) => ({
   target_id: String(id),
 });
 
-async function measured(times: number, run: () => unknown) {
+async function measure(times: number, run: () => unknown) {
   const taken: number[] = [];
   for (let n = 0; n < times; n++) {
     const start = performance.now();
@@ -30,9 +30,9 @@ async function measured(times: number, run: () => unknown) {
 
 export async function run() {
   const platform = await testPlatform();
-  const notes = upTo(500).map((id) => ({ playerId: String(id), note: `Met at the gym, ${id}`, color: "red" }));
+  const notes = createIds(500).map((id) => ({ playerId: String(id), note: `Met at the gym, ${id}`, color: "red" }));
   await platform.settings.putAll([
-    ["kuvo_ovikSpies", upTo(2_000).map((id) => JSON.stringify(spy(id)))],
+    ["kuvo_ovikSpies", createIds(2_000).map((id) => JSON.stringify(spy(id)))],
     ["kuvo_playerNotes", JSON.stringify(notes)],
   ]);
   register("SettingsProvider", new SettingsProvider()).preferFFScouterOverEstimated = true;
@@ -41,25 +41,25 @@ export async function run() {
   const rows = [
     {
       what: "Spies read at the start",
-      value: await measured(5, () => register("SpiesController", new SpiesController()).loaded),
+      value: await measure(5, () => register("SpiesController", new SpiesController()).loaded),
       aim: "",
     },
     {
       what: "Notes read at the start",
-      value: await measured(5, () => register("PlayerNotesController", new PlayerNotesController()).loaded),
+      value: await measure(5, () => register("PlayerNotesController", new PlayerNotesController()).loaded),
       aim: "",
     },
     {
       what: "Strength of 300 members, with colours",
-      value: await measured(50, () => {
+      value: await measure(50, () => {
         const by = getStrengthContext();
-        return upTo(300).map((n) => strengthOf({ playerId: n * 9, estimate: "2M - 25M" }, by));
+        return createIds(300).map((n) => strengthOf({ playerId: n * 9, estimate: "2M - 25M" }, by));
       }),
       aim: "under 5 ms",
     },
     {
       what: "A key in the spies' search",
-      value: await measured(50, () => {
+      value: await measure(50, () => {
         const search = new SpiesSearch();
         search.setQuery("otter 19");
         return search.matchingSpies;

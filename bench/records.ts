@@ -4,7 +4,7 @@ import { readJsonObject } from "../src/utils/exact_json.ts";
 
 export const name = "Reading replies of the game";
 
-const keyed = (count: number, first: number, one: (n: number) => object) =>
+const createRecords = (count: number, first: number, one: (n: number) => object) =>
   Object.fromEntries(Array.from({ length: count }, (_, n) => [first + n, one(n)]));
 
 const faction = JSON.stringify({
@@ -16,7 +16,7 @@ const faction = JSON.stringify({
   respect: 4_800_000,
   age: 3100,
   best_chain: 25_000,
-  members: keyed(100, 2_000_000, (n) => ({
+  members: createRecords(100, 2_000_000, (n) => ({
     name: `Velvet Otter ${n}`,
     level: n + 1,
     days_in_faction: n * 11,
@@ -33,7 +33,7 @@ const faction = JSON.stringify({
 });
 
 const items = JSON.stringify({
-  items: keyed(1300, 1, (n) => ({
+  items: createRecords(1300, 1, (n) => ({
     name: `Left-handed Teacup, series ${n}`,
     description: "A teacup that only some hands can hold. ".repeat(3),
     effect: "",
@@ -51,7 +51,7 @@ const items = JSON.stringify({
 });
 
 /** Returns the median duration of many runs, as the app reads such replies again and again. */
-function time(read: () => unknown): string {
+function measure(read: () => unknown): string {
   const times = Array.from({ length: 41 }, () => {
     const start = performance.now();
     read();
@@ -64,12 +64,12 @@ export async function run() {
   return [
     {
       what: "A faction of 100 members",
-      value: time(() => FactionModel.fromJson(readJsonObject(faction))),
+      value: measure(() => FactionModel.fromJson(readJsonObject(faction))),
       aim: "5 ms",
     },
     {
       what: "A catalogue of 1,300 items",
-      value: time(() => ItemsModel.fromJson(readJsonObject(items))),
+      value: measure(() => ItemsModel.fromJson(readJsonObject(items))),
       aim: "40 ms",
     },
   ];

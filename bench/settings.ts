@@ -13,7 +13,7 @@ export const name = "Settings, through the page's line to the host";
 const rounds = 11;
 const writes = 1000;
 
-async function time(work: () => Promise<unknown>): Promise<string> {
+async function measure(work: () => Promise<unknown>): Promise<string> {
   const times: number[] = [];
   for (let i = 0; i < rounds; i++) {
     const started = performance.now();
@@ -50,10 +50,10 @@ export async function run() {
     return page.connect();
   };
 
-  const reading = await time(async () => (await open()).settings.all());
+  const reading = await measure(async () => (await open()).settings.all());
   const page = await open();
   let count = 0;
-  const writing = await time(() =>
+  const writing = await measure(() =>
     Promise.all(Array.from({ length: writes }, (_, i) => page.settings.put(`bench_${i}`, count++))),
   );
   for (const one of pages) one.close();

@@ -14,10 +14,10 @@ const idleMs = 10_000;
 /** Duration of the first run, which loads and stores more than later ones. */
 const firstRunMs = 6000;
 
-export const middle = (values: number[]) => [...values].sort((a, b) => a - b)[Math.floor(values.length / 2)] ?? 0;
+export const getMedian = (values: number[]) => [...values].sort((a, b) => a - b)[Math.floor(values.length / 2)] ?? 0;
 
 /** Returns the median ms from a reload to the first frame with the app's header. */
-async function reloadToFrame(page: Page): Promise<string> {
+async function measureReload(page: Page): Promise<string> {
   await page.waitForTimeout(firstRunMs);
   await page.addInitScript(() => {
     const look = () => {
@@ -31,22 +31,22 @@ async function reloadToFrame(page: Page): Promise<string> {
     await page.reload();
     times.push((await (await page.waitForFunction(() => (window as { frameAt?: number }).frameAt)).jsonValue()) ?? 0);
   }
-  return `${middle(times).toFixed(0)} ms`;
+  return `${getMedian(times).toFixed(0)} ms`;
 }
 
 const launch = (args: string[] = []): Promise<Browser> => chromium.launch({ executablePath: findChromium(), args });
 
-async function atTheDesk() {
+async function measureOnDesktop() {
   const browser = await launch();
   const app = await startApp({ browser, size: desktopSize });
-  const time = await reloadToFrame(app.page);
-  const idle = await idleCost(app);
+  const time = await measureReload(app.page);
+  const idle = await measureIdleCost(app);
   await app.end();
   await browser.close();
   return { time, ...idle };
 }
 
-async function onThePhone() {
+async function measureOnPhone() {
   // The port must be known before the measured browser starts, so another browser starts the host.
   const first = await launch();
   const app = await startApp({ browser: first, size: phoneSize });
@@ -58,7 +58,7 @@ async function onThePhone() {
   await page.goto(await app.createAccessUrl());
   await page.locator("header.k-bar").waitFor();
   await slow.send("Emulation.setCPUThrottlingRate", { rate: 4 });
-  const time = await reloadToFrame(page);
+  const time = await measureReload(page);
   await browser.close();
   line.close();
   await app.end();
@@ -67,7 +67,7 @@ async function onThePhone() {
 }
 
 /** Measures the host's processor and memory use while the app is open and nobody uses it. */
-async function idleCost({ page, getHostPid: pid }: App) {
+async function measureIdleCost({ page, getHostPid: pid }: App) {
   await page.locator("header.k-bar").waitFor();
   await page.waitForTimeout(5000);
   const ticks = () => {
@@ -82,7 +82,7 @@ async function idleCost({ page, getHostPid: pid }: App) {
 }
 
 /** Returns the compressed size of all scripts that the client loads at its start. */
-function firstScripts(): string {
+function measureFirstScripts(): string {
   // The HTML also names scripts that are only loaded later.
   const html = readFileSync(join(dist, "index.html"), "utf8").replaceAll(/<link rel="ahead"[^>]*>/g, "");
   const files = readdirSync(join(dist, "assets")).filter((file) => file.endsWith(".js") && html.includes(file));
@@ -91,15 +91,15 @@ function firstScripts(): string {
 }
 
 export async function run() {
-  const { time, processor, memory } = await atTheDesk();
+  const { time, processor, memory } = await measureOnDesktop();
   return [
     { what: "Reload to the frame, at the desk", value: time, aim: "under 500 ms" },
     {
       what: "the same with 40 ms round trip, 20 Mbit/s and a 4 times slower processor",
-      value: await onThePhone(),
+      value: await measureOnPhone(),
       aim: "under 1,500 ms",
     },
-    { what: "First scripts, compressed", value: firstScripts(), aim: "under 250 kB" },
+    { what: "First scripts, compressed", value: measureFirstScripts(), aim: "under 250 kB" },
     { what: "Idle host with the frame open: processor", value: processor, aim: "under 1 % of a core" },
     { what: "the same: memory", value: memory, aim: "under 120 MB" },
   ];

@@ -1,7 +1,7 @@
 import { chromium } from "playwright-core";
 import { findChromium } from "../e2e/browser.ts";
 import { Player } from "../e2e/player.ts";
-import { middle } from "./start.ts";
+import { getMedian } from "./start.ts";
 
 export const name = "Userscripts";
 
@@ -15,7 +15,7 @@ const script = (name: string, time: "start" | "end", source: string, matches = [
 });
 
 /** Creates a script like most large ones: many functions that a web page never calls. */
-function large(n: number): string {
+function createLargeSource(n: number): string {
   let text = `window.ran = (window.ran ?? 0) + 1;\n`;
   for (let i = 0; text.length < bytes; i++) {
     text += `function part${n}_${i}(list) { return list.filter((one) => one.id > ${i}).map(({ id, name }) => \`\${id}: \${name}\`); }\n`;
@@ -30,9 +30,9 @@ const marker = script("zz", "end", `document.querySelector("h4").append(" ran " 
 ]);
 
 /** Returns the median ms from a tap on a link until the web page is loaded and all scripts have run. */
-async function load(scripts: number): Promise<number> {
+async function measureLoad(scripts: number): Promise<number> {
   const browser = await chromium.launch({ executablePath: findChromium() });
-  const all = Array.from({ length: scripts }, (_, n) => script(`s${n}`, n % 2 ? "end" : "start", large(n)));
+  const all = Array.from({ length: scripts }, (_, n) => script(`s${n}`, n % 2 ? "end" : "start", createLargeSource(n)));
   const settings = { kuvo_userScriptsList: JSON.stringify([...all, marker]) };
   const player = await Player.start({ browser, settings });
   const times: number[] = [];
@@ -50,11 +50,11 @@ async function load(scripts: number): Promise<number> {
   }
   await player.end();
   await browser.close();
-  return middle(times);
+  return getMedian(times);
 }
 
 export async function run() {
-  const [none, many] = [await load(0), await load(count)];
+  const [none, many] = [await measureLoad(0), await measureLoad(count)];
   const value = `${none.toFixed(0)} / ${many.toFixed(0)} ms`;
   return [{ what: `A page load without and with ${count} scripts of ${bytes / 1000} kB`, value, aim: "300 ms more" }];
 }

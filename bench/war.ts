@@ -45,7 +45,7 @@ const attack = (id: number) => ({
 });
 
 /** Returns the median duration of several runs. */
-async function measured(times: number, run: (turn: number) => unknown) {
+async function measure(times: number, run: (turn: number) => unknown) {
   const taken: number[] = [];
   for (let turn = 0; turn < times; turn++) {
     const start = performance.now();
@@ -79,22 +79,22 @@ export async function run() {
   const rows = [
     {
       what: "A quick update, from the game's answers to the list in its order",
-      value: await measured(20, () => war.updates.updateQuickly()),
+      value: await measure(20, () => war.updates.updateQuickly()),
       aim: "under 100 ms",
     },
     {
       what: "A switch above the roster",
-      value: await measured(60, (turn) => war.setOnlineFilter((turn % 3) as 0 | 1 | 2)),
+      value: await measure(60, (turn) => war.setOnlineFilter((turn % 3) as 0 | 1 | 2)),
       aim: "under 50 ms",
     },
     {
       what: "One member's news",
-      value: await measured(60, (turn) => war.pinMember(war.members[turn]!.memberId, true)),
+      value: await measure(60, (turn) => war.pinMember(war.members[turn]!.memberId, true)),
       aim: "under 16 ms",
     },
     {
       what: "A minute later",
-      value: await measured(60, () => {
+      value: await measure(60, () => {
         clock.step(60_000);
         ticker.tick();
       }),

@@ -20,14 +20,14 @@ const settings = {
 };
 const origin = "http://www.game.test";
 const wait = (ms: number) => new Promise((done) => setTimeout(done, ms));
-const middle = (values: number[]) => [...values].sort((a, b) => a - b)[Math.floor(values.length / 2)] ?? 0;
-const ms = (value: number) => `${value.toFixed(0)} ms`;
+const getMedian = (values: number[]) => [...values].sort((a, b) => a - b)[Math.floor(values.length / 2)] ?? 0;
+const formatMs = (value: number) => `${value.toFixed(0)} ms`;
 
 let platform: TestPlatform;
 let views: WebViews;
 let count = 0;
 
-const loadOf = (id: string) =>
+const waitForLoad = (id: string) =>
   new Promise<void>((done) => {
     const stop = platform.on("webView", (event) => {
       if (event.view !== id || event.is !== "loadStop") return;
@@ -38,13 +38,13 @@ const loadOf = (id: string) =>
 
 async function open(path: string) {
   const id = `view${++count}`;
-  const loaded = loadOf(id);
+  const loaded = waitForLoad(id);
   await views.create(id, { url: origin + path, scripts: [], settings });
   await loaded;
   return id;
 }
 
-async function scrolling(): Promise<string> {
+async function measureScrolling(): Promise<string> {
   const id = await open("/long");
   const screen = new TestScreen(platform);
   screen.send({ ...box, id });
@@ -69,7 +69,7 @@ async function scrolling(): Promise<string> {
  * Returns the median ms from a tap to the first picture after the web page has changed. `delayMs`: delay of the
  * connection in each direction.
  */
-async function tapping(delayMs: number): Promise<string> {
+async function measureTaps(delayMs: number): Promise<string> {
   const id = await open("/tap");
   const screen = new TestScreen(platform, delayMs);
   screen.send({ ...box, id });
@@ -87,10 +87,10 @@ async function tapping(delayMs: number): Promise<string> {
   }
   screen.close();
   await views.dispose(id);
-  return ms(middle(times));
+  return formatMs(getMedian(times));
 }
 
-async function opening(): Promise<string> {
+async function measureOpening(): Promise<string> {
   const times: number[] = [];
   for (let i = 0; i < 9; i++) {
     const start = performance.now();
@@ -98,14 +98,14 @@ async function opening(): Promise<string> {
     times.push(performance.now() - start);
     await views.dispose(id);
   }
-  return ms(middle(times));
+  return formatMs(getMedian(times));
 }
 
 /**
  * Returns the engine's memory in MB. Shared memory counts proportionally. Program files don't count: the system can
  * drop them, and other running Chromiums would distort the figure.
  */
-function memory(): number {
+function getEngineMemoryMb(): number {
   let kilobytes = 0;
   for (const id of readdirSync("/proc").filter((entry) => /^\d+$/.test(entry))) {
     try {
@@ -119,20 +119,20 @@ function memory(): number {
   return kilobytes / 1024;
 }
 
-async function tabs(): Promise<string> {
+async function measureTabs(): Promise<string> {
   if (process.platform !== "linux") return "only on Linux";
   const found: string[] = [];
   const ids: string[] = [];
   for (const wanted of [1, 5, 15]) {
     while (ids.length < wanted) ids.push(await open("/light"));
     await wait(2000);
-    found.push(memory().toFixed(0));
+    found.push(getEngineMemoryMb().toFixed(0));
   }
   for (const id of ids) await views.dispose(id);
   return `${found.join(", ")} MB`;
 }
 
-async function images(place: string): Promise<string> {
+async function measureImages(place: string): Promise<string> {
   const ours: number[] = [];
   const plain: number[] = [];
   const browser = await chromium.launch({
@@ -147,7 +147,7 @@ async function images(place: string): Promise<string> {
   await wait(1000);
   for (let i = 0; i < 7; i++) {
     let start = performance.now();
-    const loaded = loadOf(id);
+    const loaded = waitForLoad(id);
     await views.load(id, `${origin}/images?${i}`);
     await loaded;
     ours.push(performance.now() - start);
@@ -157,8 +157,8 @@ async function images(place: string): Promise<string> {
   }
   screen.close();
   await browser.close();
-  const [own, other] = [middle(ours), middle(plain)];
-  return `${ms(own)} / ${ms(other)} = ${(own / other).toFixed(2)}`;
+  const [own, other] = [getMedian(ours), getMedian(plain)];
+  return `${formatMs(own)} / ${formatMs(other)} = ${(own / other).toFixed(2)}`;
 }
 
 export async function run() {
@@ -191,12 +191,12 @@ export async function run() {
   views = createWebViews(platform.context);
   await views.prewarm();
   const found = [
-    { what: "Pictures while scrolling, at ratio 2", value: await scrolling(), aim: "55 or more" },
-    { what: "Tap to changed picture, median", value: await tapping(0), aim: "60 ms" },
-    { what: "The same with 40 ms round trip", value: await tapping(20), aim: "150 ms" },
-    { what: "A new tab, until its page is loaded", value: await opening(), aim: "250 ms" },
-    { what: "Own memory with 1, 5 and 15 tabs", value: await tabs(), aim: "279, 390, 625 MB with program files" },
-    { what: "A page of 200 images against plain Chromium", value: await images(place), aim: "within 1.3 times" },
+    { what: "Pictures while scrolling, at ratio 2", value: await measureScrolling(), aim: "55 or more" },
+    { what: "Tap to changed picture, median", value: await measureTaps(0), aim: "60 ms" },
+    { what: "The same with 40 ms round trip", value: await measureTaps(20), aim: "150 ms" },
+    { what: "A new tab, until its page is loaded", value: await measureOpening(), aim: "250 ms" },
+    { what: "Own memory with 1, 5 and 15 tabs", value: await measureTabs(), aim: "279, 390, 625 MB with program files" },
+    { what: "A page of 200 images against plain Chromium", value: await measureImages(place), aim: "within 1.3 times" },
   ];
   await platform.end();
   site.close();

@@ -6,7 +6,7 @@ import { join, resolve } from "node:path";
 import { promisify } from "node:util";
 import type { Page } from "playwright-core";
 import { afterEach, beforeEach, expect, inject, test, vi } from "vitest";
-import { startDesktop, type TestDesktop } from "../host/desktop/testing.ts";
+import { startTestDesktop, type TestDesktop } from "../host/desktop/testing.ts";
 import { HostConnection } from "../src/platform/host_connection.ts";
 import type { Channel } from "../src/platform/notifications.ts";
 import type { Platform } from "../src/platform/platform.ts";
@@ -29,7 +29,7 @@ beforeEach(async () => {
   mkdirSync(join(desk, "bin"));
   for (const name of ["xdg-open", "open"]) writeFileSync(join(desk, "bin", name), open, { mode: 0o755 });
   process.env.PATH = `${join(desk, "bin")}:${path}`;
-  desktop = await startDesktop(desk);
+  desktop = await startTestDesktop(desk);
   app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTours } });
   await app.page.getByRole("button", { name: "Use the local game's key" }).click();
   await app.page.getByText("MaraQuill").first().waitFor();
@@ -44,7 +44,7 @@ afterEach(async () => {
 /** Returns the addresses that were opened in the user's browser. */
 const opened = async () =>
   (await readFile(join(desk, "opened"), "utf8").catch(() => "")).split("\n").filter((line) => line !== "");
-const notices = () => desktop.notices.map(({ title }) => title);
+const notices = () => desktop.notifications.map(({ title }) => title);
 
 /**
  * Closes the page and runs work through its platform interface, as the page itself would. Afterwards, no page is open.

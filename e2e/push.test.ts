@@ -6,7 +6,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, inject, onTestFinished, test, vi } from "vitest";
 import { type WebSocket, WebSocketServer } from "ws";
-import { startDesktop } from "../host/desktop/testing.ts";
+import { startTestDesktop } from "../host/desktop/testing.ts";
 import { startPushServer } from "../host/testing_push.ts";
 import { phoneSize, startApp } from "./app.ts";
 import { Firefox, firefoxProgram } from "./firefox.ts";
@@ -84,7 +84,7 @@ test.skipIf(!firefoxProgram)(
     vi.unstubAllEnvs();
     const address = await app.createAccessUrl();
     await app.page.close();
-    const screen = await startDesktop(folder);
+    const screen = await startTestDesktop(folder);
     onTestFinished(screen.end);
     const player = await Firefox.start(firefoxProgram!, phoneSize, service.preferences);
     onTestFinished(() => player.end());
@@ -106,7 +106,7 @@ test.skipIf(!firefoxProgram)(
     service.forgetAll();
     await expect.poll(subscriptions).not.toBe(before);
     await controlGame(app.folder, "clock", { step: 1200 });
-    await expect.poll(() => screen.notices).toEqual([{ title: "ZENDRA ENERGY", body: expect.any(String) }]);
+    await expect.poll(() => screen.notifications).toEqual([{ title: "ZENDRA ENERGY", body: expect.any(String) }]);
     // Opens the app on another device. A tap on an alert then takes it over without asking.
     const desk = await app.context.newPage();
     await desk.goto(await app.createAccessUrl());

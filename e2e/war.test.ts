@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, inject, onTestFinished, test, vi } from "vitest";
-import { startDesktop } from "../host/desktop/testing.ts";
+import { startTestDesktop } from "../host/desktop/testing.ts";
 import { startApp } from "./app.ts";
 import { Fingers } from "./fingers.ts";
 import { controlGame } from "./game_control.ts";
@@ -111,7 +111,7 @@ test("finds enemies who can be attacked now, pins one, attacks, and updates the 
 
 test("reports an enemy's release just before it while the page is closed", async () => {
   const desk = mkdtempSync(join(tmpdir(), "kuvo-desk-"));
-  const desktop = await startDesktop(desk);
+  const desktop = await startTestDesktop(desk);
   const settings = { kuvo_showCases: finishedTours, kuvo_chainingCurrentPage: 2 };
   const app = await startApp({ browser: inject("browser"), settings });
   onTestFinished(async () => {
@@ -133,8 +133,8 @@ test("reports an enemy's release just before it while the page is closed", async
   await page.close();
   await controlGame(app.folder, "clock", { step: 560 });
   await new Promise((done) => setTimeout(done, 2000));
-  expect(desktop.notices).toEqual([]);
+  expect(desktop.notifications).toEqual([]);
   await controlGame(app.folder, "clock", { step: 25 });
   const body = `${name} is about to be released from hospital!`;
-  await vi.waitFor(() => expect(desktop.notices).toEqual([{ title: "War target", body }]), { timeout: maxWaitMs });
+  await vi.waitFor(() => expect(desktop.notifications).toEqual([{ title: "War target", body }]), { timeout: maxWaitMs });
 });

@@ -7,7 +7,7 @@ import { type TestPlatform, testPlatform } from "../host/testing.ts";
 import { readJpegSize } from "../host/web_view/pictures.ts";
 import { noResponse, TestScreen, TestSite } from "../host/web_view/testing.ts";
 import { createWebViews } from "../host/web_view/web_views.ts";
-import { fieldPlace, type PictureNews, type Rect } from "../src/platform/picture_wire.ts";
+import { getFieldRect, type LiveViewEvent, type Rect } from "../src/platform/live_view_protocol.ts";
 import type { Cookie, NewView, PageScript, ViewSettings, WebViewEvent, WebViews } from "../src/platform/web_views.ts";
 
 const settings: ViewSettings = {
@@ -55,12 +55,12 @@ const happened = <K extends WebViewEvent["is"]>(id: string, is: K, test = (_: We
     { interval: 10 },
   );
 const loaded = (id: string, end = "") => happened(id, "loadStop", ({ url }) => url.endsWith(end));
-const told = <K extends PictureNews["is"]>(screen: TestScreen, is: K, test = (_: PictureNews & { is: K }) => true) =>
+const told = <K extends LiveViewEvent["is"]>(screen: TestScreen, is: K, test = (_: LiveViewEvent & { is: K }) => true) =>
   vi.waitFor(
     () => {
       const found = screen.news.findLast((one) => one.is === is && test(one as never));
       if (!found) throw new Error(`No ${is}: ${JSON.stringify(screen.news.slice(-5))}`);
-      return found as PictureNews & { is: K };
+      return found as LiveViewEvent & { is: K };
     },
     { interval: 10 },
   );
@@ -852,7 +852,7 @@ describe("live pictures and input", () => {
       return last;
     });
     const top = (await views.evaluate(id, "i.getBoundingClientRect().top")) as number;
-    expect(fieldPlace(fields[0]!, { scrollX: 0, scrollY: 0 }, scrolled).y).toBeCloseTo(top, 0);
+    expect(getFieldRect(fields[0]!, { scrollX: 0, scrollY: 0 }, scrolled).y).toBeCloseTo(top, 0);
     screen.close();
   });
 

@@ -4,10 +4,10 @@ import { PlatformError } from "../src/platform/platform_error.ts";
 import { ApiCallsV1 } from "../src/providers/api/api_calls_v1.ts";
 import { messagingBackgroundHandler } from "../src/services/background_push.ts";
 import type { HostContext } from "./context.ts";
-import { Desktop } from "./desktop/notice.ts";
+import { Desktop } from "./desktop/desktop.ts";
 import { widgetBackgroundTaskDispatcher } from "./home_screen/background_refresh.ts";
-import { storedPlayer } from "./home_screen/refresh.ts";
-import { backgroundWork } from "./services/background_work.ts";
+import { readStoredPlayer } from "./home_screen/refresh_widgets.ts";
+import { getBackgroundWork } from "./services/background_work.ts";
 
 const throwWithoutClient = () => {
   throw new PlatformError("unsupported", "No page is open");
@@ -21,7 +21,7 @@ function backgroundPlatform({ config, on }: HostContext, services: HostServices)
 }
 
 async function requestGameTime() {
-  const { userApiKey } = await storedPlayer();
+  const { userApiKey } = await readStoredPlayer();
   if (userApiKey !== "") await ApiCallsV1.getAppWidgetInfo(userApiKey);
 }
 
@@ -33,11 +33,11 @@ export function startBackground(context: HostContext, services: HostServices, op
   setPlatform(backgroundPlatform(context, services));
   const ended = new AbortController();
   context.onShutdown(() => ended.abort());
-  Object.assign(backgroundWork(context), {
-    push: messagingBackgroundHandler,
-    task: widgetBackgroundTaskDispatcher,
+  Object.assign(getBackgroundWork(context), {
+    handlePush: messagingBackgroundHandler,
+    runTask: widgetBackgroundTaskDispatcher,
     // The local game uses this computer's clock, which therefore needs no correction.
-    askGame: context.config.client.localGame ? undefined : requestGameTime,
+    requestGameTime: context.config.client.localGame ? undefined : requestGameTime,
     desktop: new Desktop(ended.signal),
     openApp,
   });

@@ -5,7 +5,7 @@ import { hostname } from "node:os";
 import { join } from "node:path";
 import { promisify } from "node:util";
 import { errorText, log } from "../src/utils/log.ts";
-import { readIfThere, replaceFile } from "./files/atomic.ts";
+import { readFileIfExists, replaceFile } from "./files/atomic_files.ts";
 
 const dayMs = 86_400_000;
 /** Certificates that expire sooner are renewed. */
@@ -147,7 +147,7 @@ export class HostCertificate {
 
   private async _read(name: string) {
     try {
-      const stored = await readIfThere(join(this._folder, `${name}.json`));
+      const stored = await readFileIfExists(join(this._folder, `${name}.json`));
       return stored ? JSON.parse(Buffer.from(stored).toString()) : undefined;
     } catch {
       // An empty object counts as a damaged certificate, which gets replaced.

@@ -1,5 +1,5 @@
 import { readFileSync } from "node:fs";
-import { playedServices } from "../src/platform/service_names.ts";
+import { localServices } from "../src/platform/service_names.ts";
 import type { HostConfig } from "./host_config.ts";
 
 export const buildNumber = "665";
@@ -163,7 +163,7 @@ export function makeConfig(path: string | undefined, local: LocalGame | null): H
   const api = withoutSlash(new URL(game.api).href);
   const services = new Map<string, string>();
   if (local) {
-    for (const name of playedServices) services.set(name, `${at("services")}/${name}`);
+    for (const name of localServices) services.set(name, `${at("services")}/${name}`);
     services.set("support_thread", `${at("www")}/forums.php#/p=threads&f=67&t=1`);
   }
   for (const [name, address] of Object.entries(file.services ?? {})) {

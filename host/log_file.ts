@@ -1,7 +1,7 @@
 import { appendFileSync, renameSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { onLog } from "../src/utils/log.ts";
-import { privateFile } from "./files/atomic.ts";
+import { privateFileMode } from "./files/atomic_files.ts";
 
 const maxBytes = 2_000_000;
 
@@ -18,7 +18,7 @@ export function startLogFile(folder: string) {
         renameSync(path, `${path}.old`);
         size = 0;
       }
-      appendFileSync(path, line, { mode: privateFile });
+      appendFileSync(path, line, { mode: privateFileMode });
       size += Buffer.byteLength(line);
     } catch {
       // Ignored: a full disk must not stop the host.

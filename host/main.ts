@@ -18,7 +18,7 @@ import {
   type StartRequest,
 } from "./data_folder.ts";
 import { HostEvents } from "./events.ts";
-import { allWritten } from "./files/atomic.ts";
+import { waitUntilWritten } from "./files/atomic_files.ts";
 import { restoreGameClock, setClock } from "./game_clock.ts";
 import { startLocalGame } from "./local_game.ts";
 import { startLogFile } from "./log_file.ts";
@@ -27,10 +27,10 @@ import { help, readOptions } from "./options.ts";
 import { getThemeAttribute } from "./page_theme.ts";
 import { printQrCode } from "./qr_code.ts";
 import { ServerAddress } from "./server_address.ts";
-import { browserPushesOf } from "./services/browser_pushes.ts";
+import { getBrowserPushes } from "./services/browser_pushes.ts";
 import { restoreTimeZone } from "./services/device.ts";
-import { webPushOf } from "./services/web_push.ts";
-import { homeScreenOf } from "./services/widgets.ts";
+import { getWebPushes } from "./services/web_push.ts";
+import { getHomeScreen } from "./services/widgets.ts";
 import { createServices } from "./services.ts";
 import { type PhoneSignInLink, type SignInLink, SignInLinks } from "./sign_in_links.ts";
 import { findChromium } from "./web_view/executable.ts";
@@ -117,13 +117,13 @@ async function main() {
     serverAddress: place,
     onClientSocket: (socket, browser) => link.acceptSocket(socket, browser),
     isActiveClient: (page) => link.isActiveClient(page),
-    onWidgetSocket: (socket) => homeScreenOf(context).show(socket),
+    onWidgetSocket: (socket) => getHomeScreen(context).acceptSocket(socket),
     serviceWorkerHandlers: {
-      "/push/incoming": (key, text) => browserPushesOf(context).incoming(key, text),
-      "/push/renewed": (key, text) => webPushOf(context).renew(key, text),
-      "/push/renewed/cloud": (key, text) => browserPushesOf(context).renew(key, text),
+      "/push/incoming": (key, text) => getBrowserPushes(context).receive(key, text),
+      "/push/renewed": (key, text) => getWebPushes(context).renewSubscription(key, text),
+      "/push/renewed/cloud": (key, text) => getBrowserPushes(context).renewSubscription(key, text),
     },
-    getThemeAttribute: (path) => getThemeAttribute(path, services.settings, homeScreenOf(context)),
+    getThemeAttribute: (path) => getThemeAttribute(path, services.settings, getHomeScreen(context)),
     // Servers that the cloud project's own library contacts to register the browser for pushes.
     allowedOrigins: config.client.cloudPush
       ? ["https://firebaseinstallations.googleapis.com", "https://fcmregistrations.googleapis.com"]
@@ -166,7 +166,7 @@ async function main() {
       await access.signOutAll();
       link.signOut();
       server.closeSockets();
-      await logFailure("pushes", webPushOf(context).forgetSignedOut());
+      await logFailure("pushes", getWebPushes(context).removeSignedOut());
     }
     await logFailure("address", look());
     return wayIn(visit);
@@ -181,7 +181,7 @@ async function main() {
     clearInterval(looking);
     setTimeout(() => process.exit(0), maxShutdownMs).unref();
     link.close();
-    for (const step of [() => closeDoor?.(), () => server.close(), ...ends, allWritten]) {
+    for (const step of [() => closeDoor?.(), () => server.close(), ...ends, waitUntilWritten]) {
       try {
         await step();
       } catch (error) {

@@ -1,12 +1,12 @@
 import { expect, onTestFinished, test } from "vitest";
 import { getThemeAttribute } from "./page_theme.ts";
-import { homeScreenOf } from "./services/widgets.ts";
+import { getHomeScreen } from "./services/widgets.ts";
 import { testPlatform } from "./testing.ts";
 
 test("returns the stored theme, or null if the theme follows the device or is unknown", async () => {
   const { settings, context, end } = await testPlatform();
   onTestFinished(end);
-  const widgets = homeScreenOf(context);
+  const widgets = getHomeScreen(context);
   const themes = () =>
     Promise.all(["/", "/widgets", "/trust"].map((path) => getThemeAttribute(path, settings, widgets)));
   expect(await themes()).toEqual([null, null, null]);

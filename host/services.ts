@@ -10,15 +10,15 @@ import { createGameLogin } from "./services/game_login.ts";
 import { createHttp } from "./services/http.ts";
 import { createKeyValue } from "./services/key_value_file.ts";
 import { createLiveUpdates } from "./services/live_updates.ts";
-import { createNotifications } from "./services/notifications.ts";
+import { getNotificationTray } from "./services/notifications.ts";
 import { createPush } from "./services/push.ts";
 import { createRemoteConfig } from "./services/remote_config.ts";
 import { createSettings } from "./services/settings_file.ts";
 import { createStorage } from "./services/storage.ts";
 import { createTasks } from "./services/tasks.ts";
 import { createTelemetry } from "./services/telemetry.ts";
-import { webPushOf } from "./services/web_push.ts";
-import { homeScreenOf } from "./services/widgets.ts";
+import { getWebPushes } from "./services/web_push.ts";
+import { getHomeScreen } from "./services/widgets.ts";
 import { createWebViews } from "./web_view/web_views.ts";
 
 const serviceFactories: { [S in keyof HostServices]: (context: HostContext) => HostServices[S] } = {
@@ -30,12 +30,12 @@ const serviceFactories: { [S in keyof HostServices]: (context: HostContext) => H
   device: createDevice,
   reachability: createReachability,
   files: createFiles,
-  notifications: createNotifications,
+  notifications: getNotificationTray,
   alarms: createAlarms,
   tasks: createTasks,
-  widgets: homeScreenOf,
+  widgets: getHomeScreen,
   push: createPush,
-  webPush: webPushOf,
+  webPush: getWebPushes,
   awards: createAwards,
   cloud: createCloud,
   remoteConfig: createRemoteConfig,

@@ -11,12 +11,12 @@ import { clock, ticker } from "../src/utils/clock.ts";
 import { type LocalGame, makeConfig } from "./configuration.ts";
 import type { HostContext, SignedInBrowser } from "./context.ts";
 import { HostEvents } from "./events.ts";
-import { allWritten } from "./files/atomic.ts";
+import { waitUntilWritten } from "./files/atomic_files.ts";
 import type { HostConfig } from "./host_config.ts";
 import { createServices } from "./services.ts";
 
 /** Calls that the tested code made to the simulated client device. */
-export interface HandRecord {
+export interface DeviceCalls {
   copied: string[];
   played: string[];
   opened: string[];
@@ -28,14 +28,14 @@ export interface HandRecord {
 export interface TestPlatform extends Platform {
   folder: string;
   context: HostContext;
-  did: HandRecord;
+  deviceCalls: DeviceCalls;
   /** Handlers of additional client sockets, by path. */
-  lines: Map<string, Parameters<HostContext["addSocketHandler"]>[1]>;
+  socketHandlers: Map<string, Parameters<HostContext["addSocketHandler"]>[1]>;
   /** The browser of the connected client. A client counts as connected once it handles a request. */
   browser: SignedInBrowser;
-  letIn: Set<string>;
+  signedInIds: Set<string>;
   /** Calls the client's handler for this request, or returns the fallback if there is none. */
-  ask: HostContext["requestFromClient"];
+  requestFromClient: HostContext["requestFromClient"];
   end(): Promise<void>;
 }
 
@@ -64,10 +64,10 @@ export async function testPlatform(options: TestOptions = {}): Promise<TestPlatf
   const events = new HostEvents();
   const ends: (() => unknown)[] = [];
   const answers = new Map<string, (...args: never[]) => unknown>();
-  const lines: TestPlatform["lines"] = new Map();
+  const lines: TestPlatform["socketHandlers"] = new Map();
   const browser = { id: "browser", isOnHostComputer: true };
   const letIn = new Set([browser.id]);
-  const did: HandRecord = { copied: [], played: [], opened: [], shared: [], vibrated: [], saved: [] };
+  const did: DeviceCalls = { copied: [], played: [], opened: [], shared: [], vibrated: [], saved: [] };
 
   const context: HostContext = {
     folder,
@@ -131,7 +131,7 @@ export async function testPlatform(options: TestOptions = {}): Promise<TestPlatf
     },
     async end() {
       for (const end of ends) await end();
-      await allWritten();
+      await waitUntilWritten();
       setPlatform(undefined);
       if (!options.folder) await rm(folder, { recursive: true, force: true, maxRetries: 20 });
     },

@@ -4,7 +4,7 @@ import type { IncomingHttpHeaders } from "node:http";
 import { createServer } from "node:https";
 import type { AddressInfo } from "node:net";
 import { buffer } from "node:stream/consumers";
-import type { BrowserNotice } from "../src/platform/browser_notice.ts";
+import type { WebNotification } from "../src/platform/web_notification.ts";
 import type { BrowserSubscription } from "../src/platform/web_push.ts";
 import { HostCertificate } from "./certificate.ts";
 
@@ -57,7 +57,7 @@ export class TestSubscriber {
     this.subscription = { endpoint, keys: { p256dh, auth: this._auth.toString("base64url") } };
   }
 
-  decrypt(body: Buffer): BrowserNotice & { takenBack: string[] } {
+  decrypt(body: Buffer): WebNotification & { takenBack: string[] } {
     const end = 21 + body[20]!;
     const sender = body.subarray(21, end);
     const derive = (key: Buffer, salt: Buffer, info: Buffer | string, size: number) =>

@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from "node:util";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { createSecure } from "../host/services/secure_file.ts";
+import { getSecureStore } from "../host/services/secure_store.ts";
 import { getAllCreated, the } from "./config/registry.ts";
 import { ApiCallsV1 } from "./providers/api/api_calls_v1.ts";
 import { ApiError } from "./providers/api/api_error.ts";
@@ -71,7 +71,7 @@ test("clears everything about the previous player after another one signs in, an
   ];
   expect([sees(), placesOf(marks).length > 9]).toEqual([[true, true], true]);
 
-  const secure = createSecure(app.context);
+  const secure = getSecureStore(app.context);
   expect(await secure.get("kuvo_nativePasswordHash")).not.toBeNull();
 
   // Settings that still have their default get another value, so that the test notices whether they are reset.

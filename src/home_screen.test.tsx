@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from "vitest";
-import type { WidgetNews, WidgetValues } from "./platform/home_widgets.ts";
+import type { WidgetUpdate, WidgetValues } from "./platform/home_widgets.ts";
 
 let line: Line;
 class Line {
@@ -12,7 +12,7 @@ class Line {
   }
   tell(buildNumber: string, values: WidgetValues = {}) {
     const isPlaced = Object.keys(values).length > 0;
-    const news: WidgetNews = { isPlaced, values, gameSite: "https://game.test", buildNumber };
+    const news: WidgetUpdate = { isPlaced, values, gameSite: "https://game.test", buildNumber };
     this.onmessage?.({ data: JSON.stringify(news) });
   }
 }

@@ -1,13 +1,13 @@
 // Script of a home screen widget: a small page that only shows the values which the host collects for it. Unlike the
 // app, it can be open on several devices at the same time.
 import "@fontsource-variable/sofia-sans/wght.css";
-import { type WidgetNews, type WidgetWord, widgetBeatMs } from "./platform/home_widgets.ts";
+import { type WidgetUpdate, type WidgetMessage, widgetHeartbeatMs } from "./platform/home_widgets.ts";
 import { requestToken } from "./sign_in.ts";
 import { createMainWidget } from "./widgets/home_screen/main_widget.ts";
 import { createRankedWarWidget } from "./widgets/home_screen/ranked_war_widget.ts";
 import { createElement, type ElementContent } from "./widgets/home_screen/widget_elements.ts";
 
-const maxSilenceMs = widgetBeatMs * 2.5;
+const maxSilenceMs = widgetHeartbeatMs * 2.5;
 const retryMs = 3000;
 /**
  * How often an open widget with an error requests new values, so that the error disappears once the game responds
@@ -32,7 +32,7 @@ let socket: WebSocket | undefined;
 let connectionAttempt = 0;
 /** Consecutive WebSockets that failed to open although the host responded to requests. */
 let failedSockets = 0;
-let latestUpdate: WidgetNews | undefined;
+let latestUpdate: WidgetUpdate | undefined;
 let connectionState: "connecting" | "open" | "lost" | "refused" = "connecting";
 let message = "";
 let silenceTimer: ReturnType<typeof setTimeout> | undefined;
@@ -47,7 +47,7 @@ let opened = performance
 
 const isInstalled = matchMedia("(display-mode: standalone)").matches;
 
-function sendToHost(word: WidgetWord) {
+function sendToHost(word: WidgetMessage) {
   if (socket?.readyState === WebSocket.OPEN) socket.send(JSON.stringify(word));
 }
 
@@ -75,7 +75,7 @@ async function connect() {
   newSocket.onmessage = ({ data }) => {
     clearTimeout(silenceTimer);
     silenceTimer = setTimeout(onConnectionLost, maxSilenceMs);
-    const update = JSON.parse(data) as WidgetNews | null;
+    const update = JSON.parse(data) as WidgetUpdate | null;
     if (!update) return;
     // After an update of the app, this old page may not understand the new values.
     if (latestUpdate && latestUpdate.buildNumber !== update.buildNumber) return location.reload();
@@ -159,7 +159,7 @@ function drawSignInForm(): HTMLElement {
 }
 
 /** Returns the error that the host got instead of new values, or "" if there is none. */
-function getErrorText({ values }: WidgetNews): string {
+function getErrorText({ values }: WidgetUpdate): string {
   if (isWar) return String(values.rw_error ?? "");
   return values.error_layout_visibility === true ? String(values.error_message ?? "") : "";
 }

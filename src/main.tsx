@@ -8,10 +8,10 @@ import { find, findCreated, register, the } from "./config/registry.ts";
 import * as features from "./features.ts";
 import { MyApp } from "./my_app.tsx";
 import { createBrowserDevice } from "./platform/browser_device.ts";
-import { BrowserNotices } from "./platform/browser_notices.ts";
-import { logErrorToCrashlytics, reportUncaught } from "./platform/crash_reports.ts";
+import { BrowserNotifications } from "./platform/browser_notifications.ts";
+import { logErrorToCrashlytics, reportUncaughtErrors } from "./platform/crash_reports.ts";
 import { HostConnection } from "./platform/host_connection.ts";
-import { listenForFiles } from "./platform/opened_files.ts";
+import { listenForOpenedFiles } from "./platform/opened_files.ts";
 import { setPlatform } from "./platform/platform.ts";
 import { resumeChainWatcher } from "./providers/chain/resume_chain_watcher.ts";
 import { listenForAlerts, setUpNotifications } from "./providers/notifications/start_notifications.ts";
@@ -40,9 +40,9 @@ const preloadDelayMs = 3000;
 const app = createRoot(document.getElementById("app")!);
 
 async function main() {
-  reportUncaught();
+  reportUncaughtErrors();
   reloadMissingStyles();
-  const deviceNotices = new BrowserNotices();
+  const deviceNotices = new BrowserNotifications();
   const link = new HostConnection({
     url: `${location.protocol === "https:" ? "wss" : "ws"}://${location.host}/link`,
     requestToken,
@@ -60,7 +60,7 @@ async function main() {
   }
   // When the user taps an alert while the app is in use in another browser, this browser takes over.
   const followTap = async () => {
-    if (link.state.value === "elsewhere" && (await deviceNotices.isTapped())) link.takeOver();
+    if (link.state.value === "elsewhere" && (await deviceNotices.hasPendingTap())) link.takeOver();
   };
   link.state.listen(() => unawaited(followTap, "tapped notification"));
   navigator.serviceWorker?.addEventListener("message", followTap);
@@ -83,7 +83,7 @@ async function main() {
   shell.placeBeforeReload = takeLastLocation();
   const { entryRouter: entries } = shell;
   entries.listen();
-  listenForFiles(entries.openFile);
+  listenForOpenedFiles(entries.openFile);
   const quickAction = takeQuickAction();
   if (quickAction !== null) unawaited(entries.openLink(quickAction), "quick action");
   await startUp({

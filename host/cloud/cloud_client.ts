@@ -1,28 +1,28 @@
 import { type IncomingMessage, request as plainRequest } from "node:http";
 import { request as secureRequest } from "node:https";
 import { setTimeout } from "node:timers/promises";
-import { replyText } from "../../src/platform/http.ts";
+import { decodeReplyText } from "../../src/platform/http.ts";
 import { type FailureKind, isFailure, PlatformError } from "../../src/platform/platform_error.ts";
 import { JsonObject, type JsonValue, type JsonWritable, readJson, writeJson } from "../../src/utils/exact_json.ts";
 import type { HostContext } from "../context.ts";
 import type { HostConfig } from "../host_config.ts";
-import { lookupOf, resolvePlace } from "../services/addresses.ts";
+import { createLookup, resolveHost } from "../services/resolve_host.ts";
 import { createHttp } from "../services/http.ts";
 
 export type CloudConfig = NonNullable<HostConfig["cloud"]>;
 
 /** Returns the cloud's configuration. Throws if the cloud is off. */
-export function cloudOf({ config }: HostContext): CloudConfig {
+export function getCloudConfig({ config }: HostContext): CloudConfig {
   if (!config.cloud) throw new PlatformError("notConfigured", "The cloud is off in the configuration");
   return config.cloud;
 }
 
 /** Returns the base URL of a cloud service by its host name. The local cloud has all services under one base URL. */
-export function addressOf({ local, base }: CloudConfig, host: string): string {
+export function getServiceUrl({ local, base }: CloudConfig, host: string): string {
   return local ? `${base}/${host}` : `https://${host}`;
 }
 
-const kinds: Record<string, FailureKind> = {
+const failureKinds: Record<string, FailureKind> = {
   UNAUTHENTICATED: "refused",
   PERMISSION_DENIED: "refused",
   NOT_FOUND: "missing",
@@ -32,8 +32,8 @@ const kinds: Record<string, FailureKind> = {
   RESOURCE_EXHAUSTED: "network",
 };
 
-const firstWaitMs = 1000;
-const longestWaitMs = 300_000;
+const minRetryPauseMs = 1000;
+const maxRetryPauseMs = 300_000;
 
 export interface CloudReply {
   status: number;
@@ -50,7 +50,7 @@ export interface CloudRequest {
   totalMs?: number;
 }
 
-const contentType = (body: CloudRequest["body"]) =>
+const getContentType = (body: CloudRequest["body"]) =>
   typeof body === "string" ? "application/x-www-form-urlencoded" : "application/json";
 
 /** Sends JSON requests to the cloud. Requests are neither logged nor repeated. */
@@ -69,10 +69,10 @@ export class CloudClient {
       method,
       url,
       totalMs,
-      headers: body === undefined ? headers : { ...headers, "content-type": contentType(body) },
+      headers: body === undefined ? headers : { ...headers, "content-type": getContentType(body) },
       body: body === undefined || typeof body === "string" ? body : writeJson(body),
     });
-    const text = replyText(reply);
+    const text = decodeReplyText(reply);
     let read: JsonValue | undefined;
     try {
       read = text === "" ? null : readJson(text);
@@ -86,23 +86,23 @@ export class CloudClient {
     const error = told instanceof JsonObject && told.get("error") instanceof JsonObject ? told.object("error") : null;
     const status = error?.text("status", "") || reply.status;
     const message = error?.text("message", "") || `The cloud refused (${status})`;
-    throw new PlatformError(kinds[status] ?? (reply.status === 401 ? "refused" : "other"), message, status);
+    throw new PlatformError(failureKinds[status] ?? (reply.status === 401 ? "refused" : "other"), message, status);
   }
 
   /**
    * Reads an endless response until it ends or the signal aborts. `onOpened` is called when the server has accepted the
    * request.
    */
-  async stream(request: CloudRequest, signal: AbortSignal, opened: () => void, take: (part: string) => void) {
+  async readStream(request: CloudRequest, signal: AbortSignal, opened: () => void, take: (part: string) => void) {
     const url = new URL(request.url);
     const secure = url.protocol === "https:";
     const standardPort = secure ? 443 : 80;
     const { localNames } = this._context.config;
-    const place = await resolvePlace(url.hostname, Number(url.port) || standardPort, localNames, true);
+    const place = await resolveHost(url.hostname, Number(url.port) || standardPort, localNames, true);
     const options = {
       host: url.hostname,
       port: place.port,
-      lookup: lookupOf(place),
+      lookup: createLookup(place),
       path: url.pathname + url.search,
       method: request.method ?? "GET",
       headers: { ...request.headers, host: url.host, "content-type": "application/json" },
@@ -130,20 +130,20 @@ export class CloudClient {
    * Reads an endless response until the signal aborts, and reconnects with growing pauses. `createRequest` is called
    * for each attempt. Rejects if the server no longer knows the URL.
    */
-  async keepStream(request: () => Promise<CloudRequest>, signal: AbortSignal, take: (part: string) => void) {
-    let waitMs = firstWaitMs;
+  async keepStreamOpen(request: () => Promise<CloudRequest>, signal: AbortSignal, take: (part: string) => void) {
+    let waitMs = minRetryPauseMs;
     while (!signal.aborted) {
       try {
         const opened = () => {
-          waitMs = firstWaitMs;
+          waitMs = minRetryPauseMs;
         };
-        await this.stream(await request(), signal, opened, take);
+        await this.readStream(await request(), signal, opened, take);
       } catch (error) {
         if (isFailure(error, "missing")) throw error;
         // All other errors pass, such as a missing network or a restart of the server.
       }
       await setTimeout(waitMs, undefined, { ref: false, signal }).catch(() => undefined);
-      waitMs = Math.min(waitMs * 2, longestWaitMs);
+      waitMs = Math.min(waitMs * 2, maxRetryPauseMs);
     }
   }
 }

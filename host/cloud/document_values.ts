@@ -2,11 +2,11 @@ import type { CloudFields, CloudValue } from "../../src/platform/cloud.ts";
 import { JsonObject, type JsonValue, type JsonWritable, toPlainValue } from "../../src/utils/exact_json.ts";
 
 /** Encodes a document's fields for the cloud, where each value names its type. */
-export function toWire(fields: CloudFields): Record<string, JsonWritable> {
-  return Object.fromEntries(Object.entries(fields).map(([name, value]) => [name, wireValue(value)]));
+export function encodeFields(fields: CloudFields): Record<string, JsonWritable> {
+  return Object.fromEntries(Object.entries(fields).map(([name, value]) => [name, encodeValue(value)]));
 }
 
-function wireValue(value: CloudValue): JsonWritable {
+function encodeValue(value: CloudValue): JsonWritable {
   if (value === null) return { nullValue: "NULL_VALUE" };
   if (typeof value === "string") return { stringValue: value };
   if (typeof value === "boolean") return { booleanValue: value };
@@ -14,15 +14,15 @@ function wireValue(value: CloudValue): JsonWritable {
     return Number.isSafeInteger(value) ? { integerValue: String(value) } : { doubleValue: value };
   }
   if (value instanceof Date) return { timestampValue: value.toISOString() };
-  if (Array.isArray(value)) return { arrayValue: { values: value.map(wireValue) } };
-  return { mapValue: { fields: toWire(value) } };
+  if (Array.isArray(value)) return { arrayValue: { values: value.map(encodeValue) } };
+  return { mapValue: { fields: encodeFields(value) } };
 }
 
-export function fromWire(fields: JsonObject | undefined): CloudFields {
-  return Object.fromEntries([...(fields ?? [])].map(([name, value]) => [name, plainValue(value)]));
+export function decodeFields(fields: JsonObject | undefined): CloudFields {
+  return Object.fromEntries([...(fields ?? [])].map(([name, value]) => [name, decodeValue(value)]));
 }
 
-function plainValue(value: JsonValue): CloudValue {
+function decodeValue(value: JsonValue): CloudValue {
   const [kind, held] = value instanceof JsonObject ? ([...value][0] ?? []) : [];
   switch (kind) {
     case "integerValue":
@@ -31,9 +31,9 @@ function plainValue(value: JsonValue): CloudValue {
     case "timestampValue":
       return new Date(String(held));
     case "arrayValue":
-      return (held as JsonObject).list("values", []).map(plainValue);
+      return (held as JsonObject).list("values", []).map(decodeValue);
     case "mapValue":
-      return fromWire((held as JsonObject).object("fields", undefined));
+      return decodeFields((held as JsonObject).object("fields", undefined));
     case "stringValue":
     case "booleanValue":
       return held as string | boolean;
@@ -42,26 +42,26 @@ function plainValue(value: JsonValue): CloudValue {
   }
 }
 
-const quoted = (name: string) =>
+const quoteFieldName = (name: string) =>
   /^[A-Za-z_]\w*$/.test(name) ? name : `\`${name.replaceAll("\\", "\\\\").replaceAll("`", "\\`")}\``;
 
 const isMap = (value: CloudValue): value is CloudFields =>
   typeof value === "object" && value !== null && !Array.isArray(value) && !(value instanceof Date);
 
-export const topPaths = (fields: CloudFields) => Object.keys(fields).map(quoted);
+export const getTopLevelPaths = (fields: CloudFields) => Object.keys(fields).map(quoteFieldName);
 
 /** Returns the paths of all values except maps with entries. A merge only replaces the values at these paths. */
-export function leafPaths(fields: CloudFields, before = ""): string[] {
+export function getLeafPaths(fields: CloudFields, before = ""): string[] {
   return Object.entries(fields).flatMap(([name, value]) => {
-    const path = before + quoted(name);
-    return isMap(value) && Object.keys(value).length > 0 ? leafPaths(value, `${path}.`) : [path];
+    const path = before + quoteFieldName(name);
+    return isMap(value) && Object.keys(value).length > 0 ? getLeafPaths(value, `${path}.`) : [path];
   });
 }
 
 /**
  * Returns the fields without the null entries of maps. The cloud deletes an entry whose path is sent without a value.
  */
-export const withoutTakenOut = (fields: CloudFields): CloudFields =>
+export const omitNullEntries = (fields: CloudFields): CloudFields =>
   Object.fromEntries(
     Object.entries(fields).map(([name, value]) => [
       name,

@@ -3,8 +3,8 @@ import { PlatformError } from "../../src/platform/platform_error.ts";
 import { type JsonObject, readJsonObject, writeJson } from "../../src/utils/exact_json.ts";
 import { keepOutOfLogs } from "../../src/utils/log.ts";
 import type { HostContext } from "../context.ts";
-import { createSecure } from "../services/secure_file.ts";
-import { addressOf, type CloudClient, type CloudReply, type CloudRequest, cloudOf } from "./cloud_client.ts";
+import { getSecureStore } from "../services/secure_store.ts";
+import { getServiceUrl, type CloudClient, type CloudReply, type CloudRequest, getCloudConfig } from "./cloud_client.ts";
 
 interface User extends CloudUser {
   refreshToken: string;
@@ -14,16 +14,16 @@ interface User extends CloudUser {
  * Errors which mean that the user no longer exists. After any other error the user is kept: the player's document would
  * be lost together with the user.
  */
-const lost = /^(INVALID_REFRESH_TOKEN|USER_NOT_FOUND|USER_DISABLED)\b/;
-export const isUserLost = (error: unknown) => error instanceof PlatformError && lost.test(error.message);
-const earlyMs = 30_000;
+const lostUserErrors = /^(INVALID_REFRESH_TOKEN|USER_NOT_FOUND|USER_DISABLED)\b/;
+export const isUserLost = (error: unknown) => error instanceof PlatformError && lostUserErrors.test(error.message);
+const renewBeforeEndMs = 30_000;
 
 /** Returns the header that authenticates the user. */
-export const bearer = (token: string | null): Record<string, string> =>
+export const createAuthorizationHeader = (token: string | null): Record<string, string> =>
   token ? { authorization: `Bearer ${token}` } : {};
 
 /** Converts a sign-in error to one with the text that callers look for. */
-function signInFailure(error: unknown): unknown {
+function toSignInError(error: unknown): unknown {
   if (!(error instanceof PlatformError)) return error;
   if (/TOO_MANY_ATTEMPTS/.test(error.message)) return new PlatformError("refused", "too-many-requests", error.code);
   if (error.kind === "network") return new PlatformError("network", "network-request-failed", error.code);
@@ -31,7 +31,7 @@ function signInFailure(error: unknown): unknown {
 }
 
 /** The anonymous user of a cloud project. The user is stored across restarts, separately for each project. */
-export class Identity {
+export class CloudIdentity {
   private readonly _context: HostContext;
   private readonly _client: CloudClient;
   private _user: Promise<User | null> | undefined;
@@ -44,14 +44,14 @@ export class Identity {
     this._client = client;
   }
 
-  async current(): Promise<CloudUser | null> {
-    const user = await this._load();
+  async getCurrentUser(): Promise<CloudUser | null> {
+    const user = await this._loadUser();
     return user && { uid: user.uid };
   }
 
   /** Returns the token that identifies the user even after signing out. */
-  async refreshToken(): Promise<string | undefined> {
-    return (await this._load())?.refreshToken;
+  async getRefreshToken(): Promise<string | undefined> {
+    return (await this._loadUser())?.refreshToken;
   }
 
   /** Returns the existing user or creates one. Simultaneous calls create only one. */
@@ -63,7 +63,7 @@ export class Identity {
   }
 
   async signOut() {
-    await this._keep(null);
+    await this._storeUser(null);
     this._context.emit("cloud.user", null);
   }
 
@@ -72,23 +72,23 @@ export class Identity {
    * token and repeats the request once.
    */
   async send(request: (token: string | null) => CloudRequest): Promise<CloudReply> {
-    const token = await this._freshToken();
+    const token = await this._getValidToken();
     try {
       return await this._client.send(request(token));
     } catch (error) {
       const isOld = error instanceof PlatformError && (error.code === "UNAUTHENTICATED" || error.code === 401);
       if (!isOld || token === null) throw error;
       if (this._token?.text === token) this._token = undefined;
-      return this._client.send(request(await this._freshToken()));
+      return this._client.send(request(await this._getValidToken()));
     }
   }
 
   private get _key() {
-    return `cloudUser.${cloudOf(this._context).projectId}`;
+    return `cloudUser.${getCloudConfig(this._context).projectId}`;
   }
 
-  private _load() {
-    this._user ??= createSecure(this._context)
+  private _loadUser() {
+    this._user ??= getSecureStore(this._context)
       .get(this._key)
       .then((text) => {
         if (text === null) return null;
@@ -103,8 +103,8 @@ export class Identity {
     return this._user;
   }
 
-  private async _keep(user: User | null) {
-    const secure = createSecure(this._context);
+  private async _storeUser(user: User | null) {
+    const secure = getSecureStore(this._context);
     if (user) {
       keepOutOfLogs(user.refreshToken);
       await secure.set(this._key, writeJson({ uid: user.uid, refreshToken: user.refreshToken }));
@@ -114,56 +114,56 @@ export class Identity {
   }
 
   private async _signIn(): Promise<CloudUser> {
-    const known = await this.current();
+    const known = await this.getCurrentUser();
     if (known) return known;
-    const cloud = cloudOf(this._context);
-    const url = `${addressOf(cloud, "identitytoolkit.googleapis.com")}/v1/accounts:signUp?key=${cloud.apiKey}`;
+    const cloud = getCloudConfig(this._context);
+    const url = `${getServiceUrl(cloud, "identitytoolkit.googleapis.com")}/v1/accounts:signUp?key=${cloud.apiKey}`;
     try {
       const reply = (await this._client.send({ url, body: { returnSecureToken: true } })).body as JsonObject;
       const user = { uid: reply.text("localId"), refreshToken: reply.text("refreshToken") };
-      await this._keep(user);
-      this._take(user, reply.text("idToken"), reply.text("expiresIn"));
+      await this._storeUser(user);
+      this._storeToken(user, reply.text("idToken"), reply.text("expiresIn"));
       this._context.emit("cloud.user", { uid: user.uid });
       return { uid: user.uid };
     } catch (error) {
-      throw signInFailure(error);
+      throw toSignInError(error);
     }
   }
 
-  private _take(of: User, text: string, seconds: string) {
+  private _storeToken(of: User, text: string, seconds: string) {
     keepOutOfLogs(text);
-    this._token = { of, text, goodUntil: Date.now() + Number(seconds) * 1000 - earlyMs };
+    this._token = { of, text, goodUntil: Date.now() + Number(seconds) * 1000 - renewBeforeEndMs };
   }
 
-  private async _freshToken(): Promise<string | null> {
-    const user = await this._load();
+  private async _getValidToken(): Promise<string | null> {
+    const user = await this._loadUser();
     if (!user) return null;
     if (this._token?.of === user && Date.now() < this._token.goodUntil) return this._token.text;
-    this._refreshing ??= this._refresh(user).finally(() => {
+    this._refreshing ??= this._renewToken(user).finally(() => {
       this._refreshing = undefined;
     });
     return this._refreshing;
   }
 
   /** Requests new tokens for the user with this refresh token. */
-  async renew(refreshToken: string): Promise<JsonObject> {
-    const cloud = cloudOf(this._context);
-    const url = `${addressOf(cloud, "securetoken.googleapis.com")}/v1/token?key=${cloud.apiKey}`;
+  async requestNewTokens(refreshToken: string): Promise<JsonObject> {
+    const cloud = getCloudConfig(this._context);
+    const url = `${getServiceUrl(cloud, "securetoken.googleapis.com")}/v1/token?key=${cloud.apiKey}`;
     const body = String(new URLSearchParams({ grant_type: "refresh_token", refresh_token: refreshToken }));
     return (await this._client.send({ url, body })).body as JsonObject;
   }
 
-  private async _refresh(user: User): Promise<string> {
+  private async _renewToken(user: User): Promise<string> {
     try {
-      const reply = await this.renew(user.refreshToken);
-      if ((await this._load()) !== user) throw new PlatformError("cancelled", "The user signed out");
+      const reply = await this.requestNewTokens(user.refreshToken);
+      if ((await this._loadUser()) !== user) throw new PlatformError("cancelled", "The user signed out");
       const refreshToken = reply.text("refresh_token");
       const now = refreshToken === user.refreshToken ? user : { uid: user.uid, refreshToken };
-      if (now !== user) await this._keep(now);
-      this._take(now, reply.text("id_token"), reply.text("expires_in"));
+      if (now !== user) await this._storeUser(now);
+      this._storeToken(now, reply.text("id_token"), reply.text("expires_in"));
       return reply.text("id_token");
     } catch (error) {
-      if (isUserLost(error) && (await this._load()) === user) await this.signOut();
+      if (isUserLost(error) && (await this._loadUser()) === user) await this.signOut();
       throw error;
     }
   }

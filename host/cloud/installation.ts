@@ -5,7 +5,7 @@ import type { JsonObject } from "../../src/utils/exact_json.ts";
 import { keepOutOfLogs } from "../../src/utils/log.ts";
 import type { HostContext } from "../context.ts";
 import { SmallStore } from "../files/small_store.ts";
-import { addressOf, type CloudClient, cloudOf } from "./cloud_client.ts";
+import { getServiceUrl, type CloudClient, getCloudConfig } from "./cloud_client.ts";
 
 export const sdkVersion = "w:0.6.24";
 
@@ -13,20 +13,20 @@ export const sdkVersion = "w:0.6.24";
  * Creates an installation id in the form that the cloud requires: 17 random bytes, the first of which begins with the
  * bits 0111.
  */
-export function newInstallationId(): string {
+export function createInstallationId(): string {
   const bytes = randomBytes(17);
   bytes[0] = 0x70 + (bytes[0]! % 16);
   return bytes.toString("base64url").slice(0, 22);
 }
 
 /** Returns the id of this installation for the cloud project. It stays the same across restarts. */
-export async function installationId(context: HostContext): Promise<string> {
-  const { projectId } = cloudOf(context);
+export async function getInstallationId(context: HostContext): Promise<string> {
+  const { projectId } = getCloudConfig(context);
   const store = new SmallStore<string>(join(context.folder, "host", "installations.json"));
   const known = (await store.read()).get(projectId);
   if (known) return known;
   return store.change((all) => {
-    const made = newInstallationId();
+    const made = createInstallationId();
     all.set(projectId, made);
     return made;
   });
@@ -35,10 +35,10 @@ export async function installationId(context: HostContext): Promise<string> {
 /**
  * Registers an installation with the cloud project. Returns the id and token that the project's other services require.
  */
-export async function announceInstallation(context: HostContext, client: CloudClient, fid: string) {
-  const cloud = cloudOf(context);
+export async function registerInstallation(context: HostContext, client: CloudClient, fid: string) {
+  const cloud = getCloudConfig(context);
   const { body } = await client.send({
-    url: `${addressOf(cloud, "firebaseinstallations.googleapis.com")}/v1/projects/${cloud.projectId}/installations`,
+    url: `${getServiceUrl(cloud, "firebaseinstallations.googleapis.com")}/v1/projects/${cloud.projectId}/installations`,
     headers: { "x-goog-api-key": cloud.apiKey },
     body: { fid, authVersion: "FIS_v2", appId: cloud.appId, sdkVersion },
   });
@@ -52,11 +52,11 @@ export async function announceInstallation(context: HostContext, client: CloudCl
 }
 
 /** Registers this host's installation. The project may refuse an id that it already knows; a new id is then used. */
-export async function announceOwnInstallation(context: HostContext, client: CloudClient) {
+export async function registerHostInstallation(context: HostContext, client: CloudClient) {
   try {
-    return await announceInstallation(context, client, await installationId(context));
+    return await registerInstallation(context, client, await getInstallationId(context));
   } catch (error) {
     if (isFailure(error, "network") || isFailure(error, "timeout")) throw error;
-    return announceInstallation(context, client, newInstallationId());
+    return registerInstallation(context, client, createInstallationId());
   }
 }

@@ -4,27 +4,27 @@ import { errorText, keepOutOfLogs, log } from "../../src/utils/log.ts";
 import { Retries } from "../../src/utils/retries.ts";
 import type { HostContext } from "../context.ts";
 import { KeyedQueue } from "../keyed_queue.ts";
-import { createSecure } from "../services/secure_file.ts";
-import { cloudOf } from "./cloud_client.ts";
-import { type Identity, isUserLost } from "./identity.ts";
+import { getSecureStore } from "../services/secure_store.ts";
+import { getCloudConfig } from "./cloud_client.ts";
+import { type CloudIdentity, isUserLost } from "./cloud_identity.ts";
 
 /** Returns whether another attempt would fail too, as the user no longer exists or doesn't own the document. */
-const isFinal = (error: unknown) => isUserLost(error) || isFailure(error, "refused") || isFailure(error, "missing");
+const isFinalError = (error: unknown) => isUserLost(error) || isFailure(error, "refused") || isFailure(error, "missing");
 
 /**
  * Deletes documents, which contain the player's API key. If the cloud is unavailable, the deletion is repeated until it
  * succeeds, also after a restart of the host and after the user has signed out.
  */
-export class LeftBehind {
+export class PendingDeletions {
   private readonly _context: HostContext;
-  private readonly _identity: Identity;
+  private readonly _identity: CloudIdentity;
   private readonly _sendDelete: (name: string, token: string) => Promise<unknown>;
   /** Refresh tokens of the documents' owners, by document name. */
   private _pending: Promise<Map<string, string>> | undefined;
-  private readonly _turns = new KeyedQueue();
-  private readonly _retries = new Retries(() => this.clear());
+  private readonly _queue = new KeyedQueue();
+  private readonly _retries = new Retries(() => this.retryAll());
 
-  constructor(context: HostContext, identity: Identity, sendDelete: LeftBehind["_sendDelete"]) {
+  constructor(context: HostContext, identity: CloudIdentity, sendDelete: PendingDeletions["_sendDelete"]) {
     this._context = context;
     this._identity = identity;
     this._sendDelete = sendDelete;
@@ -32,14 +32,14 @@ export class LeftBehind {
 
   /** Deletes a document of the current user. Rejects if the first attempt fails. */
   async delete(name: string) {
-    const refreshToken = await this._identity.refreshToken();
+    const refreshToken = await this._identity.getRefreshToken();
     if (!refreshToken) throw new PlatformError("refused", "Nobody is signed in to the cloud");
     const pending = await this._load();
     pending.set(name, refreshToken);
     // Stores the deletion before the first attempt, as the host may end while it waits for the cloud.
     await this._save(pending);
     try {
-      await this.finish(name);
+      await this.deleteIfPending(name);
     } catch (error) {
       this._retries.schedule();
       throw error;
@@ -47,8 +47,8 @@ export class LeftBehind {
   }
 
   /** Deletes the document if its deletion is pending. Rejects if that fails. */
-  finish(name: string): Promise<void> {
-    return this._turns.run(name, async () => {
+  deleteIfPending(name: string): Promise<void> {
+    return this._queue.run(name, async () => {
       const pending = await this._load();
       const refreshToken = pending.get(name);
       if (refreshToken === undefined) return;
@@ -57,10 +57,10 @@ export class LeftBehind {
         return this._save(pending);
       };
       try {
-        const renewed = await this._identity.renew(refreshToken);
+        const renewed = await this._identity.requestNewTokens(refreshToken);
         await this._sendDelete(name, renewed.text("id_token"));
       } catch (error) {
-        if (isFinal(error)) await forget();
+        if (isFinalError(error)) await forget();
         throw error;
       }
       await forget();
@@ -68,10 +68,10 @@ export class LeftBehind {
   }
 
   /** Tries all pending deletions now, and again later if one fails. */
-  async clear() {
+  async retryAll() {
     const pending = await this._load();
     const attempts = [...pending.keys()].map((name) =>
-      this.finish(name).catch((error) => log(`A former player's document is still there: ${errorText(error)}`, "host")),
+      this.deleteIfPending(name).catch((error) => log(`A former player's document is still there: ${errorText(error)}`, "host")),
     );
     await Promise.all(attempts);
     if (pending.size > 0) this._retries.schedule();
@@ -79,11 +79,11 @@ export class LeftBehind {
   }
 
   private get _key() {
-    return `cloudLeftBehind.${cloudOf(this._context).projectId}`;
+    return `cloudLeftBehind.${getCloudConfig(this._context).projectId}`;
   }
 
   private _load() {
-    this._pending ??= createSecure(this._context)
+    this._pending ??= getSecureStore(this._context)
       .get(this._key)
       .then((text) => {
         const stored = text === null ? [] : (readJson(text) as JsonObject[]);
@@ -98,7 +98,7 @@ export class LeftBehind {
   }
 
   private _save(pending: ReadonlyMap<string, string>) {
-    const secure = createSecure(this._context);
+    const secure = getSecureStore(this._context);
     const stored = [...pending].map(([name, refreshToken]) => ({ refreshToken, name }));
     return stored.length > 0 ? secure.set(this._key, writeJson(stored)) : secure.delete(this._key);
   }

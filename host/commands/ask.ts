@@ -26,7 +26,7 @@ import { readLocalGamePort } from "../local_game.ts";
 import { createSettings } from "../services/settings_file.ts";
 import { createServices } from "../services.ts";
 
-const say = (text = "") => process.stdout.write(`${text}\n`);
+const printLine = (text = "") => process.stdout.write(`${text}\n`);
 
 const help = `Prints what the game tells you: npm run ask -- [ITEM] [options]
 
@@ -57,14 +57,14 @@ const { item, data, config: givenConfig } = readOptions();
 const folder = resolve(data ?? process.env.KUVO_DATA ?? join(homedir(), ".zendra-kuvo"));
 
 /** Returns the local game of the host that uses this data folder, if it is running. */
-async function runningGame(): Promise<LocalGame | null> {
+async function findRunningGame(): Promise<LocalGame | null> {
   const port = await readLocalGamePort(folder);
   if (port === 0) return null;
   const clock = await fetch(`http://127.0.0.1:${port}/control/clock`).catch(() => null);
   return clock?.ok ? { port, key: "" } : null;
 }
 
-async function ownGame() {
+async function startOwnGame() {
   const folder = await mkdtemp(join(tmpdir(), "kuvo-ask-"));
   const game = await startSandbox({ stateFolder: folder });
   return {
@@ -77,52 +77,52 @@ async function ownGame() {
 }
 
 /** Prints a heading and returns the record. After an error, prints the error and returns null. */
-function told<T>(what: string, answer: T | ApiError | null): T | null {
-  say(`\n${what}`);
-  if (answer === null) say("  Nothing to read");
+function printResult<T>(what: string, answer: T | ApiError | null): T | null {
+  printLine(`\n${what}`);
+  if (answer === null) printLine("  Nothing to read");
   if (!(answer instanceof ApiError)) return answer;
-  say(`  Error ${answer.errorId}: ${answer.zendraErrorDetails}`);
-  if (answer.kuvoErrorDetails) say(`  ${answer.kuvoErrorDetails.replaceAll("\n", "\n  ")}`);
+  printLine(`  Error ${answer.errorId}: ${answer.zendraErrorDetails}`);
+  if (answer.kuvoErrorDetails) printLine(`  ${answer.kuvoErrorDetails.replaceAll("\n", "\n  ")}`);
   process.exitCode = 1;
   return null;
 }
 
-async function ask(item: number) {
-  const player = told("Own profile", await ApiCallsV1.getOwnProfileBasic());
+async function printGameData(item: number) {
+  const player = printResult("Own profile", await ApiCallsV1.getOwnProfileBasic());
   if (player) {
-    say(`  ${player.name} [${player.playerId}], level ${player.level}, ${player.rank}: ${player.status?.description}`);
+    printLine(`  ${player.name} [${player.playerId}], level ${player.level}, ${player.rank}: ${player.status?.description}`);
     for (const bar of ["energy", "nerve", "happy", "life"] as const) {
-      say(`  ${bar.padEnd(6)} ${player[bar]?.current} of ${player[bar]?.maximum}`);
+      printLine(`  ${bar.padEnd(6)} ${player[bar]?.current} of ${player[bar]?.maximum}`);
     }
   }
 
   const factionId = player?.faction?.factionId;
   if (factionId) {
-    const faction = told("Faction", await ApiCallsV1.getFaction(String(factionId)));
+    const faction = printResult("Faction", await ApiCallsV1.getFaction(String(factionId)));
     if (faction) {
-      say(`  ${faction.name} [${faction.ID}], respect ${faction.respect}, ${faction.members.size} members`);
+      printLine(`  ${faction.name} [${faction.ID}], respect ${faction.respect}, ${faction.members.size} members`);
       for (const [id, { name, level, status }] of faction.members)
-        say(`  ${name} [${id}], ${level}: ${status.description}`);
+        printLine(`  ${name} [${id}], ${level}: ${status.description}`);
     }
   }
 
-  const market = told(`Market of item ${item}`, await ApiCallsV2.getMarketItemApi_v2({ id: item }));
+  const market = printResult(`Market of item ${item}`, await ApiCallsV2.getMarketItemApi_v2({ id: item }));
   if (market) {
     const { item: sold, listings } = market.itemmarket;
-    say(`  ${sold.name}, ${sold.type}, $${sold.averagePrice} on average`);
+    printLine(`  ${sold.name}, ${sold.type}, $${sold.averagePrice} on average`);
     for (const listing of listings.slice(0, 5)) {
-      say(`  ${asInt(asObject(listing)?.get("amount"))} at $${asInt(asObject(listing)?.get("price"))}`);
+      printLine(`  ${asInt(asObject(listing)?.get("amount"))} at $${asInt(asObject(listing)?.get("price"))}`);
     }
   }
 
-  const calendar = told("Calendar", await ApiCallsV2.getZendraCalendar_v2());
+  const calendar = printResult("Calendar", await ApiCallsV2.getZendraCalendar_v2());
   for (const { title, start } of [...(calendar?.calendar.competitions ?? []), ...(calendar?.calendar.events ?? [])]) {
-    say(`  ${new Date(start * 1000).toISOString().slice(0, 16).replace("T", " ")} ${title}`);
+    printLine(`  ${new Date(start * 1000).toISOString().slice(0, 16).replace("T", " ")} ${title}`);
   }
 }
 
 /** Returns the API key that the app has stored. Empty: there is no player. */
-async function storedKey(): Promise<string> {
+async function readStoredKey(): Promise<string> {
   if (!existsSync(join(folder, "documents"))) return "";
   const details = await createSettings({ folder } as HostContext).get("kuvo_ownDetails");
   return typeof details === "string" && details !== "" ? ownProfileBasicFromJson(details).userApiKey : "";
@@ -135,21 +135,21 @@ try {
   const ownConfig = join(folder, "kuvo.config.json");
   const configPath = givenConfig ?? (existsSync(ownConfig) ? ownConfig : undefined);
   const isLocal = !hasRealGame(configPath);
-  const running = isLocal ? await runningGame() : null;
-  const own = isLocal && !running ? await ownGame() : null;
+  const running = isLocal ? await findRunningGame() : null;
+  const own = isLocal && !running ? await startOwnGame() : null;
   const config = makeConfig(configPath, running ?? own);
   const context = { config, emit: () => undefined } as Partial<HostContext> as HostContext;
   setPlatform(Object.assign(createServices(context), { config: config.client }) as unknown as Platform);
-  const apiKey = process.env.KUVO_KEY ?? ((await storedKey()) || own?.key);
+  const apiKey = process.env.KUVO_KEY ?? ((await readStoredKey()) || own?.key);
   if (!apiKey) throw new Error("The app has no key yet; set KUVO_KEY");
   provide("ApiCallerController", () => new ApiCallerController());
   provide("UserController", () => Object.assign(new UserController(), { apiKey }));
   try {
-    await ask(item);
+    await printGameData(item);
   } finally {
     await own?.close();
   }
 } catch (error) {
-  say(errorText(error));
+  printLine(errorText(error));
   process.exitCode = 1;
 }

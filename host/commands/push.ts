@@ -22,7 +22,7 @@ SUBJECT         "Alerts energy", "Alerts stocks", ..., or a channel's whole id
 --data FOLDER   The data folder that the app was started with
 `;
 
-function mistake(text: string): never {
+function exitWithError(text: string): never {
   process.stderr.write(`${text}\n`);
   process.exit(1);
 }
@@ -41,7 +41,7 @@ function readOptions() {
       },
     });
   } catch (error) {
-    return mistake(`${(error as Error).message}\n\n${help}`);
+    return exitWithError(`${(error as Error).message}\n\n${help}`);
   }
 }
 
@@ -56,7 +56,7 @@ async function findSender(data: string | undefined): Promise<Sender> {
   const folder = resolve(data ?? process.env.KUVO_DATA ?? join(homedir(), ".zendra-kuvo"));
   const path = join(folder, "sandbox", "cloud_sender.json");
   const text = await readFile(path, "utf8").catch(() => null);
-  if (text === null) mistake(`No device has registered for pushes yet. Start the app first (looked for ${path}).`);
+  if (text === null) exitWithError(`No device has registered for pushes yet. Start the app first (looked for ${path}).`);
   return JSON.parse(text);
 }
 
@@ -94,8 +94,8 @@ async function main() {
   }
   const sender = await findSender(values.data);
   const message = { token: sender.token, data, ...(!values["data-only"] && { notification }) };
-  const reply = await post(sender, JSON.stringify({ message })).catch(() => mistake("Zendra Kuvo isn't running."));
-  if (reply.status !== 200) mistake(`The push was refused (${reply.status}): ${reply.text}`);
+  const reply = await post(sender, JSON.stringify({ message })).catch(() => exitWithError("Zendra Kuvo isn't running."));
+  if (reply.status !== 200) exitWithError(`The push was refused (${reply.status}): ${reply.text}`);
   process.stdout.write(`Sent: ${data.channelId}\n`);
 }
 

@@ -31,8 +31,8 @@ const fieldNames = new Map<number, string>(Object.entries(headerFields).map(([na
 /** Marks a message as little-endian, the byte order of nearly all computers. */
 const littleEndian = "l".charCodeAt(0);
 const protocolVersion = 1;
-const headLength = 16;
-const aligned = (at: number, size: number) => Math.ceil(at / size) * size;
+const fixedHeaderLength = 16;
+const alignUp = (at: number, size: number) => Math.ceil(at / size) * size;
 
 /** Writes values one after the other, each aligned as its type requires. */
 export class BusWriter {
@@ -79,27 +79,27 @@ export class BusWriter {
 }
 
 export class BusReader {
-  at: number;
+  position: number;
   private readonly _bytes: Buffer;
 
   constructor(bytes: Buffer, at = 0) {
     this._bytes = bytes;
-    this.at = at;
+    this.position = at;
   }
   align(size: number) {
-    this.at = aligned(this.at, size);
+    this.position = alignUp(this.position, size);
   }
   byte(): number {
-    return this._bytes.readUInt8(this.at++);
+    return this._bytes.readUInt8(this.position++);
   }
   uint32(): number {
     this.align(4);
-    this.at += 4;
-    return this._bytes.readUInt32LE(this.at - 4);
+    this.position += 4;
+    return this._bytes.readUInt32LE(this.position - 4);
   }
   text(length = this.uint32()): string {
-    this.at += length + 1;
-    return this._bytes.toString("utf8", this.at - length - 1, this.at - 1);
+    this.position += length + 1;
+    return this._bytes.toString("utf8", this.position - length - 1, this.position - 1);
   }
 }
 
@@ -124,15 +124,15 @@ export interface ReadMessage extends Header {
 
 /** Returns the first message in these bytes and the position after it. Undefined: the message is incomplete. */
 export function readMessage(bytes: Buffer): { message: ReadMessage; end: number } | undefined {
-  if (bytes.length < headLength) return undefined;
+  if (bytes.length < fixedHeaderLength) return undefined;
   if (bytes[0] !== littleEndian) throw new Error("The session bus speaks in another byte order");
   const [bodyLength, serial, fieldsLength] = [4, 8, 12].map((at) => bytes.readUInt32LE(at)) as [number, number, number];
-  const bodyAt = aligned(headLength + fieldsLength, 8);
+  const bodyAt = alignUp(fixedHeaderLength + fieldsLength, 8);
   const end = bodyAt + bodyLength;
   if (bytes.length < end) return undefined;
-  const reader = new BusReader(bytes, headLength);
+  const reader = new BusReader(bytes, fixedHeaderLength);
   const fields: Record<string, number | string> = {};
-  while (reader.at < headLength + fieldsLength) {
+  while (reader.position < fixedHeaderLength + fieldsLength) {
     reader.align(8);
     const name = fieldNames.get(reader.byte());
     const kind = reader.text(reader.byte());

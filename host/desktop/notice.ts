@@ -2,22 +2,22 @@ import { BusWriter, type ReadMessage } from "./bus_message.ts";
 import { addMatch, type BusCall, hello, SessionBus } from "./session_bus.ts";
 
 /** How long the host waits for a tap on a notification. The desktop may show the notification for longer. */
-const longestMs = 600_000;
-const longestLiveMs = 6 * 3_600_000;
+const maxTapWaitMs = 600_000;
+const maxLiveTapWaitMs = 6 * 3_600_000;
 /** Maximum time for the desktop's notification service to answer. */
-const patienceMs = 5000;
+const timeoutMs = 5000;
 
 const service = "org.freedesktop.Notifications";
-const ask = { destination: service, path: "/org/freedesktop/Notifications", interface: service };
-const notify: BusCall = { ...ask, member: "Notify", signature: "susssasa{sv}i" };
-const closeNotification: BusCall = { ...ask, member: "CloseNotification", signature: "u" };
-const getServerInformation: BusCall = { ...ask, member: "GetServerInformation" };
+const serviceAddress = { destination: service, path: "/org/freedesktop/Notifications", interface: service };
+const notify: BusCall = { ...serviceAddress, member: "Notify", signature: "susssasa{sv}i" };
+const closeNotification: BusCall = { ...serviceAddress, member: "CloseNotification", signature: "u" };
+const getServerInformation: BusCall = { ...serviceAddress, member: "GetServerInformation" };
 /** Ids and labels of the actions: a tap on the notification itself, and a button in it. */
 const actions = ["default", "Open", "open", "Open"];
-const asLongAsUsual = -1;
+const defaultDuration = -1;
 
 /** Encodes a notification. A quiet one doesn't pop up. */
-function noticeOf(title: string, body: string, isQuiet: boolean, replaced = 0): Buffer {
+function encodeNotification(title: string, body: string, isQuiet: boolean, replaced = 0): Buffer {
   // The notification service reads the body as markup. Some services refuse an empty title.
   const safe = body.replaceAll("&", "&amp;").replaceAll("<", "&lt;");
   const noIcon = "";
@@ -27,14 +27,14 @@ function noticeOf(title: string, body: string, isQuiet: boolean, replaced = 0): 
     for (const text of actions) writer.text(text);
   });
   const hints = () => void (isQuiet && writer.text("urgency").signature("y").byte(0));
-  return writer.array(8, hints).uint32(asLongAsUsual).bytes;
+  return writer.array(8, hints).uint32(defaultDuration).bytes;
 }
 
-export interface DesktopNotice {
+export interface DesktopNotification {
   /** Resolves with true after a tap, and with false if the notification ended in another way. */
   tapped: Promise<boolean>;
   /** Changes the text in place, without a new popup. */
-  reword(title: string, body: string): Promise<unknown>;
+  update(title: string, body: string): Promise<unknown>;
   close(): Promise<unknown>;
 }
 
@@ -49,7 +49,7 @@ export class Desktop {
     this._ended = ended;
   }
 
-  async showsNotices(): Promise<boolean> {
+  async canShowNotifications(): Promise<boolean> {
     return (await this._call(getServerInformation)) !== null;
   }
 
@@ -57,7 +57,7 @@ export class Desktop {
    * Shows a notification. Null: there is no desktop or no notification service. A live notification doesn't pop up and
    * stays for longer.
    */
-  async show(title: string, body: string, isLive = false): Promise<DesktopNotice | null> {
+  async show(title: string, body: string, isLive = false): Promise<DesktopNotification | null> {
     const done = new AbortController();
     const tapped = Promise.withResolvers<boolean>();
     const heard: { id: number; isTap: boolean }[] = [];
@@ -71,13 +71,13 @@ export class Desktop {
       heard.push({ id: told.uint32(), isTap: member === "ActionInvoked" });
       look();
     };
-    const until = AbortSignal.any([this._ended, done.signal, AbortSignal.timeout(isLive ? longestLiveMs : longestMs)]);
+    const until = AbortSignal.any([this._ended, done.signal, AbortSignal.timeout(isLive ? maxLiveTapWaitMs : maxTapWaitMs)]);
     const bus = new SessionBus(until, hear, () => tapped.resolve(false));
-    const patience = setTimeout(() => done.abort(), patienceMs);
+    const patience = setTimeout(() => done.abort(), timeoutMs);
     try {
-      await bus.ask(hello);
-      await bus.ask(addMatch, new BusWriter().text(`type='signal',interface='${service}'`).bytes);
-      shown = (await bus.ask(notify, noticeOf(title, body, isLive))).body.uint32();
+      await bus.call(hello);
+      await bus.call(addMatch, new BusWriter().text(`type='signal',interface='${service}'`).bytes);
+      shown = (await bus.call(notify, encodeNotification(title, body, isLive))).body.uint32();
     } catch {
       done.abort();
       return null;
@@ -88,7 +88,7 @@ export class Desktop {
     look();
     return {
       tapped: tapped.promise.finally(() => done.abort()),
-      reword: (newTitle, newBody) => this._call(notify, noticeOf(newTitle, newBody, isLive, id)),
+      update: (newTitle, newBody) => this._call(notify, encodeNotification(newTitle, newBody, isLive, id)),
       close: () => this._call(closeNotification, new BusWriter().uint32(id).bytes),
     };
   }
@@ -96,15 +96,15 @@ export class Desktop {
   /** Calls the notification service and returns the answer, or null if there is none. */
   private async _call(call: BusCall, body?: Buffer): Promise<ReadMessage | null> {
     const done = new AbortController();
-    const until = AbortSignal.any([this._ended, done.signal, AbortSignal.timeout(patienceMs)]);
+    const until = AbortSignal.any([this._ended, done.signal, AbortSignal.timeout(timeoutMs)]);
     const bus = new SessionBus(
       until,
       () => undefined,
       () => undefined,
     );
     try {
-      await bus.ask(hello);
-      return await bus.ask(call, body);
+      await bus.call(hello);
+      return await bus.call(call, body);
     } catch {
       return null;
     } finally {

@@ -6,7 +6,7 @@ import { messageTypes, type ReadMessage, readMessage, writeMessage } from "./bus
  * Returns the path of the session bus, through which the programs on the user's desktop communicate. Other accounts
  * have no access.
  */
-function socketPath(): string {
+function getSocketPath(): string {
   const { DBUS_SESSION_BUS_ADDRESS: address = "", XDG_RUNTIME_DIR: runtime = "" } = process.env;
   const [, kind, path] = /(?:^|;)unix:(?:[^;]*,)?(path|abstract)=([^,;]+)/.exec(address) ?? [];
   if (!path) return `${runtime || `/run/user/${userInfo().uid}`}/bus`;
@@ -31,24 +31,24 @@ export const addMatch: BusCall = { ...bus, member: "AddMatch", signature: "s" };
 export class SessionBus {
   private readonly _socket: Socket;
   private readonly _onSignal: (message: ReadMessage) => void;
-  private readonly _accepted = Promise.withResolvers<void>();
-  private readonly _waiting = new Map<number, PromiseWithResolvers<ReadMessage>>();
-  private _isIn = false;
+  private readonly _authenticated = Promise.withResolvers<void>();
+  private readonly _pendingCalls = new Map<number, PromiseWithResolvers<ReadMessage>>();
+  private _isAuthenticated = false;
   private _serial = 0;
-  private _unread = Buffer.alloc(0);
+  private _unreadBytes = Buffer.alloc(0);
 
   constructor(signal: AbortSignal, onSignal: (message: ReadMessage) => void, onEnd: () => void) {
     this._onSignal = onSignal;
-    this._accepted.promise.catch(() => undefined);
-    this._socket = connect({ path: socketPath(), signal });
+    this._authenticated.promise.catch(() => undefined);
+    this._socket = connect({ path: getSocketPath(), signal });
     this._socket.on("connect", () => {
       const user = Buffer.from(String(userInfo().uid)).toString("hex");
       this._socket.write(`\0AUTH EXTERNAL ${user}\r\n`);
     });
     this._socket.on("data", (part) => {
       try {
-        if (this._isIn) this._take(part);
-        else this._enter(part);
+        if (this._isAuthenticated) this._readMessages(part);
+        else this._completeAuthentication(part);
       } catch (error) {
         this._socket.destroy(error as Error);
       }
@@ -56,38 +56,38 @@ export class SessionBus {
     this._socket.on("error", () => undefined);
     this._socket.on("close", () => {
       const gone = new Error("There is no session bus");
-      for (const { reject } of [this._accepted, ...this._waiting.values()]) reject(gone);
+      for (const { reject } of [this._authenticated, ...this._pendingCalls.values()]) reject(gone);
       onEnd();
     });
   }
 
-  async ask(call: BusCall, body?: Buffer): Promise<ReadMessage> {
-    await this._accepted.promise;
+  async call(call: BusCall, body?: Buffer): Promise<ReadMessage> {
+    await this._authenticated.promise;
     if (this._socket.destroyed) throw new Error("The session bus is gone");
     const serial = ++this._serial;
     const answer = Promise.withResolvers<ReadMessage>();
-    this._waiting.set(serial, answer);
+    this._pendingCalls.set(serial, answer);
     this._socket.write(writeMessage({ type: messageTypes.call, serial, ...call }, body));
     return answer.promise;
   }
 
-  private _enter(part: Buffer) {
+  private _completeAuthentication(part: Buffer) {
     if (!part.toString().startsWith("OK ")) throw new Error("The session bus refuses this user");
-    this._isIn = true;
+    this._isAuthenticated = true;
     this._socket.write("BEGIN\r\n");
-    this._accepted.resolve();
+    this._authenticated.resolve();
   }
 
-  private _take(part: Buffer) {
-    this._unread = Buffer.concat([this._unread, part]);
-    for (let next = readMessage(this._unread); next; next = readMessage(this._unread)) {
-      this._unread = this._unread.subarray(next.end);
+  private _readMessages(part: Buffer) {
+    this._unreadBytes = Buffer.concat([this._unreadBytes, part]);
+    for (let next = readMessage(this._unreadBytes); next; next = readMessage(this._unreadBytes)) {
+      this._unreadBytes = this._unreadBytes.subarray(next.end);
       const { message } = next;
       const { type, replyTo = 0 } = message;
       if (type === messageTypes.signal) this._onSignal(message);
-      else if (type === messageTypes.reply) this._waiting.get(replyTo)?.resolve(message);
-      else if (type === messageTypes.error) this._waiting.get(replyTo)?.reject(new Error("The call failed"));
-      this._waiting.delete(replyTo);
+      else if (type === messageTypes.reply) this._pendingCalls.get(replyTo)?.resolve(message);
+      else if (type === messageTypes.error) this._pendingCalls.get(replyTo)?.reject(new Error("The call failed"));
+      this._pendingCalls.delete(replyTo);
     }
   }
 }

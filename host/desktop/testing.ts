@@ -6,7 +6,7 @@ const service = "org.freedesktop.Notifications";
 
 export interface TestDesktop {
   /** Titles and texts of all notifications so far. The first one has the id 1. */
-  notices: { title: string; body: string }[];
+  notifications: { title: string; body: string }[];
   /** Titles of the notifications that programs have closed. */
   closed: string[];
   /** Simulates a tap on the notification with this title. */
@@ -14,21 +14,21 @@ export interface TestDesktop {
   end(): Promise<void>;
 }
 
-const texts = (...all: string[]) => all.reduce((writer, one) => writer.text(one), new BusWriter());
+const encodeTexts = (...all: string[]) => all.reduce((writer, one) => writer.text(one), new BusWriter());
 const owner = ":1.2";
 const capabilities = new BusWriter();
 capabilities.array(4, () => capabilities.text("body").text("actions"));
 /** Responses to the calls that browsers make before they show notifications. */
-const answers: Record<string, [signature: string, body: BusWriter]> = {
-  Hello: ["s", texts(":1.1")],
-  GetNameOwner: ["s", texts(owner)],
+const responses: Record<string, [signature: string, body: BusWriter]> = {
+  Hello: ["s", encodeTexts(":1.1")],
+  GetNameOwner: ["s", encodeTexts(owner)],
   StartServiceByName: ["u", new BusWriter().uint32(2)],
-  GetServerInformation: ["ssss", texts("test", "test", "1", "1.2")],
+  GetServerInformation: ["ssss", encodeTexts("test", "test", "1", "1.2")],
   GetCapabilities: ["as", capabilities],
 };
 
 /** Answers one line of a program's authentication. */
-function greet(said: string): string {
+function authenticate(said: string): string {
   if (said === "AUTH EXTERNAL") return "DATA";
   if (said === "NEGOTIATE_UNIX_FD") return "ERROR";
   return said.endsWith("AUTH") ? "REJECTED EXTERNAL" : `OK ${"0".repeat(32)}`;
@@ -38,15 +38,15 @@ function greet(said: string): string {
  * Starts a simulated desktop: the session bus and its notification service. Only this process and its child processes
  * use them.
  */
-export async function startDesktop(folder: string): Promise<TestDesktop> {
+export async function startTestDesktop(folder: string): Promise<TestDesktop> {
   const before = process.env.DBUS_SESSION_BUS_ADDRESS;
   const lines = new Set<Socket>();
-  const notices: TestDesktop["notices"] = [];
+  const notices: TestDesktop["notifications"] = [];
   const closed: string[] = [];
 
   function answer({ serial: replyTo, member, body }: ReadMessage): Buffer {
     const reply = { type: messageTypes.reply, serial: 1, replyTo };
-    const [signature, known] = answers[member ?? ""] ?? [];
+    const [signature, known] = responses[member ?? ""] ?? [];
     if (known) return writeMessage({ ...reply, signature }, known.bytes);
     if (member === "CloseNotification") closed.push(notices[body.uint32() - 1]!.title);
     if (member !== "Notify") return writeMessage(reply);
@@ -70,7 +70,7 @@ export async function startDesktop(folder: string): Promise<TestDesktop> {
         const said = unread.toString("latin1", 0, end);
         unread = unread.subarray(end + 2);
         isIn = said === "BEGIN";
-        if (!isIn) line.write(`${greet(said)}\r\n`);
+        if (!isIn) line.write(`${authenticate(said)}\r\n`);
       }
       for (let next = readMessage(unread); next; next = readMessage(unread)) {
         unread = unread.subarray(next.end);
@@ -83,7 +83,7 @@ export async function startDesktop(folder: string): Promise<TestDesktop> {
   process.env.DBUS_SESSION_BUS_ADDRESS = `unix:path=${path}`;
 
   return {
-    notices,
+    notifications: notices,
     closed,
     tap(title) {
       const id = notices.findLastIndex((notice) => notice.title === title) + 1;

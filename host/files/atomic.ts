@@ -4,33 +4,33 @@ import { constants } from "node:os";
 import { dirname } from "node:path";
 import type { StorageState } from "../../src/platform/stores.ts";
 import { KeyedQueue } from "../keyed_queue.ts";
-import { setTrouble } from "./storage_state.ts";
+import { setStorageTrouble } from "./storage_state.ts";
 
 /** Permissions of private folders and files: only the user's own account has access. */
-const privateFolder = 0o700;
-export const privateFile = 0o600;
+const privateFolderMode = 0o700;
+export const privateFileMode = 0o600;
 
 export function makePrivateFolder(path: string) {
-  mkdirSync(path, { recursive: true, mode: privateFolder });
-  chmodSync(path, privateFolder);
+  mkdirSync(path, { recursive: true, mode: privateFolderMode });
+  chmodSync(path, privateFolderMode);
 }
 
-const files = new KeyedQueue();
+const fileQueue = new KeyedQueue();
 
 /**
  * Resolves when all files are written, including those that stores write after their current write. The process may
  * then end.
  */
-export async function allWritten() {
-  storeWaiting();
+export async function waitUntilWritten() {
+  retryWrites();
   do {
-    await files.waitForQueued();
+    await fileQueue.waitForQueued();
     await new Promise((next) => setImmediate(next));
-  } while (files.isBusy);
+  } while (fileQueue.isBusy);
 }
 
 /** Storage problems that can pass, by error code: a full disk, missing permissions, or an unavailable drive. */
-const troubles: Record<string, StorageState["trouble"]> = {
+const storageTroubles: Record<string, StorageState["trouble"]> = {
   ENOSPC: "full",
   EDQUOT: "full",
   EROFS: "refused",
@@ -53,9 +53,9 @@ const troubles: Record<string, StorageState["trouble"]> = {
  * Returns the storage problem behind this error, or undefined. Compares numbers, as Node.js has no name for some codes:
  * an exhausted quota is an "Unknown system error -122".
  */
-function troubleOf({ code = "", errno = 0 }: NodeJS.ErrnoException) {
+function findTrouble({ code = "", errno = 0 }: NodeJS.ErrnoException) {
   const [name = code] = Object.entries(constants.errno).find(([, number]) => number === -errno) ?? [];
-  return troubles[name];
+  return storageTroubles[name];
 }
 
 const retryMs = 3000;
@@ -64,37 +64,37 @@ const retryMs = 3000;
  * Contents that can't be written at the moment, by path. Reads return these contents, and writing is tried again
  * regularly.
  */
-const waiting = new Map<string, string | Uint8Array>();
-let retry: NodeJS.Timeout | undefined;
+const unwrittenContents = new Map<string, string | Uint8Array>();
+let retryTimer: NodeJS.Timeout | undefined;
 
-function storeWaiting() {
-  for (const path of waiting.keys()) {
-    void files
+function retryWrites() {
+  for (const path of unwrittenContents.keys()) {
+    void fileQueue
       .run(path, async () => {
-        const content = waiting.get(path);
-        if (content !== undefined) await keep(path, content);
+        const content = unwrittenContents.get(path);
+        if (content !== undefined) await writeOrKeep(path, content);
       })
       .catch(() => undefined);
   }
 }
 
-async function keep(path: string, content: string | Uint8Array) {
+async function writeOrKeep(path: string, content: string | Uint8Array) {
   try {
-    await replace(path, content);
+    await writeAndRename(path, content);
   } catch (error) {
-    const trouble = troubleOf(error as NodeJS.ErrnoException);
+    const trouble = findTrouble(error as NodeJS.ErrnoException);
     if (!trouble) throw error;
-    waiting.set(path, content);
-    retry ??= setInterval(storeWaiting, retryMs).unref();
-    setTrouble(trouble);
+    unwrittenContents.set(path, content);
+    retryTimer ??= setInterval(retryWrites, retryMs).unref();
+    setStorageTrouble(trouble);
   }
 }
 
-function stopWaiting(path: string) {
-  if (!waiting.delete(path) || waiting.size > 0) return;
-  clearInterval(retry);
-  retry = undefined;
-  setTrouble(null);
+function forgetUnwritten(path: string) {
+  if (!unwrittenContents.delete(path) || unwrittenContents.size > 0) return;
+  clearInterval(retryTimer);
+  retryTimer = undefined;
+  setStorageTrouble(null);
 }
 
 /**
@@ -102,34 +102,34 @@ function stopWaiting(path: string) {
  * full disk, the content stays in memory until it can be written.
  */
 export const replaceFile = (path: string, content: string | Uint8Array): Promise<void> =>
-  files.run(path, () => keep(path, content));
+  fileQueue.run(path, () => writeOrKeep(path, content));
 
 /**
  * Replaces a file, but rejects on a full disk. Meant for a new form of the same content, where the old file can stay.
  */
 export const rewriteFile = (path: string, content: string | Uint8Array): Promise<void> =>
-  files.run(path, () => replace(path, content));
+  fileQueue.run(path, () => writeAndRename(path, content));
 
 /**
  * Appends to a file. Rejects on a full disk, when a part may have been written, and while earlier content still waits
  * to be written.
  */
-export const addToFile = (path: string, text: string): Promise<void> =>
-  files.run(path, async () => {
-    if (waiting.has(path)) throw new Error("The file waits for room");
-    await appendFile(path, text, { mode: privateFile });
+export const appendToFile = (path: string, text: string): Promise<void> =>
+  fileQueue.run(path, async () => {
+    if (unwrittenContents.has(path)) throw new Error("The file waits for room");
+    await appendFile(path, text, { mode: privateFileMode });
   });
 
 export const removeFile = (path: string): Promise<void> =>
-  files.run(path, async () => {
-    stopWaiting(path);
+  fileQueue.run(path, async () => {
+    forgetUnwritten(path);
     await rm(path, { force: true });
   });
 
 /** Returns the file's content, or null if the file doesn't exist. */
-export const readIfThere = (path: string): Promise<Uint8Array | null> =>
-  files.run(path, async () => {
-    const kept = waiting.get(path);
+export const readFileIfExists = (path: string): Promise<Uint8Array | null> =>
+  fileQueue.run(path, async () => {
+    const kept = unwrittenContents.get(path);
     if (kept !== undefined) return Buffer.from(kept);
     try {
       return await readFile(path);
@@ -139,13 +139,13 @@ export const readIfThere = (path: string): Promise<Uint8Array | null> =>
     }
   });
 
-async function replace(path: string, content: string | Uint8Array) {
+async function writeAndRename(path: string, content: string | Uint8Array) {
   makePrivateFolder(dirname(path));
   // The temporary file always has the same name, so that a half-written one of a killed process, with secrets in it, is
   // overwritten.
   const fresh = `${path}.being-written`;
   try {
-    const file = await open(fresh, "w", privateFile);
+    const file = await open(fresh, "w", privateFileMode);
     try {
       await file.writeFile(content);
       await file.sync();
@@ -153,7 +153,7 @@ async function replace(path: string, content: string | Uint8Array) {
       await file.close();
     }
     await rename(fresh, path);
-    stopWaiting(path);
+    forgetUnwritten(path);
   } catch (error) {
     await rm(fresh, { force: true });
     throw error;

@@ -17,9 +17,9 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest"
 import { onLog } from "../../src/utils/log.ts";
 import type { HostContext } from "../context.ts";
 import { createKeyValue } from "../services/key_value_file.ts";
-import { createSecure } from "../services/secure_file.ts";
+import { getSecureStore } from "../services/secure_store.ts";
 import { createSettings } from "../services/settings_file.ts";
-import { allWritten, replaceFile } from "./atomic.ts";
+import { waitUntilWritten, replaceFile } from "./atomic_files.ts";
 import { storageState } from "./storage_state.ts";
 
 let folder: string;
@@ -64,14 +64,14 @@ test("sets a damaged file of secrets aside, without quoting it in the log", asyn
   const path = join(folder, "host", "secrets.json");
   mkdirSync(join(folder, "host"));
   writeFileSync(path, '{"password":hunter22}');
-  const secure = createSecure(start());
+  const secure = getSecureStore(start());
   expect(await secure.get("password")).toBeNull();
   await secure.set("password", "new one");
   stopLog();
   expect(logged.join()).toContain("put aside");
   expect(logged.join()).not.toContain("hunter");
   expect(readFileSync(`${path}.damaged`, "utf8")).toContain("hunter22");
-  expect(await createSecure(start()).get("password")).toBe("new one");
+  expect(await getSecureStore(start()).get("password")).toBe("new one");
 });
 
 test.skipIf(!existsSync("/dev/full"))(
@@ -81,7 +81,7 @@ test.skipIf(!existsSync("/dev/full"))(
     const fill = (path: string) => symlinkSync("/dev/full", `${path}.being-written`);
     const secrets = join(folder, "host", "secrets.json");
     const database = join(folder, "documents", "database", "zendra_kuvo_preferences.db");
-    const secure = createSecure(start());
+    const secure = getSecureStore(start());
     await secure.set("password", "old");
     await createSettings(start()).put("theme", "light");
     // Damages the end of the file, so that the next change rewrites the whole file.
@@ -99,12 +99,12 @@ test.skipIf(!existsSync("/dev/full"))(
     await settings.put("clock", "24");
     expect(storageState.value.trouble).toBe("full");
     expect(readFileSync(secrets, "utf8") + readFileSync(database, "utf8")).not.toMatch(/new|dark|24/);
-    expect([await createSecure(start()).get("password"), await createSettings(start()).get("theme")]).toEqual([
+    expect([await getSecureStore(start()).get("password"), await createSettings(start()).get("theme")]).toEqual([
       "new",
       "dark",
     ]);
 
-    await allWritten();
+    await waitUntilWritten();
     expect(storageState.value.trouble).toBeNull();
     expect(readFileSync(secrets, "utf8") + readFileSync(database, "utf8")).toMatch(/new.+dark.+24/s);
   },
@@ -124,6 +124,6 @@ test.each([
   onTestFinished(() => write.mockRestore());
   await replaceFile(path, "new");
   expect(storageState.value.trouble).toBe(trouble);
-  await allWritten();
+  await waitUntilWritten();
   expect([storageState.value.trouble, readFileSync(path, "utf8")]).toEqual([null, "new"]);
 });

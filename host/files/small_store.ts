@@ -1,5 +1,5 @@
-import { readIfThere, replaceFile } from "./atomic.ts";
-import { tellUnreadable } from "./storage_state.ts";
+import { readFileIfExists, replaceFile } from "./atomic_files.ts";
+import { reportDamagedFile } from "./storage_state.ts";
 
 /**
  * A small map that is stored in one JSON file. Changes apply at once in memory and in call order. Those made while the
@@ -8,8 +8,8 @@ import { tellUnreadable } from "./storage_state.ts";
 export class SmallStore<T> {
   private readonly _path: string;
   private _values: Promise<Map<string, T>> | undefined;
-  private _written: Promise<unknown> = Promise.resolve();
-  private _next: Promise<void> | undefined;
+  private _lastWrite: Promise<unknown> = Promise.resolve();
+  private _nextWrite: Promise<void> | undefined;
 
   constructor(path: string) {
     this._path = path;
@@ -28,7 +28,7 @@ export class SmallStore<T> {
 
   private _load() {
     this._values ??= (async () => {
-      const bytes = await readIfThere(this._path);
+      const bytes = await readFileIfExists(this._path);
       if (!bytes) return new Map<string, T>();
       try {
         return new Map(Object.entries(JSON.parse(Buffer.from(bytes).toString("utf8")) as Record<string, T>));
@@ -36,7 +36,7 @@ export class SmallStore<T> {
         // Keeps the damaged file for repair, so that the app can start. The error isn't logged, as it would quote the
         // content.
         await replaceFile(`${this._path}.damaged`, bytes);
-        tellUnreadable(`${this._path}.damaged`);
+        reportDamagedFile(`${this._path}.damaged`);
         return new Map<string, T>();
       }
     })();
@@ -47,11 +47,11 @@ export class SmallStore<T> {
   }
 
   private _save(values: Map<string, T>): Promise<void> {
-    this._next ??= this._written.then(() => {
-      this._next = undefined;
+    this._nextWrite ??= this._lastWrite.then(() => {
+      this._nextWrite = undefined;
       return replaceFile(this._path, JSON.stringify(Object.fromEntries(values)));
     });
-    this._written = this._next.catch(() => undefined);
-    return this._next;
+    this._lastWrite = this._nextWrite.catch(() => undefined);
+    return this._nextWrite;
   }
 }

@@ -1,22 +1,22 @@
 import { platform } from "../../src/platform/platform.ts";
 import { log } from "../../src/utils/log.ts";
-import { fetchAndPersistWidgetData } from "./refresh.ts";
+import { fetchAndPersistWidgetData } from "./refresh_widgets.ts";
 
 const uniqueName = "kuvoWidget_background";
 const taskName = "wm_backgroundUpdate";
-const everySeconds = 900;
+const refreshIntervalSeconds = 900;
 /**
  * Minutes of the additional refreshes after each run of the periodic task. Together they update the widgets every three
  * minutes.
  */
-const between = [3, 6, 9, 12];
+const additionalRefreshMinutes = [3, 6, 9, 12];
 
-const isAnyPlaced = async () => (await platform().widgets.placed()).length > 0;
+const isAnyWidgetPlaced = async () => (await platform().widgets.placed()).length > 0;
 
 async function cancelAllWidgetBackgroundTasks() {
   const { tasks } = platform();
   await tasks.cancel(uniqueName);
-  for (const minutes of between) await tasks.cancel(`${uniqueName}_${minutes}`);
+  for (const minutes of additionalRefreshMinutes) await tasks.cancel(`${uniqueName}_${minutes}`);
 }
 
 /** Runs a widget task of the schedule. Returns false if the task failed. */
@@ -25,13 +25,13 @@ export async function widgetBackgroundTaskDispatcher(task: string): Promise<bool
   // After the computer has slept, all tasks are due at once. They share the first one's result.
   await fetchAndPersistWidgetData(true);
   // The last widget may have been removed meanwhile, or not been open for a day.
-  if (!(await isAnyPlaced())) {
+  if (!(await isAnyWidgetPlaced())) {
     await syncBackgroundRefreshWithWidgetInstallation();
     return true;
   }
   if (task !== taskName) return true;
   const { tasks } = platform();
-  for (const minutes of between) {
+  for (const minutes of additionalRefreshMinutes) {
     await tasks.registerOnce(`${uniqueName}_${minutes}`, `${taskName}_${minutes}`, minutes * 60);
   }
   return true;
@@ -43,10 +43,10 @@ export async function widgetBackgroundTaskDispatcher(task: string): Promise<bool
  */
 export async function syncBackgroundRefreshWithWidgetInstallation() {
   const { widgets, tasks } = platform();
-  if (await isAnyPlaced()) {
+  if (await isAnyWidgetPlaced()) {
     await widgets.save({ background_active: true, reloading: true });
     // Runs at once, unless the task is already scheduled.
-    await tasks.registerPeriodic(uniqueName, taskName, everySeconds);
+    await tasks.registerPeriodic(uniqueName, taskName, refreshIntervalSeconds);
     await fetchAndPersistWidgetData(true);
     await widgets.save({ reloading: false });
   } else if ((await widgets.read("background_active")) === true) {

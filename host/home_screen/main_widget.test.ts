@@ -3,13 +3,13 @@ import { AppWidgetApiModel } from "../../src/models/appwidget/appwidget_api_mode
 import { Shortcut } from "../../src/models/shortcuts/shortcut.ts";
 import { clock } from "../../src/utils/clock.ts";
 import { readJsonObject, writeJson } from "../../src/utils/exact_json.ts";
-import { mainWidgetValues, type Times } from "./main_widget.ts";
+import { getMainWidgetValues, type TimeSettings } from "./main_widget.ts";
 
 const now = Date.UTC(2026, 2, 5, 14) / 1000;
 beforeEach(() => clock.stopAt(now * 1000));
 afterEach(() => clock.reset());
 
-const times: Times = { format: "h24", zone: "zendraTime" };
+const times: TimeSettings = { format: "h24", zone: "zendraTime" };
 const bar = { current: 80, maximum: 150 };
 const atHome = { description: "Okay", state: "Okay", color: "green", until: 0 };
 const rested = {
@@ -27,7 +27,7 @@ const rested = {
   travel: { timestamp: 0, time_left: 0 },
 };
 const shown = (reply: Partial<typeof rested>, stored: string[] = []) =>
-  mainWidgetValues(AppWidgetApiModel.fromJson(readJsonObject(JSON.stringify({ ...rested, ...reply }))), times, stored);
+  getMainWidgetValues(AppWidgetApiModel.fromJson(readJsonObject(JSON.stringify({ ...rested, ...reply }))), times, stored);
 
 const minute = 60;
 test.each<[string, string, string, number, string, string | undefined]>([

@@ -12,12 +12,12 @@ import { dateAt } from "../../src/utils/days.ts";
 import { asList, asObject, type JsonValue, readJsonObject } from "../../src/utils/exact_json.ts";
 
 /** How the user wants times to be displayed. */
-export interface Times {
+export interface TimeSettings {
   format: TimeFormatSetting;
   zone: TimeZoneSetting;
 }
 
-const mostShortcuts = 9;
+const maxShortcuts = 9;
 const shortNames: Record<string, string> = {
   "Cayman Islands": "Cayman",
   "South Africa": "S. Africa",
@@ -29,33 +29,33 @@ const cooldowns = [
   ["medical", "Medical", 44],
   ["booster", "Booster", 39],
 ] as const;
-const milestones = [10, 25, 50, 100, 250, 500, 1000, 2500, 5000, 10_000, 25_000, 50_000, 100_000];
-const sums = [
+const chainMilestones = [10, 25, 50, 100, 250, 500, 1000, 2500, 5000, 10_000, 25_000, 50_000, 100_000];
+const moneyUnits = [
   [1e12, "T"],
   [1e9, "B"],
   [1e6, "M"],
   [1e3, "K"],
 ] as const;
 
-function given<T>(value: T | null, name: string): T {
+function requireValue<T>(value: T | null, name: string): T {
   if (value === null) throw new Error(`The reply has no ${name}`);
   return value;
 }
 
 /** Formats a duration: "45m", "02h 05m". */
-const shortSpan = (ms: number) => formatTimeLeft(ms).replace(/^00h /, "");
+const formatDuration = (ms: number) => formatTimeLeft(ms).replace(/^00h /, "");
 
 /**
  * Describes in a few words where the player is, with the remaining time. Without `travel`, the widget keeps its former
  * travel icon.
  */
-function whereabouts({ status, travel }: AppWidgetApiModel): WidgetValues {
-  const description = given(status.description, "status");
+function describeLocation({ status, travel }: AppWidgetApiModel): WidgetValues {
+  const description = requireValue(status.description, "status");
   const country = countryCheck(description, status.state);
-  const landsIn = shortSpan(getLandingTime({ timestamp: given(travel.timestamp, "landing") }) - clock.now());
-  const lasts = given(status.until, "end of the status") * 1000 - clock.now();
+  const landsIn = formatDuration(getLandingTime({ timestamp: requireValue(travel.timestamp, "landing") }) - clock.now());
+  const lasts = requireValue(status.until, "end of the status") * 1000 - clock.now();
   const direction = getTravelDirection(description);
-  const common = { country, status_color: given(status.color, "status colour") };
+  const common = { country, status_color: requireValue(status.color, "status colour") };
   const tell = (text: string, way?: string) => ({ ...common, status: text, ...(way && { travel: way }) });
   if (country.includes(homeCity)) {
     if (direction === "returning") return tell(`${homeCity} in ${landsIn}`, "left");
@@ -64,24 +64,24 @@ function whereabouts({ status, travel }: AppWidgetApiModel): WidgetValues {
     const isHeld = status.state === "Hospital" || status.state === "Jail";
     return tell(isHeld ? `${status.state} for ${formatTimeLeft(lasts)}` : description, "no");
   }
-  if (status.state === "Hospital") return tell(`Hospital in ${country}: ${shortSpan(lasts)}`);
+  if (status.state === "Hospital") return tell(`Hospital in ${country}: ${formatDuration(lasts)}`);
   if (direction === "outbound") return tell(`${shortNames[country] ?? country} in ${landsIn}`, "right");
   return status.state === "Abroad" ? tell(`Visiting ${country}`, "visiting") : tell(description);
 }
 
-function race(icons: AppWidgetApiModel["icons"]): WidgetValues {
+function getRaceValues(icons: AppWidgetApiModel["icons"]): WidgetValues {
   if (icons?.icon17) return { racing: "in_progress", racing_string: icons.icon17 };
   if (icons?.icon18) return { racing: "completed", racing_string: icons.icon18 };
   return { racing: "none", racing_string: "" };
 }
 
-const countOf = (news: JsonValue | undefined) => asList(news)?.length ?? asObject(news)?.size ?? 0;
+const countEntries = (news: JsonValue | undefined) => asList(news)?.length ?? asObject(news)?.size ?? 0;
 
-function bars(reply: AppWidgetApiModel): WidgetValues {
+function getBarValues(reply: AppWidgetApiModel): WidgetValues {
   const values: WidgetValues = {};
   for (const name of ["energy", "nerve", "happy", "life"] as const) {
-    const current = given(reply[name].current, name);
-    const maximum = given(reply[name].maximum, name);
+    const current = requireValue(reply[name].current, name);
+    const maximum = requireValue(reply[name].maximum, name);
     values[`${name}_current`] = current;
     values[`${name}_max`] = maximum;
     values[`${name}_text`] = name === "energy" || name === "nerve" ? `${current}/${maximum}` : String(current);
@@ -89,24 +89,24 @@ function bars(reply: AppWidgetApiModel): WidgetValues {
   return values;
 }
 
-function chain({ chain }: AppWidgetApiModel): WidgetValues {
-  const current = given(chain.current, "chain");
+function getChainValues({ chain }: AppWidgetApiModel): WidgetValues {
+  const current = requireValue(chain.current, "chain");
   return {
     chain_current: current,
-    chain_max: milestones.find((milestone) => milestone > current) ?? milestones.at(-1)!,
-    chain_text: given(chain.cooldown, "chain's cooldown") < 1 ? String(current) : "COOLDOWN",
+    chain_max: chainMilestones.find((milestone) => milestone > current) ?? chainMilestones.at(-1)!,
+    chain_text: requireValue(chain.cooldown, "chain's cooldown") < 1 ? String(current) : "COOLDOWN",
   };
 }
 
 /** Formats an amount of money: "$999", "$1.5K", "$10K", "$2.5M". */
-function shortMoney(money: number): string {
-  const [unit, letter] = sums.find(([unit]) => money >= unit) ?? [1, ""];
+function formatMoney(money: number): string {
+  const [unit, letter] = moneyUnits.find(([unit]) => money >= unit) ?? [1, ""];
   const isWhole = unit === 1 || (unit === 1e3 && money >= 10_000);
   return `$${(money / unit).toFixed(isWhole ? 0 : 1)}${letter}`;
 }
 
 /** Describes a cooldown: "Drug cooldown: 16:40 LT, in 02h 35m". */
-function cooldownText(name: string, seconds: number, { format, zone }: Times): string {
+function describeCooldown(name: string, seconds: number, { format, zone }: TimeSettings): string {
   if (seconds <= 0) return `No ${name.toLowerCase()} cooldown`;
   const ms = seconds * 1000;
   const end = new TimeFormatter(dateAt(clock.now() + ms), format, zone);
@@ -114,22 +114,22 @@ function cooldownText(name: string, seconds: number, { format, zone }: Times): s
   return `${name} cooldown: ${end.formatHour}${day}, in ${seconds < 60 ? "a few seconds" : formatTimeLeft(ms)}`;
 }
 
-function cooling({ cooldowns: left, icons }: AppWidgetApiModel, times: Times): WidgetValues {
-  const shown = given(icons, "icons");
+function getCooldownValues({ cooldowns: left, icons }: AppWidgetApiModel, times: TimeSettings): WidgetValues {
+  const shown = requireValue(icons, "icons");
   const values: WidgetValues = {};
   for (const [key, name, first] of cooldowns) {
     const level = [1, 2, 3, 4, 5].find((level) => shown[`icon${first + level - 1}` as IconKey] !== null);
     values[`${key}_level`] = level ?? 0;
-    values[`${key}_string`] = cooldownText(name, given(left[key], `${key} cooldown`), times);
+    values[`${key}_string`] = describeCooldown(name, requireValue(left[key], `${key} cooldown`), times);
   }
   return values;
 }
 
-function shortcuts({ playerId, faction, job }: AppWidgetApiModel, stored: readonly string[]): WidgetValues {
+function getShortcutValues({ playerId, faction, job }: AppWidgetApiModel, stored: readonly string[]): WidgetValues {
   const ids = { playerId: playerId ?? 0, factionId: faction.factionId ?? 0, companyId: job.companyId ?? 0 };
   const all = stored.map((text) => Shortcut.fromJson(readJsonObject(text)));
   const values: WidgetValues = { shortcuts_number: all.length };
-  for (let place = 0; place < Math.max(all.length, mostShortcuts); place++) {
+  for (let place = 0; place < Math.max(all.length, maxShortcuts); place++) {
     const shortcut = all[place];
     values[`shortcut${place + 1}_name`] = shortcut?.nickname ?? "";
     values[`shortcut${place + 1}_url`] = shortcut ? getShortcutAddress(shortcut, ids) : "";
@@ -140,14 +140,14 @@ function shortcuts({ playerId, faction, job }: AppWidgetApiModel, stored: readon
 /**
  * Returns all values of the main widget. Throws if the response is incomplete; the widget then keeps its former values.
  */
-export const mainWidgetValues = (reply: AppWidgetApiModel, times: Times, stored: readonly string[]): WidgetValues => ({
-  ...whereabouts(reply),
-  ...race(reply.icons),
-  messages: countOf(reply.messages),
-  events: countOf(reply.events),
-  ...bars(reply),
-  ...chain(reply),
-  money: shortMoney(given(reply.moneyOnhand, "money")),
-  ...cooling(reply, times),
-  ...shortcuts(reply, stored),
+export const getMainWidgetValues = (reply: AppWidgetApiModel, times: TimeSettings, stored: readonly string[]): WidgetValues => ({
+  ...describeLocation(reply),
+  ...getRaceValues(reply.icons),
+  messages: countEntries(reply.messages),
+  events: countEntries(reply.events),
+  ...getBarValues(reply),
+  ...getChainValues(reply),
+  money: formatMoney(requireValue(reply.moneyOnhand, "money")),
+  ...getCooldownValues(reply, times),
+  ...getShortcutValues(reply, stored),
 });

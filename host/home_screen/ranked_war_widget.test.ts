@@ -3,7 +3,7 @@ import { RankedWarsModel } from "../../src/models/chaining/ranked_wars_model.ts"
 import { OwnProfileBasic } from "../../src/models/profile/own_profile_basic.ts";
 import { clock } from "../../src/utils/clock.ts";
 import { readJsonObject } from "../../src/utils/exact_json.ts";
-import { rankedWarValues } from "./ranked_war_widget.ts";
+import { getRankedWarValues } from "./ranked_war_widget.ts";
 
 const now = Date.UTC(2026, 2, 5, 14) / 1000;
 const minute = 60;
@@ -24,7 +24,7 @@ function shown(...wars: War[]) {
     return [id, { factions, war: { start: now + starts, end: ended ? now - ended : 0, target: 5000, winner: 0 } }];
   });
   const reply = JSON.stringify({ rankedwars: Object.fromEntries(rankedwars) });
-  return rankedWarValues(RankedWarsModel.fromJson(readJsonObject(reply)), player, "zendraTime");
+  return getRankedWarValues(RankedWarsModel.fromJson(readJsonObject(reply)), player, "zendraTime");
 }
 
 test.each([

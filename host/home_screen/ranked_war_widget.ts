@@ -10,22 +10,22 @@ import { twoDigits } from "../../src/utils/numbers.ts";
 
 const dayMs = 86_400_000;
 /** How long a finished war is shown. */
-const newsMs = 2 * dayMs;
+const finishedWarShownMs = 2 * dayMs;
 
 /** Formats a date: "Mar 5, 14:00". */
-function dateText(seconds: number, zone: TimeZoneSetting): string {
+function formatDate(seconds: number, zone: TimeZoneSetting): string {
   const parts = getTimeParts(dateAt(seconds * 1000), zone);
   return `${parts.month} ${parts.day}, ${clockText(parts, "h24")}`;
 }
 
-function countdown(ms: number): string {
+function describeCountdown(ms: number): string {
   const hours = Math.floor(ms / 3_600_000);
   if (ms < 15 * 60_000) return "about to start!";
   if (hours < 1) return "in less than 1h!";
   return hours < 24 ? `in ${twoDigits(hours)}h` : `in ${Math.floor(hours / 24)}d ${twoDigits(hours % 24)}h`;
 }
 
-interface OwnWar {
+interface UserWar {
   start: number;
   end: number;
   target: number;
@@ -33,27 +33,27 @@ interface OwnWar {
   enemy: WarFaction;
 }
 
-const nobody: WarFaction = { name: null, score: null, chain: null };
+const unknownFaction: WarFaction = { name: null, score: null, chain: null };
 
-function readWar({ factions, war }: RankedWar, ownId: string): OwnWar | null {
+function parseUserWar({ factions, war }: RankedWar, ownId: string): UserWar | null {
   if (!factions || war?.start == null || war.end === null) throw new Error("A ranked war has no factions or times");
   const own = factions.get(ownId);
-  const enemy = [...factions].findLast(([id]) => id !== ownId)?.[1] ?? nobody;
+  const enemy = [...factions].findLast(([id]) => id !== ownId)?.[1] ?? unknownFaction;
   return own ? { start: war.start, end: war.end, target: war.target ?? 0, own, enemy } : null;
 }
 
-const nameOf = ({ name }: WarFaction) => HtmlParser.fix(name ?? "");
+const getFactionName = ({ name }: WarFaction) => HtmlParser.fix(name ?? "");
 
-function winnerOf({ own, enemy }: OwnWar): string {
+function getWinner({ own, enemy }: UserWar): string {
   if (own.score === null || enemy.score === null) return "";
-  return nameOf(own.score > enemy.score ? own : enemy);
+  return getFactionName(own.score > enemy.score ? own : enemy);
 }
 
 /**
  * Returns the values of the ranked-war widget: an upcoming war, the current one, or the result of one that ended
  * recently.
  */
-export function rankedWarValues(
+export function getRankedWarValues(
   { rankedwars }: RankedWarsModel,
   { faction }: OwnProfileBasic,
   zone: TimeZoneSetting,
@@ -61,22 +61,22 @@ export function rankedWarValues(
   if (!rankedwars) throw new Error("The reply has no ranked wars");
   const now = clock.now();
   const ownId = faction?.factionId ? String(faction.factionId) : "";
-  const wars = [...rankedwars.values()].flatMap((war) => readWar(war, ownId) ?? []);
-  const war = wars.find(({ end }) => end === 0) ?? wars.find(({ end }) => now - end * 1000 < newsMs);
-  if (!war) return noWar;
+  const wars = [...rankedwars.values()].flatMap((war) => parseUserWar(war, ownId) ?? []);
+  const war = wars.find(({ end }) => end === 0) ?? wars.find(({ end }) => now - end * 1000 < finishedWarShownMs);
+  if (!war) return noWarValues;
   const { own, enemy, start, end, target } = war;
   const sides = {
     rw_widget_visibility: true,
     rw_player_faction_tag: HtmlParser.fix(faction?.factionTag ?? ""),
-    rw_enemy_faction_name: nameOf(enemy),
+    rw_enemy_faction_name: getFactionName(enemy),
   };
   const startsIn = start * 1000 - now;
   if (end === 0 && startsIn > 0) {
     return {
       ...sides,
       rw_state: "upcoming",
-      rw_countdown_string: countdown(startsIn),
-      rw_date_string: dateText(start, zone),
+      rw_countdown_string: describeCountdown(startsIn),
+      rw_date_string: formatDate(start, zone),
       rw_upcoming_soon: startsIn < dayMs,
       rw_player_chain: 0,
     };
@@ -87,9 +87,9 @@ export function rankedWarValues(
     ...sides,
     ...scores,
     rw_state: "finished",
-    rw_winner: winnerOf(war),
-    rw_end_date_string: dateText(end, zone),
+    rw_winner: getWinner(war),
+    rw_end_date_string: formatDate(end, zone),
   };
 }
 
-export const noWar: WidgetValues = { rw_widget_visibility: false, rw_player_chain: 0 };
+export const noWarValues: WidgetValues = { rw_widget_visibility: false, rw_player_chain: 0 };

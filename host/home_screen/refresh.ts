@@ -8,25 +8,25 @@ import { TimeFormatter } from "../../src/services/time_formatter.ts";
 import { clock } from "../../src/utils/clock.ts";
 import { errorText, log } from "../../src/utils/log.ts";
 import { pause } from "../../src/utils/pause.ts";
-import { mainWidgetValues, type Times } from "./main_widget.ts";
-import { noWar, rankedWarValues } from "./ranked_war_widget.ts";
+import { getMainWidgetValues, type TimeSettings } from "./main_widget.ts";
+import { noWarValues, getRankedWarValues } from "./ranked_war_widget.ts";
 
-const secondTryAfter = 5;
+const retryDelaySeconds = 5;
 /**
  * Maximum age of values that need no refresh. Otherwise users who often return to the app would use up the game's
  * request limit.
  */
-const freshMs = 60_000;
+const maxRecentMs = 60_000;
 
-interface Run {
+interface RefreshRun {
   /** Identifies the player and the placed widgets. */
-  about: string;
+  subject: string;
   at: number;
   isOver: boolean;
   done: Promise<void>;
 }
 /** The latest refresh, by platform. */
-const latest = new WeakMap<HomeWidgets, Run>();
+const latestRuns = new WeakMap<HomeWidgets, RefreshRun>();
 
 export async function getInstalledWidgetsInfo() {
   const placed = await platform().widgets.placed();
@@ -37,7 +37,7 @@ export async function getInstalledWidgetsInfo() {
 }
 type InstalledWidgetsInfo = Awaited<ReturnType<typeof getInstalledWidgetsInfo>>;
 
-export async function storedPlayer(): Promise<OwnProfileBasic> {
+export async function readStoredPlayer(): Promise<OwnProfileBasic> {
   const details = await BackgroundPrefs.getOwnDetails();
   try {
     return details === "" ? OwnProfileBasic.empty() : ownProfileBasicFromJson(details);
@@ -46,41 +46,41 @@ export async function storedPlayer(): Promise<OwnProfileBasic> {
   }
 }
 
-async function playersTimes(): Promise<Times> {
+async function readTimeSettings(): Promise<TimeSettings> {
   const format = (await BackgroundPrefs.getDefaultTimeFormat()) === "24" ? "h24" : "h12";
   return { format, zone: (await BackgroundPrefs.getDefaultTimeZone()) === "zendra" ? "zendraTime" : "localTime" };
 }
 
-const mainError = (text: string): WidgetValues => ({
+const createErrorValues = (text: string): WidgetValues => ({
   main_layout_visibility: false,
   error_layout_visibility: true,
   error_message: text,
 });
 
-async function refreshMainKuvoWidgetData(apiKey: string, times: Times): Promise<WidgetValues> {
+async function refreshMainKuvoWidgetData(apiKey: string, times: TimeSettings): Promise<WidgetValues> {
   let reply = await ApiCallsV1.getAppWidgetInfo(apiKey);
   if (reply instanceof ApiError && reply.errorId === 100) {
     log("Widget timed out, retrying once after 5 seconds");
-    await pause(secondTryAfter);
+    await pause(retryDelaySeconds);
     reply = await ApiCallsV1.getAppWidgetInfo(apiKey);
   }
-  if (reply instanceof ApiError) return mainError(`API error: ${reply.zendraErrorDetails}`);
-  const values = mainWidgetValues(reply, times, await BackgroundPrefs.getActiveShortcutsList());
-  return { main_layout_visibility: true, error_layout_visibility: false, ...values, ...updatedNow(times) };
+  if (reply instanceof ApiError) return createErrorValues(`API error: ${reply.zendraErrorDetails}`);
+  const values = getMainWidgetValues(reply, times, await BackgroundPrefs.getActiveShortcutsList());
+  return { main_layout_visibility: true, error_layout_visibility: false, ...values, ...getUpdateTime(times) };
 }
 
-async function refreshRankedWarWidgetData(player: OwnProfileBasic, times: Times): Promise<WidgetValues> {
+async function refreshRankedWarWidgetData(player: OwnProfileBasic, times: TimeSettings): Promise<WidgetValues> {
   const reply = await ApiCallsV1.getAppWidgetRankedWars(player.userApiKey);
   // The error is shown beside the former values, as the war goes on.
   if (reply instanceof ApiError) return { rw_error: `API error: ${reply.zendraErrorDetails}` };
-  return { rw_error: "", ...rankedWarValues(reply, player, times.zone) };
+  return { rw_error: "", ...getRankedWarValues(reply, player, times.zone) };
 }
 
-const updatedNow = ({ format, zone }: Times) => ({
+const getUpdateTime = ({ format, zone }: TimeSettings) => ({
   last_updated: new TimeFormatter(clock.date(), format, zone).formatHour,
 });
 
-async function refresh(placed: InstalledWidgetsInfo, player: OwnProfileBasic, isLatest: () => boolean) {
+async function refreshWidgets(placed: InstalledWidgetsInfo, player: OwnProfileBasic, isLatest: () => boolean) {
   const { widgets } = platform();
   /** Saves the values, unless a newer refresh has begun meanwhile, e.g. for another player. */
   const save = async (values: WidgetValues) => void (isLatest() && (await widgets.save(values)));
@@ -96,11 +96,11 @@ async function refresh(placed: InstalledWidgetsInfo, player: OwnProfileBasic, is
   if (known !== playerId && isLatest()) await widgets.forget();
   if (player.userApiKey === "") {
     const error = "No API key found!";
-    await save({ ...mainError(error), ...noWar, rw_error: error, player: playerId, reloading: false });
+    await save({ ...createErrorValues(error), ...noWarValues, rw_error: error, player: playerId, reloading: false });
     return;
   }
   await save({ player: playerId });
-  const times = await playersTimes();
+  const times = await readTimeSettings();
   await Promise.all([
     placed.mainWidgetInstalled && attempt(refreshMainKuvoWidgetData(player.userApiKey, times)),
     placed.rankedWarWidgetInstalled && attempt(refreshRankedWarWidgetData(player, times)),
@@ -115,14 +115,14 @@ async function refresh(placed: InstalledWidgetsInfo, player: OwnProfileBasic, is
 export async function fetchAndPersistWidgetData(orFresh = false): Promise<void> {
   const placed = await getInstalledWidgetsInfo();
   if (!placed.mainWidgetInstalled && !placed.rankedWarWidgetInstalled) return;
-  const player = await storedPlayer();
+  const player = await readStoredPlayer();
   const about = JSON.stringify([player.userApiKey, placed]);
   const { widgets } = platform();
-  const last = latest.get(widgets);
-  if (last?.about === about && (!last.isOver || (orFresh && clock.since(last.at) < freshMs))) return last.done;
-  const run: Run = { about, at: clock.now(), isOver: false, done: Promise.resolve() };
-  latest.set(widgets, run);
-  run.done = refresh(placed, player, () => latest.get(widgets) === run).finally(() => {
+  const last = latestRuns.get(widgets);
+  if (last?.subject === about && (!last.isOver || (orFresh && clock.since(last.at) < maxRecentMs))) return last.done;
+  const run: RefreshRun = { subject: about, at: clock.now(), isOver: false, done: Promise.resolve() };
+  latestRuns.set(widgets, run);
+  run.done = refreshWidgets(placed, player, () => latestRuns.get(widgets) === run).finally(() => {
     run.isOver = true;
   });
   return run.done;

@@ -8,7 +8,7 @@ import { PlatformError } from "../../src/platform/platform_error.ts";
  */
 setDefaultAutoSelectFamilyAttemptTimeout(1000);
 
-const local = new BlockList();
+const localAddresses = new BlockList();
 for (const [net, prefix] of [
   ["0.0.0.0", 8],
   ["10.0.0.0", 8],
@@ -22,9 +22,9 @@ for (const [net, prefix] of [
   ["224.0.0.0", 4],
   ["240.0.0.0", 4],
 ] as const) {
-  local.addSubnet(net, prefix, "ipv4");
+  localAddresses.addSubnet(net, prefix, "ipv4");
   // Networks that only support IPv6 use these addresses for IPv4 servers (NAT64).
-  local.addSubnet(`64:ff9b::${net}`, 96 + prefix, "ipv6");
+  localAddresses.addSubnet(`64:ff9b::${net}`, 96 + prefix, "ipv6");
 }
 for (const [net, prefix] of [
   ["::", 96],
@@ -35,7 +35,7 @@ for (const [net, prefix] of [
   ["fec0::", 10],
   ["ff00::", 8],
 ] as const) {
-  local.addSubnet(net, prefix, "ipv6");
+  localAddresses.addSubnet(net, prefix, "ipv6");
 }
 
 /**
@@ -44,10 +44,10 @@ for (const [net, prefix] of [
  */
 function isLocalAddress(address: string): boolean {
   const family = isIP(address);
-  return family === 0 || local.check(address, family === 4 ? "ipv4" : "ipv6");
+  return family === 0 || localAddresses.check(address, family === 4 ? "ipv4" : "ipv6");
 }
 
-export interface Place {
+export interface ResolvedAddress {
   /** The first address, for callers that try only one. */
   address: string;
   /** All addresses of the host name, which a socket tries in turn (see `createLookup`). */
@@ -60,12 +60,12 @@ export interface Place {
  * connect to these addresses, by means of `createLookup`. A second DNS request could return an address that wasn't
  * checked.
  */
-export async function resolvePlace(
+export async function resolveHost(
   host: string,
   port: number,
   localNames: Record<string, string>,
   trusted: boolean,
-): Promise<Place> {
+): Promise<ResolvedAddress> {
   const name = host
     .replace(/^\[|\]$/g, "")
     .replace(/\.$/, "")
@@ -87,8 +87,8 @@ export async function resolvePlace(
 }
 
 /** Returns a socket's `lookup` option that uses the resolved addresses instead of another DNS request. */
-export const lookupOf =
-  ({ address, addresses }: Place): LookupFunction =>
+export const createLookup =
+  ({ address, addresses }: ResolvedAddress): LookupFunction =>
   (_name, options, done) => {
     if (options.all) done(null, addresses);
     else done(null, address, addresses[0]!.family);

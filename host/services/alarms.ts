@@ -1,7 +1,7 @@
 import type { Alarm, Alarms, Channel } from "../../src/platform/notifications.ts";
 import type { HostContext } from "../context.ts";
-import { createNotifications } from "./notifications.ts";
-import { mustBeAhead, scheduleOf } from "./schedule.ts";
+import { getNotificationTray } from "./notifications.ts";
+import { requireFutureTime, getSchedule } from "./schedule.ts";
 
 const vibration = [0, 600, 300, 600];
 
@@ -9,7 +9,7 @@ const vibration = [0, 600, 300, 600];
  * Returns the channel for this combination of sound and vibration. Each has its own, as a channel's settings never
  * change.
  */
-const channelOf = ({ silent, vibrate }: Alarm): Channel => {
+const getAlarmChannel = ({ silent, vibrate }: Alarm): Channel => {
   const id = `Alarms and timers${silent ? ", silent" : ""}${vibrate ? ", vibrating" : ""}`;
   return {
     id,
@@ -21,32 +21,32 @@ const channelOf = ({ silent, vibrate }: Alarm): Channel => {
   };
 };
 const titles = { alarm: "Alarm", timer: "Timer" };
-const purposeOf = (id: string) => `alarm ${id}`;
+const getPurpose = (id: string) => `alarm ${id}`;
 
 /** Manages alarms and timers by id, like a phone's clock app. Due ones are shown as notifications. */
 export function createAlarms(context: HostContext): Alarms {
-  const schedule = scheduleOf(context);
-  const shade = createNotifications(context);
-  schedule.handle<Alarm>("alarm", async (alarm, lateMs) => {
+  const schedule = getSchedule(context);
+  const shade = getNotificationTray(context);
+  schedule.setHandler<Alarm>("alarm", async (alarm, lateMs) => {
     const { id, kind, message, reminder } = alarm;
     const notification = {
-      purpose: purposeOf(id),
+      purpose: getPurpose(id),
       id: 0,
       title: titles[kind],
       body: message,
       icon: "notification_icon",
       reminder,
     };
-    await shade.post({ ...notification, channel: channelOf(alarm), rings: alarm }, lateMs);
+    await shade.post({ ...notification, channel: getAlarmChannel(alarm), rings: alarm }, lateMs);
   });
   return {
     async set(alarm) {
-      mustBeAhead(alarm.at);
+      requireFutureTime(alarm.at);
       await schedule.set("alarm", alarm.id, alarm.at, alarm);
     },
     async cancel(id) {
       await schedule.remove("alarm", id);
-      await shade.cancel(purposeOf(id));
+      await shade.cancel(getPurpose(id));
     },
     pending: async () => (await schedule.all<Alarm>("alarm")).map(({ what }) => what),
   };

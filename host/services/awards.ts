@@ -1,5 +1,5 @@
 import type { Awards } from "../../src/platform/awards.ts";
-import { type HttpReply, type HttpRequest, replyText } from "../../src/platform/http.ts";
+import { type HttpReply, type HttpRequest, decodeReplyText } from "../../src/platform/http.ts";
 import { PlatformError } from "../../src/platform/platform_error.ts";
 import { readJson } from "../../src/utils/exact_json.ts";
 import { keepOutOfLogs } from "../../src/utils/log.ts";
@@ -8,18 +8,18 @@ import { createHttp } from "./http.ts";
 
 interface Session {
   cookie: string;
-  guard: string;
+  csrfToken: string;
 }
 
-const ofSession = /^\s*([^=;]+=[^;]*)/;
+const cookiePattern = /^\s*([^=;]+=[^;]*)/;
 
 /**
  * Returns the website's JSON. Undefined: the website refused the request or sent an HTML page, as the session has
  * ended.
  */
-function jsonIn(reply: HttpReply): string | undefined {
+function parseReply(reply: HttpReply): string | undefined {
   if (reply.status >= 400) return undefined;
-  const text = replyText(reply);
+  const text = decodeReplyText(reply);
   try {
     readJson(text);
     return text;
@@ -45,10 +45,10 @@ export function createAwards(context: HostContext): Awards {
     const headers = { authorization: `Basic ${basic}`, referer: site, "api-key": key };
     const { status, cookies } = await http.request({ url: `${site}/api/v1/auth/`, headers, openMs: 15_000 });
     if (status === 400) throw new PlatformError("refused", "The site doesn't know this player");
-    const pairs = cookies.flatMap((cookie) => ofSession.exec(cookie)?.[1] ?? []);
+    const pairs = cookies.flatMap((cookie) => cookiePattern.exec(cookie)?.[1] ?? []);
     for (const pair of pairs) keepOutOfLogs(pair.slice(pair.indexOf("=") + 1));
     const guard = pairs.find((pair) => /^csrf/i.test(pair)) ?? pairs[0] ?? "";
-    return { cookie: pairs.join("; "), guard: guard.slice(guard.indexOf("=") + 1) };
+    return { cookie: pairs.join("; "), csrfToken: guard.slice(guard.indexOf("=") + 1) };
   }
 
   /** Returns the session of the player with this API key. Players never share a session. */
@@ -65,7 +65,7 @@ export function createAwards(context: HostContext): Awards {
   }
 
   async function ask(key: string, request: (session: Session) => HttpRequest): Promise<string> {
-    const send = async () => jsonIn(await http.request(request(await sessionOf(key))));
+    const send = async () => parseReply(await http.request(request(await sessionOf(key))));
     const answer = await send();
     if (answer !== undefined) return answer;
     // The session ends after some weeks. A new one is opened and the request repeated.
@@ -85,7 +85,7 @@ export function createAwards(context: HostContext): Awards {
       }));
     },
     togglePin(key, awardId) {
-      const answer = ask(key, ({ cookie, guard }) => ({
+      const answer = ask(key, ({ cookie, csrfToken: guard }) => ({
         method: "POST",
         url: `${site}/awards/pin/`,
         headers: { referer: `${site}`, cookie, "X-CSRFToken": guard },

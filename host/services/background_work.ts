@@ -3,26 +3,26 @@ import type { ShownNotification } from "../../src/platform/notifications.ts";
 import { chatPurpose } from "../../src/services/chat_notifications.ts";
 import { pushPurpose } from "../../src/services/push_notifications.ts";
 import { oncePerHost, type SignedInBrowser } from "../context.ts";
-import type { Desktop } from "../desktop/notice.ts";
+import type { Desktop } from "../desktop/desktop.ts";
 
 /** Work that the host does while no client is open. */
 export interface BackgroundWork {
   /** Handles a push that no client has handled. */
-  push(message: PushMessage): Promise<void>;
+  handlePush(message: PushMessage): Promise<void>;
   /** Runs a named task that is due. Resolves with false if the task failed. */
-  task(taskName: string, input: Record<string, string>): Promise<boolean>;
+  runTask(taskName: string, input: Record<string, string>): Promise<boolean>;
   /** Sends any request to the game. The response contains the time, which corrects the host's clock. */
-  askGame(): Promise<unknown>;
+  requestGameTime(): Promise<unknown>;
   /** Shows notifications on this computer's desktop, if possible. */
   desktop: Desktop;
   /** The browser that shows the current push by itself, as its own push service delivered it. */
-  shownBy: SignedInBrowser | undefined;
+  browserShowingPush: SignedInBrowser | undefined;
   /** Opens the app after a tap on a desktop notification. */
   openApp(): void;
 }
 
 /** Returns the host's background work. The object is empty until `startBackground` has filled it. */
-export const backgroundWork = oncePerHost((): Partial<BackgroundWork> => ({}));
+export const getBackgroundWork = oncePerHost((): Partial<BackgroundWork> => ({}));
 
 /** Returns whether a push caused the notification, even if an open client has handled the push. */
-export const isOfPush = ({ purpose }: ShownNotification) => ["push", pushPurpose, chatPurpose].includes(purpose);
+export const isPushNotification = ({ purpose }: ShownNotification) => ["push", pushPurpose, chatPurpose].includes(purpose);

@@ -5,8 +5,8 @@ import { showNotificationBoth } from "../../src/services/push_notifications.ts";
 import { startBackground } from "../background.ts";
 import { type TestPlatform, testPlatform } from "../testing.ts";
 import { TestSubscriber } from "../testing_push.ts";
-import { browserPushesOf } from "./browser_pushes.ts";
-import { webPushOf } from "./web_push.ts";
+import { getBrowserPushes } from "./browser_pushes.ts";
+import { getWebPushes } from "./web_push.ts";
 
 let host: TestPlatform;
 /** Pushes that the host itself has sent to browsers. */
@@ -16,7 +16,7 @@ beforeEach(async () => {
   host = await testPlatform({ config: (config) => ({ ...config, cloud: { ...config.cloud!, local: false } }) });
   startBackground(host.context, host, () => undefined);
   pushed = [];
-  webPushOf(host.context).send = async ({ title }, isMeant) => {
+  getWebPushes(host.context).send = async ({ title }, isMeant) => {
     for (const id of ["phone", "tablet"]) if (isMeant({ id, isOnHostComputer: false })) pushed.push(`${id}: ${title}`);
   };
 });
@@ -24,7 +24,7 @@ afterEach(() => host.end());
 
 /** Simulates a user who opens the app in this browser, which then registers for pushes. */
 async function register(id: string, take: (push: PushMessage) => Promise<boolean> = async () => false) {
-  host.letIn.add(id);
+  host.signedInIds.add(id);
   Object.assign(host.browser, { id, isOnHostComputer: id === "computer" });
   const close = host.handleRequest("push", take);
   await host.push.register(`${id}'s token`, `${id}'s key`);
@@ -33,14 +33,14 @@ async function register(id: string, take: (push: PushMessage) => Promise<boolean
 const hand = (key: string, body: string, fcmMessageId = body) => {
   const data = { channelId: "Alerts energy medium", title: "Energy", body };
   const push = JSON.stringify({ fcmMessageId, notification: { title: "Energy", body }, data });
-  return browserPushesOf(host.context).incoming(key, push);
+  return getBrowserPushes(host.context).receive(key, push);
 };
 
 test("prefers a phone's push token to the computer's and ignores signed-out browsers", async () => {
   expect(await host.push.token()).toBeNull();
   for (const id of ["phone", "computer"]) await register(id);
   expect(await host.push.token()).toBe("phone's token");
-  host.letIn.delete("phone");
+  host.signedInIds.delete("phone");
   expect(await host.push.token()).toBe("computer's token");
   expect(await hand("phone's key", "late")).toBeNull();
   await host.push.deleteToken();
@@ -82,14 +82,14 @@ test("updates the push token in the cloud when the browser's own service worker 
   await host.end();
   host = await testPlatform({ game: cloud.game });
   startBackground(host.context, host, () => undefined);
-  Object.defineProperty(host, "push", { value: browserPushesOf(host.context) });
+  Object.defineProperty(host, "push", { value: getBrowserPushes(host.context) });
   (await register("phone"))();
   const { uid } = await host.cloud.signInAnonymously();
   await host.cloud.writeDocument("players", uid, { token: "phone's token", tokenErrors: 2, level: 3 }, "set");
 
   const renew = (key: string) => {
     const next = JSON.stringify(new TestSubscriber("https://push.example/2").subscription);
-    return browserPushesOf(host.context).renew(key, next);
+    return getBrowserPushes(host.context).renewSubscription(key, next);
   };
   expect(await renew("a guess")).toBeNull();
   expect(await host.push.token()).toBe("phone's token");

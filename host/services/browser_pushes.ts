@@ -1,22 +1,22 @@
 import { createHash } from "node:crypto";
 import { join } from "node:path";
 import type { Push, PushMessage } from "../../src/platform/background.ts";
-import type { BrowserNotice } from "../../src/platform/browser_notice.ts";
+import type { WebNotification } from "../../src/platform/web_notification.ts";
 import type { ShownNotification } from "../../src/platform/notifications.ts";
 import { PlatformError } from "../../src/platform/platform_error.ts";
 import { sendNewPushToken } from "../../src/services/background_push.ts";
 import { type JsonObject, readJsonObject } from "../../src/utils/exact_json.ts";
 import { keepOutOfLogs } from "../../src/utils/log.ts";
 import { withTimeout } from "../../src/utils/with_timeout.ts";
-import { addressOf, CloudClient, cloudOf } from "../cloud/cloud_client.ts";
-import { announceInstallation, newInstallationId } from "../cloud/installation.ts";
+import { getServiceUrl, CloudClient, getCloudConfig } from "../cloud/cloud_client.ts";
+import { registerInstallation, createInstallationId } from "../cloud/installation.ts";
 import { type HostContext, oncePerHost, type SignedInBrowser } from "../context.ts";
 import { SmallStore } from "../files/small_store.ts";
-import { backgroundWork, isOfPush } from "./background_work.ts";
-import { pushOf, receivePush } from "./receive_push.ts";
-import { noticeFor } from "./web_push.ts";
+import { getBackgroundWork, isPushNotification } from "./background_work.ts";
+import { parsePush, receivePush } from "./receive_push.ts";
+import { toPushedNotification } from "./web_push.ts";
 
-interface Registered {
+interface PushRegistration {
   token: string;
   /** Hash of the key that the browser's service worker sends. */
   key: string;
@@ -25,8 +25,8 @@ interface Registered {
 }
 
 /** Maximum time for the client to show a push that it has accepted. */
-const shownMs = 1000;
-const mostTaken = 50;
+const showTimeoutMs = 1000;
+const maxRememberedPushes = 50;
 
 const hash = (text: string) => createHash("sha256").update(text).digest("base64url");
 
@@ -37,18 +37,18 @@ const hash = (text: string) => createHash("sha256").update(text).digest("base64u
 export class BrowserPushes implements Push {
   private readonly _context: HostContext;
   /** Registrations by browser id. */
-  private readonly _browsers: SmallStore<Registered>;
+  private readonly _registrations: SmallStore<PushRegistration>;
   /** Notifications by push id. A service worker whose connection broke sends the same push again. */
-  private readonly _taken = new Map<string, Promise<BrowserNotice>>();
-  private _last: Promise<BrowserNotice | undefined> = Promise.resolve(undefined);
+  private readonly _notificationsByPushId = new Map<string, Promise<WebNotification>>();
+  private _lastNotification: Promise<WebNotification | undefined> = Promise.resolve(undefined);
 
   constructor(context: HostContext) {
     this._context = context;
-    this._browsers = new SmallStore(join(context.folder, "host", "push_tokens.json"));
+    this._registrations = new SmallStore(join(context.folder, "host", "push_tokens.json"));
   }
 
   async token() {
-    const known = [...(await this._browsers.read())]
+    const known = [...(await this._registrations.read())]
       .filter(([id]) => this._context.isSignedIn(id))
       .map(([, one]) => one);
     // Phones come first, as they receive pushes even while the browser is closed. Among several devices, the last used
@@ -63,19 +63,19 @@ export class BrowserPushes implements Push {
     const browser = this._context.getClientBrowser();
     if (!browser) throw new PlatformError("refused", "No page is open");
     keepOutOfLogs(token);
-    await this._browsers.change((all) => {
+    await this._registrations.change((all) => {
       for (const id of [...all.keys()]) if (!this._context.isSignedIn(id)) all.delete(id);
       all.set(browser.id, { token, key: hash(key), isHere: browser.isOnHostComputer, at: Date.now() });
     });
   }
 
   async deleteToken() {
-    await this._browsers.change((all) => all.clear());
+    await this._registrations.change((all) => all.clear());
   }
 
-  private async _find(key: string): Promise<[id: string, one: Registered] | null> {
+  private async _findRegistration(key: string): Promise<[id: string, one: PushRegistration] | null> {
     const hashed = hash(key);
-    const found = [...(await this._browsers.read())].find(([, one]) => one.key === hashed);
+    const found = [...(await this._registrations.read())].find(([, one]) => one.key === hashed);
     return found && this._context.isSignedIn(found[0]) ? found : null;
   }
 
@@ -83,13 +83,13 @@ export class BrowserPushes implements Push {
    * Handles a new push subscription from a browser's service worker while no client is open. Null: the browser isn't
    * signed in.
    */
-  async renew(key: string, text: string): Promise<object | null> {
-    const found = await this._find(key);
+  async renewSubscription(key: string, text: string): Promise<object | null> {
+    const found = await this._findRegistration(key);
     if (!found) return null;
     const [id, former] = found;
     const before = await this.token();
-    const token = await this._addressFor(readJsonObject(text));
-    await this._browsers.change((all) => {
+    const token = await this._requestToken(readJsonObject(text));
+    await this._registrations.change((all) => {
       // Skips the change if a client has registered a new token meanwhile or the registration was deleted.
       if (all.get(id)?.token === former.token) all.set(id, { ...former, token });
     });
@@ -99,14 +99,14 @@ export class BrowserPushes implements Push {
   }
 
   /** Requests a push token for the subscription. The cloud project's own library would need an open client for that. */
-  private async _addressFor(subscription: JsonObject): Promise<string> {
-    const cloud = cloudOf(this._context);
+  private async _requestToken(subscription: JsonObject): Promise<string> {
+    const cloud = getCloudConfig(this._context);
     const client = new CloudClient(this._context);
-    const installation = await announceInstallation(this._context, client, newInstallationId());
+    const installation = await registerInstallation(this._context, client, createInstallationId());
     const keys = subscription.object("keys");
     const web = { endpoint: subscription.text("endpoint"), p256dh: keys.text("p256dh"), auth: keys.text("auth") };
     const reply = await client.send({
-      url: `${addressOf(cloud, "fcmregistrations.googleapis.com")}/v1/projects/${cloud.projectId}/registrations`,
+      url: `${getServiceUrl(cloud, "fcmregistrations.googleapis.com")}/v1/projects/${cloud.projectId}/registrations`,
       headers: { "x-goog-api-key": cloud.apiKey, "x-goog-firebase-installations-auth": `FIS ${installation.token}` },
       body: { web },
     });
@@ -119,36 +119,36 @@ export class BrowserPushes implements Push {
    * Handles a push from a service worker and returns the notification for the worker to show. Null: the browser isn't
    * signed in.
    */
-  async incoming(key: string, text: string): Promise<BrowserNotice | null> {
-    const found = await this._find(key);
+  async receive(key: string, text: string): Promise<WebNotification | null> {
+    const found = await this._findRegistration(key);
     if (!found) return null;
     const sent = readJsonObject(text);
     const message = sent.text("fcmMessageId", "");
-    const known = this._taken.get(message);
+    const known = this._notificationsByPushId.get(message);
     if (known) return known;
-    const before = this._last;
+    const before = this._lastNotification;
     // Handles pushes one after the other, so that they are shown in the order of their arrival.
     const notice = before
       .catch(() => undefined)
-      .then((last) => this._take({ id: found[0], isOnHostComputer: found[1].isHere }, pushOf(sent), last));
-    this._last = notice;
-    if (message) this._taken.set(message, notice);
-    for (const old of [...this._taken.keys()].slice(0, -mostTaken)) this._taken.delete(old);
+      .then((last) => this._createNotification({ id: found[0], isOnHostComputer: found[1].isHere }, parsePush(sent), last));
+    this._lastNotification = notice;
+    if (message) this._notificationsByPushId.set(message, notice);
+    for (const old of [...this._notificationsByPushId.keys()].slice(0, -maxRememberedPushes)) this._notificationsByPushId.delete(old);
     return notice;
   }
 
-  private async _take(
+  private async _createNotification(
     browser: SignedInBrowser,
     push: PushMessage,
-    last: BrowserNotice | undefined,
-  ): Promise<BrowserNotice> {
-    const work = backgroundWork(this._context);
+    last: WebNotification | undefined,
+  ): Promise<WebNotification> {
+    const work = getBackgroundWork(this._context);
     const shown = Promise.withResolvers<ShownNotification>();
-    const stop = this._context.on("notification.shown", (one) => isOfPush(one) && shown.resolve(one));
-    work.shownBy = browser;
+    const stop = this._context.on("notification.shown", (one) => isPushNotification(one) && shown.resolve(one));
+    work.browserShowingPush = browser;
     try {
       const isTaken = await receivePush(this._context, push);
-      const notice = noticeFor(await withTimeout(shown.promise, shownMs, new Error("Nothing was shown")));
+      const notice = toPushedNotification(await withTimeout(shown.promise, showTimeoutMs, new Error("Nothing was shown")));
       // The client in this browser plays the sound and vibrates itself.
       const isSilent = notice.silent || (isTaken && this._context.getClientBrowser()?.id === browser.id);
       return { ...notice, silent: isSilent, renotify: !isSilent };
@@ -161,10 +161,10 @@ export class BrowserPushes implements Push {
       return { ...(last ?? { ...plain, data: { purpose: "push", id: 0 } }), ...quiet };
     } finally {
       stop();
-      work.shownBy = undefined;
+      work.browserShowingPush = undefined;
     }
   }
 }
 
 /** Returns the host's only instance. */
-export const browserPushesOf = oncePerHost((context) => new BrowserPushes(context));
+export const getBrowserPushes = oncePerHost((context) => new BrowserPushes(context));

@@ -1,5 +1,5 @@
 import type { Chat } from "../../src/platform/cloud.ts";
-import { type HttpRequest, replyText } from "../../src/platform/http.ts";
+import { type HttpRequest, decodeReplyText } from "../../src/platform/http.ts";
 import { type FailureKind, isFailure, PlatformError } from "../../src/platform/platform_error.ts";
 import { clock } from "../../src/utils/clock.ts";
 import { JsonObject, type JsonWritable, readJsonObject, writeJson } from "../../src/utils/exact_json.ts";
@@ -7,14 +7,14 @@ import { errorText, keepOutOfLogs, log } from "../../src/utils/log.ts";
 import type { HostContext } from "../context.ts";
 import { KeyedQueue } from "../keyed_queue.ts";
 import { createHttp } from "./http.ts";
-import { createSecure } from "./secure_file.ts";
+import { getSecureStore } from "./secure_store.ts";
 
-const limitMs = 15_000;
-const sessionMs = 7 * 86_400_000;
+const timeoutMs = 15_000;
+const sessionLifetimeMs = 7 * 86_400_000;
 const secretName = "kuvo_sendbirdSessionToken";
 
 /** Stored data of the connected player, which are never used for another player. */
-interface Connected {
+interface ConnectedPlayer {
   player: number;
   session: string;
   /** When the session began. */
@@ -23,14 +23,14 @@ interface Connected {
   push?: string;
 }
 
-const kinds: Record<number, FailureKind> = { 400108: "refused", 400201: "missing", 400401: "refused" };
+const failureKinds: Record<number, FailureKind> = { 400108: "refused", 400201: "missing", 400401: "refused" };
 
 /**
  * Converts an error response. The chat service mostly uses status 400 and gives the reason by an error code of its own.
  */
-function failureOf(status: number, reply: JsonObject | undefined) {
+function toError(status: number, reply: JsonObject | undefined) {
   const code = reply?.number("code", 0) || status;
-  const kind = kinds[code] ?? (status === 429 || status >= 500 ? "network" : "other");
+  const kind = failureKinds[code] ?? (status === 429 || status >= 500 ? "network" : "other");
   return new PlatformError(kind, reply?.text("message", "") || `The chat refused (${code})`, code);
 }
 
@@ -42,7 +42,7 @@ const logFailure = (error: unknown) => log(`chat: ${errorText(error)}`, "host");
  */
 export function createChat(context: HostContext): Chat {
   const http = createHttp(context);
-  const secure = createSecure(context);
+  const secure = getSecureStore(context);
   const turns = new KeyedQueue();
   let player = 0;
 
@@ -55,15 +55,15 @@ export function createChat(context: HostContext): Chat {
       url: `${chat.base}/v3${path}`,
       headers: { "Api-Token": chat.token, "Content-Type": "application/json; charset=utf-8" },
       body: body === undefined ? undefined : writeJson(body),
-      totalMs: limitMs,
+      totalMs: timeoutMs,
     });
     let answer: JsonObject | undefined;
     try {
-      answer = readJsonObject(replyText(reply));
+      answer = readJsonObject(decodeReplyText(reply));
     } catch {
       // A response that isn't JSON, such as a proxy's error page, is handled below.
     }
-    if (reply.status !== 200 || !answer) throw failureOf(reply.status, answer);
+    if (reply.status !== 200 || !answer) throw toError(reply.status, answer);
     return answer;
   }
 
@@ -79,19 +79,19 @@ export function createChat(context: HostContext): Chat {
   const own = () => addressOf(mustBe());
   const preferenceOf = (channelUrl: string) => `${own()}/push_preference/${encodeURIComponent(channelUrl)}`;
 
-  async function read(): Promise<Connected | null> {
+  async function read(): Promise<ConnectedPlayer | null> {
     const kept = await secure.get(secretName);
     if (kept === null) return null;
-    const connected: Connected = JSON.parse(kept);
+    const connected: ConnectedPlayer = JSON.parse(kept);
     keepOutOfLogs(connected.session);
     return connected;
   }
-  async function write(connected: Connected) {
+  async function write(connected: ConnectedPlayer) {
     keepOutOfLogs(connected.session);
     await secure.set(secretName, writeJson({ ...connected }));
   }
 
-  async function removePush({ player: id, push }: Connected) {
+  async function removePush({ player: id, push }: ConnectedPlayer) {
     if (!push) return;
     try {
       await call("DELETE", `${addressOf(id)}/push/gcm/${encodeURIComponent(push)}`);
@@ -99,7 +99,7 @@ export function createChat(context: HostContext): Chat {
       if (!isFailure(error, "missing")) throw error;
     }
   }
-  async function sendTo(token: string, kept: Connected) {
+  async function sendTo(token: string, kept: ConnectedPlayer) {
     // With two registered tokens, each message would arrive twice.
     if (kept.push !== token) await removePush(kept).catch(logFailure);
     // Stores the token before it is registered. If the host ends meanwhile, the token can still be removed later.
@@ -110,7 +110,7 @@ export function createChat(context: HostContext): Chat {
    * Removes the push registration and the stored session of a former player. If the chat service is unavailable, pushes
    * stop all the same: the token itself ends together with the player's API key.
    */
-  async function leave(former: Connected) {
+  async function leave(former: ConnectedPlayer) {
     await removePush(former).catch(logFailure);
     await secure.delete(secretName);
   }
@@ -123,7 +123,7 @@ export function createChat(context: HostContext): Chat {
         const kept = await read();
         if (kept && kept.player !== id) await leave(kept);
         const same = kept?.player === id ? kept : undefined;
-        if (same && clock.since(same.at) < sessionMs) return;
+        if (same && clock.since(same.at) < sessionLifetimeMs) return;
         const session = (await call("POST", `${addressOf(id)}/token`, {})).text("token");
         await write({ ...same, player: id, session, at: clock.now() });
       });

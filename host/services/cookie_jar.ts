@@ -3,13 +3,13 @@ export class CookieJar {
   private readonly _hosts = new Map<string, Map<string, string>>();
 
   /** Returns the value of the "cookie" header for this host, or undefined. */
-  headerFor(host: string): string | undefined {
+  getHeader(host: string): string | undefined {
     const cookies = this._hosts.get(host);
     return cookies?.size ? [...cookies].map(([name, value]) => `${name}=${value}`).join("; ") : undefined;
   }
 
   /** Stores the cookie from a "set-cookie" header. */
-  take(host: string, cookie: string) {
+  store(host: string, cookie: string) {
     const [, name, value = ""] = /^\s*([^=;]+?)\s*=\s*([^;]*?)\s*(?:;|$)/.exec(cookie) ?? [];
     if (!name) return;
     const cookies = this._hosts.get(host) ?? new Map<string, string>();

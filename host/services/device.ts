@@ -4,18 +4,18 @@ import { freemem, totalmem } from "node:os";
 import { join } from "node:path";
 import type { Device, Reachability } from "../../src/platform/device.ts";
 import type { HostContext } from "../context.ts";
-import { readIfThere, replaceFile } from "../files/atomic.ts";
-import { lookupOf, resolvePlace } from "./addresses.ts";
+import { readFileIfExists, replaceFile } from "../files/atomic_files.ts";
+import { createLookup, resolveHost } from "./resolve_host.ts";
 
 const pingCount = 4;
-const pingLimitMs = 2000;
-const lookMs = 10_000;
+const pingTimeoutMs = 2000;
+const checkIntervalMs = 10_000;
 
 /**
  * Returns the ms until the game's API host accepts a connection, or null if it doesn't. A real ping would need special
  * rights.
  */
-async function reach({ config }: HostContext): Promise<number | null> {
+async function measureConnection({ config }: HostContext): Promise<number | null> {
   const url = new URL(config.game.api);
   const port = Number(url.port) || (url.protocol === "https:" ? 443 : 80);
   return new Promise((done) => {
@@ -26,11 +26,11 @@ async function reach({ config }: HostContext): Promise<number | null> {
       done(ms);
     };
     // Without a network, the DNS request may take very long.
-    const limit = setTimeout(() => end(null), pingLimitMs);
-    resolvePlace(url.hostname, port, config.localNames, true)
+    const limit = setTimeout(() => end(null), pingTimeoutMs);
+    resolveHost(url.hostname, port, config.localNames, true)
       .then((place) => {
         const started = performance.now();
-        socket = connect({ host: url.hostname, port: place.port, lookup: lookupOf(place) });
+        socket = connect({ host: url.hostname, port: place.port, lookup: createLookup(place) });
         socket.on("connect", () => end(Math.round(performance.now() - started)));
         socket.on("error", () => end(null));
       })
@@ -56,25 +56,25 @@ export function createDevice(context: HostContext): Device {
       return { totalMem: totalmem(), availMem: available ? Number(available) * 1024 : freemem() };
     },
     async setTimeZone(zone) {
-      if (zone === process.env.TZ || !takeTimeZone(zone)) return;
-      await replaceFile(zoneFile(context), zone);
+      if (zone === process.env.TZ || !applyTimeZone(zone)) return;
+      await replaceFile(getTimeZoneFile(context), zone);
     },
     newWayIn: async () => context.createSignInUrl(),
     async ping() {
       const trips: (number | null)[] = [];
       for (let i = 0; i < pingCount; i++) {
         if (i > 0) await new Promise((next) => setTimeout(next, 1000));
-        trips.push(await reach(context));
+        trips.push(await measureConnection(context));
       }
       return trips;
     },
   };
 }
 
-const zoneFile = ({ folder }: HostContext) => join(folder, "host", "time_zone");
+const getTimeZoneFile = ({ folder }: HostContext) => join(folder, "host", "time_zone");
 
 /** Sets the time zone of this process. Returns false if Node.js doesn't know the zone. */
-function takeTimeZone(zone: string): boolean {
+function applyTimeZone(zone: string): boolean {
   try {
     new Intl.DateTimeFormat("en", { timeZone: zone });
     process.env.TZ = zone;
@@ -88,8 +88,8 @@ function takeTimeZone(zone: string): boolean {
  * Restores the user's time zone from the last run, so that background work uses local times before a client connects.
  */
 export async function restoreTimeZone(context: HostContext) {
-  const stored = await readIfThere(zoneFile(context));
-  if (stored) takeTimeZone(Buffer.from(stored).toString());
+  const stored = await readFileIfExists(getTimeZoneFile(context));
+  if (stored) applyTimeZone(Buffer.from(stored).toString());
 }
 
 /**
@@ -100,7 +100,7 @@ export function createReachability(context: HostContext): Reachability {
   let last: boolean | undefined;
   let timer: NodeJS.Timeout | undefined;
   const look = async () => {
-    const online = (await reach(context)) !== null;
+    const online = (await measureConnection(context)) !== null;
     if (last !== undefined && online !== last) context.emit("reachability", online);
     last = online;
     return online;
@@ -108,7 +108,7 @@ export function createReachability(context: HostContext): Reachability {
   context.onShutdown(() => clearInterval(timer));
   return {
     isOnline() {
-      timer ??= setInterval(() => void (context.isClientConnected() && look()), lookMs).unref();
+      timer ??= setInterval(() => void (context.isClientConnected() && look()), checkIntervalMs).unref();
       return look();
     },
   };

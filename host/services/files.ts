@@ -3,10 +3,10 @@ import { isAbsolute, join, relative, resolve, sep } from "node:path";
 import type { Files } from "../../src/platform/files.ts";
 import { PlatformError } from "../../src/platform/platform_error.ts";
 import type { HostContext } from "../context.ts";
-import { readIfThere, removeFile, replaceFile } from "../files/atomic.ts";
+import { readFileIfExists, removeFile, replaceFile } from "../files/atomic_files.ts";
 
 /** Returns the path of a file inside the folder. Refuses names that lead out of the folder. */
-export function pathInside(folder: string, name: string): string {
+export function resolveInside(folder: string, name: string): string {
   const path = resolve(folder, name);
   const way = relative(folder, path);
   if (name.includes("\0") || isAbsolute(name) || isAbsolute(way) || way === ".." || way.startsWith(`..${sep}`)) {
@@ -15,7 +15,7 @@ export function pathInside(folder: string, name: string): string {
   return path;
 }
 
-const noneIfMissing = (error: NodeJS.ErrnoException) => {
+const nullIfMissing = (error: NodeJS.ErrnoException) => {
   if (error.code === "ENOENT") return null;
   throw error;
 };
@@ -23,12 +23,12 @@ const noneIfMissing = (error: NodeJS.ErrnoException) => {
 export function createFiles(context: HostContext): Files {
   const place = (folder: "documents" | "temporary", name: string) => {
     if (folder !== "documents" && folder !== "temporary") throw new PlatformError("refused", "There is no such folder");
-    return pathInside(join(context.folder, folder), name);
+    return resolveInside(join(context.folder, folder), name);
   };
   return {
-    read: async (folder, name) => readIfThere(place(folder, name)),
+    read: async (folder, name) => readFileIfExists(place(folder, name)),
     async readPart(folder, name, from, length) {
-      const file = await open(place(folder, name)).catch(noneIfMissing);
+      const file = await open(place(folder, name)).catch(nullIfMissing);
       if (!file) return null;
       try {
         const { buffer, bytesRead } = await file.read(Buffer.alloc(length), 0, length, from);
@@ -41,7 +41,7 @@ export function createFiles(context: HostContext): Files {
     delete: async (folder, name) => removeFile(place(folder, name)),
     async list(folder, name) {
       const root = place(folder, name);
-      const entries = await readdir(root, { recursive: true, withFileTypes: true }).catch(noneIfMissing);
+      const entries = await readdir(root, { recursive: true, withFileTypes: true }).catch(nullIfMissing);
       const files = entries
         ?.filter((entry) => entry.isFile())
         .map(async (entry) => {
@@ -49,7 +49,7 @@ export function createFiles(context: HostContext): Files {
           const { size, mtimeMs } = await stat(path);
           return { name: relative(join(context.folder, folder), path), size, changedAt: mtimeMs };
         });
-      return files ? Promise.all(files).catch(noneIfMissing) : null;
+      return files ? Promise.all(files).catch(nullIfMissing) : null;
     },
   };
 }

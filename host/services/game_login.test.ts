@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { type TestApp, testApp } from "../../src/testing.ts";
 import { log, onLog } from "../../src/utils/log.ts";
-import { createSecure } from "./secure_file.ts";
+import { getSecureStore } from "./secure_store.ts";
 
 let app: TestApp;
 let mara: number;
@@ -110,7 +110,7 @@ test("logs in with an account of another website", async () => {
 test("stores the login's secrets only in the host's secret store", async () => {
   const lines: string[] = [];
   const stop = onLog(({ text }) => lines.push(text));
-  const secure = createSecure(app.context);
+  const secure = getSecureStore(app.context);
   await app.gameLogin.logIn(mara, email, "kuvo");
   const [hash, token] = [await secure.get("kuvo_nativePasswordHash"), await secure.get("kuvo_nativeSToken")];
   expect(Buffer.from(token!, "base64").toString()).toMatch(/^\$2b\$10\$.{53}$/);

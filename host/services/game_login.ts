@@ -6,13 +6,13 @@ import { JsonError, type JsonObject, readJsonObject, writeJson } from "../../src
 import { keepOutOfLogs } from "../../src/utils/log.ts";
 import type { HostContext } from "../context.ts";
 import { createHttp } from "./http.ts";
-import { createSecure } from "./secure_file.ts";
+import { getSecureStore } from "./secure_store.ts";
 
-const limitMs = 15_000;
+const timeoutMs = 15_000;
 const json = "application/json";
 const secretKeys = { hash: "kuvo_nativePasswordHash", token: "kuvo_nativeSToken", owner: "kuvo_nativeLogin" };
 
-interface Kept extends KnownLogin {
+interface StoredLogin extends KnownLogin {
   playerId: number;
   hash: string;
   token: string;
@@ -22,7 +22,7 @@ interface Kept extends KnownLogin {
  * Runs a request and converts unreadable responses to a "network" error, as they don't mean that the login was refused.
  * The original error could quote secrets.
  */
-async function understood<T>(work: () => Promise<T>): Promise<T> {
+async function withReplyErrors<T>(work: () => Promise<T>): Promise<T> {
   try {
     return await work();
   } catch (error) {
@@ -35,18 +35,18 @@ const base64 = (text: string) => Buffer.from(text).toString("base64");
 
 const rounds = 10;
 /** Creates the token by which the game recognises this login later. Each login gets a new one. */
-const tokenFor = async (hash: string) => base64(await bcrypt.hash(hash, rounds));
+const createLoginToken = async (hash: string) => base64(await bcrypt.hash(hash, rounds));
 
 export function createGameLogin(context: HostContext): GameLogin {
   const { config } = context;
-  const secure = createSecure(context);
+  const secure = getSecureStore(context);
   const http = createHttp(context);
   /** Number of deletions so far. A login that was in progress during a deletion isn't stored. */
   let forgotten = 0;
   /** The login in progress. A client that was reloaded meanwhile waits for its result. */
   let underWay: Promise<unknown> = Promise.resolve();
   const logIn = (work: () => Promise<KnownLogin | LoginRefusal>) => {
-    const login = understood(work);
+    const login = withReplyErrors(work);
     underWay = login.catch(() => undefined);
     return login;
   };
@@ -57,7 +57,7 @@ export function createGameLogin(context: HostContext): GameLogin {
       method: "POST",
       headers: { "content-type": contentType },
       body: new TextEncoder().encode(writeJson(sent)),
-      totalMs: limitMs,
+      totalMs: timeoutMs,
     });
     if (status >= 200 && status < 300) return readJsonObject(new TextDecoder().decode(body));
     // Too many requests (429) don't mean that the login was refused.
@@ -67,7 +67,7 @@ export function createGameLogin(context: HostContext): GameLogin {
   const step = (name: string, sent: Record<string, string | number>, contentType = json) =>
     ask("page.php?sid=ZendraMobileApp", { step: name, ...sent }, contentType);
 
-  async function kept(playerId: number): Promise<Kept | null> {
+  async function kept(playerId: number): Promise<StoredLogin | null> {
     const [owner, hash, token] = await Promise.all([
       secure.get(secretKeys.owner),
       secure.get(secretKeys.hash),
@@ -82,7 +82,7 @@ export function createGameLogin(context: HostContext): GameLogin {
   }
 
   /** Stores whether the game has refused the login, for the settings page. */
-  async function noteRefusal({ playerId, email, method, hash, ...before }: Kept, isRefused: boolean) {
+  async function noteRefusal({ playerId, email, method, hash, ...before }: StoredLogin, isRefused: boolean) {
     // Skips the change if the player has logged in again or logged out meanwhile.
     if (isRefused === before.isRefused || (await kept(playerId))?.hash !== hash) return;
     await secure.set(secretKeys.owner, writeJson({ playerId, email, method, isRefused }));
@@ -105,7 +105,7 @@ export function createGameLogin(context: HostContext): GameLogin {
     if (reply.int("playerId", playerId) !== playerId) {
       return { refusal: "This is the login of another player than the API key's", captchaRequired: false };
     }
-    const token = await tokenFor(hash);
+    const token = await createLoginToken(hash);
     if (since !== forgotten) throw new PlatformError("cancelled", "The player has changed");
     await secure.setAll({
       [secretKeys.hash]: hash,
@@ -142,7 +142,7 @@ export function createGameLogin(context: HostContext): GameLogin {
       }),
 
     renew: (playerId) =>
-      understood(async () => {
+      withReplyErrors(async () => {
         const login = await kept(playerId);
         if (!login) return null;
         const reply = await step("getInitData", { player_id: playerId, stoken: login.token });

@@ -4,7 +4,7 @@ import type { AddressInfo } from "node:net";
 import { getCACertificates, setDefaultCACertificates } from "node:tls";
 import { brotliCompressSync, deflateRawSync, gzipSync } from "node:zlib";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
-import { replyText } from "../../src/platform/http.ts";
+import { decodeReplyText } from "../../src/platform/http.ts";
 import { UserScriptModel } from "../../src/providers/userscripts/user_script_model.ts";
 import { HostCertificate } from "../certificate.ts";
 import { type TestPlatform, testPlatform } from "../testing.ts";
@@ -48,7 +48,7 @@ test("sends headers unchanged, keeps cookies in their jar and returns the comple
   });
   const url = `http://127.0.0.1:${port}/a%20b?c=d#e`;
   const reply = await platform.http.request({ url, jar: "awards", headers: { Referer: "https://elsewhere.test/x" } });
-  expect(replyText(reply)).toBe("café");
+  expect(decodeReplyText(reply)).toBe("café");
   expect(reply).toMatchObject({ status: 400, reason: "Bad Request" });
   expect(reply.cookies).toHaveLength(2);
   await platform.http.request({ url, jar: "awards", method: "POST", body: "x=1" });
@@ -70,7 +70,7 @@ test.each([
   ["gzip, BR", (text: string) => brotliCompressSync(gzipSync(text))],
 ])(`decodes a response with the content encoding "%s"`, async (coding, packed) => {
   const port = await serve((_, response) => response.setHeader("content-encoding", coding).end(packed("soup")));
-  expect(replyText(await platform.http.request({ url: `http://127.0.0.1:${port}/` }))).toBe("soup");
+  expect(decodeReplyText(await platform.http.request({ url: `http://127.0.0.1:${port}/` }))).toBe("soup");
 });
 
 test("follows five redirects, without sending keys to another server", async () => {
@@ -86,7 +86,7 @@ test("follows five redirects, without sending keys to another server", async () 
       body: "secret",
       headers: { Authorization: "ApiKey k", "Content-Type": "text/plain", "X-Kept": "no", accept: "*/*" },
     });
-  expect(replyText(await send(5))).toBe("there");
+  expect(decodeReplyText(await send(5))).toBe("there");
   expect(asked.at(-1)).toMatchObject({ method: "GET", body: "", headers: { accept: "*/*" } });
   expect(Object.keys(asked.at(-1)!.headers)).not.toEqual(
     expect.arrayContaining([expect.stringMatching(/authorization|content-type|x-kept/)]),
@@ -128,7 +128,7 @@ test("closes the connection of the cancelled request only", async () => {
   await expect.poll(() => asked.length).toBe(2);
   await platform.http.cancel("spies");
   await expect(spies).rejects.toMatchObject({ kind: "cancelled" });
-  expect(replyText(await other)).toBe("there");
+  expect(decodeReplyText(await other)).toBe("there");
   expect(closed).toEqual(["/spies false", "/other true"]);
 });
 
@@ -157,7 +157,7 @@ test("refuses local addresses for untrusted requests, except configured ones", a
     `127.0.0.1:${gate}`,
   ];
   for (const host of refused) await expect(ask(host), host).rejects.toMatchObject({ kind: "refused" });
-  expect(replyText(await ask("game.localhost"))).toBe("inside");
+  expect(decodeReplyText(await ask("game.localhost"))).toBe("inside");
   expect(asked.filter(({ path }) => path === "/")).toHaveLength(3);
 });
 

@@ -6,16 +6,16 @@ import type { Http, HttpReply, HttpRequest } from "../../src/platform/http.ts";
 import { PlatformError } from "../../src/platform/platform_error.ts";
 import type { HostContext } from "../context.ts";
 import { syncClockWithGame } from "../game_clock.ts";
-import { lookupOf, resolvePlace } from "./addresses.ts";
+import { createLookup, resolveHost } from "./resolve_host.ts";
 import { CookieJar } from "./cookie_jar.ts";
 
-const standardLimitMs = 120_000;
-const mostRedirects = 5;
-const mostBytes = 64 * 1024 * 1024;
-type Unpack = (bytes: Uint8Array, options: { maxOutputLength: number }) => Uint8Array;
+const defaultTimeoutMs = 120_000;
+const maxRedirects = 5;
+const maxBytes = 64 * 1024 * 1024;
+type Decompress = (bytes: Uint8Array, options: { maxOutputLength: number }) => Uint8Array;
 /** Decompresses "deflate" content. Some servers omit the zlib header, which the first byte reveals. */
-const inflate: Unpack = (bytes, options) => ((bytes[0]! & 15) === 8 ? inflateSync : inflateRawSync)(bytes, options);
-const unpackers: Record<string, Unpack> = {
+const inflate: Decompress = (bytes, options) => ((bytes[0]! & 15) === 8 ? inflateSync : inflateRawSync)(bytes, options);
+const decompressors: Record<string, Decompress> = {
   gzip: gunzipSync,
   "x-gzip": gunzipSync,
   deflate: inflate,
@@ -25,7 +25,7 @@ const unpackers: Record<string, Unpack> = {
 /** Returns whether the error concerns the server's certificate instead of the connection. */
 const isCertificateError = (code: string) => /CERT|SELF_SIGNED|ALTNAME|UNABLE_TO_VERIFY/.test(code);
 
-function failure(error: unknown): PlatformError {
+function toPlatformError(error: unknown): PlatformError {
   if (error instanceof PlatformError) return error;
   const code = (error as NodeJS.ErrnoException).code ?? "";
   if (isCertificateError(code)) return new PlatformError("certificate", "The server's certificate isn't trusted", code);
@@ -33,25 +33,25 @@ function failure(error: unknown): PlatformError {
   return new PlatformError("network", `The connection failed${code ? ` (${code})` : ""}`, code || undefined);
 }
 
-function headersOf(reply: IncomingMessage) {
+function readHeaders(reply: IncomingMessage) {
   const headers: Record<string, string> = {};
   for (const [name, value] of Object.entries(reply.headersDistinct)) headers[name] = (value ?? []).join(", ");
   return headers;
 }
 
-async function bodyOf(reply: IncomingMessage): Promise<Uint8Array> {
+async function readBody(reply: IncomingMessage): Promise<Uint8Array> {
   const parts: Buffer[] = [];
   let size = 0;
   for await (const part of reply) {
     size += part.length;
-    if (size > mostBytes) throw new PlatformError("other", "The reply is too large");
+    if (size > maxBytes) throw new PlatformError("other", "The reply is too large");
     parts.push(part);
   }
   let body: Uint8Array = Buffer.concat(parts);
   if (body.length === 0) return body;
   // The encoding that was applied last is removed first.
   const codings = (reply.headers["content-encoding"] ?? "").toLowerCase().split(",").reverse();
-  for (const coding of codings) body = unpackers[coding.trim()]?.(body, { maxOutputLength: mostBytes }) ?? body;
+  for (const coding of codings) body = decompressors[coding.trim()]?.(body, { maxOutputLength: maxBytes }) ?? body;
   return body;
 }
 
@@ -62,7 +62,7 @@ const withoutBodyHeaders = (headers: Record<string, string> = {}) =>
   Object.fromEntries(Object.entries(headers).filter(([name]) => !/^(content-|transfer-encoding$)/i.test(name)));
 
 /** Returns the request to send after a redirect: either the same one again or a plain GET. */
-function redirected(request: HttpRequest, status: number, from: URL, to: URL): HttpRequest {
+function createRedirectRequest(request: HttpRequest, status: number, from: URL, to: URL): HttpRequest {
   const headers = to.origin === from.origin ? request.headers : withoutSecretHeaders(request.headers);
   if (status === 307 || status === 308 || (request.method ?? "GET") === "GET") return { ...request, headers };
   return { ...request, headers: withoutBodyHeaders(headers), method: "GET", body: undefined };
@@ -79,7 +79,7 @@ export function createHttp(context: HostContext): Http {
   const jars = new Map<string, CookieJar>();
   const cancels = new Map<string, () => void>();
   // Servers from the configuration may have local addresses. Scripts in web pages may reach them too.
-  const listed = new Set([config.game.api, config.game.site, ...Object.values(config.client.services)].map(originOf));
+  const listed = new Set([config.game.api, config.game.site, ...Object.values(config.client.services)].map(getOrigin));
   const newAgents = () => ({ plain: new Agent({ keepAlive: true }), secure: new SecureAgent({ keepAlive: true }) });
   const newPools = () => ({ trusted: newAgents(), untrusted: newAgents() });
   let pools = newPools();
@@ -99,17 +99,17 @@ export function createHttp(context: HostContext): Http {
     const secure = url.protocol === "https:";
     if (!secure && url.protocol !== "http:") throw new PlatformError("refused", "Only http and https can be reached");
     const trusted = !request.untrusted || listed.has(url.origin);
-    const place = await resolvePlace(url.hostname, Number(url.port) || (secure ? 443 : 80), config.localNames, trusted);
+    const place = await resolveHost(url.hostname, Number(url.port) || (secure ? 443 : 80), config.localNames, trusted);
     signal.throwIfAborted();
     const jar = request.jar === undefined ? undefined : (jars.get(request.jar) ?? new CookieJar());
     if (jar) jars.set(request.jar!, jar);
-    const cookie = jar?.headerFor(url.host);
+    const cookie = jar?.getHeader(url.host);
     const { method = "GET" } = request;
     const pool = livePools()[trusted ? "trusted" : "untrusted"];
     const options = {
       host: url.hostname.replace(/^\[|\]$/g, ""),
       port: place.port,
-      lookup: lookupOf(place),
+      lookup: createLookup(place),
       // A reused connection may be about to close. GET requests can be repeated. All others use a new connection, as
       // repeating e.g. a payment would do harm.
       agent: method === "GET" && (secure ? pool.secure : pool.plain),
@@ -139,7 +139,7 @@ export function createHttp(context: HostContext): Http {
         call.end(request.body);
       });
     const reply = await attempt();
-    for (const set of reply.headers["set-cookie"] ?? []) jar?.take(url.host, set);
+    for (const set of reply.headers["set-cookie"] ?? []) jar?.store(url.host, set);
     return reply;
   }
 
@@ -155,7 +155,7 @@ export function createHttp(context: HostContext): Http {
       });
       const limit = (ms: number) => setTimeout(() => giveUp(new PlatformError("timeout", "No answer in time")), ms);
       if (request.id) cancels.set(request.id, () => giveUp(new PlatformError("cancelled", "Cancelled")));
-      const total = limit(request.totalMs ?? standardLimitMs);
+      const total = limit(request.totalMs ?? defaultTimeoutMs);
       const opening = request.openMs === undefined ? undefined : limit(request.openMs);
 
       const exchange = async () => {
@@ -167,24 +167,24 @@ export function createHttp(context: HostContext): Http {
         let reply = await send(now, url, stop.signal);
         let status = reply.statusCode ?? 0;
         for (let hops = 0; [301, 302, 303, 307, 308].includes(status) && reply.headers.location; hops++) {
-          if (hops === mostRedirects) throw new PlatformError("network", "Too many redirects");
+          if (hops === maxRedirects) throw new PlatformError("network", "Too many redirects");
           const next = new URL(reply.headers.location, url);
           reply.resume();
           if (request.staysSecure && url.protocol === "https:" && next.protocol !== "https:")
             throw new PlatformError("refused", "The address leads on to one without https");
-          now = redirected(now, status, url, next);
+          now = createRedirectRequest(now, status, url, next);
           url = next;
           reply = await send(now, url, stop.signal);
           status = reply.statusCode ?? 0;
         }
         clearTimeout(opening);
-        const body = await bodyOf(reply);
-        if (url.origin === originOf(config.game.api)) syncClockWithGame(context, body, Date.now() - askedAt);
+        const body = await readBody(reply);
+        if (url.origin === getOrigin(config.game.api)) syncClockWithGame(context, body, Date.now() - askedAt);
         return {
           url: url.href,
           status,
           reason: reply.statusMessage || STATUS_CODES[status] || "",
-          headers: headersOf(reply),
+          headers: readHeaders(reply),
           cookies: reply.headers["set-cookie"] ?? [],
           body,
         };
@@ -195,7 +195,7 @@ export function createHttp(context: HostContext): Http {
         return await Promise.race([exchange(), givenUp]);
       } catch (error) {
         stop.abort();
-        throw failure(error);
+        throw toPlatformError(error);
       } finally {
         clearTimeout(total);
         clearTimeout(opening);
@@ -206,4 +206,4 @@ export function createHttp(context: HostContext): Http {
   };
 }
 
-const originOf = (address: string) => (URL.canParse(address) ? new URL(address).origin : "");
+const getOrigin = (address: string) => (URL.canParse(address) ? new URL(address).origin : "");

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { LiveUpdate } from "../../src/platform/live_updates.ts";
 import { clock, ticker } from "../../src/utils/clock.ts";
 import { startBackground } from "../background.ts";
-import { startDesktop } from "../desktop/testing.ts";
+import { startTestDesktop } from "../desktop/testing.ts";
 import { type TestPlatform, testPlatform } from "../testing.ts";
 
 const now = 1_700_000_000_000;
@@ -84,24 +84,24 @@ test("sends a new notification only if the text has changed", async () => {
 });
 
 test("counts down on the desktop each minute until the user closes the notification there", async () => {
-  const desktop = await startDesktop(device.folder);
+  const desktop = await startTestDesktop(device.folder);
   try {
     startBackground(device.context, device, vi.fn());
     await device.liveUpdates.show("travel", { ...trip(now + 30 * minute), body: "Landing soon" });
-    await vi.waitFor(() => expect(desktop.notices).toHaveLength(1));
+    await vi.waitFor(() => expect(desktop.notifications).toHaveLength(1));
     const oneMinute = async () => {
       clock.step(minute);
       ticker.tick();
       await device.liveUpdates.shown("travel");
     };
     await oneMinute();
-    await vi.waitFor(() => expect(desktop.notices[0]!.body).toBe("Landing soon (00h 29m)"));
+    await vi.waitFor(() => expect(desktop.notifications[0]!.body).toBe("Landing soon (00h 29m)"));
     desktop.tap("Traveling to Japan");
     await vi.waitFor(async () =>
       expect(await device.notifications.launchResponse()).toMatchObject({ payload: "liveTravel" }),
     );
     await oneMinute();
-    expect(desktop.notices).toEqual([{ title: "Traveling to Japan", body: "Landing soon (00h 29m)" }]);
+    expect(desktop.notifications).toEqual([{ title: "Traveling to Japan", body: "Landing soon (00h 29m)" }]);
   } finally {
     await desktop.end();
   }

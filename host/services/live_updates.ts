@@ -6,26 +6,26 @@ import { clock, ticker } from "../../src/utils/clock.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import type { HostContext } from "../context.ts";
 import { SmallStore } from "../files/small_store.ts";
-import { createNotifications } from "./notifications.ts";
-import { scheduleOf } from "./schedule.ts";
+import { getNotificationTray } from "./notifications.ts";
+import { getSchedule } from "./schedule.ts";
 
-interface Kept {
+interface StoredUpdates {
   shown?: LiveUpdate;
   /** The update that the user dismissed or that has ended, and when. */
   over?: Pick<LiveUpdate, "subject" | "to"> & { at: number };
 }
 
 /** How long an ended update is remembered. No flight or race takes longer. */
-const rememberedMs = 6 * 3_600_000;
+const endedUpdateMemoryMs = 6 * 3_600_000;
 /** Maximum difference between two times for the same event, as the game corrects its times slightly. */
-const correctionMs = 180_000;
+const maxCorrectionMs = 180_000;
 
 const purpose = "live update";
-const looks = {
+const notificationLooks = {
   travel: { id: 1, icon: "notification_travel", color: 0xff2196f3, payload: "liveTravel" },
   racing: { id: 2, icon: "notification_racing", color: 0xffef6c00, payload: "racing" },
 };
-const kinds = Object.keys(looks) as LiveUpdateKind[];
+const kinds = Object.keys(notificationLooks) as LiveUpdateKind[];
 const channel: Channel = {
   id: "Live updates",
   name: "Live updates",
@@ -35,20 +35,20 @@ const channel: Channel = {
 };
 
 /** Stores the live updates, changes their texts in time and ends them, with or without a client. */
-class LiveSessions implements LiveUpdates {
+class LiveUpdateStore implements LiveUpdates {
   private readonly _context: HostContext;
-  private readonly _kept: SmallStore<Kept>;
+  private readonly _store: SmallStore<StoredUpdates>;
 
   constructor(context: HostContext) {
     this._context = context;
-    this._kept = new SmallStore(join(context.folder, "host", "live_updates.json"));
-    scheduleOf(context).handle<LiveUpdateKind>(purpose, (kind) => this._moveOn(kind));
+    this._store = new SmallStore(join(context.folder, "host", "live_updates.json"));
+    getSchedule(context).setHandler<LiveUpdateKind>(purpose, (kind) => this._showNextStage(kind));
     const stops = [
       context.on("notification.gone", (one) => {
-        const kind = one.purpose === purpose && kinds.find((each) => looks[each].id === one.id);
+        const kind = one.purpose === purpose && kinds.find((each) => notificationLooks[each].id === one.id);
         if (kind) unawaited(this._finish(kind, "dismissed"), purpose);
       }),
-      ticker.every(60, () => Promise.all(kinds.map((kind) => this._countDown(kind)))),
+      ticker.every(60, () => Promise.all(kinds.map((kind) => this._updateCountdown(kind)))),
     ];
     context.onShutdown(() => stops.map((stop) => stop()));
   }
@@ -58,18 +58,18 @@ class LiveSessions implements LiveUpdates {
     const isOver =
       !update.isTest &&
       over?.subject === update.subject &&
-      Math.abs((over.to ?? 0) - (update.to ?? 0)) < correctionMs &&
-      clock.since(over.at) < rememberedMs;
+      Math.abs((over.to ?? 0) - (update.to ?? 0)) < maxCorrectionMs &&
+      clock.since(over.at) < endedUpdateMemoryMs;
     if (isOver) return "over";
-    await this._put(kind, update, shown);
+    await this._show(kind, update, shown);
     return shown ? "updated" : "started";
   }
 
   async end(kind: LiveUpdateKind) {
     if (!(await this._read(kind)).shown) return;
-    await this._kept.change((all) => void all.set(kind, { over: all.get(kind)?.over }));
-    await scheduleOf(this._context).remove(purpose, kind);
-    await createNotifications(this._context).cancel(purpose, looks[kind].id);
+    await this._store.change((all) => void all.set(kind, { over: all.get(kind)?.over }));
+    await getSchedule(this._context).remove(purpose, kind);
+    await getNotificationTray(this._context).cancel(purpose, notificationLooks[kind].id);
     this._context.emit("liveUpdate", { kind, update: null });
   }
 
@@ -77,29 +77,29 @@ class LiveSessions implements LiveUpdates {
     return (await this._read(kind)).shown ?? null;
   }
 
-  private async _read(kind: LiveUpdateKind): Promise<Kept> {
-    return (await this._kept.read()).get(kind) ?? {};
+  private async _read(kind: LiveUpdateKind): Promise<StoredUpdates> {
+    return (await this._store.read()).get(kind) ?? {};
   }
 
-  private async _put(kind: LiveUpdateKind, update: LiveUpdate, before?: LiveUpdate) {
+  private async _show(kind: LiveUpdateKind, update: LiveUpdate, before?: LiveUpdate) {
     const { title, body, from, to, flight } = update;
-    await this._kept.change((all) => {
+    await this._store.change((all) => {
       // Forgets the ended update as soon as another one is shown: most races end with the same texts.
       const over = update.isTest ? all.get(kind)?.over : undefined;
       all.set(kind, { shown: update, over });
     });
-    await scheduleOf(this._context).set(purpose, kind, (update.afterwards && to) ?? update.until, kind);
+    await getSchedule(this._context).set(purpose, kind, (update.afterwards && to) ?? update.until, kind);
     const live = { from, to, flight };
-    const notification = { purpose, ...looks[kind], title, body, channel, ongoing: true, live };
-    const shade = createNotifications(this._context);
+    const notification = { purpose, ...notificationLooks[kind], title, body, channel, ongoing: true, live };
+    const shade = getNotificationTray(this._context);
     // Only a changed text is worth a new push.
-    if (before?.title === title && before.body === body) await shade.reword(notification);
+    if (before?.title === title && before.body === body) await shade.updateText(notification);
     else await shade.show(notification);
     this._context.emit("liveUpdate", { kind, update });
   }
 
   /** Shows the texts for after the landing, or ends the update when its time is up. */
-  private async _moveOn(kind: LiveUpdateKind) {
+  private async _showNextStage(kind: LiveUpdateKind) {
     const { shown } = await this._read(kind);
     if (!shown) return;
     const { afterwards, ...rest } = shown;
@@ -107,7 +107,7 @@ class LiveSessions implements LiveUpdates {
       await this._finish(kind, "ended");
       return;
     }
-    await this._put(kind, { ...rest, ...afterwards }, shown);
+    await this._show(kind, { ...rest, ...afterwards }, shown);
   }
 
   private async _finish(kind: LiveUpdateKind, how: "dismissed" | "ended") {
@@ -116,18 +116,18 @@ class LiveSessions implements LiveUpdates {
     const { subject, to, isTest } = shown;
     // An update without an end time may only have ended for lack of news, and can be shown again.
     const isOver = !isTest && (how === "dismissed" || to !== undefined);
-    if (isOver) await this._kept.change((all) => void all.set(kind, { shown, over: { subject, to, at: clock.now() } }));
+    if (isOver) await this._store.change((all) => void all.set(kind, { shown, over: { subject, to, at: clock.now() } }));
     await this.end(kind);
   }
 
-  private async _countDown(kind: LiveUpdateKind) {
+  private async _updateCountdown(kind: LiveUpdateKind) {
     const { shown } = await this._read(kind);
     const left = (shown?.to ?? 0) - clock.now();
     if (!shown || left <= 0) return;
-    const { id } = looks[kind];
+    const { id } = notificationLooks[kind];
     const text = `${shown.body} (${formatTimeLeft(left)})`;
-    await createNotifications(this._context).rewordOnDesktop({ purpose, id }, shown.title, text);
+    await getNotificationTray(this._context).updateDesktopText({ purpose, id }, shown.title, text);
   }
 }
 
-export const createLiveUpdates = (context: HostContext): LiveUpdates => new LiveSessions(context);
+export const createLiveUpdates = (context: HostContext): LiveUpdates => new LiveUpdateStore(context);

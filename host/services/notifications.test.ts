@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { Notification, NotificationResponse } from "../../src/platform/notifications.ts";
 import { startBackground } from "../background.ts";
-import { startDesktop } from "../desktop/testing.ts";
+import { startTestDesktop } from "../desktop/testing.ts";
 import { type TestPlatform, testPlatform } from "../testing.ts";
 
 let device: TestPlatform;
@@ -64,7 +64,7 @@ test("removes normal notifications, but ongoing ones only when they are cancelle
 });
 
 test("shows plain text on the desktop while no client is open, and opens the app after a tap", async () => {
-  const desktop = await startDesktop(device.folder);
+  const desktop = await startTestDesktop(device.folder);
   try {
     const openApp = vi.fn();
     startBackground(device.context, device, openApp);
@@ -74,7 +74,7 @@ test("shows plain text on the desktop while no client is open, and opens the app
       { title: "Énergie", body: "$(id) &lt;b>5&lt;/b> &amp; more" },
       { title: "Zendra Kuvo", body: "" },
     ];
-    await vi.waitFor(() => expect(desktop.notices).toEqual(shown));
+    await vi.waitFor(() => expect(desktop.notifications).toEqual(shown));
     // When shown again, a notification replaces its old version on the desktop. When handled on another device, it is
     // closed there.
     await device.notifications.show(note(7));
@@ -88,7 +88,7 @@ test("shows plain text on the desktop while no client is open, and opens the app
     expect(await device.notifications.launchResponse()).toBeNull();
     // A notification that takes a reply stays until the user has replied.
     await device.notifications.show(note(8, { title: "Ann", actions: [{ id: "r", title: "Reply", inputLabel: "?" }] }));
-    await vi.waitFor(() => expect(desktop.notices.at(-1)).toMatchObject({ title: "Ann" }));
+    await vi.waitFor(() => expect(desktop.notifications.at(-1)).toMatchObject({ title: "Ann" }));
     desktop.tap("Ann");
     await vi.waitFor(() => expect(openApp).toHaveBeenCalledTimes(2));
     expect(await device.notifications.launchResponse()).toEqual({ purpose: "chat", id: 8, toAnswer: true });
@@ -99,11 +99,11 @@ test("shows plain text on the desktop while no client is open, and opens the app
 });
 
 test("closes a desktop notification when the tray has no more room for it", async () => {
-  const desktop = await startDesktop(device.folder);
+  const desktop = await startTestDesktop(device.folder);
   try {
     startBackground(device.context, device, () => undefined);
     await device.notifications.show(note(1));
-    await vi.waitFor(() => expect(desktop.notices).toHaveLength(1));
+    await vi.waitFor(() => expect(desktop.notifications).toHaveLength(1));
     for (let id = 2; id <= 101; id++) await device.notifications.show(note(id));
     await vi.waitFor(() => expect(desktop.closed).toEqual(["n1"]));
   } finally {

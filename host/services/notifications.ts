@@ -1,9 +1,9 @@
 import { join } from "node:path";
 import {
-  answerTo,
-  asleepMs,
+  findReplyAction,
+  clientTimeoutMs,
   type Channel,
-  mostShown,
+  maxShownNotifications,
   type Notification,
   type NotificationResponse,
   type Notifications,
@@ -15,43 +15,43 @@ import { clock } from "../../src/utils/clock.ts";
 import { errorText, log } from "../../src/utils/log.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import { type HostContext, oncePerHost, type SignedInBrowser } from "../context.ts";
-import type { DesktopNotice } from "../desktop/notice.ts";
+import type { DesktopNotification } from "../desktop/desktop.ts";
 import { SmallStore } from "../files/small_store.ts";
-import { backgroundWork, isOfPush } from "./background_work.ts";
-import { mustBeAhead, scheduleOf } from "./schedule.ts";
-import { webPushOf } from "./web_push.ts";
+import { getBackgroundWork, isPushNotification } from "./background_work.ts";
+import { requireFutureTime, getSchedule } from "./schedule.ts";
+import { getWebPushes } from "./web_push.ts";
 
 /** Maximum time between a tap and the start of the app. A later start has another cause. */
-const launchMs = 120_000;
+const maxLaunchDelayMs = 120_000;
 /** The host's own desktop, in the same form as the user's browsers. */
-const computer: SignedInBrowser = { id: "", isOnHostComputer: true };
+const hostDesktop: SignedInBrowser = { id: "", isOnHostComputer: true };
 
 /** Returns a function that tells whether a browser is on the same device as `other`. */
-const isWith =
+const isOnSameDevice =
   (other: SignedInBrowser | undefined) =>
   ({ id, isOnHostComputer: isHere }: SignedInBrowser) =>
     other !== undefined && (id === other.id || (isHere && other.isOnHostComputer));
 
-const keyOf = (purpose: string, id: number) => `${purpose} ${id}`;
+const getKey = (purpose: string, id: number) => `${purpose} ${id}`;
 
 /**
  * Stores scheduled notifications, shown notifications and their channels across restarts, like a phone's notification
  * tray.
  */
-export class Shade implements Notifications {
+export class NotificationTray implements Notifications {
   private readonly _context: HostContext;
   private readonly _shown: SmallStore<ShownNotification>;
   private readonly _channels: SmallStore<Channel>;
-  private readonly _onDesktop = new Map<string, DesktopNotice>();
+  private readonly _desktopNotifications = new Map<string, DesktopNotification>();
   /** Ids of pushes that were already shown, the newest last. */
-  private readonly _told = new Set<string>();
-  private _launch: { response: NotificationResponse; at: number } | undefined;
+  private readonly _shownPushIds = new Set<string>();
+  private _launchTap: { response: NotificationResponse; at: number } | undefined;
 
   constructor(context: HostContext) {
     this._context = context;
     this._shown = new SmallStore(join(context.folder, "host", "notifications.json"));
     this._channels = new SmallStore(join(context.folder, "host", "channels.json"));
-    scheduleOf(context).handle<ScheduledNotification>("notification", ({ at: _, ...notification }, lateMs) =>
+    getSchedule(context).setHandler<ScheduledNotification>("notification", ({ at: _, ...notification }, lateMs) =>
       this.post(notification, lateMs),
     );
   }
@@ -61,34 +61,34 @@ export class Shade implements Notifications {
   }
 
   /** Changes a shown notification without alerting the user again. */
-  async reword(notification: Notification) {
+  async updateText(notification: Notification) {
     const { purpose, id } = notification;
-    const before = (await this._shown.read()).get(keyOf(purpose, id));
+    const before = (await this._shown.read()).get(getKey(purpose, id));
     if (!before) return;
     const shown = { ...before, ...notification, channel: before.channel };
-    await this._shown.change((all) => void (all.has(keyOf(purpose, id)) && all.set(keyOf(purpose, id), shown)));
+    await this._shown.change((all) => void (all.has(getKey(purpose, id)) && all.set(getKey(purpose, id), shown)));
     this._context.emit("notification.shown", shown);
   }
   /** Changes the text only on the computer's desktop, which can't display a countdown of its own. */
-  async rewordOnDesktop({ purpose, id }: Pick<Notification, "purpose" | "id">, title: string, body: string) {
-    await this._onDesktop.get(keyOf(purpose, id))?.reword(title, body);
+  async updateDesktopText({ purpose, id }: Pick<Notification, "purpose" | "id">, title: string, body: string) {
+    await this._desktopNotifications.get(getKey(purpose, id))?.update(title, body);
   }
 
   async post(notification: Notification, lateMs: number) {
     const { purpose, id, push } = notification;
     if (push !== undefined) {
-      if (this._told.has(push)) return;
-      this._told.add(push);
-      for (const old of [...this._told].slice(0, -mostShown)) this._told.delete(old);
+      if (this._shownPushIds.has(push)) return;
+      this._shownPushIds.add(push);
+      for (const old of [...this._shownPushIds].slice(0, -maxShownNotifications)) this._shownPushIds.delete(old);
     }
-    const channel = await this._channelFor(notification.channel);
+    const channel = await this._getChannel(notification.channel);
     const shown: ShownNotification = { ...notification, channel, shownAt: clock.now(), lateMs };
     let forgotten: string[] = [];
     const put = (all: Map<string, ShownNotification>) => {
       // Deletes an older version first, so that the new one is added at the end.
-      all.delete(keyOf(purpose, id));
-      all.set(keyOf(purpose, id), shown);
-      const old = [...all].filter(([, { ongoing }]) => !ongoing).slice(0, -mostShown);
+      all.delete(getKey(purpose, id));
+      all.set(getKey(purpose, id), shown);
+      const old = [...all].filter(([, { ongoing }]) => !ongoing).slice(0, -maxShownNotifications);
       forgotten = old.map(([key]) => key);
       for (const key of forgotten) all.delete(key);
     };
@@ -97,17 +97,17 @@ export class Shade implements Notifications {
     this._context.emit("notification.shown", shown);
     // An open client removes these notifications itself, except one to which the user is replying.
     for (const key of forgotten) this._closeOnDesktop(key);
-    unawaited(this._bring(shown), "notification");
+    unawaited(this._showOnDevices(shown), "notification");
   }
 
   async schedule(notification: ScheduledNotification) {
-    mustBeAhead(notification.at);
+    requireFutureTime(notification.at);
     const { purpose, id, at } = notification;
-    await scheduleOf(this._context).set("notification", keyOf(purpose, id), at, notification);
+    await getSchedule(this._context).set("notification", getKey(purpose, id), at, notification);
   }
 
   async pending() {
-    return (await scheduleOf(this._context).all<ScheduledNotification>("notification")).map(({ what }) => what);
+    return (await getSchedule(this._context).all<ScheduledNotification>("notification")).map(({ what }) => what);
   }
   async shown() {
     return [...(await this._shown.read()).values()];
@@ -116,7 +116,7 @@ export class Shade implements Notifications {
   async cancel(purpose: string, id?: number) {
     const isMeant = (one: Notification) => one.purpose === purpose && (id === undefined || one.id === id);
     for (const one of (await this.pending()).filter(isMeant)) {
-      await scheduleOf(this._context).remove("notification", keyOf(purpose, one.id));
+      await getSchedule(this._context).remove("notification", getKey(purpose, one.id));
     }
     await this._remove(isMeant);
   }
@@ -125,16 +125,16 @@ export class Shade implements Notifications {
   }
 
   async respond(given: NotificationResponse) {
-    const response = await this._take(given);
+    const response = await this._completeResponse(given);
     if (response) this._context.emit("notification.response", response);
   }
   async dismiss(purpose: string, id: number) {
     await this._remove((one) => one.purpose === purpose && one.id === id && (!one.ongoing || one.live !== undefined));
   }
   async launchResponse() {
-    const launch = this._launch;
-    this._launch = undefined;
-    return launch && clock.now() - launch.at < launchMs ? launch.response : null;
+    const launch = this._launchTap;
+    this._launchTap = undefined;
+    return launch && clock.now() - launch.at < maxLaunchDelayMs ? launch.response : null;
   }
 
   async channels() {
@@ -163,7 +163,7 @@ export class Shade implements Notifications {
     return true;
   }
 
-  private async _channelFor(channel: Channel): Promise<Channel> {
+  private async _getChannel(channel: Channel): Promise<Channel> {
     const known = (await this._channels.read()).get(channel.id);
     if (known) return known;
     unawaited(this.createChannels([channel]), "notification channel");
@@ -174,13 +174,13 @@ export class Shade implements Notifications {
    * Completes the response with the stored payload and removes the notification. Undefined: the notification is already
    * gone, e.g. after a second tap.
    */
-  private async _take({
+  private async _completeResponse({
     purpose,
     id,
     actionId,
     input,
   }: NotificationResponse): Promise<NotificationResponse | undefined> {
-    const shown = (await this._shown.read()).get(keyOf(purpose, id));
+    const shown = (await this._shown.read()).get(getKey(purpose, id));
     if (!shown) return undefined;
     if (!shown.ongoing) await this._remove((one) => one === shown);
     return { purpose, id, payload: shown.payload, actionId, input };
@@ -199,63 +199,63 @@ export class Shade implements Notifications {
   }
 
   /** Shows the notification on all the user's devices, but only once on the device where a client is open. */
-  private async _bring(one: ShownNotification) {
+  private async _showOnDevices(one: ShownNotification) {
     const page = this._context.getClientBrowser();
-    const shownBy = isOfPush(one) ? backgroundWork(this._context).shownBy : undefined;
-    const isWithPage = isWith(page);
-    const showsIt = isWith(shownBy);
-    this._tell(one, (browser) => !isWithPage(browser) && !showsIt(browser));
-    if (!page || (await this._context.requestFromClient("alertsShownIn", [], asleepMs, null))) return;
-    if (await this._stands(one)) this._tell(one, (browser) => isWithPage(browser) && !showsIt(browser));
+    const shownBy = isPushNotification(one) ? getBackgroundWork(this._context).browserShowingPush : undefined;
+    const isWithPage = isOnSameDevice(page);
+    const showsIt = isOnSameDevice(shownBy);
+    this._sendToBrowsers(one, (browser) => !isWithPage(browser) && !showsIt(browser));
+    if (!page || (await this._context.requestFromClient("alertsShownIn", [], clientTimeoutMs, null))) return;
+    if (await this._isStillShown(one)) this._sendToBrowsers(one, (browser) => isWithPage(browser) && !showsIt(browser));
   }
 
-  private _tell(one: ShownNotification, isMeant: (browser: SignedInBrowser) => boolean) {
-    const push = webPushOf(this._context);
+  private _sendToBrowsers(one: ShownNotification, isMeant: (browser: SignedInBrowser) => boolean) {
+    const push = getWebPushes(this._context);
     unawaited(
       push.send(one, (browser) => !browser.isOnHostComputer && isMeant(browser)),
       "push",
     );
-    if (isMeant(computer)) unawaited(this._tellHere(one), "desktop notification");
+    if (isMeant(hostDesktop)) unawaited(this._showOnComputer(one), "desktop notification");
   }
 
   /** Shows the notification on the computer's desktop. Without a desktop, sends it to the computer's browser. */
-  private async _tellHere(one: ShownNotification) {
-    const { desktop, openApp } = backgroundWork(this._context);
+  private async _showOnComputer(one: ShownNotification) {
+    const { desktop, openApp } = getBackgroundWork(this._context);
     const notice = await desktop?.show(one.title, getBodyWithLateness(one), one.live !== undefined);
-    if (!notice) return webPushOf(this._context).send(one, ({ isOnHostComputer: isHere }) => isHere);
-    if (!(await this._stands(one))) return notice.close();
-    const key = keyOf(one.purpose, one.id);
+    if (!notice) return getWebPushes(this._context).send(one, ({ isOnHostComputer: isHere }) => isHere);
+    if (!(await this._isStillShown(one))) return notice.close();
+    const key = getKey(one.purpose, one.id);
     this._closeOnDesktop(key);
-    this._onDesktop.set(key, notice);
+    this._desktopNotifications.set(key, notice);
     const isTapped = await notice.tapped;
     // After the user has closed a live update on the desktop, its next countdown must not show it again.
-    if (one.live && this._onDesktop.get(key) === notice) this._onDesktop.delete(key);
+    if (one.live && this._desktopNotifications.get(key) === notice) this._desktopNotifications.delete(key);
     if (!isTapped) return;
     const { purpose, id } = one;
-    const isToAnswer = answerTo(one) !== undefined && (await this._stands(one));
-    const response = isToAnswer ? { purpose, id, toAnswer: true } : await this._take(one);
+    const isToAnswer = findReplyAction(one) !== undefined && (await this._isStillShown(one));
+    const response = isToAnswer ? { purpose, id, toAnswer: true } : await this._completeResponse(one);
     if (!response) return;
     const isAtPage =
       this._context.getClientBrowser()?.isOnHostComputer &&
-      (await this._context.requestFromClient("alertsShownIn", [], asleepMs, null)) === "page";
+      (await this._context.requestFromClient("alertsShownIn", [], clientTimeoutMs, null)) === "page";
     if (isAtPage) {
       this._context.emit("notification.response", response);
       return;
     }
-    this._launch = { response, at: clock.now() };
+    this._launchTap = { response, at: clock.now() };
     openApp?.();
   }
 
   /** Returns whether the notification was neither removed nor replaced. */
-  private async _stands(one: ShownNotification): Promise<boolean> {
-    return (await this._shown.read()).get(keyOf(one.purpose, one.id)) === one;
+  private async _isStillShown(one: ShownNotification): Promise<boolean> {
+    return (await this._shown.read()).get(getKey(one.purpose, one.id)) === one;
   }
 
   private _closeOnDesktop(key: string) {
-    unawaited(async () => this._onDesktop.get(key)?.close(), "desktop notification");
-    this._onDesktop.delete(key);
+    unawaited(async () => this._desktopNotifications.get(key)?.close(), "desktop notification");
+    this._desktopNotifications.delete(key);
   }
 }
 
 /** Returns the host's only instance, which alarms and pushes use too. */
-export const createNotifications = oncePerHost((context) => new Shade(context));
+export const getNotificationTray = oncePerHost((context) => new NotificationTray(context));

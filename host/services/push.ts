@@ -3,23 +3,23 @@ import { isFailure } from "../../src/platform/platform_error.ts";
 import { type JsonObject, readJsonObject } from "../../src/utils/exact_json.ts";
 import { errorText, log } from "../../src/utils/log.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
-import { CloudClient, cloudOf } from "../cloud/cloud_client.ts";
+import { CloudClient, getCloudConfig } from "../cloud/cloud_client.ts";
 import type { HostContext } from "../context.ts";
-import { browserPushesOf } from "./browser_pushes.ts";
-import { pushOf, receivePush } from "./receive_push.ts";
-import { createSecure } from "./secure_file.ts";
+import { getBrowserPushes } from "./browser_pushes.ts";
+import { parsePush, receivePush } from "./receive_push.ts";
+import { getSecureStore } from "./secure_store.ts";
 
 const logFailure = (error: unknown) => log(`push: ${errorText(error)}`, "host");
 
 /** Creates the push service. Pushes of a real cloud project arrive through the user's browsers. */
 export const createPush = (context: HostContext): Push =>
-  context.config.cloud?.local === false ? browserPushesOf(context) : createLocalPush(context);
+  context.config.cloud?.local === false ? getBrowserPushes(context) : createLocalPush(context);
 
 /** Receives pushes of the local cloud on one permanent connection, even while no client is open. */
 function createLocalPush(context: HostContext): Push {
   const client = new CloudClient(context);
-  const secure = createSecure(context);
-  const key = () => `pushToken.${cloudOf(context).projectId}`;
+  const secure = getSecureStore(context);
+  const key = () => `pushToken.${getCloudConfig(context).projectId}`;
   let listening: { token: string; stop: AbortController } | undefined;
 
   function listen(token: string) {
@@ -36,16 +36,16 @@ function createLocalPush(context: HostContext): Push {
       for (const event of events) {
         if (!event.startsWith("data: ")) continue;
         // Handles pushes one after the other, so that they are shown in the order of their arrival.
-        last = last.then(() => receivePush(context, pushOf(readJsonObject(event.slice(6))))).catch(logFailure);
+        last = last.then(() => receivePush(context, parsePush(readJsonObject(event.slice(6))))).catch(logFailure);
       }
     };
     const request = async () => {
       text = "";
-      return { url: `${cloudOf(context).base}/push/stream/${token}` };
+      return { url: `${getCloudConfig(context).base}/push/stream/${token}` };
     };
     const run = async () => {
       try {
-        await client.keepStream(request, stop.signal, take);
+        await client.keepStreamOpen(request, stop.signal, take);
       } catch (error) {
         if (!isFailure(error, "missing")) throw error;
         // The sender no longer knows the token. The next caller of `token` gets a new one.
@@ -67,7 +67,7 @@ function createLocalPush(context: HostContext): Push {
 
   let registering: Promise<string> | undefined;
   async function register(): Promise<string> {
-    const reply = await client.send({ url: `${cloudOf(context).base}/push/register` });
+    const reply = await client.send({ url: `${getCloudConfig(context).base}/push/register` });
     const token = (reply.body as JsonObject).text("token");
     await secure.set(key(), token);
     listen(token);
@@ -91,7 +91,7 @@ function createLocalPush(context: HostContext): Push {
       listening?.stop.abort();
       listening = undefined;
       await secure.delete(key());
-      await client.send({ method: "DELETE", url: `${cloudOf(context).base}/push/${token}` });
+      await client.send({ method: "DELETE", url: `${getCloudConfig(context).base}/push/${token}` });
     },
   };
 }

@@ -5,11 +5,11 @@ import { getAppearance } from "../../src/services/push_notifications.ts";
 import { clock } from "../../src/utils/clock.ts";
 import { asText, type JsonObject } from "../../src/utils/exact_json.ts";
 import type { HostContext } from "../context.ts";
-import { backgroundWork } from "./background_work.ts";
-import { createNotifications } from "./notifications.ts";
+import { getBackgroundWork } from "./background_work.ts";
+import { getNotificationTray } from "./notifications.ts";
 
 /** Parses a push as senders write it. All values in `data` become texts. */
-export function pushOf(sent: JsonObject): PushMessage {
+export function parsePush(sent: JsonObject): PushMessage {
   const shown = sent.object("notification", undefined);
   return {
     data: Object.fromEntries([...(sent.object("data", undefined) ?? [])].map(([key, value]) => [key, String(value)])),
@@ -21,7 +21,7 @@ export function pushOf(sent: JsonObject): PushMessage {
  * Maximum time for the client to take a push. A phone that has fallen asleep stays connected for a while but doesn't
  * answer.
  */
-const pageMs = 5000;
+const clientTimeoutMs = 5000;
 
 /**
  * Handles a push, however it arrived. An open client gets it first. If no client takes it, the host shows its
@@ -30,7 +30,7 @@ const pageMs = 5000;
 export async function receivePush(context: HostContext, sent: PushMessage): Promise<boolean> {
   // A client that reloads may have shown the push without confirming it. The id prevents a second notification.
   const push = { ...sent, id: randomUUID() };
-  if (await context.requestFromClient("push", [push, clock.now() + pageMs], pageMs, false)) return true;
+  if (await context.requestFromClient("push", [push, clock.now() + clientTimeoutMs], clientTimeoutMs, false)) return true;
   const { data, notification } = push;
   // The background handler shows its own notification for chat messages.
   if (notification && data.sendbird === undefined) {
@@ -38,8 +38,8 @@ export async function receivePush(context: HostContext, sent: PushMessage): Prom
     // Uses the same look and tap target as a notification of the open app.
     const appearance = getAppearance(data, await getNotificationChannelsModifiers());
     const told = { purpose: "push", id: randomInt(2 ** 31), push: push.id, title, body };
-    await createNotifications(context).show({ ...told, ...appearance });
+    await getNotificationTray(context).show({ ...told, ...appearance });
   }
-  await backgroundWork(context).push?.(push);
+  await getBackgroundWork(context).handlePush?.(push);
   return false;
 }

@@ -4,20 +4,20 @@ import type { RemoteConfig } from "../../src/platform/cloud.ts";
 import { clock } from "../../src/utils/clock.ts";
 import { type JsonObject, readJson } from "../../src/utils/exact_json.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
-import { addressOf, CloudClient, cloudOf } from "../cloud/cloud_client.ts";
-import { announceOwnInstallation, sdkVersion } from "../cloud/installation.ts";
+import { getServiceUrl, CloudClient, getCloudConfig } from "../cloud/cloud_client.ts";
+import { registerHostInstallation, sdkVersion } from "../cloud/installation.ts";
 import type { HostContext } from "../context.ts";
 import { SmallStore } from "../files/small_store.ts";
 
 /** The last values of one cloud project, as stored on disk. */
-interface Held {
+interface StoredConfig {
   values: Record<string, string>;
   etag: string;
   version: string;
   fetchedAt: number;
 }
 
-const nothing: Held = { values: {}, etag: "*", version: "0", fetchedAt: 0 };
+const emptyConfig: StoredConfig = { values: {}, etag: "*", version: "0", fetchedAt: 0 };
 
 /**
  * Creates the service for texts that the cloud project's owner can change at any time. After the first use, changes
@@ -25,27 +25,27 @@ const nothing: Held = { values: {}, etag: "*", version: "0", fetchedAt: 0 };
  */
 export function createRemoteConfig(context: HostContext): RemoteConfig {
   const client = new CloudClient(context);
-  const store = new SmallStore<Held>(join(context.folder, "host", "remote_config.json"));
+  const store = new SmallStore<StoredConfig>(join(context.folder, "host", "remote_config.json"));
   const stop = new AbortController();
   context.onShutdown(() => stop.abort());
-  let known: Awaited<ReturnType<typeof announceOwnInstallation>> | undefined;
+  let known: Awaited<ReturnType<typeof registerHostInstallation>> | undefined;
   let listening = false;
-  let fetching: Promise<Held> | undefined;
+  let fetching: Promise<StoredConfig> | undefined;
 
-  const held = async () => (await store.read()).get(cloudOf(context).projectId) ?? nothing;
+  const held = async () => (await store.read()).get(getCloudConfig(context).projectId) ?? emptyConfig;
 
   async function installation() {
-    if (!known || Date.now() >= known.goodUntil) known = await announceOwnInstallation(context, client);
+    if (!known || Date.now() >= known.goodUntil) known = await registerHostInstallation(context, client);
     return known;
   }
 
   const namespaceAt = (host: string) => {
-    const cloud = cloudOf(context);
-    return `${addressOf(cloud, host)}/v1/projects/${cloud.projectId}/namespaces/firebase`;
+    const cloud = getCloudConfig(context);
+    return `${getServiceUrl(cloud, host)}/v1/projects/${cloud.projectId}/namespaces/firebase`;
   };
 
-  async function fetchNow(): Promise<Held> {
-    const cloud = cloudOf(context);
+  async function fetchNow(): Promise<StoredConfig> {
+    const cloud = getCloudConfig(context);
     const { fid, token } = await installation();
     const old = await held();
     const { status, headers, body } = await client.send({
@@ -59,7 +59,7 @@ export function createRemoteConfig(context: HostContext): RemoteConfig {
         sdk_version: "12.19.0",
       },
     });
-    let fresh: Held = { ...old, fetchedAt: clock.now() };
+    let fresh: StoredConfig = { ...old, fetchedAt: clock.now() };
     const answer = status === 304 ? undefined : (body as JsonObject);
     const state = answer?.text("state", "UPDATE") ?? "NO_CHANGE";
     if (answer && state !== "NO_CHANGE") {
@@ -88,7 +88,7 @@ export function createRemoteConfig(context: HostContext): RemoteConfig {
   async function listen() {
     let text = "";
     const request = async () => {
-      const cloud = cloudOf(context);
+      const cloud = getCloudConfig(context);
       const { fid, token } = await installation();
       text = "";
       return {
@@ -114,7 +114,7 @@ export function createRemoteConfig(context: HostContext): RemoteConfig {
         if (version) unawaited(catchUp(Number(version)), "remote configuration");
       }
     };
-    await client.keepStream(request, stop.signal, take);
+    await client.keepStreamOpen(request, stop.signal, take);
   }
 
   /** Loads the values until they have this version. Some servers get a new version seconds after its announcement. */
@@ -136,7 +136,7 @@ export function createRemoteConfig(context: HostContext): RemoteConfig {
 
   return {
     async fetch(minimumAgeSeconds) {
-      cloudOf(context);
+      getCloudConfig(context);
       listenOnce();
       const { fetchedAt, values } = await held();
       return clock.since(fetchedAt) < minimumAgeSeconds * 1000 ? values : (await refresh()).values;

@@ -9,7 +9,7 @@ import { clock } from "../../src/utils/clock.ts";
 import { syncClockWithGame } from "../game_clock.ts";
 import type { HostConfig } from "../host_config.ts";
 import { type TestPlatform, testPlatform } from "../testing.ts";
-import { backgroundWork } from "./background_work.ts";
+import { getBackgroundWork } from "./background_work.ts";
 
 const noon = Date.UTC(2026, 5, 1, 12);
 const minute = 60_000;
@@ -152,7 +152,7 @@ test("shows nothing too early if the computer's clock is hours ahead at the star
   await device.end();
   await start(noon + 300 * minute);
   const ask = vi.fn(async () => clock.stopAt(noon + minute));
-  backgroundWork(device.context).askGame = ask;
+  getBackgroundWork(device.context).requestGameTime = ask;
   expect(await pendingIds()).toEqual([1]);
   await vi.waitFor(() => expect(ask).toHaveBeenCalled());
   await new Promise((done) => setTimeout(done, 20));
@@ -185,7 +185,7 @@ test("shows an alarm as a ringing notification and removes it when the alarm is 
 
 test("runs tasks by name, and a periodic one only once after several missed times", async () => {
   const run = vi.fn(async () => true);
-  backgroundWork(device.context).task = run;
+  getBackgroundWork(device.context).runTask = run;
   const { tasks } = device;
   await tasks.registerPeriodic("widgets", "refresh", 900);
   await vi.waitFor(() => expect(run).toHaveBeenCalledTimes(1));

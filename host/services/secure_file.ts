@@ -13,7 +13,7 @@ interface SecureStore {
 }
 
 /** Returns the host's only store for passwords, tokens and cookies. Backups don't include its file. */
-export const createSecure = oncePerHost((context: HostContext): SecureStore => {
+export const getSecureStore = oncePerHost((context: HostContext): SecureStore => {
   const file = new SmallStore<string>(join(context.folder, "host", "secrets.json"));
   const store: SecureStore = {
     async get(key) {

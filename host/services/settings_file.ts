@@ -3,23 +3,23 @@ import type { SettingsStore, SettingValue } from "../../src/platform/stores.ts";
 import { secretSettings } from "../../src/services/prefs_table.ts";
 import { errorText, log } from "../../src/utils/log.ts";
 import type { HostContext } from "../context.ts";
-import { addToFile, makePrivateFolder, readIfThere, replaceFile, rewriteFile } from "../files/atomic.ts";
-import { tellUnreadable } from "../files/storage_state.ts";
+import { appendToFile, makePrivateFolder, readFileIfExists, replaceFile, rewriteFile } from "../files/atomic_files.ts";
+import { reportDamagedFile } from "../files/storage_state.ts";
 
 const storeName = "app_preferences";
 /**
  * Maximum number of characters that are added before the file is rewritten. Long lists are stored as a whole each time,
  * so a few outdated lines can take up hundreds of megabytes.
  */
-const mostGrowth = 16_000_000;
+const maxGrowth = 16_000_000;
 const header = `${JSON.stringify({ version: 1, storeVersion: 1 })}\n`;
-const note = (text: string) => log(text, "PrefsDB");
+const logMessage = (text: string) => log(text, "PrefsDB");
 
 /** A changed setting. Undefined: the key is removed. */
 type Change = [key: string, value: SettingValue | undefined];
 type Values = Map<string, unknown>;
 
-function toLine([key, value]: readonly [string, unknown]): string {
+function formatLine([key, value]: readonly [string, unknown]): string {
   if (value === undefined) return `${JSON.stringify({ key, store: storeName, deleted: true })}\n`;
   // JSON.stringify doesn't support 64-bit integers.
   const text = typeof value === "bigint" ? String(value) : JSON.stringify(value);
@@ -27,9 +27,9 @@ function toLine([key, value]: readonly [string, unknown]): string {
 }
 
 /** All lines of a batch but the last carry `more`; an incomplete batch is ignored. */
-const toLines = (changes: Change[]): string[] =>
+const formatBatch = (changes: Change[]): string[] =>
   changes.map((change, place) =>
-    place < changes.length - 1 ? `{"more":true,${toLine(change).slice(1)}` : toLine(change),
+    place < changes.length - 1 ? `{"more":true,${formatLine(change).slice(1)}` : formatLine(change),
   );
 
 const canBeStored = (value: unknown): value is SettingValue =>
@@ -43,7 +43,7 @@ const canBeStored = (value: unknown): value is SettingValue =>
  * Applies the changes. Returns true if a former value was secret or has been deleted, and must therefore disappear from
  * the file.
  */
-function apply(values: Values, changes: Iterable<readonly [string, unknown]>): boolean {
+function applyChanges(values: Values, changes: Iterable<readonly [string, unknown]>): boolean {
   let leavesSecret = false;
   for (const [key, value] of changes) {
     const former = values.get(key);
@@ -59,14 +59,14 @@ function apply(values: Values, changes: Iterable<readonly [string, unknown]>): b
  * Returns the change in this line, or undefined for the header. Integers above 2^53 become a bigint, to keep all
  * digits.
  */
-function readLine(line: string): { change: [string, unknown]; more: boolean } | undefined {
+function parseLine(line: string): { change: [string, unknown]; more: boolean } | undefined {
   const { key, store, value, deleted, more } = JSON.parse(line) as Record<string, unknown>;
   if (typeof key !== "string" || store !== storeName) return undefined;
   const digits = Number.isInteger(value) && !Number.isSafeInteger(value) && /"value":(-?\d+)\}$/.exec(line)?.[1];
   return { change: [key, deleted ? undefined : digits ? BigInt(digits) : value], more: more === true };
 }
 
-interface Work {
+interface QueuedCall {
   /** Empty: the request only reads. */
   changes: Change[];
   done(values: Values): void;
@@ -81,15 +81,15 @@ class SettingsFile implements SettingsStore {
   private readonly _folder: string;
   private readonly _path: string;
   private _values: Values | undefined;
-  private _lines = 0;
+  private _lineCount = 0;
   /** Number of characters added since the file was rewritten, or its whole length if an earlier run wrote it. */
-  private _growth = 0;
+  private _addedLength = 0;
   /** Whether the end of the file may be damaged. The next write then replaces the file. */
-  private _broken = false;
+  private _isDamaged = false;
   /** Whether an outdated line contains a secret or deleted value. */
   private _hasOldSecret = false;
-  private _queue: Work[] = [];
-  private _working = false;
+  private _queue: QueuedCall[] = [];
+  private _isRunning = false;
 
   constructor(folder: string) {
     this._folder = join(folder, "documents", "database");
@@ -97,55 +97,55 @@ class SettingsFile implements SettingsStore {
   }
 
   get(key: string) {
-    return this._do([], (values) => values.get(key));
+    return this._enqueue([], (values) => values.get(key));
   }
   all(): Promise<[string, unknown][]> {
-    return this._do([], (values) => [...values]);
+    return this._enqueue([], (values) => [...values]);
   }
   put(key: string, value: SettingValue) {
     return this.putAll([[key, value]]);
   }
   remove(key: string) {
-    return this._do([[key, undefined]], () => undefined);
+    return this._enqueue([[key, undefined]], () => undefined);
   }
   async putAll(entries: [string, SettingValue][]) {
     for (const [key, value] of entries) {
       if (typeof key !== "string") throw new Error("A key must be a text");
       if (!canBeStored(value)) throw new Error("The value is of a kind that can't be stored");
     }
-    await this._do(entries, () => undefined);
+    await this._enqueue(entries, () => undefined);
   }
 
-  private _do<R>(changes: Change[], result: (values: Values) => R): Promise<R> {
+  private _enqueue<R>(changes: Change[], result: (values: Values) => R): Promise<R> {
     return new Promise((done, fail) => {
       this._queue.push({ changes, done: (values) => done(result(values)), fail });
-      if (this._working) return;
-      this._working = true;
-      queueMicrotask(() => void this._work());
+      if (this._isRunning) return;
+      this._isRunning = true;
+      queueMicrotask(() => void this._runQueue());
     });
   }
 
-  private async _work() {
+  private async _runQueue() {
     while (this._queue.length > 0) {
       const reads = this._queue[0]?.changes.length === 0;
       const end = this._queue.findIndex(({ changes }) => (changes.length === 0) !== reads);
       const works = this._queue.splice(0, end < 0 ? this._queue.length : end);
       try {
-        this._values ??= await this._open();
+        this._values ??= await this._load();
         if (!reads) await this._write(this._values, works);
         for (const work of works) work.done(this._values);
-        if (!reads) await this._tidy(this._values);
+        if (!reads) await this._compact(this._values);
       } catch (error) {
         for (const work of works) work.fail(error);
       }
     }
-    this._working = false;
+    this._isRunning = false;
   }
 
-  private async _open(): Promise<Values> {
+  private async _load(): Promise<Values> {
     try {
       makePrivateFolder(this._folder);
-      const bytes = await readIfThere(this._path);
+      const bytes = await readFileIfExists(this._path);
       const lines = Buffer.from(bytes ?? [])
         .toString("utf8")
         .split("\n");
@@ -154,10 +154,10 @@ class SettingsFile implements SettingsStore {
       const together: [string, unknown][] = [];
       const unreadable = lines.filter((line) => {
         try {
-          const read = line && readLine(line);
+          const read = line && parseLine(line);
           if (!read) return false;
           together.push(read.change);
-          if (!read.more && apply(values, together.splice(0))) this._hasOldSecret = true;
+          if (!read.more && applyChanges(values, together.splice(0))) this._hasOldSecret = true;
           return false;
         } catch {
           return true;
@@ -166,49 +166,49 @@ class SettingsFile implements SettingsStore {
       // An unreadable last line was being written when the process ended. Any other damage happened later, so the
       // damaged file is kept for repair. The same goes for a file with a single line: some file systems leave only zero
       // bytes after a power cut.
-      if (unreadable.length > 0) note(`Dropped ${unreadable.length} unreadable line(s) of the settings file`);
+      if (unreadable.length > 0) logMessage(`Dropped ${unreadable.length} unreadable line(s) of the settings file`);
       if (unreadable.some((line) => line !== lines.at(-1) || lines.length === 1)) {
         await replaceFile(`${this._path}.damaged`, bytes!);
-        tellUnreadable(`${this._path}.damaged`);
+        reportDamagedFile(`${this._path}.damaged`);
       }
-      this._lines = lines.length - 1;
-      this._growth = bytes?.length ?? 0;
-      this._broken = unreadable.length > 0 || together.length > 0 || lines.at(-1) !== "" || lines.length === 1;
+      this._lineCount = lines.length - 1;
+      this._addedLength = bytes?.length ?? 0;
+      this._isDamaged = unreadable.length > 0 || together.length > 0 || lines.at(-1) !== "" || lines.length === 1;
       // An existing file isn't rewritten on opening: a command may read it beside a running host, whose next line would
       // go to the replaced file.
-      if (!bytes) await this._tidy(values);
-      note(`Preferences database initialized at ${this._path}`);
+      if (!bytes) await this._compact(values);
+      logMessage(`Preferences database initialized at ${this._path}`);
       return values;
     } catch (error) {
-      note(`CRITICAL: Failed to initialize preferences database: ${errorText(error)}`);
+      logMessage(`CRITICAL: Failed to initialize preferences database: ${errorText(error)}`);
       throw error;
     }
   }
 
-  private async _write(values: Values, works: Work[]) {
+  private async _write(values: Values, works: QueuedCall[]) {
     const changes = works.flatMap((work) => work.changes);
     // Appends to the file if possible. That needs hardly any disk space, and deletions take effect at once.
-    if (!this._broken && (await this._add(works))) {
-      if (apply(values, changes)) this._hasOldSecret = true;
+    if (!this._isDamaged && (await this._append(works))) {
+      if (applyChanges(values, changes)) this._hasOldSecret = true;
       return;
     }
     const next = new Map(values);
-    apply(next, changes);
+    applyChanges(next, changes);
     await this._rewrite(next, replaceFile);
-    apply(values, changes);
+    applyChanges(values, changes);
   }
 
   /** Appends the changes. Returns false on failure, when a part may have been written. */
-  private async _add(works: Work[]): Promise<boolean> {
+  private async _append(works: QueuedCall[]): Promise<boolean> {
     try {
-      const lines = works.flatMap(({ changes }) => toLines(changes));
+      const lines = works.flatMap(({ changes }) => formatBatch(changes));
       const text = lines.join("");
-      await addToFile(this._path, text);
-      this._lines += lines.length;
-      this._growth += text.length;
+      await appendToFile(this._path, text);
+      this._lineCount += lines.length;
+      this._addedLength += text.length;
       return true;
     } catch {
-      this._broken = true;
+      this._isDamaged = true;
       return false;
     }
   }
@@ -217,23 +217,23 @@ class SettingsFile implements SettingsStore {
    * Rewrites the file if it contains too many outdated lines or an old secret. On a full disk, the file stays as it is
    * until the next write.
    */
-  private async _tidy(values: Values) {
-    const obsolete = this._lines - 1 - values.size;
-    const isLong = obsolete > 0 && this._growth > mostGrowth;
-    const isDue = this._broken || this._hasOldSecret || isLong;
-    if (!isDue && (obsolete <= 5 || obsolete * 5 <= this._lines)) return;
+  private async _compact(values: Values) {
+    const obsolete = this._lineCount - 1 - values.size;
+    const isLong = obsolete > 0 && this._addedLength > maxGrowth;
+    const isDue = this._isDamaged || this._hasOldSecret || isLong;
+    if (!isDue && (obsolete <= 5 || obsolete * 5 <= this._lineCount)) return;
     try {
       await this._rewrite(values, rewriteFile);
     } catch (error) {
-      note(`The settings file can't be rewritten: ${errorText(error)}`);
+      logMessage(`The settings file can't be rewritten: ${errorText(error)}`);
     }
   }
 
   private async _rewrite(values: Values, write: typeof replaceFile) {
-    await write(this._path, header + [...values].map(toLine).join(""));
-    this._lines = values.size + 1;
-    this._growth = 0;
-    this._broken = false;
+    await write(this._path, header + [...values].map(formatLine).join(""));
+    this._lineCount = values.size + 1;
+    this._addedLength = 0;
+    this._isDamaged = false;
     this._hasOldSecret = false;
   }
 }

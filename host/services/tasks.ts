@@ -3,8 +3,8 @@ import { clock } from "../../src/utils/clock.ts";
 import { log } from "../../src/utils/log.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import type { HostContext } from "../context.ts";
-import { backgroundWork } from "./background_work.ts";
-import { scheduleOf } from "./schedule.ts";
+import { getBackgroundWork } from "./background_work.ts";
+import { getSchedule } from "./schedule.ts";
 
 interface Task {
   uniqueName: string;
@@ -16,12 +16,12 @@ interface Task {
 
 /** Runs named tasks with or without a client, also after a restart. */
 export function createTasks(context: HostContext): BackgroundTasks {
-  const schedule = scheduleOf(context);
+  const schedule = getSchedule(context);
   const plan = (task: Task, seconds: number) =>
     schedule.set("task", task.uniqueName, clock.now() + seconds * 1000, task);
 
   async function run({ taskName, input }: Task) {
-    const done = await backgroundWork(context).task?.(taskName, input);
+    const done = await getBackgroundWork(context).runTask?.(taskName, input);
     if (!done) log(`The task ${taskName} ${done === false ? "failed" : "has nobody to do it"}`, "host");
   }
   const deliver = async (task: Task) => {
@@ -29,7 +29,7 @@ export function createTasks(context: HostContext): BackgroundTasks {
     if (task.everySeconds !== undefined) await plan({ ...task }, task.everySeconds);
     unawaited(run(task), task.taskName);
   };
-  schedule.handle("task", deliver, ({ everySeconds = Number.POSITIVE_INFINITY }) => everySeconds * 1000);
+  schedule.setHandler("task", deliver, ({ everySeconds = Number.POSITIVE_INFINITY }) => everySeconds * 1000);
 
   return {
     async registerPeriodic(uniqueName, taskName, everySeconds) {

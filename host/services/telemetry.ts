@@ -5,12 +5,12 @@ import { clock } from "../../src/utils/clock.ts";
 import type { JsonWritable } from "../../src/utils/exact_json.ts";
 import { redactSecrets } from "../../src/utils/log.ts";
 import { CloudClient } from "../cloud/cloud_client.ts";
-import { installationId } from "../cloud/installation.ts";
+import { getInstallationId } from "../cloud/installation.ts";
 import type { HostContext } from "../context.ts";
-import { addToFile, makePrivateFolder } from "../files/atomic.ts";
+import { appendToFile, makePrivateFolder } from "../files/atomic_files.ts";
 
-const mostBytes = 1_000_000;
-const mostLines = 60;
+const maxBytes = 1_000_000;
+const maxLogLines = 60;
 
 /**
  * Creates the service for usage statistics and crash reports. With the local cloud, both go to a file in the data
@@ -29,8 +29,8 @@ export function createTelemetry(context: HostContext): Telemetry {
     const folder = join(context.folder, "host");
     const path = join(folder, "telemetry.log");
     makePrivateFolder(folder);
-    if (((await stat(path).catch(() => null))?.size ?? 0) > mostBytes) await rename(path, `${path}.old`);
-    await addToFile(path, `${clock.date().toISOString()} ${kind} ${redactSecrets(text)}\n`);
+    if (((await stat(path).catch(() => null))?.size ?? 0) > maxBytes) await rename(path, `${path}.old`);
+    await appendToFile(path, `${clock.date().toISOString()} ${kind} ${redactSecrets(text)}\n`);
   }
   const note = (kind: string, text: string) => {
     writing = writing.then(() => append(kind, text)).catch(() => undefined);
@@ -53,7 +53,7 @@ export function createTelemetry(context: HostContext): Telemetry {
     ]);
     const events = [{ name, params: Object.fromEntries(clean) }];
     await post(`https://www.google-analytics.com/mp/collect?${query}`, {
-      client_id: await installationId(context).catch(() => "unknown"),
+      client_id: await getInstallationId(context).catch(() => "unknown"),
       user_properties: properties,
       events,
     });
@@ -67,7 +67,7 @@ export function createTelemetry(context: HostContext): Telemetry {
       if (cloud?.local) await note("property", `${name} ${value}`);
     },
     async crashLine(text) {
-      lines = [...lines, redactSecrets(text)].slice(-mostLines);
+      lines = [...lines, redactSecrets(text)].slice(-maxLogLines);
     },
     async crashReport(error, stack, reason) {
       if (!cloud) return;

@@ -3,12 +3,12 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { getCACertificates, setDefaultCACertificates } from "node:tls";
 import { afterAll, afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { BrowserNotice } from "../../src/platform/browser_notice.ts";
+import type { WebNotification } from "../../src/platform/web_notification.ts";
 import type { Notification } from "../../src/platform/notifications.ts";
 import type { ClientRequests } from "../../src/platform/platform.ts";
 import { clock } from "../../src/utils/clock.ts";
 import { startBackground } from "../background.ts";
-import { startDesktop, type TestDesktop } from "../desktop/testing.ts";
+import { startTestDesktop, type TestDesktop } from "../desktop/testing.ts";
 import { type TestPlatform, testPlatform } from "../testing.ts";
 import {
   type PushResponse,
@@ -17,7 +17,7 @@ import {
   startPushServer,
   TestSubscriber,
 } from "../testing_push.ts";
-import { webPushOf } from "./web_push.ts";
+import { getWebPushes } from "./web_push.ts";
 
 const trusted = getCACertificates();
 /** Folder of the push service's certificate. All tests share it, as creating a certificate is slow. */
@@ -28,7 +28,7 @@ let host: TestPlatform;
 let server: PushServer;
 let browsers: Map<string, TestSubscriber>;
 /** Pushes that the browsers have received. */
-let read: { to: string; headers: ReceivedPush["headers"]; notice: BrowserNotice & { takenBack: string[] } }[];
+let read: { to: string; headers: ReceivedPush["headers"]; notice: WebNotification & { takenBack: string[] } }[];
 /** The push service's next responses. Without any, it responds with 201. */
 let answers: (PushResponse | Promise<PushResponse>)[];
 let desktop: TestDesktop | undefined;
@@ -53,7 +53,7 @@ afterEach(async () => {
 
 /** Simulates a user who opens the app in this browser. Returns a function that closes the app. */
 function open(id: string, seesAlerts: Awaited<ReturnType<ClientRequests["alertsShownIn"]>> = "page") {
-  host.letIn.add(id);
+  host.signedInIds.add(id);
   Object.assign(host.browser, { id, isOnHostComputer: id === "computer" });
   return host.handleRequest("alertsShownIn", async () => seesAlerts);
 }
@@ -87,14 +87,14 @@ test.each([
   ["on the desktop while the computer's client is hidden", ["computer", null], true, ["desktop", "phone", "tablet"]],
 ] as const)("shows an alert once on each device: %s", async (_, page, hasDesktop, expected) => {
   if (hasDesktop) {
-    desktop = await startDesktop(host.folder);
+    desktop = await startTestDesktop(host.folder);
     startBackground(host.context, host, () => undefined);
   }
   await subscribe(...all);
   const close = page && open(page[0], page[1]);
   const reached = (title: string) => {
     const pushed = read.filter(({ notice }) => notice.title === title).map(({ to }) => to);
-    return [...pushed, ...(desktop?.notices ?? []).filter((one) => one.title === title).map(() => "desktop")].sort();
+    return [...pushed, ...(desktop?.notifications ?? []).filter((one) => one.title === title).map(() => "desktop")].sort();
   };
   await alert("Energy");
   await vi.waitFor(() => expect(reached("Energy")).toEqual([...expected].sort()));
@@ -114,7 +114,7 @@ test("needs no subscription of the computer's browser if the desktop shows notif
   await subscribe("computer");
   const { key } = await waysOf("computer");
   expect(await waysOf("phone")).toEqual({ key, atComputer: true });
-  desktop = await startDesktop(host.folder);
+  desktop = await startTestDesktop(host.folder);
   startBackground(host.context, host, () => undefined);
   expect([await waysOf("phone"), await waysOf("computer")]).toEqual([
     { key, atComputer: true },
@@ -174,9 +174,9 @@ test("accepts a new push address only from the browser's own service worker", as
   const renew = (key: string, to: string, url = server.url) => {
     const next = new TestSubscriber(`${url}/${to}`);
     browsers.set(to, next);
-    return webPushOf(host.context).renew(key, JSON.stringify(next.subscription));
+    return getWebPushes(host.context).renewSubscription(key, JSON.stringify(next.subscription));
   };
-  host.letIn.delete("tablet");
+  host.signedInIds.delete("tablet");
   expect(await renew("tablet's key", "signed out")).toBeNull();
   expect(await renew("a guess", "stranger")).toBeNull();
   expect(await renew("phone's key", "plain", "http://127.0.0.1")).toBeNull();
@@ -201,11 +201,11 @@ test("reports a push service that refuses a push, and follows no redirects", asy
 
 test("sends nothing to a signed-out browser, even after it signs in again", async () => {
   await subscribe("phone", "tablet");
-  host.letIn.delete("phone");
+  host.signedInIds.delete("phone");
   await alert("Energy");
   await vi.waitFor(() => expect(told()).toEqual(["tablet: Energy"]));
-  await webPushOf(host.context).forgetSignedOut();
-  host.letIn.add("phone");
+  await getWebPushes(host.context).removeSignedOut();
+  host.signedInIds.add("phone");
   await alert("Nerve");
   await vi.waitFor(() => expect(told()).toEqual(["tablet: Energy", "tablet: Nerve"]));
   await subscribe("phone");

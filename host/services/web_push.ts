@@ -2,7 +2,7 @@ import { createHash, generateKeyPairSync } from "node:crypto";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { buildPushPayload } from "@block65/webcrypto-web-push";
-import { type BrowserNotice, browserNoticeOf, tagOf } from "../../src/platform/browser_notice.ts";
+import { type WebNotification, toWebNotification, getNotificationTag } from "../../src/platform/web_notification.ts";
 import type { ShownNotification } from "../../src/platform/notifications.ts";
 import { PlatformError } from "../../src/platform/platform_error.ts";
 import type { BrowserSubscription, PushWays, WebPush } from "../../src/platform/web_push.ts";
@@ -13,17 +13,17 @@ import { errorText, keepOutOfLogs, log } from "../../src/utils/log.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import { type HostContext, oncePerHost, type SignedInBrowser } from "../context.ts";
 import { SmallStore } from "../files/small_store.ts";
-import { backgroundWork } from "./background_work.ts";
-import { createSecure } from "./secure_file.ts";
+import { getBackgroundWork } from "./background_work.ts";
+import { getSecureStore } from "./secure_store.ts";
 
 /** Maximum age of a notification that is pushed. Older ones are outdated, and the user finds them in the tray. */
-const usefulMs = 3_600_000;
-const requestMs = 10_000;
-const firstWaitMs = 5000;
-const longestWaitMs = 60_000;
+const maxAgeMs = 3_600_000;
+const requestTimeoutMs = 10_000;
+const minRetryPauseMs = 5000;
+const maxRetryPauseMs = 60_000;
 /** Maximum number of characters. A push can hold 4 kB, and phones show less. */
-const mostLetters = { title: 100, body: 500 };
-const mostTakenBack = 10;
+const maxLengths = { title: 100, body: 500 };
+const maxRemovedTags = 10;
 
 const keysName = "webPushKeys";
 
@@ -41,9 +41,9 @@ interface Subscriber extends BrowserSubscription {
   key?: string;
 }
 /** Notifications that wait to be sent, by tag, the oldest first. */
-type Waiting = Map<string, ShownNotification>;
+type PushQueue = Map<string, ShownNotification>;
 
-function newKeys(): Keys {
+function createKeys(): Keys {
   const { x, y, d } = generateKeyPairSync("ec", { namedCurve: "P-256" }).privateKey.export({ format: "jwk" });
   const point = Buffer.concat([Buffer.from([4]), Buffer.from(x!, "base64url"), Buffer.from(y!, "base64url")]);
   return { publicKey: point.toString("base64url"), privateKey: d! };
@@ -54,26 +54,26 @@ export class WebPushes implements WebPush {
   private readonly _context: HostContext;
   /** Subscriptions by browser id. */
   private readonly _subscribers: SmallStore<Subscriber>;
-  private readonly _waiting = new Map<string, Waiting>();
+  private readonly _queues = new Map<string, PushQueue>();
   /** Tags of removed notifications. A browser may still show them until its next push, which contains these tags. */
-  private readonly _takenBack = new Set<string>();
+  private readonly _removedTags = new Set<string>();
   private readonly _ended = new AbortController();
   private _keys: Promise<Keys> | undefined;
 
   constructor(context: HostContext) {
     this._context = context;
     this._subscribers = new SmallStore(join(context.folder, "host", "push_subscriptions.json"));
-    context.on("notification.gone", (one) => this._takeBack(tagOf(one)));
+    context.on("notification.gone", (one) => this._removeNotification(getNotificationTag(one)));
     context.onShutdown(() => this._ended.abort());
-    unawaited(this.forgetSignedOut(), "push subscriptions");
+    unawaited(this.removeSignedOut(), "push subscriptions");
   }
 
   async ways(): Promise<PushWays> {
     const browser = this._context.getClientBrowser();
-    const desktop = (await backgroundWork(this._context).desktop?.showsNotices()) ?? false;
+    const desktop = (await getBackgroundWork(this._context).desktop?.canShowNotifications()) ?? false;
     if (desktop && browser?.isOnHostComputer) return { key: null, atComputer: true };
     const subscribers = [...(await this._subscribers.read()).values()];
-    const { publicKey } = await this._ownKeys();
+    const { publicKey } = await this._getKeys();
     return { key: publicKey, atComputer: desktop || subscribers.some(({ isHere, isGone }) => isHere && !isGone) };
   }
 
@@ -98,7 +98,7 @@ export class WebPushes implements WebPush {
   /**
    * Handles a new subscription from a browser's service worker. Null: the browser isn't subscribed or not signed in.
    */
-  async renew(workerKey: string, text: string): Promise<object | null> {
+  async renewSubscription(workerKey: string, text: string): Promise<object | null> {
     const key = hash(workerKey);
     const [id] = [...(await this._subscribers.read())].find(([, one]) => one.key === key) ?? [];
     if (!id || !this._context.isSignedIn(id)) return null;
@@ -118,23 +118,23 @@ export class WebPushes implements WebPush {
    * push service.
    */
   async send(one: ShownNotification, isMeant: (browser: SignedInBrowser) => boolean) {
-    const tag = tagOf(one);
-    this._takenBack.delete(tag);
+    const tag = getNotificationTag(one);
+    this._removedTags.delete(tag);
     for (const [id, { isHere, isGone }] of await this._subscribers.read()) {
       if (isGone || !isMeant({ id, isOnHostComputer: isHere })) continue;
-      const waiting = this._waiting.get(id);
+      const waiting = this._queues.get(id);
       if (waiting) {
         waiting.delete(tag);
         waiting.set(tag, one);
         continue;
       }
-      const line: Waiting = new Map([[tag, one]]);
-      this._waiting.set(id, line);
-      unawaited(this._deliver(id, line), "push");
+      const line: PushQueue = new Map([[tag, one]]);
+      this._queues.set(id, line);
+      unawaited(this._sendQueue(id, line), "push");
     }
   }
 
-  async forgetSignedOut() {
+  async removeSignedOut() {
     const isOut = (id: string) => !this._context.isSignedIn(id);
     if (![...(await this._subscribers.read()).keys()].some(isOut)) return;
     await this._subscribers.change((all) => {
@@ -142,36 +142,36 @@ export class WebPushes implements WebPush {
     });
   }
 
-  private _takeBack(tag: string) {
-    for (const waiting of this._waiting.values()) waiting.delete(tag);
-    this._takenBack.add(tag);
-    for (const old of [...this._takenBack].slice(0, -mostTakenBack)) this._takenBack.delete(old);
+  private _removeNotification(tag: string) {
+    for (const waiting of this._queues.values()) waiting.delete(tag);
+    this._removedTags.add(tag);
+    for (const old of [...this._removedTags].slice(0, -maxRemovedTags)) this._removedTags.delete(old);
   }
 
-  private async _deliver(id: string, waiting: Waiting) {
-    let waitMs = firstWaitMs;
+  private async _sendQueue(id: string, waiting: PushQueue) {
+    let waitMs = minRetryPauseMs;
     try {
-      for (let next = first(waiting); next && !this._ended.signal.aborted; next = first(waiting)) {
+      for (let next = getFirst(waiting); next && !this._ended.signal.aborted; next = getFirst(waiting)) {
         const [tag, one] = next;
         const subscriber = this._context.isSignedIn(id) ? (await this._subscribers.read()).get(id) : undefined;
         if (!subscriber || subscriber.isGone) return;
-        const outcome = await this._post(subscriber, one).catch(failed);
+        const outcome = await this._sendPush(subscriber, one).catch(logFailure);
         if (typeof outcome === "number") {
           await pause(outcome || waitMs, undefined, { ref: false, signal: this._ended.signal }).catch(() => undefined);
-          waitMs = Math.min(waitMs * 2, longestWaitMs);
+          waitMs = Math.min(waitMs * 2, maxRetryPauseMs);
           continue;
         }
-        waitMs = firstWaitMs;
+        waitMs = minRetryPauseMs;
         // A newer version of the notification may have been added meanwhile. It stays in the queue.
         if (waiting.get(tag) === one) waiting.delete(tag);
-        if (outcome) await this._note(id, subscriber, outcome);
+        if (outcome) await this._storeOutcome(id, subscriber, outcome);
       }
     } finally {
-      this._waiting.delete(id);
+      this._queues.delete(id);
     }
   }
 
-  private async _note(id: string, subscriber: Subscriber, outcome: "taken" | "refused" | "gone") {
+  private async _storeOutcome(id: string, subscriber: Subscriber, outcome: "taken" | "refused" | "gone") {
     const isRefused = outcome === "refused";
     if (outcome !== "gone" && subscriber.isRefused === isRefused) return;
     await this._subscribers.change((all) => {
@@ -186,22 +186,22 @@ export class WebPushes implements WebPush {
    * Sends one push. Returns the outcome, or a number: the minimum pause in ms before another attempt. Undefined: the
    * notification is too old.
    */
-  private async _post({ endpoint, keys }: Subscriber, one: ShownNotification) {
-    const seconds = Math.ceil((one.shownAt + usefulMs - clock.now()) / 1000);
+  private async _sendPush({ endpoint, keys }: Subscriber, one: ShownNotification) {
+    const seconds = Math.ceil((one.shownAt + maxAgeMs - clock.now()) / 1000);
     if (seconds <= 0) return undefined;
     keepOutOfLogs(endpoint);
-    const notice = noticeFor(one);
+    const notice = toPushedNotification(one);
     const request = await buildPushPayload(
       {
-        data: JSON.stringify({ ...notice, takenBack: [...this._takenBack] }),
-        options: { ttl: seconds, urgency: isQuiet(one) ? "normal" : "high", topic: topicOf(notice.tag) },
+        data: JSON.stringify({ ...notice, takenBack: [...this._removedTags] }),
+        options: { ttl: seconds, urgency: isQuiet(one) ? "normal" : "high", topic: getTopic(notice.tag) },
       },
       { endpoint, keys, expirationTime: null },
-      { ...(await this._ownKeys()), subject: this._context.config.contact },
+      { ...(await this._getKeys()), subject: this._context.config.contact },
     );
-    const signal = AbortSignal.any([this._ended.signal, AbortSignal.timeout(requestMs)]);
+    const signal = AbortSignal.any([this._ended.signal, AbortSignal.timeout(requestTimeoutMs)]);
     // Follows no redirects, as they could lead to any address.
-    const answer = await fetch(endpoint, { ...request, redirect: "manual", signal }).catch(failed);
+    const answer = await fetch(endpoint, { ...request, redirect: "manual", signal }).catch(logFailure);
     if (!answer) return 0;
     const { status, ok, headers } = answer;
     const said = (await answer.text().catch(() => "")).slice(0, 300);
@@ -209,15 +209,15 @@ export class WebPushes implements WebPush {
     if (status === 404 || status === 410) return "gone";
     log(`push: ${status} ${said}`, "host");
     const isBusy = status === 429 || status >= 500;
-    return isBusy ? Math.min(Number(headers.get("retry-after")) * 1000 || 0, usefulMs) : "refused";
+    return isBusy ? Math.min(Number(headers.get("retry-after")) * 1000 || 0, maxAgeMs) : "refused";
   }
 
-  private _ownKeys(): Promise<Keys> {
+  private _getKeys(): Promise<Keys> {
     this._keys ??= (async () => {
-      const secure = createSecure(this._context);
+      const secure = getSecureStore(this._context);
       const stored = await secure.get(keysName);
       if (stored !== null) return JSON.parse(stored);
-      const fresh = newKeys();
+      const fresh = createKeys();
       await secure.set(keysName, JSON.stringify(fresh));
       return fresh;
     })().catch((error) => {
@@ -231,21 +231,21 @@ export class WebPushes implements WebPush {
 const isQuiet = ({ channel: { importance } }: ShownNotification) => importance === "min" || importance === "low";
 
 /** Returns the notification in the form in which a browser shows it while no client is open. */
-export function noticeFor(one: ShownNotification): BrowserNotice {
-  const title = one.title.slice(0, mostLetters.title);
-  const body = getBodyWithLateness(one).slice(0, mostLetters.body);
-  return browserNoticeOf({ ...one, title, body }, isQuiet(one) || one.channel.sound === false);
+export function toPushedNotification(one: ShownNotification): WebNotification {
+  const title = one.title.slice(0, maxLengths.title);
+  const body = getBodyWithLateness(one).slice(0, maxLengths.body);
+  return toWebNotification({ ...one, title, body }, isQuiet(one) || one.channel.sound === false);
 }
 
 const isPushService = (endpoint: string) => /^https:/.test(endpoint);
 const hash = (text: string) => createHash("sha256").update(text).digest("base64url");
-const first = (waiting: Waiting) => waiting.entries().next().value;
-const failed = (error: unknown) => void log(`push: ${errorText(error)}`, "host");
+const getFirst = (waiting: PushQueue) => waiting.entries().next().value;
+const logFailure = (error: unknown) => void log(`push: ${errorText(error)}`, "host");
 /**
  * Returns the topic by which a push service replaces an older, undelivered push. Topics aren't encrypted, so a hash is
  * used.
  */
-const topicOf = (tag: string) => hash(tag).slice(0, 32);
+const getTopic = (tag: string) => hash(tag).slice(0, 32);
 
 /** Returns the host's only instance. */
-export const webPushOf = oncePerHost((context) => new WebPushes(context));
+export const getWebPushes = oncePerHost((context) => new WebPushes(context));

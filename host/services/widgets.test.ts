@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { WebSocket, WebSocketServer } from "ws";
 import { the } from "../../src/config/registry.ts";
 import { homeWidgets } from "../../src/pages/home_widgets/register.ts";
-import type { WidgetNews, WidgetWord } from "../../src/platform/home_widgets.ts";
+import type { WidgetUpdate, WidgetMessage } from "../../src/platform/home_widgets.ts";
 import { ApiCallsV1 } from "../../src/providers/api/api_calls_v1.ts";
 import { ApiError } from "../../src/providers/api/api_error.ts";
 import { BackgroundPrefs } from "../../src/services/background_prefs.ts";
@@ -12,10 +12,10 @@ import { prefs } from "../../src/services/prefs.ts";
 import { standIn, type TestApp, testApp } from "../../src/testing.ts";
 import { clock } from "../../src/utils/clock.ts";
 import { widgetBackgroundTaskDispatcher } from "../home_screen/background_refresh.ts";
-import { fetchAndPersistWidgetData } from "../home_screen/refresh.ts";
-import { backgroundWork } from "./background_work.ts";
-import { scheduleOf } from "./schedule.ts";
-import { homeScreenOf } from "./widgets.ts";
+import { fetchAndPersistWidgetData } from "../home_screen/refresh_widgets.ts";
+import { getBackgroundWork } from "./background_work.ts";
+import { getSchedule } from "./schedule.ts";
+import { getHomeScreen } from "./widgets.ts";
 
 const minute = 60_000;
 let app: TestApp;
@@ -23,9 +23,9 @@ let server: WebSocketServer;
 
 beforeEach(async () => {
   app = await testApp({ withLocalGame: true });
-  backgroundWork(app.context).task = widgetBackgroundTaskDispatcher;
+  getBackgroundWork(app.context).runTask = widgetBackgroundTaskDispatcher;
   server = new WebSocketServer({ port: 0 });
-  server.on("connection", (socket) => homeScreenOf(app.context).show(socket));
+  server.on("connection", (socket) => getHomeScreen(app.context).acceptSocket(socket));
   await signIn(app.game.key);
 });
 afterEach(async () => {
@@ -43,12 +43,12 @@ async function signIn(userApiKey: string) {
 }
 
 /** Simulates a web page that shows the widget. */
-async function openWidget(word: WidgetWord) {
+async function openWidget(word: WidgetMessage) {
   const socket = new WebSocket(`ws://127.0.0.1:${(server.address() as AddressInfo).port}`);
   const page = {
-    news: null as WidgetNews | null,
+    news: null as WidgetUpdate | null,
     close: () => socket.terminate(),
-    say: (said: WidgetWord) => socket.send(JSON.stringify(said)),
+    say: (said: WidgetMessage) => socket.send(JSON.stringify(said)),
   };
   socket.on("message", (data) => {
     page.news = JSON.parse(String(data)) ?? page.news;
@@ -59,7 +59,7 @@ async function openWidget(word: WidgetWord) {
 }
 const main = { widget: "HomeWidgetZendraKuvo", opened: true } as const;
 const upToDate = { main_layout_visibility: true, reloading: false };
-const planned = async () => (await scheduleOf(app.context).all("task")).map(({ name }) => name).sort();
+const planned = async () => (await getSchedule(app.context).all("task")).map(({ name }) => name).sort();
 
 test("updates a widget until it is removed, even while none is open", async () => {
   const ask = vi.spyOn(ApiCallsV1, "getAppWidgetInfo");

@@ -3,7 +3,7 @@ import { PlatformError } from "../../src/platform/platform_error.ts";
 import type { Cookie } from "../../src/platform/web_views.ts";
 import { log } from "../../src/utils/log.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
-import { readIfThere, replaceFile } from "../files/atomic.ts";
+import { readFileIfExists, replaceFile } from "../files/atomic_files.ts";
 import type { Chromium } from "./chromium.ts";
 import type { Result } from "./protocol.ts";
 
@@ -31,7 +31,7 @@ export class CookieCopy {
 
   async restore() {
     const { browser } = this._chromium;
-    const bytes = await readIfThere(this._path);
+    const bytes = await readFileIfExists(this._path);
     if (bytes) {
       try {
         const cookies = JSON.parse(Buffer.from(bytes).toString("utf8")) as EngineCookies;
@@ -62,7 +62,7 @@ export class CookieCopy {
 /** Deletes a site's cookie from the copy, which the engine reads at its next start. */
 export async function deleteFromCopy(folder: string, name: string, { hostname }: URL) {
   const path = getCopyPath(folder);
-  const bytes = await readIfThere(path);
+  const bytes = await readFileIfExists(path);
   if (!bytes) return;
   const cookies = JSON.parse(Buffer.from(bytes).toString("utf8")) as EngineCookies;
   const left = cookies.filter((cookie) => cookie.name !== name || !isInDomain(hostname, cookie.domain));

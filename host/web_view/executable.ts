@@ -2,7 +2,7 @@ import { execFile } from "node:child_process";
 import { existsSync, realpathSync } from "node:fs";
 import { homedir } from "node:os";
 import { delimiter, isAbsolute, join } from "node:path";
-import { readIfThere } from "../files/atomic.ts";
+import { readFileIfExists } from "../files/atomic_files.ts";
 
 /**
  * Names of the supported browsers, in order of preference. The headless shell comes last, as it lacks some features.
@@ -61,7 +61,7 @@ export function describeInstallation(configured: string): string {
  * `--version` takes a third of a second and prints nothing on Windows.
  */
 export async function readVersion(path: string, profile: string): Promise<string | null> {
-  const known = await readIfThere(join(profile, "Last Version"));
+  const known = await readFileIfExists(join(profile, "Last Version"));
   if (known) return Buffer.from(known).toString().trim();
   if (process.platform === "win32") return null;
   return new Promise((done) => {

@@ -1,5 +1,5 @@
 import { log } from "../../src/utils/log.ts";
-import { createSecure } from "../services/secure_file.ts";
+import { getSecureStore } from "../services/secure_store.ts";
 import { deleteCookie, deleteFromCopy, getCookies, setCookie } from "./cookies.ts";
 import type { Engine, EngineRun } from "./engine.ts";
 
@@ -25,12 +25,12 @@ async function deleteSessionCookies(running: EngineRun, site: string) {
 
 export async function keepSession(engine: Engine) {
   const [session] = await findSessionCookies(await engine.start(), getGameSite(engine));
-  if (session) await createSecure(engine.context).set(storageKey, session.value);
+  if (session) await getSecureStore(engine.context).set(storageKey, session.value);
 }
 
 /** Restores the saved session. If none is saved, the browser keeps its current one. */
 export async function restoreSession(engine: Engine, inClear = "") {
-  const secure = createSecure(engine.context);
+  const secure = getSecureStore(engine.context);
   if (inClear !== "") await secure.set(storageKey, inClear);
   const value = await secure.get(storageKey);
   if (!value) return;
@@ -47,7 +47,7 @@ export async function restoreSession(engine: Engine, inClear = "") {
   log("The session cookie was restored");
 }
 
-export const forgetSession = ({ context }: Engine) => createSecure(context).delete(storageKey);
+export const forgetSession = ({ context }: Engine) => getSecureStore(context).delete(storageKey);
 
 export async function endSession(engine: Engine) {
   await forgetSession(engine);

@@ -1,9 +1,9 @@
-import type { PictureRequest, TouchPoint } from "../../src/platform/picture_wire.ts";
+import type { LiveViewRequest, TouchPoint } from "../../src/platform/live_view_protocol.ts";
 import { withTimeout } from "../../src/utils/with_timeout.ts";
 import type { ScriptWorld } from "./documents.ts";
 import type { Page } from "./page.ts";
 
-export type InputRequest = Exclude<PictureRequest, { is: "show" | "hide" | "drawn" | "hold" }>;
+export type InputRequest = Exclude<LiveViewRequest, { is: "show" | "hide" | "drawn" | "hold" }>;
 
 /** Editing commands for shortcuts with Ctrl or Command, which an engine without a window doesn't know. */
 const shortcutCommands: Record<string, string> = { a: "selectAll", c: "copy", x: "cut", z: "undo", y: "redo" };

@@ -1,5 +1,5 @@
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
-import type { Field, FocusedField } from "../../src/platform/picture_wire.ts";
+import type { VisibleTextField, FocusedTextField } from "../../src/platform/live_view_protocol.ts";
 import type { ScriptWorld } from "./documents.ts";
 import type { Page } from "./page.ts";
 import { PageFields } from "./page_fields.ts";
@@ -26,7 +26,7 @@ beforeEach(() => {
   fields = new PageFields(page as unknown as Page);
 });
 
-const tellFields = (place: ScriptWorld, ...found: Field[]) =>
+const tellFields = (place: ScriptWorld, ...found: VisibleTextField[]) =>
   fields.handleMessage(
     { is: "fields", scrollX: 0, scrollY: 30, fields: found, here: { x: -20, y: -60, scale: 2 }, frames: [] },
     place,
@@ -49,7 +49,7 @@ test("reports a lost focus only if no other document gets it", async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const focus = (place: ScriptWorld, field: { focus: number } | null) =>
-    fields.handleMessage({ is: "focus", field: field as FocusedField | null }, place);
+    fields.handleMessage({ is: "focus", field: field as FocusedTextField | null }, place);
   const told = async (ms: number) => {
     await vi.advanceTimersByTimeAsync(ms);
     return heard.splice(0).map((news) => news.is === "focus" && (news.field?.focus ?? null));

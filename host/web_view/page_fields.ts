@@ -1,4 +1,4 @@
-import type { FocusedField, Rect } from "../../src/platform/picture_wire.ts";
+import type { FocusedTextField, Rect } from "../../src/platform/live_view_protocol.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import { withTimeout } from "../../src/utils/with_timeout.ts";
 import { type Documents, type FrameBox, intersect, type ScriptWorld, toOuterRect } from "./documents.ts";
@@ -134,7 +134,7 @@ export class PageFields {
     this._page.onViewerMessage?.({ is, scrollX, scrollY, fields: fields.slice(0, maxFields) }, main.place);
   }
 
-  private _onFocusChange(place: ScriptWorld, field: FocusedField | null) {
+  private _onFocusChange(place: ScriptWorld, field: FocusedTextField | null) {
     const before = this._focused;
     // Ignores a document that reports its lost focus after another one has got the focus.
     if (!field && before && before.place !== place) return;

@@ -1,5 +1,5 @@
 import type { WebSocket } from "ws";
-import { type PictureNews, type PictureRequest, type Seen, writePicture } from "../../src/platform/picture_wire.ts";
+import { type LiveViewEvent, type LiveViewRequest, type SeenPicture, encodePicture } from "../../src/platform/live_view_protocol.ts";
 import { errorText, log } from "../../src/utils/log.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import { withTimeout } from "../../src/utils/with_timeout.ts";
@@ -40,7 +40,7 @@ const maxDrawMs = 100;
 const pressTimeoutMs = 500;
 const maxBusyPageMs = 5000;
 
-type LongPressRequest = Extract<PictureRequest, { is: "hold" }>;
+type LongPressRequest = Extract<LiveViewRequest, { is: "hold" }>;
 
 interface ShownView {
   view: number;
@@ -72,7 +72,7 @@ export function servePictures(engine: Engine, socket: WebSocket) {
   socket.on("message", (data, isBinary) => {
     if (isBinary) return;
     try {
-      line.receive(JSON.parse(String(data)) as PictureRequest);
+      line.receive(JSON.parse(String(data)) as LiveViewRequest);
     } catch (error) {
       log(`pictures: ${errorText(error)}`, "browser");
     }
@@ -102,7 +102,7 @@ class PictureConnection {
   private _shouldSwitchAgain = false;
   private _switchCount = 0;
   /** User input for the topmost view that came before its page was ready. */
-  private _earlyInput: { request: PictureRequest; at: number }[] = [];
+  private _earlyInput: { request: LiveViewRequest; at: number }[] = [];
 
   private _lastPictureNumber = 0;
   private readonly _sentPictures = new SentPictures();
@@ -151,7 +151,7 @@ class PictureConnection {
     this._requestSwitch();
   }
 
-  receive(request: PictureRequest) {
+  receive(request: LiveViewRequest) {
     if (request.is === "show") {
       const { view, id, width, height, ratio } = request;
       const shown = { view, id, width: Math.round(width), height: Math.round(height), ratio };
@@ -198,7 +198,7 @@ class PictureConnection {
   }
 
   /** Finds out where the element is now that the user saw at this point. */
-  private async _judgePress(page: Page, x: number, y: number, seen: Seen | undefined): Promise<Verdict> {
+  private async _judgePress(page: Page, x: number, y: number, seen: SeenPicture | undefined): Promise<Verdict> {
     const span = seen?.picture ? this._sentPictures.spanBehind(seen.picture) : undefined;
     const isSeen = () => !page.isNavigatedByApp && seen?.document === page.documentNumber;
     if (!span || !isSeen()) return "missed";
@@ -215,7 +215,7 @@ class PictureConnection {
     return isSeen() && found ? found : "missed";
   }
 
-  private _sendNews(news: PictureNews) {
+  private _sendNews(news: LiveViewEvent) {
     if (this._socket.readyState === 1) this._socket.send(JSON.stringify(news));
   }
 
@@ -460,7 +460,7 @@ class PictureConnection {
         scrollY: scrollOffsetY,
       };
       this._sentPictures.add(this._lastPictureNumber, timestamp * 1000);
-      this._socket.send(writePicture(picture, jpeg));
+      this._socket.send(encodePicture(picture, jpeg));
     } else this._sentPictures.renewNewest(timestamp * 1000);
     this._lastJpeg = data;
     this._reportDocument(cast);
@@ -561,6 +561,6 @@ class PictureConnection {
     }
     if (news.is === "list" || news.is === "picker") input.openPickerWorld = place;
     if (news.is === "copied" && news.text) this._engine.copiedText = news.isFormatted ? news.text : "";
-    this._sendNews({ ...news, view } as PictureNews);
+    this._sendNews({ ...news, view } as LiveViewEvent);
   }
 }

@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import { readIfThere, replaceFile } from "../files/atomic.ts";
+import { readFileIfExists, replaceFile } from "../files/atomic_files.ts";
 
 type PreferenceTree = { [name: string]: unknown };
 
@@ -55,7 +55,7 @@ function mergePreferences(old: unknown, wanted: PreferenceTree): PreferenceTree 
 /** Writes the preferences to the profile. Has to run before each start, as Chromium rewrites the file while it runs. */
 export async function writePreferences(profile: string) {
   const path = join(profile, "Default", "Preferences");
-  const bytes = await readIfThere(path);
+  const bytes = await readFileIfExists(path);
   let old: unknown;
   try {
     old = bytes && JSON.parse(Buffer.from(bytes).toString("utf8"));

@@ -1,7 +1,7 @@
-import type { PictureRequest, Seen } from "../../src/platform/picture_wire.ts";
+import type { LiveViewRequest, SeenPicture } from "../../src/platform/live_view_protocol.ts";
 import type { Shift } from "./told_by_page.ts";
 
-type Pointed = Extract<PictureRequest, { is: "touch" | "mouse" }>;
+type Pointed = Extract<LiveViewRequest, { is: "touch" | "mouse" }>;
 /**
  * How far the pressed thing has moved since the player's picture. "scrolls": the finger stops a page that scrolls, and
  * means nothing else. "missed": what the player saw there is gone.
@@ -38,7 +38,7 @@ function shifted(request: Pointed, { dx, dy }: Shift): Pointed {
  */
 export class Presses {
   private readonly _play: (request: Pointed) => void;
-  private readonly _judge: (x: number, y: number, seen: Seen | undefined) => Promise<Verdict>;
+  private readonly _judge: (x: number, y: number, seen: SeenPicture | undefined) => Promise<Verdict>;
   private readonly _onMissed: (isScrolling: boolean) => void;
   /** In their order; the last one may still go on. */
   private _presses: Press[] = [];

@@ -1,7 +1,7 @@
 import { connect, createServer, type Server, type Socket } from "node:net";
 import { networkInterfaces } from "node:os";
 import { PlatformError } from "../../src/platform/platform_error.ts";
-import { lookupOf, type Place, resolvePlace } from "../services/addresses.ts";
+import { createLookup, type ResolvedAddress, resolveHost } from "../services/resolve_host.ts";
 
 /** Hosts that Chromium contacts for itself, without any web page. */
 const blockedHosts = new Set([
@@ -57,9 +57,9 @@ export class FilteringProxy {
     for (const socket of this._sockets) socket.destroy();
   }
 
-  private async _resolveAllowedAddress(host: string, port: number): Promise<Place> {
+  private async _resolveAllowedAddress(host: string, port: number): Promise<ResolvedAddress> {
     if (blockedHosts.has(host)) throw new PlatformError("refused", "Not asked for by any page");
-    const place = await resolvePlace(host, port, this._localNames, false);
+    const place = await resolveHost(host, port, this._localNames, false);
     if (this._localNames[host]) return place;
     // Blocks the public addresses of this machine, too, as the host may be reachable there.
     const own = Object.values(networkInterfaces()).flat();
@@ -91,7 +91,7 @@ export class FilteringProxy {
     const host = question.toString("latin1", 5, portAt).toLowerCase();
     this._resolveAllowedAddress(host, question.readUInt16BE(portAt))
       .then((place) => {
-        const onward = connect({ host, port: place.port, lookup: lookupOf(place), noDelay: true, ...keepAliveOptions });
+        const onward = connect({ host, port: place.port, lookup: createLookup(place), noDelay: true, ...keepAliveOptions });
         socket.on("close", () => onward.destroy());
         onward.on("connect", () => {
           onward.on("close", () => socket.destroy());

@@ -2,7 +2,7 @@ import { EventEmitter } from "node:events";
 import { createServer, type IncomingMessage, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import type { WebSocket } from "ws";
-import { type Picture, type PictureNews, type PictureRequest, readPicture } from "../../src/platform/picture_wire.ts";
+import { type Picture, type LiveViewEvent, type LiveViewRequest, decodePicture } from "../../src/platform/live_view_protocol.ts";
 import type { TestPlatform } from "../testing.ts";
 
 /** Stands for a response that never comes. */
@@ -44,7 +44,7 @@ export class TestSite {
 
 /** A client without a screen that receives pictures in tests. Reports each picture as drawn at once. */
 export class TestScreen {
-  readonly news: PictureNews[] = [];
+  readonly news: LiveViewEvent[] = [];
   pictures: (Picture & { jpeg: Uint8Array; at: number })[] = [];
   onPicture: (() => void) | undefined;
   private readonly _connection = new EventEmitter();
@@ -62,14 +62,14 @@ export class TestScreen {
       send: (message: string | Uint8Array<ArrayBuffer>) => this._afterDelay(() => this._receive(message)),
       ping: () => void setTimeout(() => this._connection.emit("pong"), 2 * delayMs),
     });
-    platform.lines.get("/pictures")!(socket as unknown as WebSocket, "page");
+    platform.socketHandlers.get("/pictures")!(socket as unknown as WebSocket, "page");
   }
 
   /**
    * Sends a message. User input waits until the page has been visible for a moment, as the host ignores faster
    * reactions.
    */
-  send(request: PictureRequest) {
+  send(request: LiveViewRequest) {
     if (request.is === "show" || request.is === "hide" || request.is === "drawn") this._send(request);
     else {
       this._inputQueue = this._inputQueue.then(async () => {
@@ -87,7 +87,7 @@ export class TestScreen {
       await new Promise((done) => setTimeout(done, 5));
     }
   }
-  private _send(request: PictureRequest) {
+  private _send(request: LiveViewRequest) {
     const text = JSON.stringify(request);
     this._afterDelay(() => this._connection.emit("message", Buffer.from(text), false));
   }
@@ -105,13 +105,13 @@ export class TestScreen {
   }
   private _receive(message: string | Uint8Array<ArrayBuffer>) {
     if (typeof message === "string") {
-      const news = JSON.parse(message) as PictureNews;
+      const news = JSON.parse(message) as LiveViewEvent;
       this.news.push(news);
       if (news.is === "document")
         this._documents.set(news.view, { document: news.document, picture: news.from, at: performance.now() });
       return;
     }
-    const picture = readPicture(message.buffer);
+    const picture = decodePicture(message.buffer);
     this.pictures.push({ ...picture, at: performance.now() });
     this._lastPictureNumber = picture.picture;
     this.send({ is: "drawn", view: picture.view, picture: picture.picture });

@@ -1,4 +1,4 @@
-import type { PictureNews, Rect } from "../../src/platform/picture_wire.ts";
+import type { LiveViewEvent, Rect } from "../../src/platform/live_view_protocol.ts";
 import type { HitResult } from "../../src/platform/web_views.ts";
 
 /** Position and scale of a document in its surroundings. */
@@ -20,7 +20,7 @@ type WithoutView<T> = T extends unknown ? Omit<T, "view"> : never;
 export type ViewerMessage =
   | WithoutView<
       Extract<
-        PictureNews,
+        LiveViewEvent,
         { is: "fields" | "focus" | "list" | "picker" | "selection" | "copied" | "cursor" | "missed" }
       >
     >

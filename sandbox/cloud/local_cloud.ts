@@ -1,8 +1,8 @@
 import { createHmac, randomBytes, randomUUID, timingSafeEqual } from "node:crypto";
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { join } from "node:path";
-import { toWire } from "../../host/cloud/document_values.ts";
-import { replaceFile } from "../../host/files/atomic.ts";
+import { encodeFields } from "../../host/cloud/document_values.ts";
+import { replaceFile } from "../../host/files/atomic_files.ts";
 import { errorText, log } from "../../src/utils/log.ts";
 import { CloudError } from "./cloud_error.ts";
 import { type CloudPush, type CloudState, editableFiles } from "./cloud_state.ts";
@@ -79,7 +79,7 @@ function checkAccess(name: string, caller: string | null, writes: boolean): stri
 
 function getServerDocument({ options }: CloudState, path: string, time: string) {
   const fields = options.serverData?.document(path);
-  return fields && { fields: toWire(fields), createTime: time, updateTime: time };
+  return fields && { fields: encodeFields(fields), createTime: time, updateTime: time };
 }
 
 /**

@@ -4,7 +4,7 @@ import type { ShownNotification } from "./notifications.ts";
  * A notification in the form that browsers expect. The client shows it, or its service worker when it arrives as a
  * push.
  */
-export interface BrowserNotice {
+export interface WebNotification {
   title: string;
   body: string;
   /** A new notification replaces the one with the same tag. */
@@ -19,14 +19,14 @@ export interface BrowserNotice {
   data: { purpose: string; id: number; ongoing?: boolean };
 }
 
-export const tagOf = ({ purpose, id }: { purpose: string; id: number }) => `${purpose} ${id}`;
+export const getNotificationTag = ({ purpose, id }: { purpose: string; id: number }) => `${purpose} ${id}`;
 
-export function browserNoticeOf(one: ShownNotification, silent: boolean): BrowserNotice {
+export function toWebNotification(one: ShownNotification, silent: boolean): WebNotification {
   const { purpose, id, title, body, ongoing, shownAt, channel, actions = [] } = one;
   return {
     title: title || "Zendra Kuvo",
     body,
-    tag: tagOf(one),
+    tag: getNotificationTag(one),
     renotify: !silent,
     silent,
     // The app's patterns begin with a pause, the browser's with a vibration.

@@ -3,12 +3,12 @@ import { errorText, log } from "../utils/log.ts";
 import { withTimeout } from "../utils/with_timeout.ts";
 import type { Push } from "./background.ts";
 import type { CloudPushProject } from "./device.ts";
-import { leaveSender, workerKey } from "./notices_worker.ts";
+import { storeSenderKey, getWorkerKey } from "./notification_worker.ts";
 
 /** Scope of a second service worker. The first one receives the host's own pushes, with another key. */
-const scope = "/cloud-push/";
+const workerScope = "/cloud-push/";
 /** Maximum time for registering. Browsers without a push service never answer. */
-const registerMs = 10_000;
+const registerTimeoutMs = 10_000;
 
 /**
  * Registers this browser for the pushes of a real cloud project. Only the project's own library, in a browser that may
@@ -26,7 +26,7 @@ export class BrowserPush implements Push {
 
   async token() {
     if (globalThis.Notification?.permission === "granted" && navigator.serviceWorker) {
-      this._registered ??= withTimeout(this._tryToRegister(), registerMs, new Error("There is no push service"));
+      this._registered ??= withTimeout(this._tryToRegister(), registerTimeoutMs, new Error("There is no push service"));
       await this._registered.catch((error) => log(`cloud push: ${errorText(error)}`));
     }
     return this._host.token();
@@ -38,7 +38,7 @@ export class BrowserPush implements Push {
 
   async deleteToken() {
     this._registered = undefined;
-    await Promise.all([this._host.deleteToken(), registrationOfCloud().then((worker) => worker?.unregister())]);
+    await Promise.all([this._host.deleteToken(), findCloudWorker().then((worker) => worker?.unregister())]);
   }
 
   /** Registers the browser. After an error, the next request for a token tries again; after a timeout it doesn't. */
@@ -52,26 +52,26 @@ export class BrowserPush implements Push {
   }
 
   private async _register() {
-    const worker = await navigator.serviceWorker.register("/notices_worker.js", { scope });
-    await isActive(worker);
+    const worker = await navigator.serviceWorker.register("/notices_worker.js", { scope: workerScope });
+    await waitUntilActive(worker);
     const [{ initializeApp, getApps }, { getMessaging, getToken }] = await loadFile(() =>
       Promise.all([import("@firebase/app"), import("@firebase/messaging")]),
     );
     const messaging = getMessaging(getApps()[0] ?? initializeApp(this._project));
     const token = await getToken(messaging, { serviceWorkerRegistration: worker });
-    await this._host.register(token, await workerKey());
+    await this._host.register(token, await getWorkerKey());
     const subscription = await worker.pushManager.getSubscription();
-    if (subscription) await leaveSender(worker, subscription);
+    if (subscription) await storeSenderKey(worker, subscription);
   }
 }
 
-async function registrationOfCloud(): Promise<ServiceWorkerRegistration | undefined> {
+async function findCloudWorker(): Promise<ServiceWorkerRegistration | undefined> {
   const all = (await navigator.serviceWorker?.getRegistrations()) ?? [];
-  return all.find((one) => one.scope.endsWith(scope));
+  return all.find((one) => one.scope.endsWith(workerScope));
 }
 
 /** Resolves when the service worker is active. A worker can't subscribe to pushes earlier. */
-function isActive({ active, waiting, installing }: ServiceWorkerRegistration): Promise<void> {
+function waitUntilActive({ active, waiting, installing }: ServiceWorkerRegistration): Promise<void> {
   const worker = installing ?? waiting;
   if (active || !worker) return Promise.resolve();
   return new Promise((done) => {

@@ -17,14 +17,14 @@ export function logErrorToCrashlytics(
 }
 
 /** Reports an error together with the log lines before it. */
-export async function reportWithLines(error: unknown, stack: string, lines: readonly string[], reason?: string) {
+export async function reportErrorWithLog(error: unknown, stack: string, lines: readonly string[], reason?: string) {
   const { telemetry } = platform();
   for (const line of lines) await telemetry.crashLine(redactSecrets(line));
   await telemetry.crashReport(redactSecrets(errorText(error)), redactSecrets(stack), reason);
 }
 
 /** Reports errors that nothing catches, such as those in handlers of taps and timers. */
-export function reportUncaught() {
+export function reportUncaughtErrors() {
   const report = (error: unknown) => error && logErrorToCrashlytics("KUVO Crash, uncaught", error);
   // Error events without an error object are harmless: the browser has only postponed some layout measurements.
   window.addEventListener("error", ({ error }) => report(error));

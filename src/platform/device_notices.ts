@@ -6,30 +6,30 @@ import type { WebPush } from "./web_push.ts";
  * Whether this device shows notifications. "on": even while no client is open. "while open": only while one is open.
  * "ask": the user hasn't decided yet. `why` explains the state to the user; `remedy` is the path of a page that helps.
  */
-export type NoticesState =
+export type DeviceNotificationsState =
   { is: "on" | "ask" } | { is: "while open" | "refused" | "impossible"; why: string; remedy?: string };
 
 type Named = Pick<ShownNotification, "purpose" | "id">;
 
 /** Notifications on the user's device. The client shows them, or its service worker while the client is closed. */
-export interface DeviceNotices {
-  readonly state: ValueStream<NoticesState>;
+export interface DeviceNotifications {
+  readonly state: ValueStream<DeviceNotificationsState>;
   /** Whether the device shows notifications that an open client sends. */
   readonly isOn: boolean;
-  readonly pageIsHidden: boolean;
+  readonly isClientHidden: boolean;
   /** Provides the host's push service, to which this device then subscribes. */
   connect(host: WebPush): void;
   /** Resolves when `state` reflects the user's last decision. */
-  settled(): Promise<void>;
+  waitForState(): Promise<void>;
   /** Asks the user for permission. Call this only from a button that says what the notifications are for. */
-  ask(): Promise<void>;
+  requestPermission(): Promise<void>;
   /**
    * Asks for permission if this device has never asked. Call this only during a tap, as browsers suppress the question
    * at other times.
    */
-  askOnce(): Promise<void>;
+  requestPermissionOnce(): Promise<void>;
   /** Returns whether the user has just tapped a notification that the app hasn't handled yet. */
-  isTapped(): Promise<boolean>;
+  hasPendingTap(): Promise<boolean>;
   /** Sets the handler for tapped notifications, including the one that opened the client. */
   onTap(answer: (response: NotificationResponse) => Promise<void>): void;
   /** `silent`: the app plays the sound and vibrates itself. */

@@ -25,7 +25,7 @@ export interface HomeWidgets {
 }
 
 /** Message to an open widget, sent as JSON. */
-export interface WidgetNews {
+export interface WidgetUpdate {
   /** False: the user has removed the widget, so its values are no longer updated. */
   isPlaced: boolean;
   values: WidgetValues;
@@ -38,9 +38,9 @@ export interface WidgetNews {
  * Message from a widget: its name after opening, or the link that the user tapped. `opened`: false after an automatic
  * reload. `isInstalled`: the widget is on a home screen.
  */
-export type WidgetWord = { widget: WidgetName; opened: boolean; isInstalled?: boolean } | { link: string };
+export type WidgetMessage = { widget: WidgetName; opened: boolean; isInstalled?: boolean } | { link: string };
 
 /**
  * Interval of heartbeats to open widgets. After more than twice this time without a message, the connection is broken.
  */
-export const widgetBeatMs = 10_000;
+export const widgetHeartbeatMs = 10_000;

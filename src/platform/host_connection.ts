@@ -247,7 +247,7 @@ export class HostConnection {
 
   /** Whether the host is offline and this client holds changes that would be lost if it closed. */
   get hasUnsavedChanges(): boolean {
-    return this.state.value === "lost" && (this._settingsCache?.unconfirmed().length ?? 0) > 0;
+    return this.state.value === "lost" && (this._settingsCache?.getUnconfirmedChanges().length ?? 0) > 0;
   }
 
   /** Closes the connection. Only `connect` or `takeOver` opens it again. */
@@ -515,7 +515,7 @@ export class HostConnection {
    */
   private async _prepareReload(isOurs: boolean) {
     this._mustReload = true;
-    const changes = isOurs ? (this._settingsCache?.unconfirmed() ?? []) : [];
+    const changes = isOurs ? (this._settingsCache?.getUnconfirmedChanges() ?? []) : [];
     const old = [...this._pendingCalls].filter(([, { isRepeatable }]) => !isOurs || !isRepeatable);
     for (const [number] of old) this._pendingCalls.delete(number);
     await Promise.allSettled(

@@ -42,7 +42,7 @@ export interface Http {
 }
 
 /** Returns the body as text, decoded by the charset in the headers or as UTF-8. */
-export function replyText(reply: Pick<HttpReply, "headers" | "body">): string {
+export function decodeReplyText(reply: Pick<HttpReply, "headers" | "body">): string {
   const charset = /charset="?([\w-]+)/i.exec(reply.headers["content-type"] ?? "")?.[1] ?? "utf-8";
   try {
     return new TextDecoder(charset).decode(reply.body);

@@ -3,17 +3,17 @@
  * client's local storage.
  */
 const cacheName = "push";
-const keyPlace = "/push-key";
+const workerKeyCacheKey = "/push-key";
 
 /** Returns the key by which the host recognises this browser's service worker. Creates the key if there is none. */
-export function workerKey(): Promise<string> {
+export function getWorkerKey(): Promise<string> {
   // Two callers may request the key at once. The lock prevents them from creating two keys.
-  return navigator.locks.request(keyPlace, async () => {
+  return navigator.locks.request(workerKeyCacheKey, async () => {
     const cache = await caches.open(cacheName);
-    const known = await (await cache.match(keyPlace))?.text();
+    const known = await (await cache.match(workerKeyCacheKey))?.text();
     if (known) return known;
     const fresh = Array.from(crypto.getRandomValues(new Uint8Array(32)), (byte) => byte.toString(16).padStart(2, "0"));
-    await cache.put(keyPlace, new Response(fresh.join("")));
+    await cache.put(workerKeyCacheKey, new Response(fresh.join("")));
     return fresh.join("");
   });
 }
@@ -22,6 +22,6 @@ export function workerKey(): Promise<string> {
  * Stores the push sender's public key. The service worker needs it to subscribe again when the browser changes its push
  * address.
  */
-export async function leaveSender({ scope }: ServiceWorkerRegistration, { options }: PushSubscription) {
+export async function storeSenderKey({ scope }: ServiceWorkerRegistration, { options }: PushSubscription) {
   await (await caches.open(cacheName)).put(`${scope}sender`, new Response(options.applicationServerKey));
 }

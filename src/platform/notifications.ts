@@ -26,7 +26,7 @@ export interface NotificationAction {
 }
 
 /** Returns the notification's action that takes a typed reply, if there is one. */
-export const answerTo = ({ actions = [] }: { actions?: NotificationAction[] }) =>
+export const findReplyAction = ({ actions = [] }: { actions?: NotificationAction[] }) =>
   actions.find(({ inputLabel }) => inputLabel !== undefined);
 
 /** The event that a scheduled notification or alarm announces. The notification is rescheduled when the event moves. */
@@ -87,12 +87,12 @@ export interface NotificationResponse {
 }
 
 /** Maximum number of notifications in the tray, not counting ongoing ones. A chat can bring thousands in a day. */
-export const mostShown = 100;
+export const maxShownNotifications = 100;
 
 /**
  * Maximum time for the client to answer. A client on a sleeping phone doesn't, and notifications are shown without it.
  */
-export const asleepMs = 5000;
+export const clientTimeoutMs = 5000;
 
 /** The device's notifications. Events: "notification.shown", "notification.response", "notification.gone". */
 export interface Notifications {

@@ -32,7 +32,7 @@ export interface TouchPoint {
 }
 
 /** Numbers of the picture on the user's screen and of the document that it shows. 0: none yet. */
-export interface Seen {
+export interface SeenPicture {
   picture: number;
   document: number;
 }
@@ -40,8 +40,8 @@ export interface Seen {
 /** Sum of the pressed modifier keys: 1 alt, 2 control, 4 meta, 8 shift. */
 export type Modifiers = number;
 
-export type PictureRequest = AnyRequest & { seen?: Seen };
-type AnyRequest =
+export type LiveViewRequest = ViewRequest & { seen?: SeenPicture };
+type ViewRequest =
   /**
    * Shows the view with this id, which may also be created a little later. Sent again when the size or `ratio` (the
    * screen's `devicePixelRatio`) changes. A phone's keyboard makes the box smaller; the focused field stays visible.
@@ -136,7 +136,7 @@ type AnyRequest =
   | { is: "pickerDone"; view: number; picker: number; value: string | null };
 
 /** Keyboard settings of a text field. */
-export interface FieldKind {
+export interface TextFieldType {
   /** The input's `type`, "textarea", or "content" for an editable element. */
   type: string;
   /** The field's `inputmode` attribute. Empty: not set. */
@@ -148,12 +148,12 @@ export interface FieldKind {
   autocorrects: boolean;
 }
 
-export interface Field extends FieldKind, Rect {
+export interface VisibleTextField extends TextFieldType, Rect {
   /** Whether the field stays in place while the web page scrolls. */
   fixed: boolean;
 }
 
-export interface FocusedField extends FieldKind, Rect {
+export interface FocusedTextField extends TextFieldType, Rect {
   /** Changes each time that a field gets the focus. */
   focus: number;
   /**
@@ -175,15 +175,15 @@ export interface ListOption {
   selected: boolean;
 }
 
-export type PictureNews =
+export type LiveViewEvent =
   /**
    * Positions of the visible text fields, measured at this scroll offset. `getFieldRect` returns their position in a
    * later picture. A phone only opens its keyboard if a field gets the focus during the tap, so the app focuses a
    * hidden field of its own when the user taps one of these.
    */
-  | { is: "fields"; view: number; scrollX: number; scrollY: number; fields: Field[] }
+  | { is: "fields"; view: number; scrollX: number; scrollY: number; fields: VisibleTextField[] }
   /** The focused field, sent when the focus, its value or its selection changes. Null: no field has the focus. */
-  | { is: "focus"; view: number; field: FocusedField | null; turn?: number }
+  | { is: "focus"; view: number; field: FocusedTextField | null; turn?: number }
   /** Beginning with picture `from`, the document with this number is shown. */
   | { is: "document"; view: number; document: number; from: number; isLed: boolean }
   /**
@@ -259,7 +259,7 @@ const headerBytes = 28;
  * Encodes a picture, in little-endian order: two uint32 (view, picture), five float32 (width, height, scale, scroll
  * offsets), then the JPEG.
  */
-export function writePicture(picture: Picture, jpeg: Uint8Array): Uint8Array<ArrayBuffer> {
+export function encodePicture(picture: Picture, jpeg: Uint8Array): Uint8Array<ArrayBuffer> {
   const bytes = new Uint8Array(headerBytes + jpeg.length);
   const header = new DataView(bytes.buffer);
   header.setUint32(0, picture.view, true);
@@ -273,7 +273,7 @@ export function writePicture(picture: Picture, jpeg: Uint8Array): Uint8Array<Arr
   return bytes;
 }
 
-export function readPicture(message: ArrayBuffer): Picture & { jpeg: Uint8Array<ArrayBuffer> } {
+export function decodePicture(message: ArrayBuffer): Picture & { jpeg: Uint8Array<ArrayBuffer> } {
   const header = new DataView(message);
   return {
     view: header.getUint32(0, true),
@@ -288,8 +288,8 @@ export function readPicture(message: ArrayBuffer): Picture & { jpeg: Uint8Array<
 }
 
 /** Returns a field's position in a picture that is newer than the field's measurement. */
-export function fieldPlace(
-  field: Field,
+export function getFieldRect(
+  field: VisibleTextField,
   measured: { scrollX: number; scrollY: number },
   now: Pick<Picture, "pageScale" | "scrollX" | "scrollY">,
 ): Rect {

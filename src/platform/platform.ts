@@ -14,7 +14,7 @@ import type { HomeWidgets } from "./home_widgets.ts";
 import type { Http } from "./http.ts";
 import type { LiveUpdate, LiveUpdateKind, LiveUpdates } from "./live_updates.ts";
 import type { Alarms, NotificationResponse, Notifications, ShownNotification } from "./notifications.ts";
-import type { KeyValueStore, SettingsStore, StorageState, StorageWatch } from "./stores.ts";
+import type { KeyValueStore, SettingsStore, StorageState, StorageReporter } from "./stores.ts";
 import type { WebPush } from "./web_push.ts";
 import type { WebViewEvent, WebViewRequests, WebViews } from "./web_views.ts";
 
@@ -24,7 +24,7 @@ export interface HostServices {
   keyValue: KeyValueStore;
   /** A second, separate set of values, for data that arrives by push. */
   inbox: KeyValueStore;
-  storage: StorageWatch;
+  storage: StorageReporter;
   http: Http;
   device: Device;
   reachability: Reachability;

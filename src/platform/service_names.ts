@@ -1,5 +1,5 @@
 /** Outside services for which the local game has a stand-in. */
-export const playedServices = [
+export const localServices = [
   "userscripts",
   "ovik",
   "zendrastats",
@@ -39,4 +39,4 @@ export const configuredServices = [
   "zendraexchange_web",
 ] as const;
 
-export type ServiceName = (typeof playedServices | typeof configuredServices)[number];
+export type ServiceName = (typeof localServices | typeof configuredServices)[number];

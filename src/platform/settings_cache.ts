@@ -5,7 +5,7 @@ export type UnconfirmedChange = [key: string, value: SettingValue | undefined];
 
 type Values = Map<string, unknown>;
 
-function apply(values: Values, changes: readonly UnconfirmedChange[]) {
+function applyChanges(values: Values, changes: readonly UnconfirmedChange[]) {
   for (const [key, value] of changes) {
     if (value === undefined) values.delete(key);
     else values.set(key, value);
@@ -21,7 +21,7 @@ export class SettingsCache implements SettingsStore {
   private _values: Values | undefined;
   private _loading: Promise<Values> | undefined;
   /** Changes that the host hasn't confirmed, oldest first. */
-  private readonly _sent = new Set<readonly UnconfirmedChange[]>();
+  private readonly _unconfirmed = new Set<readonly UnconfirmedChange[]>();
   /** Changes that the host has accepted but not written to disk. They would be lost if the host ended now. */
   private readonly _unstored = new Map<string, SettingValue | undefined>();
   private _isStoring = true;
@@ -31,8 +31,8 @@ export class SettingsCache implements SettingsStore {
   }
 
   /** Returns the newest change of each key that may not be stored. These are sent again after a restart of the host. */
-  unconfirmed(): UnconfirmedChange[] {
-    return [...new Map([...this._unstored, ...[...this._sent].flat()])];
+  getUnconfirmedChanges(): UnconfirmedChange[] {
+    return [...new Map([...this._unstored, ...[...this._unconfirmed].flat()])];
   }
 
   /** Whether the host can write changes to its disk. */
@@ -65,7 +65,7 @@ export class SettingsCache implements SettingsStore {
         const values = new Map(all);
         // The host may have read its values before it got these changes. It answers in call order, so none of them is
         // confirmed yet.
-        for (const changes of this._sent) apply(values, changes);
+        for (const changes of this._unconfirmed) applyChanges(values, changes);
         this._values = values;
         return values;
       })
@@ -76,8 +76,8 @@ export class SettingsCache implements SettingsStore {
   }
 
   private async _change(changes: readonly UnconfirmedChange[], confirmed: Promise<void>) {
-    if (this._values) apply(this._values, changes);
-    this._sent.add(changes);
+    if (this._values) applyChanges(this._values, changes);
+    this._unconfirmed.add(changes);
     try {
       await confirmed;
       if (!this._isStoring) for (const [key, value] of changes) this._unstored.set(key, value);
@@ -86,7 +86,7 @@ export class SettingsCache implements SettingsStore {
       this._values = undefined;
       throw error;
     } finally {
-      this._sent.delete(changes);
+      this._unconfirmed.delete(changes);
     }
   }
 }

@@ -12,7 +12,7 @@ export interface StorageState {
  * Reports problems with the host's disk. A change that the disk refuses still succeeds for its caller: the host keeps
  * it in memory, writes it as soon as possible and informs the user.
  */
-export interface StorageWatch {
+export interface StorageReporter {
   /** Emits the current state as the event "storage", as happens at each change of the state. */
   tell(): Promise<void>;
   /** Appends unreadable data to "backup/NAME.txt" in the documents folder, unless the file already contains it. */

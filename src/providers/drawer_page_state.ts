@@ -179,7 +179,7 @@ export class DrawerPageState {
       if (!globalThis.document?.hidden && isUseReportDue()) unawaited(this._syncWithCloud(), "cloud profile");
     });
     // A browser that has just been allowed to show notifications has a new push token for the cloud.
-    find("DeviceNotices")?.state.listen(() => unawaited(this.reportUseToCloud(), "cloud profile"));
+    find("DeviceNotifications")?.state.listen(() => unawaited(this.reportUseToCloud(), "cloud profile"));
   }
 
   /** Downloads the code of the first section while the settings are still loading. */

@@ -1,4 +1,4 @@
-import { replyText } from "../platform/http.ts";
+import { decodeReplyText } from "../platform/http.ts";
 import { platform } from "../platform/platform.ts";
 import { PlatformError } from "../platform/platform_error.ts";
 import type { ServiceName } from "../platform/service_names.ts";
@@ -38,5 +38,5 @@ export async function requestService(
   if (!base) throw new PlatformError("notConfigured", "the service has no address in the configuration");
   const method = body === undefined ? "GET" : "POST";
   const reply = await platform().http.request({ method, url: base + path, headers, body, totalMs, id });
-  return { status: reply.status, reason: reply.reason, text: replyText(reply) };
+  return { status: reply.status, reason: reply.reason, text: decodeReplyText(reply) };
 }

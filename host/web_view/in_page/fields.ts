@@ -1,4 +1,4 @@
-import type { Field, FieldKind, FocusedField } from "../../../src/platform/picture_wire.ts";
+import type { VisibleTextField, TextFieldType, FocusedTextField } from "../../../src/platform/live_view_protocol.ts";
 import type { InPage } from "../told_by_page.ts";
 import type { Tools } from "./tools.ts";
 
@@ -25,7 +25,7 @@ export function fields(
   } = tools;
   const page = unshadowed(document);
   const exact = "[autocorrect=off i], [type=email], [type=url], [autocomplete=username], [autocomplete=email]";
-  const kindOf = (field: HTMLElement): FieldKind => {
+  const kindOf = (field: HTMLElement): TextFieldType => {
     const element = unshadowed(field);
     return {
       type: isTextField(field) ? field.type : "content",
@@ -49,7 +49,7 @@ export function fields(
   const tellFields = () => {
     if (page.visibilityState !== "visible") return;
     for (const part of parts) if (!part.isConnected) parts.delete(part);
-    const found: Field[] = [];
+    const found: VisibleTextField[] = [];
     const all = [page, ...parts].flatMap((part) => [...part.querySelectorAll(editable)]);
     if (page.designMode === "on" && page.body) all.push(page.body);
     for (const field of all) {
@@ -93,7 +93,7 @@ export function fields(
 
   let focus = 0;
   const focusTeller = tools.createReporter();
-  const describe = (element: HTMLElement): FocusedField => {
+  const describe = (element: HTMLElement): FocusedTextField => {
     const common = { focus, ...toBoxRect(unshadowed(element).getBoundingClientRect()), ...kindOf(element) };
     const drawn = getEditContext(element);
     if (drawn) {

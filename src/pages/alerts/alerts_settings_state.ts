@@ -23,7 +23,7 @@ export class AlertsSettingsState {
   constructor() {
     makeAutoObservable(this, {}, { autoBind: true });
     // Some browsers get a push address only after the player has allowed notifications.
-    find("DeviceNotices")?.state.listen(() => unawaited(this._checkPushAddress(), "push address"));
+    find("DeviceNotifications")?.state.listen(() => unawaited(this._checkPushAddress(), "push address"));
   }
 
   get access(): FactionAccess {

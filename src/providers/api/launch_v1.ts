@@ -1,4 +1,4 @@
-import { replyText } from "../../platform/http.ts";
+import { decodeReplyText } from "../../platform/http.ts";
 import { platform } from "../../platform/platform.ts";
 import { isFailure } from "../../platform/platform_error.ts";
 import { analytics } from "../../services/analytics.ts";
@@ -54,7 +54,7 @@ export async function launchApiCall_v1(
       headers: { "source-app": "zendra-kuvo" },
       totalMs: requestTimeoutMs,
     });
-    const text = replyText(reply);
+    const text = decodeReplyText(reply);
     let value: JsonValue;
     try {
       value = readJson(text);

@@ -6,7 +6,7 @@ import {
   UserVirusResponse,
   ZendraCalendarResponse,
 } from "../../models/api_v2/user_responses.ts";
-import { replyText } from "../../platform/http.ts";
+import { decodeReplyText } from "../../platform/http.ts";
 import { platform } from "../../platform/platform.ts";
 import type { JsonObject } from "../../utils/exact_json.ts";
 import { runFlags } from "../../utils/run_flags.ts";
@@ -69,6 +69,6 @@ export class ZendraV2 {
       headers: { Authorization: `ApiKey ${this._key}` },
       totalMs: requestTimeoutMs,
     });
-    return { status: reply.status, text: replyText(reply), read };
+    return { status: reply.status, text: decodeReplyText(reply), read };
   }
 }

@@ -22,7 +22,7 @@ export async function showChainNotification(title: string, body: string, { sound
   const baseChannel = getChannel("Manual chain", await getNotificationChannelsModifiers());
   // The page itself plays the alarm's sound, which a notification's sound would cut short. The notification only makes
   // a sound if the page can't.
-  const isSilent = !shouldDeviceSignal(the("DeviceNotices"), platform().clientDevice) || !(sound || vibration);
+  const isSilent = !shouldDeviceSignal(the("DeviceNotifications"), platform().clientDevice) || !(sound || vibration);
   const silent = { id: `${baseChannel.id} silent`, name: `${baseChannel.name} silent`, sound: false, vibration: [] };
   const channel = isSilent ? { ...baseChannel, ...silent } : baseChannel;
   await platform().notifications.show({

@@ -72,7 +72,7 @@ beforeEach(async () => {
   user.factionId = 8;
   register("AudioController", new AudioController());
   provide("Navigation", () => new Navigation());
-  provide("DeviceNotices", () => ({ isOn: false, pageIsHidden: false }) as never);
+  provide("DeviceNotifications", () => ({ isOn: false, pageIsHidden: false }) as never);
   provide("DrawerPageState", () => ({ bringAppForward: () => bringForwardCount++ }) as never);
   chain = createController();
   await chain.choices.loaded;
@@ -85,7 +85,7 @@ afterEach(async () => {
   stopLog();
 });
 
-const getPlayedSounds = () => platform.did.played.map((path) => path.split("/").at(-1));
+const getPlayedSounds = () => platform.deviceCalls.played.map((path) => path.split("/").at(-1));
 const getNotifications = async () =>
   (await platform.notifications.shown()).map(({ title, body }) => `${title} ${body}`);
 
@@ -104,7 +104,7 @@ test("raises the alarm of each alert band at the right second", async () => {
     "01:00 red1 warning1.wav",
     "00:30 red2 warning2.wav",
   ]);
-  expect(platform.did.vibrated).toHaveLength(4);
+  expect(platform.deviceCalls.vibrated).toHaveLength(4);
   await vi.waitFor(async () =>
     expect(await getNotifications()).toEqual(["RED CHAIN ALERT! Less than 00:30 remaining!"]),
   );

@@ -17,7 +17,7 @@ export const chat: Feature = {
     const controller = the("SendbirdController");
     if (the("UserController").playerId !== 0) await controller.register();
     // Some browsers provide a push token only after the player has allowed notifications.
-    find("DeviceNotices")?.state.listen(() => unawaited(controller.resumed, "chat"));
+    find("DeviceNotifications")?.state.listen(() => unawaited(controller.resumed, "chat"));
   },
   onResumed: () => the("SendbirdController").resumed(),
   onConfigured(values) {

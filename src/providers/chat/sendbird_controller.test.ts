@@ -2,7 +2,7 @@ import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { startBackground } from "../../../host/background.ts";
-import { createSecure } from "../../../host/services/secure_file.ts";
+import { getSecureStore } from "../../../host/services/secure_store.ts";
 import { the } from "../../config/registry.ts";
 import type { ShownNotification } from "../../platform/notifications.ts";
 import { sendNewPushToken } from "../../services/background_push.ts";
@@ -357,7 +357,7 @@ test("keeps a session for seven days and for one player, and stores it only in t
   await chat.register();
   expect(await countSessions()).toBe(2);
   await chat.sendBirdNotificationsToggle(true);
-  const kept = async () => JSON.parse((await createSecure(app.context).get("kuvo_sendbirdSessionToken")) ?? "null");
+  const kept = async () => JSON.parse((await getSecureStore(app.context).get("kuvo_sendbirdSessionToken")) ?? "null");
   const { session } = await kept();
 
   await signIn("KuvoLocalPlayer5");

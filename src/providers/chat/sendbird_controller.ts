@@ -149,7 +149,7 @@ export class SendbirdController {
 
   /** Whether the player is looking at the game's pages, which show the chat themselves. */
   get browserInForeground(): boolean {
-    return findCreated("WebViewProvider")?.isOnScreen === true && !find("DeviceNotices")?.pageIsHidden;
+    return findCreated("WebViewProvider")?.isOnScreen === true && !find("DeviceNotifications")?.isClientHidden;
   }
 
   /** Whether remote configuration allows chat notifications for all players. */

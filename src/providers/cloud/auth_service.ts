@@ -1,5 +1,5 @@
 import type { CloudUser } from "../../platform/cloud.ts";
-import { reportWithLines } from "../../platform/crash_reports.ts";
+import { reportErrorWithLog } from "../../platform/crash_reports.ts";
 import { platform } from "../../platform/platform.ts";
 import { isFailure } from "../../platform/platform_error.ts";
 import { errorText, log } from "../../utils/log.ts";
@@ -50,7 +50,7 @@ export class AuthService {
             `Max Attempts: ${maxRetries}`,
             "Platform: android",
           ];
-          unawaited(reportWithLines(text, new Error(text).stack ?? "", lines, "signInAnon failure"), "crash report");
+          unawaited(reportErrorWithLog(text, new Error(text).stack ?? "", lines, "signInAnon failure"), "crash report");
         }
         if (isRetryPointless(error)) {
           logAuthStep(`Critical error detected, not retrying: ${errorText(error)}`);
@@ -69,7 +69,7 @@ export class AuthService {
     } catch (error) {
       const stack = (error instanceof Error && error.stack) || "";
       const line = `Kuvo Crash at GET UID. Error: ${errorText(error)}. Stack: ${stack}`;
-      unawaited(reportWithLines(error, stack, [line, "Firebase Auth User: "]), "crash report");
+      unawaited(reportErrorWithLog(error, stack, [line, "Firebase Auth User: "]), "crash report");
       return null;
     }
   }

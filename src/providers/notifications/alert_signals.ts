@@ -1,7 +1,7 @@
 import { find, the } from "../../config/registry.ts";
 import type { ClientDevice } from "../../platform/client_device.ts";
-import type { DeviceNotices } from "../../platform/device_notices.ts";
-import { answerTo, asleepMs, type ShownNotification } from "../../platform/notifications.ts";
+import type { DeviceNotifications } from "../../platform/device_notifications.ts";
+import { findReplyAction, clientTimeoutMs, type ShownNotification } from "../../platform/notifications.ts";
 import { platform } from "../../platform/platform.ts";
 import { getBodyWithLateness } from "../../services/late_notifications.ts";
 import { clock, ticker } from "../../utils/clock.ts";
@@ -49,7 +49,7 @@ function showNotificationToast(notification: ShownNotification) {
     seconds: 6,
     // A newer version of the same notification replaces the toast.
     subject: `notification ${purpose} ${id}`,
-    action: payload ? { text: answerTo(notification)?.title ?? "Open", run: open } : undefined,
+    action: payload ? { text: findReplyAction(notification)?.title ?? "Open", run: open } : undefined,
   });
 }
 
@@ -58,16 +58,16 @@ function showNotificationToast(notification: ShownNotification) {
  * play sound before the first tap.
  */
 export const shouldDeviceSignal = (
-  { isOn, pageIsHidden }: DeviceNotices,
+  { isOn, isClientHidden: pageIsHidden }: DeviceNotifications,
   { canPlaySound: soundAllowed, canVibrate }: ClientDevice,
 ) => isOn && (!soundAllowed() || (pageIsHidden && canVibrate()));
 
 /** Shows a new notification, with sound and vibration as its channel demands. */
 export function signalNotification(notification: ShownNotification) {
   const { clientDevice } = platform();
-  const device = the("DeviceNotices");
+  const device = the("DeviceNotifications");
   // The notification arrived while the page was asleep, and the device has shown it already.
-  if (device.state.value.is === "on" && clock.now() - notification.shownAt > asleepMs) return;
+  if (device.state.value.is === "on" && clock.now() - notification.shownAt > clientTimeoutMs) return;
   const { sound = true, vibration = [], importance } = notification.channel;
   const isQuiet = importance === "min" || importance === "low";
   const file = sound === true ? standardSound : sound;
@@ -79,7 +79,7 @@ export function signalNotification(notification: ShownNotification) {
     );
   if (isQuiet || isLeft) return;
   // Alarms have their own dialog, and ongoing notifications are updated again and again.
-  const isSeen = device.isOn || device.pageIsHidden || find("NotificationTray")?.isOpen;
+  const isSeen = device.isOn || device.isClientHidden || find("NotificationTray")?.isOpen;
   if (!isSeen && !notification.ongoing && !ringingAlarmOf(notification)) showNotificationToast(notification);
   if (clientDevice.canVibrate() && vibration.some((ms) => ms > 0)) clientDevice.vibrate(vibration);
   if (!file) return;

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
 import { provide } from "../../config/registry.ts";
-import type { DeviceNotices, NoticesState } from "../../platform/device_notices.ts";
+import type { DeviceNotifications, DeviceNotificationsState } from "../../platform/device_notifications.ts";
 import { recordToasts } from "../../utils/testing.ts";
 import type { ToastRequest } from "../../utils/toasts.ts";
 import { ValueStream } from "../../utils/value_stream.ts";
@@ -9,7 +9,7 @@ import { requestNotificationPermission, showAlertSetToast, switchAlert } from ".
 
 let platform: TestPlatform;
 let toasts: ToastRequest[];
-let permissionState: ValueStream<NoticesState>;
+let permissionState: ValueStream<DeviceNotificationsState>;
 
 beforeEach(async () => {
   platform = await testPlatform();
@@ -19,11 +19,11 @@ afterEach(async () => {
   await platform.end();
 });
 
-function setUpDevice(first: NoticesState, askOnce = async () => undefined as unknown) {
+function setUpDevice(first: DeviceNotificationsState, askOnce = async () => undefined as unknown) {
   permissionState = new ValueStream(first);
   const isOn = first.is === "on" || first.is === "while open";
   const device = { state: permissionState, isOn, askOnce, settled: async () => undefined };
-  provide("DeviceNotices", () => device as unknown as DeviceNotices);
+  provide("DeviceNotifications", () => device as unknown as DeviceNotifications);
 }
 const setPushTargets = (key: string | null, atComputer: boolean) => {
   platform.webPush.ways = async () => ({ key, atComputer });

@@ -5,7 +5,7 @@
  */
 import { when } from "mobx";
 import { find } from "../../config/registry.ts";
-import type { DeviceNotices } from "../../platform/device_notices.ts";
+import type { DeviceNotifications } from "../../platform/device_notifications.ts";
 import { platform } from "../../platform/platform.ts";
 import type { NotificationType } from "../../services/exact_alarms.ts";
 import { errorText, log } from "../../utils/log.ts";
@@ -21,7 +21,7 @@ type AlertPlace = "device" | "computer" | "tray";
 const placeTexts = { device: "on this device", computer: "at your computer", tray: "in the app's tray" };
 
 let permissionPrompt: Promise<unknown> = Promise.resolve();
-const devicesWithHelpShown = new WeakSet<DeviceNotices>();
+const devicesWithHelpShown = new WeakSet<DeviceNotifications>();
 const timeoutError = new Error("Where alerts arrive isn't known");
 const logError = (error: unknown) => void log(errorText(error));
 
@@ -30,31 +30,31 @@ const logError = (error: unknown) => void log(errorText(error));
  * handler.
  */
 export function requestNotificationPermission() {
-  permissionPrompt = Promise.resolve(find("DeviceNotices")?.askOnce()).catch(logError);
+  permissionPrompt = Promise.resolve(find("DeviceNotifications")?.requestPermissionOnce()).catch(logError);
 }
 
 /** Resolves when the user has responded to the permission prompt, or has ignored it for too long. */
 export const waitForPermissionResponse = (): Promise<unknown> =>
   withTimeout(permissionPrompt, maxWaitMs, timeoutError).catch(logError);
 
-async function findAlertPlace(device: DeviceNotices | undefined): Promise<AlertPlace> {
+async function findAlertPlace(device: DeviceNotifications | undefined): Promise<AlertPlace> {
   await permissionPrompt;
-  await device?.settled();
+  await device?.waitForState();
   const { key, atComputer } = await platform().webPush.ways();
   if (device?.state.value.is === "on" || key === null) return "device";
   return atComputer ? "computer" : "tray";
 }
 
-function arrivalTextOf(kind: NotificationType, place: AlertPlace, device: DeviceNotices | undefined): string {
+function arrivalTextOf(kind: NotificationType, place: AlertPlace, device: DeviceNotifications | undefined): string {
   if (kind !== "notification") return `Rings only while the app is open, else a notification ${placeTexts[place]}`;
   if (place !== "tray") return `Arrives ${placeTexts[place]}`;
   return device?.isOn ? "Arrives here only while the app is open" : "Arrives only in the app's tray";
 }
 
-let latestToast: { close(): void; helped: DeviceNotices | undefined; until: number } | undefined;
+let latestToast: { close(): void; helped: DeviceNotifications | undefined; until: number } | undefined;
 
 /** Shows the toast in place of the previous one, so that several alerts set in a row don't cover the next buttons. */
-function replaceLatestToast(toast: ToastRequest, device?: DeviceNotices): () => void {
+function replaceLatestToast(toast: ToastRequest, device?: DeviceNotifications): () => void {
   const now = performance.now();
   if (latestToast && latestToast.until > now) {
     latestToast.close();
@@ -68,10 +68,10 @@ function replaceLatestToast(toast: ToastRequest, device?: DeviceNotices): () => 
 }
 
 /** Returns a toast button that helps to receive alerts on this device. Each device gets it only once. */
-function helpActionFor(device: DeviceNotices): ToastRequest["action"] {
+function helpActionFor(device: DeviceNotifications): ToastRequest["action"] {
   if (devicesWithHelpShown.has(device)) return undefined;
   devicesWithHelpShown.add(device);
-  if (device.state.value.is === "ask") return { text: "Allow here", run: () => unawaited(device.ask(), "permission") };
+  if (device.state.value.is === "ask") return { text: "Allow here", run: () => unawaited(device.requestPermission(), "permission") };
   return { text: "Why not here?", run: () => find("NotificationTray")?.open() };
 }
 
@@ -87,7 +87,7 @@ export function showAlertSetToast(
 ): () => void {
   let close: (() => void) | undefined;
   const tell = async () => {
-    const device = find("DeviceNotices");
+    const device = find("DeviceNotifications");
     const place = await withTimeout(findAlertPlace(device), maxWaitMs, timeoutError).catch(logError);
     if (!(await isStillSet())) return;
     if (!place) close = replaceLatestToast(toast);

@@ -21,7 +21,7 @@ test.each([
       await app.end();
     });
     const askOnce = vi.fn(async () => undefined);
-    standIn("DeviceNotices", { askOnce });
+    standIn("DeviceNotifications", { requestPermissionOnce: askOnce });
     const done = async () => true;
     standIn("FirestoreHelper", {
       user: { factionAssistMessage: false, stockMarketNotification: false, stockMarketShares: [] },

@@ -1,9 +1,9 @@
 import { makeAutoObservable, observableRef, runInAction } from "mobx";
 import { find, the } from "../../config/registry.ts";
-import { tagOf } from "../../platform/browser_notice.ts";
+import { getNotificationTag } from "../../platform/web_notification.ts";
 import {
-  answerTo,
-  mostShown,
+  findReplyAction,
+  maxShownNotifications,
   type NotificationAction,
   type NotificationResponse,
   type ShownNotification,
@@ -72,7 +72,7 @@ export class NotificationTray {
     // Closes device notifications that were cancelled while no page was open.
     unawaited(
       () =>
-        find("DeviceNotices")?.closeUnless((notification) => !this.notifications.every(isDifferentFrom(notification))),
+        find("DeviceNotifications")?.closeUnless((notification) => !this.notifications.every(isDifferentFrom(notification))),
       "device notifications",
     );
   }
@@ -88,7 +88,7 @@ export class NotificationTray {
 
   /** Opens the reply field of a notification, or closes it if it is open. */
   toggleReplyField(notification: ShownNotification, action: NotificationAction) {
-    const tag = tagOf(notification);
+    const tag = getNotificationTag(notification);
     this.replyField = this.replyField?.to === tag ? null : { to: tag, action };
   }
   /**
@@ -98,10 +98,10 @@ export class NotificationTray {
   async openReplyField(notification: NotificationRef): Promise<boolean> {
     await this._whenStarted;
     const fullNotification = this.notifications.find((other) => !isDifferentFrom(notification)(other));
-    const action = fullNotification && answerTo(fullNotification);
+    const action = fullNotification && findReplyAction(fullNotification);
     if (!action) return false;
     runInAction(() => {
-      this.replyField = { to: tagOf(notification), action };
+      this.replyField = { to: getNotificationTag(notification), action };
     });
     this.open();
     return true;
@@ -151,9 +151,9 @@ export class NotificationTray {
    * the user has chosen that setting.
    */
   async dismissSeen() {
-    unawaited(() => find("DeviceNotices")?.closeAll(), "device notifications");
+    unawaited(() => find("DeviceNotifications")?.closeAll(), "device notifications");
     // The user came back by tapping a notification. It must stay until its page is open.
-    if (await find("DeviceNotices")?.isTapped()) return;
+    if (await find("DeviceNotifications")?.hasPendingTap()) return;
     // Changes nothing while the user reads the tray or types a reply.
     if (this.isOpen) return;
     const old = this.notifications.filter(
@@ -167,7 +167,7 @@ export class NotificationTray {
     // Drops the oldest notifications, which the host has deleted too. A notification stays while the user is replying
     // to it.
     const shouldKeep = (notification: ShownNotification) =>
-      notification.ongoing || count++ < mostShown || tagOf(notification) === this.replyField?.to;
+      notification.ongoing || count++ < maxShownNotifications || getNotificationTag(notification) === this.replyField?.to;
     this.notifications = shown.filter(shouldKeep);
     if (this.isOpen) this._markAllSeen();
   }

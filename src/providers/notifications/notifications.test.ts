@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
 import { find, provide } from "../../config/registry.ts";
-import type { DeviceNotices } from "../../platform/device_notices.ts";
+import type { DeviceNotifications } from "../../platform/device_notifications.ts";
 import type { ConnectionState } from "../../platform/host_connection.ts";
 import type { Alarm, Channel, ShownNotification } from "../../platform/notifications.ts";
 import { standIn } from "../../testing.ts";
@@ -31,7 +31,7 @@ beforeEach(async () => {
   Object.assign(device, { isOn: false, pageIsHidden: false });
   vi.clearAllMocks();
   provide("Navigation", () => new Navigation());
-  provide("DeviceNotices", () => device as unknown as DeviceNotices);
+  provide("DeviceNotifications", () => device as unknown as DeviceNotifications);
   provide("NotificationTray", () => new NotificationTray());
   provide("RingingAlarms", () => new RingingAlarms());
 });
@@ -82,15 +82,15 @@ test("gives two alerts that arrive right after loading different ids", async () 
 
 test("ignores a push that the host has already shown while the page slept", async () => {
   new PushReceiver().start();
-  const ask = (until: number) => platform.ask("push", [createAlertPush("Full"), until], 0, false);
+  const ask = (until: number) => platform.requestFromClient("push", [createAlertPush("Full"), until], 0, false);
   expect([await ask(startTime), await ask(startTime + 5000)]).toEqual([false, true]);
   await vi.waitFor(async () => expect(await getShownBodies()).toEqual(["901 Full"]));
 });
 
 test("opens the reply field after a tap on a notification that takes a reply, and keeps it open", async () => {
-  listenForAlerts(device as unknown as DeviceNotices);
+  listenForAlerts(device as unknown as DeviceNotifications);
   const tray = find("NotificationTray")!;
-  const [tap] = device.onTap.mock.lastCall as [DeviceNotices["onTap"] extends (answer: infer A) => void ? A : never];
+  const [tap] = device.onTap.mock.lastCall as [DeviceNotifications["onTap"] extends (answer: infer A) => void ? A : never];
   const reply = { id: "reply", title: "Reply", inputLabel: "Your words" };
   await platform.notifications.show({ ...createNotification(), id: 1, actions: [reply] });
   await platform.notifications.show({ ...createNotification(), id: 2 });
@@ -150,7 +150,7 @@ test.each([
   Object.assign(device, state);
   platform.clientDevice.canPlaySound = () => allowed;
   signalNotification(createNotification(own as Partial<Channel>));
-  expect(platform.did).toMatchObject({ played, vibrated });
+  expect(platform.deviceCalls).toMatchObject({ played, vibrated });
   expect(device.show.mock.calls.map(([, isSilent]) => isSilent)).toEqual(silent === undefined ? [] : [silent]);
 });
 
@@ -167,7 +167,7 @@ test("explains once that the browser blocks sound, until a tap allows it", () =>
   signalNotification(createNotification());
   signalNotification(createNotification());
   expect(toasts.filter((text) => text)).toEqual(["Tap for sound"]);
-  expect(platform.did.played).toEqual(["alerts/car_start.wav"]);
+  expect(platform.deviceCalls.played).toEqual(["alerts/car_start.wav"]);
   platform.clientDevice.canPlaySound = () => true;
   clock.step(1000);
   ticker.tick();
@@ -176,7 +176,7 @@ test("explains once that the browser blocks sound, until a tap allows it", () =>
 
 test("shows a toast for a notification that the device doesn't show, and opens its page after a tap", async () => {
   const toasts = recordToasts((toast) => toast);
-  listenForAlerts(device as unknown as DeviceNotices);
+  listenForAlerts(device as unknown as DeviceNotifications);
   const responses: unknown[] = [];
   platform.on("notification.response", ({ payload }) => responses.push(payload));
   const post = (more = {}) =>
@@ -250,14 +250,14 @@ test("keeps an alert that arrives while the user dismisses all others", async ()
 const setAlarm = (id: string, more: Partial<Alarm> = {}) =>
   platform.alarms.set({ id, kind: "alarm", at: clock.now(), message: id, vibrate: true, silent: false, ...more });
 const countSoundsInTwoSeconds = () => {
-  platform.did.played.length = 0;
+  platform.deviceCalls.played.length = 0;
   clock.step(2000);
   ticker.tick();
-  return platform.did.played.length;
+  return platform.deviceCalls.played.length;
 };
 
 test("rings alarms until they are stopped or their notification is gone", async () => {
-  listenForAlerts(device as unknown as DeviceNotices);
+  listenForAlerts(device as unknown as DeviceNotifications);
   const alarms = find("RingingAlarms")!;
   await setAlarm("energy");
   await setAlarm("travel", { silent: true });
@@ -296,7 +296,7 @@ test.each(["elsewhere", "refused"] as const)(
   async (lost) => {
     const state = new ValueStream<ConnectionState>("open");
     standIn("HostConnection", { state });
-    listenForAlerts(device as unknown as DeviceNotices);
+    listenForAlerts(device as unknown as DeviceNotifications);
     const before = find("RingingAlarms")!;
     await setAlarm("energy");
     await setAlarm("travel");

@@ -1,5 +1,5 @@
 import { provide, the } from "../../config/registry.ts";
-import type { DeviceNotices } from "../../platform/device_notices.ts";
+import type { DeviceNotifications } from "../../platform/device_notifications.ts";
 import { platform } from "../../platform/platform.ts";
 import { setAlarmPermissionsDialog } from "../../services/exact_alarms.ts";
 import { configureNotificationChannels, rebuildNotificationChannels } from "../../services/notification_channels.ts";
@@ -13,12 +13,12 @@ import { PushReceiver } from "./push_receiver.ts";
  * Connects everything that shows notifications and rings alarms. Must be called as soon as the platform interface is
  * ready, so that no event is missed.
  */
-export function listenForAlerts(device: DeviceNotices) {
-  provide("DeviceNotices", () => device);
+export function listenForAlerts(device: DeviceNotifications) {
+  provide("DeviceNotifications", () => device);
   device.connect(platform().webPush);
   platform().on("notification.shown", signalNotification);
   platform().handleRequest("alertsShownIn", async () =>
-    device.pageIsHidden ? (device.isOn ? "notifications" : null) : "page",
+    device.isClientHidden ? (device.isOn ? "notifications" : null) : "page",
   );
   platform().on("notification.gone", (one) => unawaited(device.close(one), "device notification"));
   const tray = the("NotificationTray");

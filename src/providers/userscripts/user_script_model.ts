@@ -1,5 +1,5 @@
 import { makeAutoObservable } from "mobx";
-import { replyText } from "../../platform/http.ts";
+import { decodeReplyText } from "../../platform/http.ts";
 import { platform } from "../../platform/platform.ts";
 import { secureAddress } from "../../services/secure_address.ts";
 import { asBool, asInt, asList, asText, type JsonObject, type JsonWritable } from "../../utils/exact_json.ts";
@@ -76,7 +76,7 @@ export function isSafeScriptUrl(url: string): boolean {
 async function fetchText(url: string) {
   if (!isSafeScriptUrl(url)) throw new Error("Scripts are loaded from https addresses only");
   const reply = await platform().http.request({ url, totalMs: fetchTimeoutMs, untrusted: true, staysSecure: true });
-  return { status: reply.status, text: replyText(reply) };
+  return { status: reply.status, text: decodeReplyText(reply) };
 }
 
 /** One of the user's userscripts, with its settings and the result of the last check for updates. */

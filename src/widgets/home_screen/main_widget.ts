@@ -15,7 +15,7 @@ import {
   mdiRefresh,
   mdiWallet,
 } from "@mdi/js";
-import type { WidgetNews } from "../../platform/home_widgets.ts";
+import type { WidgetUpdate } from "../../platform/home_widgets.ts";
 import {
   createAppLink,
   createElement,
@@ -46,7 +46,7 @@ const cooldowns = [
 const statusColors: Record<string, string> = { green: "#4caf50", red: "#f44336", blue: "#2196f3" };
 
 export function createMainWidget(
-  { values, gameSite }: WidgetNews,
+  { values, gameSite }: WidgetUpdate,
   isShort: boolean,
   actions: WidgetActions,
 ): ElementContent[] {

@@ -1,5 +1,5 @@
 import { mdiBullseyeArrow, mdiLinkVariant, mdiSwordCross, mdiTrophy } from "@mdi/js";
-import type { WidgetNews } from "../../platform/home_widgets.ts";
+import type { WidgetUpdate } from "../../platform/home_widgets.ts";
 import { formatInteger } from "../../utils/numbers.ts";
 import {
   createElement,
@@ -9,7 +9,7 @@ import {
   getLinkAttributes,
 } from "./widget_elements.ts";
 
-export function createRankedWarWidget({ values, gameSite }: WidgetNews): ElementContent[] {
+export function createRankedWarWidget({ values, gameSite }: WidgetUpdate): ElementContent[] {
   const text = (key: string) => String(values[key] ?? "");
   const score = (key: string) => Number(values[key] ?? 0);
   const userFaction = text("rw_player_faction_tag") || "Your faction";

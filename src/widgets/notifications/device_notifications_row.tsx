@@ -9,7 +9,7 @@ export const deviceNotificationsLabel = "Show on this device";
 
 /** Shows whether alerts also appear as notifications of this device, and how the user can enable that. */
 export function DeviceNotificationsRow({ onlyUnlessOn: isHiddenWhenOn = false }: { onlyUnlessOn?: boolean }) {
-  return find("DeviceNotices") ? <Row onlyUnlessOn={isHiddenWhenOn} /> : null;
+  return find("DeviceNotifications") ? <Row onlyUnlessOn={isHiddenWhenOn} /> : null;
 }
 
 const stateLabels = {
@@ -20,7 +20,7 @@ const stateLabels = {
 };
 
 function Row({ onlyUnlessOn }: { onlyUnlessOn: boolean }) {
-  const device = the("DeviceNotices");
+  const device = the("DeviceNotifications");
   const state = useStream(device.state);
   if (state.is === "on" && onlyUnlessOn) return null;
   const help =
@@ -30,7 +30,7 @@ function Row({ onlyUnlessOn }: { onlyUnlessOn: boolean }) {
   const row = (
     <FormRow label={deviceNotificationsLabel} help={help}>
       {state.is === "ask" ? (
-        <Button variant="outlined" onClick={() => unawaited(device.ask(), "notification permission")}>
+        <Button variant="outlined" onClick={() => unawaited(device.requestPermission(), "notification permission")}>
           Allow
         </Button>
       ) : "remedy" in state ? (

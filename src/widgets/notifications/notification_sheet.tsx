@@ -3,7 +3,7 @@ import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
 import { type FormEvent, useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
-import { tagOf } from "../../platform/browser_notice.ts";
+import { getNotificationTag } from "../../platform/web_notification.ts";
 import type { NotificationAction, ShownNotification } from "../../platform/notifications.ts";
 import { createTimeFormatter } from "../../providers/create_time_formatter.ts";
 import { formatLateness } from "../../services/late_notifications.ts";
@@ -57,7 +57,7 @@ export const NotificationSheet = observer(() => {
 
 const NotificationItem = observer(({ one }: { one: ShownNotification }) => {
   const tray = the("NotificationTray");
-  const replyAction = tray.replyField?.to === tagOf(one) ? tray.replyField.action : undefined;
+  const replyAction = tray.replyField?.to === getNotificationTag(one) ? tray.replyField.action : undefined;
   const { title, body, lateMs, shownAt, ongoing, live, icon, color, actions = [] } = one;
   const choose = (action: NotificationAction) => {
     if (action.inputLabel) tray.toggleReplyField(one, action);

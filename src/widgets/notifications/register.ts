@@ -1,6 +1,6 @@
 import type { Feature } from "../../config/features.ts";
 import { the } from "../../config/registry.ts";
-import type { DeviceNotices } from "../../platform/device_notices.ts";
+import type { DeviceNotifications } from "../../platform/device_notifications.ts";
 import { NotificationTray } from "../../providers/notifications/notification_tray.ts";
 import { startSendingQueuedReminders } from "../../providers/notifications/reminder_queue.ts";
 import { RingingAlarms } from "../../providers/notifications/ringing_alarms.ts";
@@ -11,7 +11,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 
 declare module "../../config/registry.ts" {
   interface Known {
-    DeviceNotices: DeviceNotices;
+    DeviceNotifications: DeviceNotifications;
     NotificationTray: NotificationTray;
     RingingAlarms: RingingAlarms;
     StockAlerts: StockAlerts;

@@ -1,6 +1,6 @@
 import { autorun } from "mobx";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
-import { createSecure } from "../../../../host/services/secure_file.ts";
+import { getSecureStore } from "../../../../host/services/secure_store.ts";
 import { startCloud, type TestCloud } from "../../../../sandbox/cloud/testing.ts";
 import { the } from "../../../config/registry.ts";
 import { OwnProfileBasic } from "../../../models/profile/own_profile_basic.ts";
@@ -31,7 +31,7 @@ async function restartApp() {
   completeAuthGate.mockClear();
 }
 async function loseUser() {
-  await createSecure(app.context).delete("cloudUser.kuvo-local");
+  await getSecureStore(app.context).delete("cloudUser.kuvo-local");
   await restartApp();
 }
 const deleteLocalAlerts = () => app.settings.remove("_local_user_model_snapshot");

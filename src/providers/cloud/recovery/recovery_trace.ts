@@ -1,4 +1,4 @@
-import { reportWithLines } from "../../../platform/crash_reports.ts";
+import { reportErrorWithLog } from "../../../platform/crash_reports.ts";
 import { analytics } from "../../../services/analytics.ts";
 import { log } from "../../../utils/log.ts";
 import { runFlags } from "../../../utils/run_flags.ts";
@@ -98,7 +98,7 @@ export class RecoveryTrace {
    */
   private _report(error: string, reason: string, lines: string[]) {
     const stack = new Error(error).stack ?? "";
-    this._lastReport = this._lastReport.then(() => reportWithLines(error, stack, lines, reason));
+    this._lastReport = this._lastReport.then(() => reportErrorWithLog(error, stack, lines, reason));
     unawaited(this._lastReport, "crash report");
   }
 }

@@ -1,4 +1,4 @@
-import { type HttpReply, type HttpRequest, replyText } from "../../../platform/http.ts";
+import { type HttpReply, type HttpRequest, decodeReplyText } from "../../../platform/http.ts";
 import { platform } from "../../../platform/platform.ts";
 import { fromBase64, toBase64 } from "../../../utils/base64.ts";
 import { isPlainObject } from "../../../utils/is_plain_object.ts";
@@ -73,7 +73,7 @@ export async function sendScriptRequest(
     statusText: reply.reason || null,
     responseText: /^(iso-8859-1|latin-?1)$/i.test(getCharset(reply) ?? "latin1")
       ? decodeLatin1(reply.body)
-      : replyText(reply),
+      : decodeReplyText(reply),
     responseHeaders: formatHeaders(reply),
   };
 }

@@ -1,16 +1,16 @@
 import { find } from "../../../config/registry.ts";
-import type { Picture, PictureNews, PictureRequest } from "../../../platform/picture_wire.ts";
+import type { Picture, LiveViewEvent, LiveViewRequest } from "../../../platform/live_view_protocol.ts";
 import { platform } from "../../../platform/platform.ts";
 import type { FromWorker, ToWorker } from "./picture_worker.ts";
 
 type WithoutView<R> = R extends { view: number } ? Omit<R, "view"> : never;
 /** A request without the number of its picture area, which `PictureArea` adds. */
-export type PictureAreaRequest = WithoutView<PictureRequest>;
+export type PictureAreaRequest = WithoutView<LiveViewRequest>;
 
 export type DrawnPicture = Omit<Picture, "view">;
 
 interface PictureListener {
-  onNews(news: PictureNews): void;
+  onNews(news: LiveViewEvent): void;
   onDrawn(picture: DrawnPicture): void;
   onConnected(yes: boolean): void;
 }
@@ -71,7 +71,7 @@ export class PictureArea {
   }
 
   send(request: PictureAreaRequest) {
-    getWorker().postMessage({ send: { ...request, view: this.view } as PictureRequest } satisfies ToWorker);
+    getWorker().postMessage({ send: { ...request, view: this.view } as LiveViewRequest } satisfies ToWorker);
   }
 
   close() {

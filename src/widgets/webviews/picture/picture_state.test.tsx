@@ -1,11 +1,11 @@
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { createBrowserDevice } from "../../../platform/browser_device.ts";
-import type { PictureRequest } from "../../../platform/picture_wire.ts";
+import type { LiveViewRequest } from "../../../platform/live_view_protocol.ts";
 import { type Platform, setPlatform } from "../../../platform/platform.ts";
 import { PictureState } from "./picture_state.ts";
 import type { FromWorker, ToWorker } from "./picture_worker.ts";
 
-const sent: PictureRequest[] = [];
+const sent: LiveViewRequest[] = [];
 /** All picture areas share the first worker. */
 let worker: { onmessage?: (event: { data: FromWorker }) => void } | undefined;
 beforeEach(() => {
@@ -78,7 +78,7 @@ test("leaves a resting finger to the web page, accepts a second one, and vibrate
   ]);
   expect(sent.at(-1)).toMatchObject({ time: 2501 });
 
-  const [{ view }] = sent as [PictureRequest];
+  const [{ view }] = sent as [LiveViewRequest];
   const held = { is: "held", view, x: 10, y: 20, hit: { type: 0, extra: null, url: null }, editable: false } as const;
   worker!.onmessage!({ data: { news: { ...held, takes: false } } });
   expect(vibrate).not.toHaveBeenCalled();
@@ -118,7 +118,7 @@ test("ignores a press on a picture that has just moved under the finger", () => 
     },
   );
   const page = shownPage();
-  const [{ view }] = sent as [PictureRequest];
+  const [{ view }] = sent as [LiveViewRequest];
   const drawn = { view, picture: 7, width: 400, height: 600, pageScale: 1, scrollX: 0, scrollY: 0 };
   worker!.onmessage!({ data: { drawn } });
   const pressedAfter = (ms: number, top: number) => {

@@ -1,12 +1,12 @@
 import { makeAutoObservable, observableRef } from "mobx";
 import {
-  type Field,
-  fieldPlace,
-  type PictureNews,
+  type VisibleTextField,
+  getFieldRect,
+  type LiveViewEvent,
   type Rect,
-  type Seen,
+  type SeenPicture,
   type TouchPoint,
-} from "../../../platform/picture_wire.ts";
+} from "../../../platform/live_view_protocol.ts";
 import { platform } from "../../../platform/platform.ts";
 import type { HitResult } from "../../../platform/web_views.ts";
 import { getPendingUrl, isNavigationPending } from "../../../providers/web_view/web_view_controller.ts";
@@ -18,7 +18,7 @@ import { unawaited } from "../../../utils/unawaited.ts";
 import { type DrawnPicture, PictureArea, type PictureAreaRequest } from "./picture_connection.ts";
 import { getModifiers, Typing } from "./typing.ts";
 
-type NewsOf<I extends PictureNews["is"]> = Extract<PictureNews, { is: I }>;
+type NewsOf<I extends LiveViewEvent["is"]> = Extract<LiveViewEvent, { is: I }>;
 
 interface PictureOptions {
   /** Id of the web view. */
@@ -86,9 +86,9 @@ export class PictureState {
   private _typing: Typing | null = null;
   private _isShown = false;
   private _lastShowRequest = "";
-  private _fields: { fields: Field[]; scrollX: number; scrollY: number } = { fields: [], scrollX: 0, scrollY: 0 };
+  private _fields: { fields: VisibleTextField[]; scrollX: number; scrollY: number } = { fields: [], scrollX: 0, scrollY: 0 };
   private _lastPicture: DrawnPicture | null = null;
-  private _seen: Seen = { picture: 0, document: 0 };
+  private _seen: SeenPicture = { picture: 0, document: 0 };
   /** The next document. It counts as shown once its first picture is drawn. */
   private _nextDocument: NewsOf<"document"> | null = null;
   private _missedToastAt = Number.NEGATIVE_INFINITY;
@@ -313,7 +313,7 @@ export class PictureState {
     showBrowserToast({ text: "The page has just changed there. Try again", seconds: missedToastMs / 1000 });
   }
 
-  private _onNews(news: PictureNews) {
+  private _onNews(news: LiveViewEvent) {
     if (news.is === "fields") this._fields = news;
     else if (news.is === "focus") this._typing?.followPageField(news.field, news.turn);
     else if (news.is === "list") this.list = news;
@@ -468,7 +468,7 @@ export class PictureState {
     const inside = (place: Rect) =>
       x >= place.x && y >= place.y && x <= place.x + place.width && y <= place.y + place.height;
     for (const field of this._fields.fields) {
-      const place = fieldPlace(field, this._fields, this._lastPicture);
+      const place = getFieldRect(field, this._fields, this._lastPicture);
       if (inside(place)) {
         this._typing?.openKeyboardFor(field, place);
         return;

@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from "vitest";
-import type { PictureRequest } from "../../../platform/picture_wire.ts";
+import type { LiveViewRequest } from "../../../platform/live_view_protocol.ts";
 import type { ToWorker } from "./picture_worker.ts";
 
 test("replaces a dead connection when the app asks for a new one, and ignores the old one's late events", async () => {
@@ -36,7 +36,7 @@ test("replaces a dead connection when the app asks for a new one, and ignores th
     tell({ data: { url: "wss://home.test/pictures", protocols: [] } });
     lines.at(-1)?.open();
   };
-  const send = (request: PictureRequest) => tell({ data: { send: request } });
+  const send = (request: LiveViewRequest) => tell({ data: { send: request } });
   const show = { is: "show", view: 1, id: "a", width: 400, height: 600, ratio: 2 } as const;
   const scroll = { is: "wheel", view: 1, x: 9, y: 9, deltaX: 0, deltaY: 50, modifiers: 0 } as const;
 

@@ -2,16 +2,16 @@
  * Receives and draws the pictures of web views, and sends the user's input. Runs in a worker together with the
  * canvases, so that neither waits for the rest of the app.
  */
-import { type Picture, type PictureNews, type PictureRequest, readPicture } from "../../../platform/picture_wire.ts";
+import { type Picture, type LiveViewEvent, type LiveViewRequest, decodePicture } from "../../../platform/live_view_protocol.ts";
 
 export type ToWorker =
   | { canvas: OffscreenCanvas; view: number }
   | { forget: number }
-  | { send: PictureRequest }
+  | { send: LiveViewRequest }
   | { url: string; protocols: string[] };
 
 export type FromWorker =
-  | { news: PictureNews }
+  | { news: LiveViewEvent }
   | { drawn: Picture }
   | { connected: boolean }
   /** The connection has closed, and a server responds at the host's address again. */
@@ -19,12 +19,12 @@ export type FromWorker =
 
 const painters = new Map<number, (bitmap: ImageBitmap) => void>();
 /** The last "show" request for each visible web view, in their order. Sent again on each new connection. */
-const showRequests = new Map<number, PictureRequest>();
+const showRequests = new Map<number, LiveViewRequest>();
 /**
  * Text that was typed or pasted while the connection was closed. Taps aren't kept, as the user sees another picture
  * later.
  */
-let unsentText: PictureRequest[] = [];
+let unsentText: LiveViewRequest[] = [];
 let connection: WebSocket | undefined;
 /** The newest socket, whether open or not. Events of older sockets are ignored. */
 let newestSocket: WebSocket | undefined;
@@ -56,7 +56,7 @@ function connect(url: string, protocols: string[]) {
   };
   socket.onmessage = ({ data }) => {
     if (socket !== connection) return;
-    if (typeof data === "string") sendToApp({ news: JSON.parse(data) as PictureNews });
+    if (typeof data === "string") sendToApp({ news: JSON.parse(data) as LiveViewEvent });
     else void draw(data as ArrayBuffer);
   };
   socket.onclose = () => {
@@ -104,7 +104,7 @@ function createPainter(canvas: OffscreenCanvas): (bitmap: ImageBitmap) => void {
 
 async function draw(message: ArrayBuffer) {
   const from = connection;
-  const { jpeg, picture, ...where } = readPicture(message);
+  const { jpeg, picture, ...where } = decodePicture(message);
   const paint = painters.get(where.view);
   // Skips a damaged picture, as the next one replaces it.
   const bitmap = paint && (await createImageBitmap(new Blob([jpeg], { type: "image/jpeg" })).catch(() => undefined));
@@ -119,7 +119,7 @@ async function draw(message: ArrayBuffer) {
   send({ is: "drawn", view: where.view, picture });
 }
 
-function send(request: PictureRequest) {
+function send(request: LiveViewRequest) {
   if (request.is === "show") {
     showRequests.set(request.view, request);
   } else if (request.is === "hide") {

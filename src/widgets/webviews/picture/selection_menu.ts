@@ -1,6 +1,6 @@
-import type { PictureNews } from "../../../platform/picture_wire.ts";
+import type { LiveViewEvent } from "../../../platform/live_view_protocol.ts";
 
-type Selection = NonNullable<Extract<PictureNews, { is: "selection" }>["selection"]>;
+type Selection = NonNullable<Extract<LiveViewEvent, { is: "selection" }>["selection"]>;
 
 /** Height of the menu and its distance from the text above which it stands, in pixels. */
 const menuHeight = 54;

@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from "vitest";
-import type { FocusedField } from "../../../platform/picture_wire.ts";
+import type { FocusedTextField } from "../../../platform/live_view_protocol.ts";
 import type { PictureAreaRequest } from "./picture_connection.ts";
 import { Typing } from "./typing.ts";
 
@@ -33,7 +33,7 @@ test("holds back text that is typed after a tap until the page has the focus in 
   ours.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", bubbles: true }));
   expect(sent).toEqual([]);
   const there = { focus: 1, value: "", start: 0, end: 0, maxLength: null, readOnly: false };
-  typing.followPageField({ ...kind, ...place, ...there } satisfies FocusedField);
+  typing.followPageField({ ...kind, ...place, ...there } satisfies FocusedTextField);
   expect(sent).toMatchObject([
     { is: "insert", text: "Soup" },
     { is: "caret", start: 0, end: 4 },

@@ -1,4 +1,4 @@
-import type { Field, FieldKind, FocusedField, Modifiers, Rect } from "../../../platform/picture_wire.ts";
+import type { VisibleTextField, TextFieldType, FocusedTextField, Modifiers, Rect } from "../../../platform/live_view_protocol.ts";
 import { isTextField } from "../../../utils/text_field.ts";
 import type { PictureAreaRequest } from "./picture_connection.ts";
 import { findTextChange } from "./typed_text.ts";
@@ -39,7 +39,7 @@ export class Typing {
   private readonly _textArea = document.createElement("textarea");
   private readonly _passwordInput = document.createElement("input");
   private _activeInput: Input = this._textArea;
-  private _pageField: FocusedField | null = null;
+  private _pageField: FocusedTextField | null = null;
   /** Number of the last typed input that the page's field contains, and number of the last one sent. */
   private _pageFieldTurn = 0;
   private _lastTurn = 0;
@@ -168,7 +168,7 @@ export class Typing {
    * Opens the phone's keyboard for a tapped field. Has to run during the tap, as phones allow it only then. The page's
    * focus follows later.
    */
-  openKeyboardFor(field: Field, place: Rect) {
+  openKeyboardFor(field: VisibleTextField, place: Rect) {
     this._imitateField(field, place);
     // After a second tap on the same field, the typed text keeps waiting for the page.
     const isWaiting = this._focusTimer !== 0 && this._isTapped(place);
@@ -210,7 +210,7 @@ export class Typing {
   }
 
   /** Sends the text and keys that the user typed before the page's field had the focus. */
-  private _sendWaitingText(field: FocusedField) {
+  private _sendWaitingText(field: FocusedTextField) {
     window.clearTimeout(this._focusTimer);
     this._focusTimer = 0;
     const { value: typed, selectionStart, selectionEnd } = this._activeInput;
@@ -253,7 +253,7 @@ export class Typing {
    * Updates the hidden field to the field that has the focus in the web page. `turn`: number of the last typed input
    * that the field contains.
    */
-  followPageField(field: FocusedField | null, turn = Number.POSITIVE_INFINITY) {
+  followPageField(field: FocusedTextField | null, turn = Number.POSITIVE_INFINITY) {
     const before = this._pageField;
     this._pageField = field;
     this._pageFieldTurn = turn;
@@ -308,7 +308,7 @@ export class Typing {
   }
 
   /** Makes the hidden field similar to the page's field, as phones choose their keyboard by it. */
-  private _imitateField(kind: FieldKind, place: Rect) {
+  private _imitateField(kind: TextFieldType, place: Rect) {
     const next: Input = kind.type === "password" ? this._passwordInput : this._textArea;
     this._switchInput(next);
     const modes: Record<string, string> = {

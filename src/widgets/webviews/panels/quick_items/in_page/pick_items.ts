@@ -31,9 +31,9 @@ export function toggleItemPicker(
 
   const picker = new AbortController();
   const { signal } = picker;
-  const { onEnd: atEnd, addStyles: dress, runOnChanges: keep } = kitFor(signal);
+  const { onEnd, addStyles, runOnChanges } = kitFor(signal);
   const buttonClass = "kuvo-item-picker-btn";
-  dress(`
+  addStyles(`
     li[data-item]:has(> .${buttonClass}) { position: relative; }
     li[data-item]:has(> .${buttonClass}) :is(.actions-wrap, .actions, .action-wrap, .item-actions) { visibility: hidden; }
     .${buttonClass} { position: absolute; right: 6px; top: 50%; transform: translateY(-50%); z-index: 9; min-width: 92px;
@@ -85,7 +85,7 @@ export function toggleItemPicker(
     });
   };
 
-  atEnd(() => {
+  onEnd(() => {
     for (const button of document.querySelectorAll(`.${buttonClass}`)) button.remove();
     delete app.itemPicker;
     void tell("quickItemPickerCleanup", "disabled");
@@ -93,6 +93,6 @@ export function toggleItemPicker(
   app.itemPicker = picker;
   document.addEventListener("click", pick, { capture: true, signal });
   // Switching between the list and grid view changes only a class.
-  keep(mark, { attributes: true, attributeFilter: ["class"] });
+  runOnChanges(mark, { attributes: true, attributeFilter: ["class"] });
   return "picker-ready";
 }
