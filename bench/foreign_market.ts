@@ -5,7 +5,7 @@ import { controlGame } from "../e2e/game_control.ts";
 import { finishedTours } from "../e2e/player.ts";
 import { readLocalGamePort } from "../host/local_game.ts";
 import { countries } from "../src/models/travel/country_name.ts";
-import { takeDelays, measureFirstCards, recordTimings } from "./_timings.ts";
+import { measureFirstCards, recordTimings, takeDelays } from "./_timings.ts";
 import { getMedian } from "./start.ts";
 
 export const name = "The foreign market: 200 stocks on a phone, its processor four times slower";
@@ -17,7 +17,11 @@ const itemsPerCountry = 20;
 /** Reports ten countries with twenty items each, as players do. */
 async function fillMarket(folder: string) {
   const site = `http://127.0.0.1:${await readLocalGamePort(folder)}/services/ovik/api/v1/travel/import/`;
-  const items = Array.from({ length: itemsPerCountry }, (_, n) => ({ id: n * 8 + 1, quantity: n * 100, cost: 500 + n }));
+  const items = Array.from({ length: itemsPerCountry }, (_, n) => ({
+    id: n * 8 + 1,
+    quantity: n * 100,
+    cost: 500 + n,
+  }));
   for (const [, country] of countries.slice(0, 200 / itemsPerCountry)) {
     await fetch(site, { method: "POST", body: JSON.stringify({ country, items }) });
   }

@@ -2,7 +2,7 @@ import { chromium, type Page } from "playwright-core";
 import { phoneSize, startApp } from "../e2e/app.ts";
 import { findChromium } from "../e2e/browser.ts";
 import { controlGame } from "../e2e/game_control.ts";
-import { takeDelays, measureFirstCards, recordTimings } from "./_timings.ts";
+import { measureFirstCards, recordTimings, takeDelays } from "./_timings.ts";
 import { getMedian } from "./start.ts";
 
 export const name = "Items: 1,500 on a phone";

@@ -195,7 +195,11 @@ export async function run() {
     { what: "Tap to changed picture, median", value: await measureTaps(0), aim: "60 ms" },
     { what: "The same with 40 ms round trip", value: await measureTaps(20), aim: "150 ms" },
     { what: "A new tab, until its page is loaded", value: await measureOpening(), aim: "250 ms" },
-    { what: "Own memory with 1, 5 and 15 tabs", value: await measureTabs(), aim: "279, 390, 625 MB with program files" },
+    {
+      what: "Own memory with 1, 5 and 15 tabs",
+      value: await measureTabs(),
+      aim: "279, 390, 625 MB with program files",
+    },
     { what: "A page of 200 images against plain Chromium", value: await measureImages(place), aim: "within 1.3 times" },
   ];
   await platform.end();

@@ -136,5 +136,7 @@ test("reports an enemy's release just before it while the page is closed", async
   expect(desktop.notifications).toEqual([]);
   await controlGame(app.folder, "clock", { step: 25 });
   const body = `${name} is about to be released from hospital!`;
-  await vi.waitFor(() => expect(desktop.notifications).toEqual([{ title: "War target", body }]), { timeout: maxWaitMs });
+  await vi.waitFor(() => expect(desktop.notifications).toEqual([{ title: "War target", body }]), {
+    timeout: maxWaitMs,
+  });
 });

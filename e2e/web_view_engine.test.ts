@@ -55,7 +55,11 @@ const happened = <K extends WebViewEvent["is"]>(id: string, is: K, test = (_: We
     { interval: 10 },
   );
 const loaded = (id: string, end = "") => happened(id, "loadStop", ({ url }) => url.endsWith(end));
-const told = <K extends LiveViewEvent["is"]>(screen: TestScreen, is: K, test = (_: LiveViewEvent & { is: K }) => true) =>
+const told = <K extends LiveViewEvent["is"]>(
+  screen: TestScreen,
+  is: K,
+  test = (_: LiveViewEvent & { is: K }) => true,
+) =>
   vi.waitFor(
     () => {
       const found = screen.news.findLast((one) => one.is === is && test(one as never));

@@ -1,7 +1,7 @@
 import { createHash, createHmac, randomBytes } from "node:crypto";
 import { join } from "node:path";
 import { errorText, keepOutOfLogs, log } from "../src/utils/log.ts";
-import { removeFile } from "./files/atomic.ts";
+import { removeFile } from "./files/atomic_files.ts";
 import { SmallStore } from "./files/small_store.ts";
 
 const codeLifetimeMs = 10 * 60_000;

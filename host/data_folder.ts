@@ -6,7 +6,7 @@ import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { errorText, log } from "../src/utils/log.ts";
 import { StartError } from "./configuration.ts";
-import { makePrivateFolder, removeFile, replaceFile } from "./files/atomic.ts";
+import { makePrivateFolder, removeFile, replaceFile } from "./files/atomic_files.ts";
 import type { SignInLink } from "./sign_in_links.ts";
 
 const maxSocketPathBytes = 100;

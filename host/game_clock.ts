@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { clock } from "../src/utils/clock.ts";
 import { unawaited } from "../src/utils/unawaited.ts";
 import type { HostContext } from "./context.ts";
-import { replaceFile } from "./files/atomic.ts";
+import { replaceFile } from "./files/atomic_files.ts";
 
 /** Maximum age of a cached reply from the game. */
 const maxReplyAgeMs = 35_000;

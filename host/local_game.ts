@@ -2,7 +2,7 @@ import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { type SandboxInfo, startSandbox } from "../sandbox/main.ts";
 import { errorText, log } from "../src/utils/log.ts";
-import { makePrivateFolder, replaceFile } from "./files/atomic.ts";
+import { makePrivateFolder, replaceFile } from "./files/atomic_files.ts";
 
 const getPortFile = (folder: string) => join(folder, "host", "game_port");
 

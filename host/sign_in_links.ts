@@ -3,7 +3,7 @@ import { rmSync } from "node:fs";
 import { join } from "node:path";
 import { errorText, log } from "../src/utils/log.ts";
 import type { Access } from "./access.ts";
-import { rewriteFile } from "./files/atomic.ts";
+import { rewriteFile } from "./files/atomic_files.ts";
 import type { PhoneInstructions } from "./server_address.ts";
 
 export interface SignInLink {

@@ -1,7 +1,7 @@
 // Script of a home screen widget: a small page that only shows the values which the host collects for it. Unlike the
 // app, it can be open on several devices at the same time.
 import "@fontsource-variable/sofia-sans/wght.css";
-import { type WidgetUpdate, type WidgetMessage, widgetHeartbeatMs } from "./platform/home_widgets.ts";
+import { type WidgetMessage, type WidgetUpdate, widgetHeartbeatMs } from "./platform/home_widgets.ts";
 import { requestToken } from "./sign_in.ts";
 import { createMainWidget } from "./widgets/home_screen/main_widget.ts";
 import { createRankedWarWidget } from "./widgets/home_screen/ranked_war_widget.ts";
@@ -144,7 +144,8 @@ function drawSignInForm(): HTMLElement {
   }) as HTMLInputElement;
   const enter = async () => {
     const token = await requestToken(field.value).catch(() => undefined);
-    if (!token) return actions.showMessage(token === null ? "This address lets nobody in, or no longer." : "Try again later.");
+    if (!token)
+      return actions.showMessage(token === null ? "This address lets nobody in, or no longer." : "Try again later.");
     opened = true;
     setState("connecting");
     await connect();

@@ -6,8 +6,8 @@ import { type FailureKind, isFailure, PlatformError } from "../../src/platform/p
 import { JsonObject, type JsonValue, type JsonWritable, readJson, writeJson } from "../../src/utils/exact_json.ts";
 import type { HostContext } from "../context.ts";
 import type { HostConfig } from "../host_config.ts";
-import { createLookup, resolveHost } from "../services/resolve_host.ts";
 import { createHttp } from "../services/http.ts";
+import { createLookup, resolveHost } from "../services/resolve_host.ts";
 
 export type CloudConfig = NonNullable<HostConfig["cloud"]>;
 

@@ -5,7 +5,7 @@ import type { JsonObject } from "../../src/utils/exact_json.ts";
 import { keepOutOfLogs } from "../../src/utils/log.ts";
 import type { HostContext } from "../context.ts";
 import { SmallStore } from "../files/small_store.ts";
-import { getServiceUrl, type CloudClient, getCloudConfig } from "./cloud_client.ts";
+import { type CloudClient, getCloudConfig, getServiceUrl } from "./cloud_client.ts";
 
 export const sdkVersion = "w:0.6.24";
 

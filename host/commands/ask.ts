@@ -90,7 +90,9 @@ function printResult<T>(what: string, answer: T | ApiError | null): T | null {
 async function printGameData(item: number) {
   const player = printResult("Own profile", await ApiCallsV1.getOwnProfileBasic());
   if (player) {
-    printLine(`  ${player.name} [${player.playerId}], level ${player.level}, ${player.rank}: ${player.status?.description}`);
+    printLine(
+      `  ${player.name} [${player.playerId}], level ${player.level}, ${player.rank}: ${player.status?.description}`,
+    );
     for (const bar of ["energy", "nerve", "happy", "life"] as const) {
       printLine(`  ${bar.padEnd(6)} ${player[bar]?.current} of ${player[bar]?.maximum}`);
     }

@@ -56,7 +56,8 @@ async function findSender(data: string | undefined): Promise<Sender> {
   const folder = resolve(data ?? process.env.KUVO_DATA ?? join(homedir(), ".zendra-kuvo"));
   const path = join(folder, "sandbox", "cloud_sender.json");
   const text = await readFile(path, "utf8").catch(() => null);
-  if (text === null) exitWithError(`No device has registered for pushes yet. Start the app first (looked for ${path}).`);
+  if (text === null)
+    exitWithError(`No device has registered for pushes yet. Start the app first (looked for ${path}).`);
   return JSON.parse(text);
 }
 
@@ -94,7 +95,9 @@ async function main() {
   }
   const sender = await findSender(values.data);
   const message = { token: sender.token, data, ...(!values["data-only"] && { notification }) };
-  const reply = await post(sender, JSON.stringify({ message })).catch(() => exitWithError("Zendra Kuvo isn't running."));
+  const reply = await post(sender, JSON.stringify({ message })).catch(() =>
+    exitWithError("Zendra Kuvo isn't running."),
+  );
   if (reply.status !== 200) exitWithError(`The push was refused (${reply.status}): ${reply.text}`);
   process.stdout.write(`Sent: ${data.channelId}\n`);
 }

@@ -19,7 +19,7 @@ import type { HostContext } from "../context.ts";
 import { createKeyValue } from "../services/key_value_file.ts";
 import { getSecureStore } from "../services/secure_store.ts";
 import { createSettings } from "../services/settings_file.ts";
-import { waitUntilWritten, replaceFile } from "./atomic_files.ts";
+import { replaceFile, waitUntilWritten } from "./atomic_files.ts";
 import { storageState } from "./storage_state.ts";
 
 let folder: string;

@@ -27,7 +27,11 @@ const rested = {
   travel: { timestamp: 0, time_left: 0 },
 };
 const shown = (reply: Partial<typeof rested>, stored: string[] = []) =>
-  getMainWidgetValues(AppWidgetApiModel.fromJson(readJsonObject(JSON.stringify({ ...rested, ...reply }))), times, stored);
+  getMainWidgetValues(
+    AppWidgetApiModel.fromJson(readJsonObject(JSON.stringify({ ...rested, ...reply }))),
+    times,
+    stored,
+  );
 
 const minute = 60;
 test.each<[string, string, string, number, string, string | undefined]>([

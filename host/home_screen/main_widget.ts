@@ -52,7 +52,9 @@ const formatDuration = (ms: number) => formatTimeLeft(ms).replace(/^00h /, "");
 function describeLocation({ status, travel }: AppWidgetApiModel): WidgetValues {
   const description = requireValue(status.description, "status");
   const country = countryCheck(description, status.state);
-  const landsIn = formatDuration(getLandingTime({ timestamp: requireValue(travel.timestamp, "landing") }) - clock.now());
+  const landsIn = formatDuration(
+    getLandingTime({ timestamp: requireValue(travel.timestamp, "landing") }) - clock.now(),
+  );
   const lasts = requireValue(status.until, "end of the status") * 1000 - clock.now();
   const direction = getTravelDirection(description);
   const common = { country, status_color: requireValue(status.color, "status colour") };
@@ -140,7 +142,11 @@ function getShortcutValues({ playerId, faction, job }: AppWidgetApiModel, stored
 /**
  * Returns all values of the main widget. Throws if the response is incomplete; the widget then keeps its former values.
  */
-export const getMainWidgetValues = (reply: AppWidgetApiModel, times: TimeSettings, stored: readonly string[]): WidgetValues => ({
+export const getMainWidgetValues = (
+  reply: AppWidgetApiModel,
+  times: TimeSettings,
+  stored: readonly string[],
+): WidgetValues => ({
   ...describeLocation(reply),
   ...getRaceValues(reply.icons),
   messages: countEntries(reply.messages),

@@ -1,7 +1,7 @@
 import type { Alarm, Alarms, Channel } from "../../src/platform/notifications.ts";
 import type { HostContext } from "../context.ts";
 import { getNotificationTray } from "./notifications.ts";
-import { requireFutureTime, getSchedule } from "./schedule.ts";
+import { getSchedule, requireFutureTime } from "./schedule.ts";
 
 const vibration = [0, 600, 300, 600];
 

@@ -1,5 +1,5 @@
 import type { Awards } from "../../src/platform/awards.ts";
-import { type HttpReply, type HttpRequest, decodeReplyText } from "../../src/platform/http.ts";
+import { decodeReplyText, type HttpReply, type HttpRequest } from "../../src/platform/http.ts";
 import { PlatformError } from "../../src/platform/platform_error.ts";
 import { readJson } from "../../src/utils/exact_json.ts";
 import { keepOutOfLogs } from "../../src/utils/log.ts";

@@ -25,4 +25,5 @@ export interface BackgroundWork {
 export const getBackgroundWork = oncePerHost((): Partial<BackgroundWork> => ({}));
 
 /** Returns whether a push caused the notification, even if an open client has handled the push. */
-export const isPushNotification = ({ purpose }: ShownNotification) => ["push", pushPurpose, chatPurpose].includes(purpose);
+export const isPushNotification = ({ purpose }: ShownNotification) =>
+  ["push", pushPurpose, chatPurpose].includes(purpose);

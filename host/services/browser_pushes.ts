@@ -1,15 +1,15 @@
 import { createHash } from "node:crypto";
 import { join } from "node:path";
 import type { Push, PushMessage } from "../../src/platform/background.ts";
-import type { WebNotification } from "../../src/platform/web_notification.ts";
 import type { ShownNotification } from "../../src/platform/notifications.ts";
 import { PlatformError } from "../../src/platform/platform_error.ts";
+import type { WebNotification } from "../../src/platform/web_notification.ts";
 import { sendNewPushToken } from "../../src/services/background_push.ts";
 import { type JsonObject, readJsonObject } from "../../src/utils/exact_json.ts";
 import { keepOutOfLogs } from "../../src/utils/log.ts";
 import { withTimeout } from "../../src/utils/with_timeout.ts";
-import { getServiceUrl, CloudClient, getCloudConfig } from "../cloud/cloud_client.ts";
-import { registerInstallation, createInstallationId } from "../cloud/installation.ts";
+import { CloudClient, getCloudConfig, getServiceUrl } from "../cloud/cloud_client.ts";
+import { createInstallationId, registerInstallation } from "../cloud/installation.ts";
 import { type HostContext, oncePerHost, type SignedInBrowser } from "../context.ts";
 import { SmallStore } from "../files/small_store.ts";
 import { getBackgroundWork, isPushNotification } from "./background_work.ts";
@@ -130,10 +130,13 @@ export class BrowserPushes implements Push {
     // Handles pushes one after the other, so that they are shown in the order of their arrival.
     const notice = before
       .catch(() => undefined)
-      .then((last) => this._createNotification({ id: found[0], isOnHostComputer: found[1].isHere }, parsePush(sent), last));
+      .then((last) =>
+        this._createNotification({ id: found[0], isOnHostComputer: found[1].isHere }, parsePush(sent), last),
+      );
     this._lastNotification = notice;
     if (message) this._notificationsByPushId.set(message, notice);
-    for (const old of [...this._notificationsByPushId.keys()].slice(0, -maxRememberedPushes)) this._notificationsByPushId.delete(old);
+    for (const old of [...this._notificationsByPushId.keys()].slice(0, -maxRememberedPushes))
+      this._notificationsByPushId.delete(old);
     return notice;
   }
 
@@ -148,7 +151,9 @@ export class BrowserPushes implements Push {
     work.browserShowingPush = browser;
     try {
       const isTaken = await receivePush(this._context, push);
-      const notice = toPushedNotification(await withTimeout(shown.promise, showTimeoutMs, new Error("Nothing was shown")));
+      const notice = toPushedNotification(
+        await withTimeout(shown.promise, showTimeoutMs, new Error("Nothing was shown")),
+      );
       // The client in this browser plays the sound and vibrates itself.
       const isSilent = notice.silent || (isTaken && this._context.getClientBrowser()?.id === browser.id);
       return { ...notice, silent: isSilent, renotify: !isSilent };

@@ -1,5 +1,5 @@
 import type { Chat } from "../../src/platform/cloud.ts";
-import { type HttpRequest, decodeReplyText } from "../../src/platform/http.ts";
+import { decodeReplyText, type HttpRequest } from "../../src/platform/http.ts";
 import { type FailureKind, isFailure, PlatformError } from "../../src/platform/platform_error.ts";
 import { clock } from "../../src/utils/clock.ts";
 import { JsonObject, type JsonWritable, readJsonObject, writeJson } from "../../src/utils/exact_json.ts";

@@ -3,9 +3,15 @@ import { PlatformError } from "../../src/platform/platform_error.ts";
 import { type JsonObject, type JsonWritable, toPlainValue } from "../../src/utils/exact_json.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import { withTimeout } from "../../src/utils/with_timeout.ts";
-import { getServiceUrl, CloudClient, type CloudConfig, getCloudConfig } from "../cloud/cloud_client.ts";
-import { decodeFields, getLeafPaths, getTopLevelPaths, encodeFields, omitNullEntries } from "../cloud/document_values.ts";
-import { createAuthorizationHeader, CloudIdentity } from "../cloud/cloud_identity.ts";
+import { CloudClient, type CloudConfig, getCloudConfig, getServiceUrl } from "../cloud/cloud_client.ts";
+import { CloudIdentity, createAuthorizationHeader } from "../cloud/cloud_identity.ts";
+import {
+  decodeFields,
+  encodeFields,
+  getLeafPaths,
+  getTopLevelPaths,
+  omitNullEntries,
+} from "../cloud/document_values.ts";
 import { PendingDeletions } from "../cloud/pending_deletions.ts";
 import type { HostContext } from "../context.ts";
 import { KeyedQueue } from "../keyed_queue.ts";

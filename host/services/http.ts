@@ -6,8 +6,8 @@ import type { Http, HttpReply, HttpRequest } from "../../src/platform/http.ts";
 import { PlatformError } from "../../src/platform/platform_error.ts";
 import type { HostContext } from "../context.ts";
 import { syncClockWithGame } from "../game_clock.ts";
-import { createLookup, resolveHost } from "./resolve_host.ts";
 import { CookieJar } from "./cookie_jar.ts";
+import { createLookup, resolveHost } from "./resolve_host.ts";
 
 const defaultTimeoutMs = 120_000;
 const maxRedirects = 5;

@@ -116,7 +116,8 @@ class LiveUpdateStore implements LiveUpdates {
     const { subject, to, isTest } = shown;
     // An update without an end time may only have ended for lack of news, and can be shown again.
     const isOver = !isTest && (how === "dismissed" || to !== undefined);
-    if (isOver) await this._store.change((all) => void all.set(kind, { shown, over: { subject, to, at: clock.now() } }));
+    if (isOver)
+      await this._store.change((all) => void all.set(kind, { shown, over: { subject, to, at: clock.now() } }));
     await this.end(kind);
   }
 

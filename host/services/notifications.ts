@@ -1,8 +1,8 @@
 import { join } from "node:path";
 import {
-  findReplyAction,
-  clientTimeoutMs,
   type Channel,
+  clientTimeoutMs,
+  findReplyAction,
   maxShownNotifications,
   type Notification,
   type NotificationResponse,
@@ -18,7 +18,7 @@ import { type HostContext, oncePerHost, type SignedInBrowser } from "../context.
 import type { DesktopNotification } from "../desktop/desktop.ts";
 import { SmallStore } from "../files/small_store.ts";
 import { getBackgroundWork, isPushNotification } from "./background_work.ts";
-import { requireFutureTime, getSchedule } from "./schedule.ts";
+import { getSchedule, requireFutureTime } from "./schedule.ts";
 import { getWebPushes } from "./web_push.ts";
 
 /** Maximum time between a tap and the start of the app. A later start has another cause. */

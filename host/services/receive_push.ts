@@ -30,7 +30,8 @@ const clientTimeoutMs = 5000;
 export async function receivePush(context: HostContext, sent: PushMessage): Promise<boolean> {
   // A client that reloads may have shown the push without confirming it. The id prevents a second notification.
   const push = { ...sent, id: randomUUID() };
-  if (await context.requestFromClient("push", [push, clock.now() + clientTimeoutMs], clientTimeoutMs, false)) return true;
+  if (await context.requestFromClient("push", [push, clock.now() + clientTimeoutMs], clientTimeoutMs, false))
+    return true;
   const { data, notification } = push;
   // The background handler shows its own notification for chat messages.
   if (notification && data.sendbird === undefined) {

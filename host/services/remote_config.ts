@@ -4,7 +4,7 @@ import type { RemoteConfig } from "../../src/platform/cloud.ts";
 import { clock } from "../../src/utils/clock.ts";
 import { type JsonObject, readJson } from "../../src/utils/exact_json.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
-import { getServiceUrl, CloudClient, getCloudConfig } from "../cloud/cloud_client.ts";
+import { CloudClient, getCloudConfig, getServiceUrl } from "../cloud/cloud_client.ts";
 import { registerHostInstallation, sdkVersion } from "../cloud/installation.ts";
 import type { HostContext } from "../context.ts";
 import { SmallStore } from "../files/small_store.ts";

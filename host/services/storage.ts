@@ -1,8 +1,8 @@
 import { join } from "node:path";
-import type { StorageState, StorageReporter } from "../../src/platform/stores.ts";
+import type { StorageReporter, StorageState } from "../../src/platform/stores.ts";
 import type { HostContext } from "../context.ts";
 import { readFileIfExists, replaceFile } from "../files/atomic_files.ts";
-import { storageState, reportDamagedFile } from "../files/storage_state.ts";
+import { reportDamagedFile, storageState } from "../files/storage_state.ts";
 import { resolveInside } from "./files.ts";
 
 export function createStorage(context: HostContext): StorageReporter {

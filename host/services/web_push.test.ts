@@ -3,9 +3,9 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { getCACertificates, setDefaultCACertificates } from "node:tls";
 import { afterAll, afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { WebNotification } from "../../src/platform/web_notification.ts";
 import type { Notification } from "../../src/platform/notifications.ts";
 import type { ClientRequests } from "../../src/platform/platform.ts";
+import type { WebNotification } from "../../src/platform/web_notification.ts";
 import { clock } from "../../src/utils/clock.ts";
 import { startBackground } from "../background.ts";
 import { startTestDesktop, type TestDesktop } from "../desktop/testing.ts";
@@ -94,7 +94,10 @@ test.each([
   const close = page && open(page[0], page[1]);
   const reached = (title: string) => {
     const pushed = read.filter(({ notice }) => notice.title === title).map(({ to }) => to);
-    return [...pushed, ...(desktop?.notifications ?? []).filter((one) => one.title === title).map(() => "desktop")].sort();
+    return [
+      ...pushed,
+      ...(desktop?.notifications ?? []).filter((one) => one.title === title).map(() => "desktop"),
+    ].sort();
   };
   await alert("Energy");
   await vi.waitFor(() => expect(reached("Energy")).toEqual([...expected].sort()));

@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { WebSocket, WebSocketServer } from "ws";
 import { the } from "../../src/config/registry.ts";
 import { homeWidgets } from "../../src/pages/home_widgets/register.ts";
-import type { WidgetUpdate, WidgetMessage } from "../../src/platform/home_widgets.ts";
+import type { WidgetMessage, WidgetUpdate } from "../../src/platform/home_widgets.ts";
 import { ApiCallsV1 } from "../../src/providers/api/api_calls_v1.ts";
 import { ApiError } from "../../src/providers/api/api_error.ts";
 import { BackgroundPrefs } from "../../src/services/background_prefs.ts";

@@ -2,11 +2,11 @@ import { join } from "node:path";
 import type { WebSocket } from "ws";
 import {
   type HomeWidgets,
+  type WidgetMessage,
   type WidgetName,
   type WidgetUpdate,
   type WidgetValue,
   type WidgetValues,
-  type WidgetMessage,
   widgetHeartbeatMs,
   widgetNames,
 } from "../../src/platform/home_widgets.ts";

@@ -1,4 +1,4 @@
-import type { Rect } from "../../src/platform/picture_wire.ts";
+import type { Rect } from "../../src/platform/live_view_protocol.ts";
 import { PlatformError } from "../../src/platform/platform_error.ts";
 import type { Session } from "./protocol.ts";
 import { isolatedWorldName, messageBindingName, pageScriptsSource } from "./scripts_in_page.ts";

@@ -5,7 +5,7 @@ import { PlatformError } from "../../src/platform/platform_error.ts";
 import type { Upload, WebViewEvent } from "../../src/platform/web_views.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import type { HostContext } from "../context.ts";
-import { makePrivateFolder } from "../files/atomic.ts";
+import { makePrivateFolder } from "../files/atomic_files.ts";
 import type { Chromium } from "./chromium.ts";
 import type { Page, PageEvent } from "./page.ts";
 

@@ -5,7 +5,7 @@ import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { PlatformError } from "../../src/platform/platform_error.ts";
 import { log } from "../../src/utils/log.ts";
-import { makePrivateFolder } from "../files/atomic.ts";
+import { makePrivateFolder } from "../files/atomic_files.ts";
 import { describeInstallation, getFetchedChromiumPath } from "./executable.ts";
 import { writePreferences } from "./preferences.ts";
 import { ProtocolConnection } from "./protocol.ts";

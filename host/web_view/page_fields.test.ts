@@ -1,5 +1,5 @@
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
-import type { VisibleTextField, FocusedTextField } from "../../src/platform/live_view_protocol.ts";
+import type { FocusedTextField, VisibleTextField } from "../../src/platform/live_view_protocol.ts";
 import type { ScriptWorld } from "./documents.ts";
 import type { Page } from "./page.ts";
 import { PageFields } from "./page_fields.ts";

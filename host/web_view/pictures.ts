@@ -1,5 +1,10 @@
 import type { WebSocket } from "ws";
-import { type LiveViewEvent, type LiveViewRequest, type SeenPicture, encodePicture } from "../../src/platform/live_view_protocol.ts";
+import {
+  encodePicture,
+  type LiveViewEvent,
+  type LiveViewRequest,
+  type SeenPicture,
+} from "../../src/platform/live_view_protocol.ts";
 import { errorText, log } from "../../src/utils/log.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import { withTimeout } from "../../src/utils/with_timeout.ts";

@@ -91,7 +91,13 @@ export class FilteringProxy {
     const host = question.toString("latin1", 5, portAt).toLowerCase();
     this._resolveAllowedAddress(host, question.readUInt16BE(portAt))
       .then((place) => {
-        const onward = connect({ host, port: place.port, lookup: createLookup(place), noDelay: true, ...keepAliveOptions });
+        const onward = connect({
+          host,
+          port: place.port,
+          lookup: createLookup(place),
+          noDelay: true,
+          ...keepAliveOptions,
+        });
         socket.on("close", () => onward.destroy());
         onward.on("connect", () => {
           onward.on("close", () => socket.destroy());

@@ -2,7 +2,12 @@ import { EventEmitter } from "node:events";
 import { createServer, type IncomingMessage, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import type { WebSocket } from "ws";
-import { type Picture, type LiveViewEvent, type LiveViewRequest, decodePicture } from "../../src/platform/live_view_protocol.ts";
+import {
+  decodePicture,
+  type LiveViewEvent,
+  type LiveViewRequest,
+  type Picture,
+} from "../../src/platform/live_view_protocol.ts";
 import type { TestPlatform } from "../testing.ts";
 
 /** Stands for a response that never comes. */

@@ -2,7 +2,7 @@ import { randomBytes, randomUUID } from "node:crypto";
 import { readFile, stat } from "node:fs/promises";
 import type { ServerResponse } from "node:http";
 import { join } from "node:path";
-import { replaceFile } from "../../host/files/atomic.ts";
+import { replaceFile } from "../../host/files/atomic_files.ts";
 import { SmallStore } from "../../host/files/small_store.ts";
 import type { CloudFields } from "../../src/platform/cloud.ts";
 import { CloudError } from "./cloud_error.ts";

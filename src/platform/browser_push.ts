@@ -3,7 +3,7 @@ import { errorText, log } from "../utils/log.ts";
 import { withTimeout } from "../utils/with_timeout.ts";
 import type { Push } from "./background.ts";
 import type { CloudPushProject } from "./device.ts";
-import { storeSenderKey, getWorkerKey } from "./notification_worker.ts";
+import { getWorkerKey, storeSenderKey } from "./notification_worker.ts";
 
 /** Scope of a second service worker. The first one receives the host's own pushes, with another key. */
 const workerScope = "/cloud-push/";

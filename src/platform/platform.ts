@@ -14,7 +14,7 @@ import type { HomeWidgets } from "./home_widgets.ts";
 import type { Http } from "./http.ts";
 import type { LiveUpdate, LiveUpdateKind, LiveUpdates } from "./live_updates.ts";
 import type { Alarms, NotificationResponse, Notifications, ShownNotification } from "./notifications.ts";
-import type { KeyValueStore, SettingsStore, StorageState, StorageReporter } from "./stores.ts";
+import type { KeyValueStore, SettingsStore, StorageReporter, StorageState } from "./stores.ts";
 import type { WebPush } from "./web_push.ts";
 import type { WebViewEvent, WebViewRequests, WebViews } from "./web_views.ts";
 

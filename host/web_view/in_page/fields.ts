@@ -1,4 +1,4 @@
-import type { VisibleTextField, TextFieldType, FocusedTextField } from "../../../src/platform/live_view_protocol.ts";
+import type { FocusedTextField, TextFieldType, VisibleTextField } from "../../../src/platform/live_view_protocol.ts";
 import type { InPage } from "../told_by_page.ts";
 import type { Tools } from "./tools.ts";
 

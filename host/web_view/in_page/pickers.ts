@@ -1,4 +1,4 @@
-import type { ListOption } from "../../../src/platform/picture_wire.ts";
+import type { ListOption } from "../../../src/platform/live_view_protocol.ts";
 import type { InPage } from "../told_by_page.ts";
 import type { Tools } from "./tools.ts";
 

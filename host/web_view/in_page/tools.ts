@@ -1,4 +1,4 @@
-import type { Rect } from "../../../src/platform/picture_wire.ts";
+import type { Rect } from "../../../src/platform/live_view_protocol.ts";
 import type { PageScriptMessage } from "../told_by_page.ts";
 
 export type Tools = ReturnType<typeof tools>;

@@ -130,7 +130,7 @@ test("loads a stored key automatically without updating the cloud", async () => 
   expect(screen.getByText(/Rank: Hero/).textContent).toContain("Status: In a hospital in Spain");
   clock.reset();
   fireEvent.click(findButton("Copy"));
-  await waitFor(() => expect(device.did.copied).toEqual([key]));
+  await waitFor(() => expect(device.deviceCalls.copied).toEqual([key]));
   cloud.uploadLastActiveTimeAndTokensToFirebase.mockResolvedValue(true);
   fireEvent.click(findButton("Reload"));
   await waitFor(async () => expect(await prefs.getLastAppUse()).toBeGreaterThan(0));

@@ -74,8 +74,8 @@ test("where the browser can't share, an export becomes a file", async () => {
   platform.clientDevice.shareText = async () => "unavailable";
   render(<TargetsBackupPage />);
   fireEvent.click(screen.getByText("Export"));
-  await vi.waitFor(() => expect(platform.did.saved).toHaveLength(1));
-  expect(readBackup("target_backup", String(platform.did.saved[0]!.content))).toMatchObject([{ id: 7 }]);
+  await vi.waitFor(() => expect(platform.deviceCalls.saved).toHaveLength(1));
+  expect(readBackup("target_backup", String(platform.deviceCalls.saved[0]!.content))).toMatchObject([{ id: 7 }]);
 });
 
 test("after a reload in the middle of an import the player hears how far it came, and the text is still there", async () => {

@@ -36,5 +36,7 @@ test("what is shared waits for the battle scores that are on their way", async (
   arrived.resolve(1);
   await vi.waitFor(() => expect(share.disabled).toBe(false));
   fireEvent.click(share);
-  await vi.waitFor(() => expect(platform.did.shared).toEqual(["Ann [11] - Foes\nFFScouter battle score: ~12.5M\n\n"]));
+  await vi.waitFor(() =>
+    expect(platform.deviceCalls.shared).toEqual(["Ann [11] - Foes\nFFScouter battle score: ~12.5M\n\n"]),
+  );
 });

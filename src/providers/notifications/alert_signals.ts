@@ -1,7 +1,7 @@
 import { find, the } from "../../config/registry.ts";
 import type { ClientDevice } from "../../platform/client_device.ts";
 import type { DeviceNotifications } from "../../platform/device_notifications.ts";
-import { findReplyAction, clientTimeoutMs, type ShownNotification } from "../../platform/notifications.ts";
+import { clientTimeoutMs, findReplyAction, type ShownNotification } from "../../platform/notifications.ts";
 import { platform } from "../../platform/platform.ts";
 import { getBodyWithLateness } from "../../services/late_notifications.ts";
 import { clock, ticker } from "../../utils/clock.ts";

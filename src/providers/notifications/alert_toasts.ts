@@ -71,7 +71,8 @@ function replaceLatestToast(toast: ToastRequest, device?: DeviceNotifications): 
 function helpActionFor(device: DeviceNotifications): ToastRequest["action"] {
   if (devicesWithHelpShown.has(device)) return undefined;
   devicesWithHelpShown.add(device);
-  if (device.state.value.is === "ask") return { text: "Allow here", run: () => unawaited(device.requestPermission(), "permission") };
+  if (device.state.value.is === "ask")
+    return { text: "Allow here", run: () => unawaited(device.requestPermission(), "permission") };
   return { text: "Why not here?", run: () => find("NotificationTray")?.open() };
 }
 

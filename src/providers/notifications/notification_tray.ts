@@ -1,6 +1,5 @@
 import { makeAutoObservable, observableRef, runInAction } from "mobx";
 import { find, the } from "../../config/registry.ts";
-import { getNotificationTag } from "../../platform/web_notification.ts";
 import {
   findReplyAction,
   maxShownNotifications,
@@ -9,6 +8,7 @@ import {
   type ShownNotification,
 } from "../../platform/notifications.ts";
 import { platform } from "../../platform/platform.ts";
+import { getNotificationTag } from "../../platform/web_notification.ts";
 import { chatPurpose, getChatUrl } from "../../services/chat_notifications.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
@@ -72,7 +72,9 @@ export class NotificationTray {
     // Closes device notifications that were cancelled while no page was open.
     unawaited(
       () =>
-        find("DeviceNotifications")?.closeUnless((notification) => !this.notifications.every(isDifferentFrom(notification))),
+        find("DeviceNotifications")?.closeUnless(
+          (notification) => !this.notifications.every(isDifferentFrom(notification)),
+        ),
       "device notifications",
     );
   }
@@ -167,7 +169,9 @@ export class NotificationTray {
     // Drops the oldest notifications, which the host has deleted too. A notification stays while the user is replying
     // to it.
     const shouldKeep = (notification: ShownNotification) =>
-      notification.ongoing || count++ < maxShownNotifications || getNotificationTag(notification) === this.replyField?.to;
+      notification.ongoing ||
+      count++ < maxShownNotifications ||
+      getNotificationTag(notification) === this.replyField?.to;
     this.notifications = shown.filter(shouldKeep);
     if (this.isOpen) this._markAllSeen();
   }

@@ -90,7 +90,9 @@ test("ignores a push that the host has already shown while the page slept", asyn
 test("opens the reply field after a tap on a notification that takes a reply, and keeps it open", async () => {
   listenForAlerts(device as unknown as DeviceNotifications);
   const tray = find("NotificationTray")!;
-  const [tap] = device.onTap.mock.lastCall as [DeviceNotifications["onTap"] extends (answer: infer A) => void ? A : never];
+  const [tap] = device.onTap.mock.lastCall as [
+    DeviceNotifications["onTap"] extends (answer: infer A) => void ? A : never,
+  ];
   const reply = { id: "reply", title: "Reply", inputLabel: "Your words" };
   await platform.notifications.show({ ...createNotification(), id: 1, actions: [reply] });
   await platform.notifications.show({ ...createNotification(), id: 2 });

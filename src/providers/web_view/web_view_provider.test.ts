@@ -477,7 +477,7 @@ test("opens links in another browser if the user has chosen that", async () => {
   await browser.openBrowserPreference("long", "https://example.com/");
   clock.step(1500);
   await browser.openBrowserPreference("short", "strange:thing");
-  expect([platform.did.opened, browser.browserShowInForeground]).toEqual([["https://example.com/"], false]);
+  expect([platform.deviceCalls.opened, browser.browserShowInForeground]).toEqual([["https://example.com/"], false]);
   expect(browser.currentUiMode).toBe("window");
 });
 

@@ -51,7 +51,9 @@ test("shows a status's details as text with one link to the player who caused th
   const { container } = render(<StatusCard page={page} />);
   expect(container.querySelector("img, a")).toBeNull();
   fireEvent.click(screen.getByRole("button", { name: /^In hospital for 5 mins - Lost 3 fights to Eve/ }));
-  await vi.waitFor(() => expect(platform.deviceCalls.opened).toEqual([expect.stringMatching(/\/profiles\.php\?XID=42$/)]));
+  await vi.waitFor(() =>
+    expect(platform.deviceCalls.opened).toEqual([expect.stringMatching(/\/profiles\.php\?XID=42$/)]),
+  );
 });
 
 test.each([
@@ -172,7 +174,9 @@ test("ignores the release of a long press on the life bar when its dialog opens 
   vi.advanceTimersByTime(600);
   vi.useRealTimers();
   fireEvent.click(inventory);
-  await vi.waitFor(() => expect(platform.deviceCalls.opened).toEqual([expect.stringMatching(/item\.php#medical-items$/)]));
+  await vi.waitFor(() =>
+    expect(platform.deviceCalls.opened).toEqual([expect.stringMatching(/item\.php#medical-items$/)]),
+  );
 });
 
 test("shows each part of the dashboard only while its setting is on", async () => {

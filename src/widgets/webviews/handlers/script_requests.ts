@@ -1,4 +1,4 @@
-import { type HttpReply, type HttpRequest, decodeReplyText } from "../../../platform/http.ts";
+import { decodeReplyText, type HttpReply, type HttpRequest } from "../../../platform/http.ts";
 import { platform } from "../../../platform/platform.ts";
 import { fromBase64, toBase64 } from "../../../utils/base64.ts";
 import { isPlainObject } from "../../../utils/is_plain_object.ts";

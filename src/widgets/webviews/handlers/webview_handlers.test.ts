@@ -26,7 +26,12 @@ let server: Server | undefined;
 
 /** Calls a handler as the engine does, with the caller's address. */
 const callFrom = (place: typeof game, name: string, ...args: unknown[]) =>
-  platform.ask("webView.handler", ["tab", { name, args, ...place }] as never, 1000, null as never) as Promise<unknown>;
+  platform.requestFromClient(
+    "webView.handler",
+    ["tab", { name, args, ...place }] as never,
+    1000,
+    null as never,
+  ) as Promise<unknown>;
 const call = (name: string, ...args: unknown[]) => callFrom(game, name, ...args);
 
 beforeEach(async () => {
@@ -112,7 +117,7 @@ test("handles tab state, clipboard, theme, full screen and loadout calls", async
   expect(await call("KUVO_getTabState")).toEqual({ uid: "uid", isActiveTab: true, isWebViewVisible: false });
   await call("copyToClipboard", "[a], b");
   await call("copyToClipboard", "a", 1, { b: 2 });
-  expect(platform.did.copied).toEqual(["[a], b", 'a, 1, {"b":2}']);
+  expect(platform.deviceCalls.copied).toEqual(["[a], b", 'a, 1, {"b":2}']);
   await call("webThemeChange", "dark");
   expect(theme.currentTheme).toBe("dark");
   settings.syncZendraWebTheme = false;
@@ -143,15 +148,15 @@ test("opens only safe addresses in other apps", async () => {
     expect(await call("launchIntent", url)).toMatchObject({ success: false });
   }
   expect(await call("launchIntent", "no address")).toEqual({ success: false, error: "Invalid URL format" });
-  expect(platform.did.opened).toEqual([]);
+  expect(platform.deviceCalls.opened).toEqual([]);
   expect(await call("launchIntent", "mailto:a@b.test")).toEqual({ success: true });
-  expect(platform.did.opened).toEqual(["mailto:a@b.test"]);
+  expect(platform.deviceCalls.opened).toEqual(["mailto:a@b.test"]);
 });
 
 test("keeps only the last part of a shared file's name", async () => {
   const base64Data = "data:text/plain;base64,aGk=";
   expect(await call("shareFile", { base64Data, fileName: "../../up/a.txt" })).toMatchObject({ status: "success" });
-  expect(platform.did.shared).toEqual(["a.txt"]);
+  expect(platform.deviceCalls.shared).toEqual(["a.txt"]);
   expect(await call("shareFile", { base64Data, fileName: "a/.." })).toMatchObject({ status: "error" });
   expect(await call("shareFile", { base64Data: "%", fileName: "a" })).toMatchObject({ status: "error" });
   expect(await call("shareFile", { fileName: "a" })).toMatchObject({ message: "Missing base64Data or fileName" });

@@ -89,7 +89,10 @@ test.each([
   expect(hidden).toBe(1);
   expect(share).toHaveBeenCalledTimes(shares ? 1 : 0);
   const isSaved = !shares || answer === "unavailable";
-  const saved = platform.did.saved.map(({ name, content: bytes }) => [name, content.equals(bytes as Uint8Array)]);
+  const saved = platform.deviceCalls.saved.map(({ name, content: bytes }) => [
+    name,
+    content.equals(bytes as Uint8Array),
+  ]);
   expect(saved).toEqual(isSaved ? [["a.txt", true]] : []);
   expect(toasts.slice(1).map(({ text }) => text)).toEqual(isSaved ? ["Downloaded as a.txt"] : []);
   await expect.poll(() => platform.files.read("temporary", file)).toBeNull();
@@ -123,7 +126,7 @@ test("reports a cancelled or interrupted download and closes its progress toast"
     "Could not complete download: the connection broke",
   ]);
   expect(hidden).toBe(2);
-  expect(platform.did.saved).toEqual([]);
+  expect(platform.deviceCalls.saved).toEqual([]);
 });
 
 test("reports a download that was interrupted by a reload of the app, after the reload", async () => {
@@ -154,10 +157,10 @@ test("asks before a download without a tap, one at a time", async () => {
   expect(toasts.map(({ text }) => text)).toEqual(["This page wants to give you a file: a.txt"]);
   void begin({ id: "2", byTap: false });
   await expect.poll(() => cancelDownload).toHaveBeenCalledWith("2");
-  expect(platform.did.saved).toEqual([]);
+  expect(platform.deviceCalls.saved).toEqual([]);
   toasts[0]!.action!.run();
   await first;
-  expect(platform.did.shared).toEqual(["a.txt"]);
+  expect(platform.deviceCalls.shared).toEqual(["a.txt"]);
 });
 
 test("shares an image with its exact type, as phones refuse unknown types", async () => {

@@ -87,10 +87,10 @@ test("opens another app after a tap in the web page, and asks first without a ta
   await mail("mailto:c@d.test", false);
   // A second request while the first is still open is ignored.
   await mail("mailto:e@f.test", false);
-  expect(platform.did.opened).toEqual(["mailto:a@b.test"]);
+  expect(platform.deviceCalls.opened).toEqual(["mailto:a@b.test"]);
   expect(asked.map(({ text }) => text)).toEqual(["This page wants to open another app: mailto:"]);
   asked[0]!.action!.run();
-  await expect.poll(() => platform.did.opened).toEqual(["mailto:a@b.test", "mailto:c@d.test"]);
+  await expect.poll(() => platform.deviceCalls.opened).toEqual(["mailto:a@b.test", "mailto:c@d.test"]);
 });
 
 test("keeps a fully locked tab on its page while the tab is visible", () => {

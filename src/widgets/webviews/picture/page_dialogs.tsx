@@ -3,7 +3,7 @@ import Button from "@mui/material/Button";
 import Checkbox from "@mui/material/Checkbox";
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
-import type { ListOption } from "../../../platform/picture_wire.ts";
+import type { ListOption } from "../../../platform/live_view_protocol.ts";
 import { Icon } from "../../common/icon.tsx";
 import { KuvoDialog } from "../../common/kuvo_dialog.tsx";
 import type { PictureState } from "./picture_state.ts";

@@ -1,5 +1,5 @@
 import { find } from "../../../config/registry.ts";
-import type { Picture, LiveViewEvent, LiveViewRequest } from "../../../platform/live_view_protocol.ts";
+import type { LiveViewEvent, LiveViewRequest, Picture } from "../../../platform/live_view_protocol.ts";
 import { platform } from "../../../platform/platform.ts";
 import type { FromWorker, ToWorker } from "./picture_worker.ts";
 

@@ -1,11 +1,11 @@
 import { makeAutoObservable, observableRef } from "mobx";
 import {
-  type VisibleTextField,
   getFieldRect,
   type LiveViewEvent,
   type Rect,
   type SeenPicture,
   type TouchPoint,
+  type VisibleTextField,
 } from "../../../platform/live_view_protocol.ts";
 import { platform } from "../../../platform/platform.ts";
 import type { HitResult } from "../../../platform/web_views.ts";
@@ -86,7 +86,11 @@ export class PictureState {
   private _typing: Typing | null = null;
   private _isShown = false;
   private _lastShowRequest = "";
-  private _fields: { fields: VisibleTextField[]; scrollX: number; scrollY: number } = { fields: [], scrollX: 0, scrollY: 0 };
+  private _fields: { fields: VisibleTextField[]; scrollX: number; scrollY: number } = {
+    fields: [],
+    scrollX: 0,
+    scrollY: 0,
+  };
   private _lastPicture: DrawnPicture | null = null;
   private _seen: SeenPicture = { picture: 0, document: 0 };
   /** The next document. It counts as shown once its first picture is drawn. */

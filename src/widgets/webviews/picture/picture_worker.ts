@@ -2,7 +2,12 @@
  * Receives and draws the pictures of web views, and sends the user's input. Runs in a worker together with the
  * canvases, so that neither waits for the rest of the app.
  */
-import { type Picture, type LiveViewEvent, type LiveViewRequest, decodePicture } from "../../../platform/live_view_protocol.ts";
+import {
+  decodePicture,
+  type LiveViewEvent,
+  type LiveViewRequest,
+  type Picture,
+} from "../../../platform/live_view_protocol.ts";
 
 export type ToWorker =
   | { canvas: OffscreenCanvas; view: number }

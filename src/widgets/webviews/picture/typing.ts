@@ -1,4 +1,10 @@
-import type { VisibleTextField, TextFieldType, FocusedTextField, Modifiers, Rect } from "../../../platform/live_view_protocol.ts";
+import type {
+  FocusedTextField,
+  Modifiers,
+  Rect,
+  TextFieldType,
+  VisibleTextField,
+} from "../../../platform/live_view_protocol.ts";
 import { isTextField } from "../../../utils/text_field.ts";
 import type { PictureAreaRequest } from "./picture_connection.ts";
 import { findTextChange } from "./typed_text.ts";

@@ -9,7 +9,8 @@ import { getCloudConfig } from "./cloud_client.ts";
 import { type CloudIdentity, isUserLost } from "./cloud_identity.ts";
 
 /** Returns whether another attempt would fail too, as the user no longer exists or doesn't own the document. */
-const isFinalError = (error: unknown) => isUserLost(error) || isFailure(error, "refused") || isFailure(error, "missing");
+const isFinalError = (error: unknown) =>
+  isUserLost(error) || isFailure(error, "refused") || isFailure(error, "missing");
 
 /**
  * Deletes documents, which contain the player's API key. If the cloud is unavailable, the deletion is repeated until it
@@ -71,7 +72,9 @@ export class PendingDeletions {
   async retryAll() {
     const pending = await this._load();
     const attempts = [...pending.keys()].map((name) =>
-      this.deleteIfPending(name).catch((error) => log(`A former player's document is still there: ${errorText(error)}`, "host")),
+      this.deleteIfPending(name).catch((error) =>
+        log(`A former player's document is still there: ${errorText(error)}`, "host"),
+      ),
     );
     await Promise.all(attempts);
     if (pending.size > 0) this._retries.schedule();

@@ -9,7 +9,7 @@ import { clock } from "../../src/utils/clock.ts";
 import { errorText, log } from "../../src/utils/log.ts";
 import { pause } from "../../src/utils/pause.ts";
 import { getMainWidgetValues, type TimeSettings } from "./main_widget.ts";
-import { noWarValues, getRankedWarValues } from "./ranked_war_widget.ts";
+import { getRankedWarValues, noWarValues } from "./ranked_war_widget.ts";
 
 const retryDelaySeconds = 5;
 /**

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { type VisibleTextField, getFieldRect, decodePicture, encodePicture } from "./live_view_protocol.ts";
+import { decodePicture, encodePicture, getFieldRect, type VisibleTextField } from "./live_view_protocol.ts";
 
 test("decodes a picture as it was encoded", () => {
   const picture = { view: 3, picture: 70_000, width: 412, height: 780.5, pageScale: 1.25, scrollX: 2, scrollY: 90_001 };

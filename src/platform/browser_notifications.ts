@@ -2,10 +2,10 @@ import { errorText, log } from "../utils/log.ts";
 import { unawaited } from "../utils/unawaited.ts";
 import { ValueStream } from "../utils/value_stream.ts";
 import { withTimeout } from "../utils/with_timeout.ts";
-import { toWebNotification, getNotificationTag } from "./web_notification.ts";
 import type { DeviceNotifications, DeviceNotificationsState } from "./device_notifications.ts";
-import { storeSenderKey, getWorkerKey } from "./notification_worker.ts";
+import { getWorkerKey, storeSenderKey } from "./notification_worker.ts";
 import type { NotificationResponse, ShownNotification } from "./notifications.ts";
+import { getNotificationTag, toWebNotification } from "./web_notification.ts";
 import type { BrowserSubscription, WebPush } from "./web_push.ts";
 
 const insecureReason = "Browsers show notifications only for pages from this computer or over https.";
@@ -13,7 +13,8 @@ const unsupportedReason =
   'This browser shows no notifications for pages. On an iPhone or iPad, add Zendra Kuvo to the home screen and open it there. It asks once for an address, which "Let another browser in" in the settings copies.';
 const deniedReason =
   "Notifications are blocked for this address. You can allow them in your browser's settings for this site.";
-const untrustedReason = "This browser doesn't trust your computer's certificate yet, and shows no alerts until it does.";
+const untrustedReason =
+  "This browser doesn't trust your computer's certificate yet, and shows no alerts until it does.";
 const noPushServiceReason =
   "No push service answers this browser, so alerts come here only while the app is open. Private windows have none, and some browsers neither: Chrome, Edge, Firefox and Safari do.";
 const pushRefusedReason =
@@ -52,7 +53,8 @@ export class BrowserNotifications implements DeviceNotifications {
     }, "notification permission");
     // The push service may be reachable again when the user returns.
     document.addEventListener("visibilitychange", () => {
-      if (!document.hidden && this.state.value.is === "while open") unawaited(this._updateState(), "device notifications");
+      if (!document.hidden && this.state.value.is === "while open")
+        unawaited(this._updateState(), "device notifications");
     });
   }
 
@@ -167,7 +169,11 @@ export class BrowserNotifications implements DeviceNotifications {
       const { key } = await host.ways();
       if (key !== null) {
         const late = new Error("There is no push service");
-        const subscription = await withTimeout(subscribeToPush(key, this._worker!.pushManager), subscribeTimeoutMs, late);
+        const subscription = await withTimeout(
+          subscribeToPush(key, this._worker!.pushManager),
+          subscribeTimeoutMs,
+          late,
+        );
         const isWelcome = await host.subscribe(
           subscription.toJSON() as BrowserSubscription,
           await this._prepareWorker(subscription),

@@ -4,7 +4,7 @@ import { type JsonObject, readJsonObject, writeJson } from "../../src/utils/exac
 import { keepOutOfLogs } from "../../src/utils/log.ts";
 import type { HostContext } from "../context.ts";
 import { getSecureStore } from "../services/secure_store.ts";
-import { getServiceUrl, type CloudClient, type CloudReply, type CloudRequest, getCloudConfig } from "./cloud_client.ts";
+import { type CloudClient, type CloudReply, type CloudRequest, getCloudConfig, getServiceUrl } from "./cloud_client.ts";
 
 interface User extends CloudUser {
   refreshToken: string;

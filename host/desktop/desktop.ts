@@ -71,7 +71,11 @@ export class Desktop {
       heard.push({ id: told.uint32(), isTap: member === "ActionInvoked" });
       look();
     };
-    const until = AbortSignal.any([this._ended, done.signal, AbortSignal.timeout(isLive ? maxLiveTapWaitMs : maxTapWaitMs)]);
+    const until = AbortSignal.any([
+      this._ended,
+      done.signal,
+      AbortSignal.timeout(isLive ? maxLiveTapWaitMs : maxTapWaitMs),
+    ]);
     const bus = new SessionBus(until, hear, () => tapped.resolve(false));
     const patience = setTimeout(() => done.abort(), timeoutMs);
     try {
