@@ -237,7 +237,7 @@ export async function run() {
       aim: "under 2,500 ms",
     },
     ...busy,
-    { what: "Eight hours open: growth of the page", value: day.page, aim: "under 10 MB with the host's" },
+    { what: "Eight hours open: growth of the client", value: day.page, aim: "under 10 MB with the host's" },
     { what: "the same: growth of the host", value: day.host, aim: "" },
     { what: "the same: written to disk", value: day.written, aim: "" },
   ];

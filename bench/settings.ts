@@ -8,7 +8,7 @@ import type { SettingValue } from "../src/platform/stores.ts";
 import { defaultSettings } from "../src/services/prefs_table.ts";
 import { onLog } from "../src/utils/log.ts";
 
-export const name = "Settings, through the page's line to the host";
+export const name = "Settings, through the client's connection to the host";
 
 const rounds = 11;
 const writes = 1000;

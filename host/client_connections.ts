@@ -264,7 +264,7 @@ export class ClientConnections {
         before.close();
       }
       for (const question of [...this._pendingRequests.values()]) {
-        question.reject(new PlatformError("gone", "The page that was asked is gone"));
+        question.reject(new PlatformError("gone", "The client has closed before it answered"));
       }
       this._options.onClientActivated?.(hello.page);
     }
@@ -297,7 +297,7 @@ export class ClientConnections {
     try {
       await this._options.prepareClient?.();
     } catch (error) {
-      log(`before the page: ${errorText(error)}`, "host");
+      log(`preparing the client: ${errorText(error)}`, "host");
     }
   }
 

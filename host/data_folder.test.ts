@@ -28,10 +28,10 @@ test.skipIf(process.platform === "win32")("refuses to start if another account o
   if (isRoot) for (const part of ["", "documents", "temporary", "host"]) chownSync(join(folder, part), 65_534, 65_534);
   const start = () => {
     // Starts inside the data folder, as another user may have no access to its parent folders.
-    const script = `import { prepareFolder } from ${JSON.stringify(join(import.meta.dirname, "data_folder.ts"))};
+    const script = `import { createDataFolder } from ${JSON.stringify(join(import.meta.dirname, "data_folder.ts"))};
       process.chdir(process.argv[1]);
       if (${isRoot}) process.setuid(65_534);
-      prepareFolder(".");`;
+      createDataFolder(".");`;
     return spawnSync(process.execPath, ["--input-type=module", "-e", script, folder], { encoding: "utf8" }).stderr;
   };
   chmodSync(secrets, 0o644);

@@ -126,7 +126,7 @@ export async function openControlSocket(
   await new Promise<void>((done, fail) => server.once("error", fail).listen(path, done));
   // If this file can't be written, a second start uses the default path.
   await replaceFile(getSocketPathFile(folder), JSON.stringify(path)).catch((error) =>
-    log(`door: ${errorText(error)}`, "host"),
+    log(`control socket: ${errorText(error)}`, "host"),
   );
   return async () => {
     server.close();

@@ -59,7 +59,7 @@ async function main() {
     printLink("Zendra Kuvo is running already", running, visit);
     // With --listen, the user expects a link for other devices, which the running host can't offer.
     if (options.listen !== undefined && running.address.startsWith("http:"))
-      printLine("It lets no other device in. Stop it first (Ctrl+C where it runs), then start it with --listen.");
+      printLine("Other devices can't use it. Stop it first (Ctrl+C where it runs), then start it with --listen.");
     return;
   }
   startLogFile(folder);
@@ -74,7 +74,7 @@ async function main() {
   const ends: (() => unknown)[] = [];
   const game = isLocal
     ? await startLocalGame(folder).catch((error) => {
-        throw new StartError(`The small game can't be started: ${errorText(error)}`);
+        throw new StartError(`The local game can't be started: ${errorText(error)}`);
       })
     : null;
   if (game) ends.unshift(() => game.close());
@@ -171,7 +171,7 @@ async function main() {
     await logFailure("address", look());
     return wayIn(visit);
   });
-  const closeDoor = await logFailure("door", door);
+  const closeDoor = await logFailure("control socket", door);
 
   let ending = false;
   const end = async () => {

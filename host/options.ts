@@ -10,11 +10,11 @@ export const help = `Zendra Kuvo: npm start -- [options]
 
 --port N          another port than ${standardPort}
 --data FOLDER     another place for your data than ~/.zendra-kuvo
---listen ADDRESS  lets other devices in, such as your phone; 0.0.0.0 stands for all networks
+--listen ADDRESS  lets other devices use the app, such as your phone; 0.0.0.0 means all networks
 --cert FILE       your own certificate for that, with
 --key FILE        its private key
 --config FILE     another configuration file
---sign-out        lets no browser in any more that was let in before
+--sign-out        signs out all browsers
 --no-open         only prints the address
 --help            prints this
 `;

@@ -111,7 +111,7 @@ export class ServerAddress {
       };
     }
     return {
-      text: `On your phone, scan this. Its browser warns you, and no alerts reach it while the app is closed: for ${this.linkHostName}, which is no private address, that takes --cert and --key.`,
+      text: `On your phone, scan this. Its browser will warn you, and alerts won't arrive there while the app is closed. To change that, start the app with --cert and --key: ${this.linkHostName} isn't a private address.`,
     };
   }
 }

@@ -50,7 +50,7 @@ export class SignInLinks {
       await rewriteFile(page, `<!doctype html><meta charset="utf-8"><title>Zendra Kuvo</title>${lead}`);
       return { address, page };
     } catch (error) {
-      log(`way in: ${errorText(error)}`, "host");
+      log(`sign-in link: ${errorText(error)}`, "host");
       return { address };
     }
   }

@@ -63,11 +63,11 @@ export async function testPlatform(options: TestOptions = {}): Promise<TestPlatf
   const config = options.config?.(made) ?? made;
   const events = new HostEvents();
   const ends: (() => unknown)[] = [];
-  const answers = new Map<string, (...args: never[]) => unknown>();
-  const lines: TestPlatform["socketHandlers"] = new Map();
+  const requestHandlers = new Map<string, (...args: never[]) => unknown>();
+  const socketHandlers: TestPlatform["socketHandlers"] = new Map();
   const browser = { id: "browser", isOnHostComputer: true };
-  const letIn = new Set([browser.id]);
-  const did: DeviceCalls = { copied: [], played: [], opened: [], shared: [], vibrated: [], saved: [] };
+  const signedInIds = new Set([browser.id]);
+  const deviceCalls: DeviceCalls = { copied: [], played: [], opened: [], shared: [], vibrated: [], saved: [] };
 
   const context: HostContext = {
     folder,
@@ -75,36 +75,36 @@ export async function testPlatform(options: TestOptions = {}): Promise<TestPlatf
     emit: (topic, event) => events.emit(topic, event),
     on: (topic, listener) => events.on(topic, listener),
     requestFromClient: async (question, args, _limitMs, fallback) => {
-      const handler = answers.get(question);
+      const handler = requestHandlers.get(question);
       return (handler ? await handler(...(args as unknown as never[])) : fallback) as never;
     },
-    isClientConnected: () => answers.size > 0,
-    getClientBrowser: () => (answers.size > 0 ? browser : undefined),
+    isClientConnected: () => requestHandlers.size > 0,
+    getClientBrowser: () => (requestHandlers.size > 0 ? browser : undefined),
     createSignInUrl: () => "http://localhost:9/#code=onceonceonceonceonceonceonceonce",
-    isSignedIn: (browserId) => letIn.has(browserId),
-    addSocketHandler: (path, accept) => void lines.set(path, accept),
+    isSignedIn: (browserId) => signedInIds.has(browserId),
+    addSocketHandler: (path, accept) => void socketHandlers.set(path, accept),
     onShutdown: (end) => void ends.unshift(end),
   };
   const clientDevice: ClientDevice = {
-    copyText: async (text) => void did.copied.push(await text),
-    readClipboard: async () => did.copied.at(-1) ?? null,
-    playSound: (asset) => void did.played.push(asset),
+    copyText: async (text) => void deviceCalls.copied.push(await text),
+    readClipboard: async () => deviceCalls.copied.at(-1) ?? null,
+    playSound: (asset) => void deviceCalls.played.push(asset),
     preloadSounds: async () => undefined,
     canPlaySound: () => true,
     canVibrate: () => true,
-    vibrate: (pattern) => void did.vibrated.push(pattern),
+    vibrate: (pattern) => void deviceCalls.vibrated.push(pattern),
     keepScreenOn: async (on) => on,
     canOpenUrl: (url) => /^(https?|mailto|tel):/.test(url),
-    openExternally: (url) => did.opened.push(url) > 0,
+    openExternally: (url) => deviceCalls.opened.push(url) > 0,
     shareText: async (text) => {
-      did.shared.push(text);
+      deviceCalls.shared.push(text);
       return "success";
     },
     shareFile: async (name) => {
-      did.shared.push(name);
+      deviceCalls.shared.push(name);
       return "success";
     },
-    saveFile: async (name, content) => void did.saved.push({ name, content }),
+    saveFile: async (name, content) => void deviceCalls.saved.push({ name, content }),
     pickFiles: async () => [],
     getColorScheme: () => options.brightness ?? "light",
     closeKeyboard: () => undefined,
@@ -116,18 +116,18 @@ export async function testPlatform(options: TestOptions = {}): Promise<TestPlatf
   const platform = Object.assign(createServices(context), {
     folder,
     context,
-    did,
-    lines,
+    deviceCalls,
+    socketHandlers,
     browser,
-    letIn,
+    signedInIds,
     clientDevice,
     socketParams: (path: string) => ({ url: `ws://localhost:9${path}`, protocols: [] }),
     config: config.client,
     on: context.on,
-    ask: context.requestFromClient,
+    requestFromClient: context.requestFromClient,
     handleRequest: (question: string, handler: (...args: never[]) => unknown) => {
-      answers.set(question, handler);
-      return () => void answers.delete(question);
+      requestHandlers.set(question, handler);
+      return () => void requestHandlers.delete(question);
     },
     async end() {
       for (const end of ends) await end();

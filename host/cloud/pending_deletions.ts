@@ -34,7 +34,7 @@ export class PendingDeletions {
   /** Deletes a document of the current user. Rejects if the first attempt fails. */
   async delete(name: string) {
     const refreshToken = await this._identity.getRefreshToken();
-    if (!refreshToken) throw new PlatformError("refused", "Nobody is signed in to the cloud");
+    if (!refreshToken) throw new PlatformError("refused", "No user is signed in to the cloud");
     const pending = await this._load();
     pending.set(name, refreshToken);
     // Stores the deletion before the first attempt, as the host may end while it waits for the cloud.

@@ -72,7 +72,7 @@ export function createChat(context: HostContext): Chat {
    * player.
    */
   function mustBe(): number {
-    if (player === 0) throw new PlatformError("refused", "Nobody is connected to the chat");
+    if (player === 0) throw new PlatformError("refused", "No player is connected to the chat");
     return player;
   }
   const addressOf = (id: number) => `/users/${id}`;

@@ -22,7 +22,7 @@ export function createTasks(context: HostContext): BackgroundTasks {
 
   async function run({ taskName, input }: Task) {
     const done = await getBackgroundWork(context).runTask?.(taskName, input);
-    if (!done) log(`The task ${taskName} ${done === false ? "failed" : "has nobody to do it"}`, "host");
+    if (!done) log(`The task ${taskName} ${done === false ? "failed" : "has no handler"}`, "host");
   }
   const deliver = async (task: Task) => {
     // After a long sleep, a periodic task runs once, not once for each missed time.

@@ -340,7 +340,7 @@ export class HostConnection {
   private _connect() {
     this._closeSocket();
     this._startSilenceTimer(connectionTimeoutMs);
-    unawaited(this._requestTokenAndConnect(this._attempt), "way in");
+    unawaited(this._requestTokenAndConnect(this._attempt), "connection");
   }
 
   /**
@@ -474,7 +474,7 @@ export class HostConnection {
     let answer: unknown[];
     try {
       const handler = this._requestHandlers.get(question);
-      if (!handler) throw new PlatformError("unsupported", `Nobody answers ${question}`);
+      if (!handler) throw new PlatformError("unsupported", `There is no handler for ${question}`);
       answer = [number, true, await handler(...(args as never[]))];
     } catch (error) {
       answer = [number, false, serializeError(error)];

@@ -29,8 +29,8 @@ const player = { isApiKeyValid: true, basic: { ...OwnProfileBasic.empty(), name:
 const browser = { browserShowInForeground: false, webViewSplitActive: false, enterFullScreen: vi.fn() };
 
 /** Returns the provider with these methods replaced by stubs that add their names to `done`. */
-const recordCalls = <T extends object>(own: T, ...calls: string[]) =>
-  Object.assign(own, Object.fromEntries(calls.map((call) => [call, async () => void done.push(call)]))) as never;
+const recordCalls = <T extends object>(provider: T, ...calls: string[]) =>
+  Object.assign(provider, Object.fromEntries(calls.map((call) => [call, async () => void done.push(call)]))) as never;
 
 beforeEach(async () => {
   device = await testPlatform({ brightness: "dark" });
@@ -188,15 +188,15 @@ test("runs its work in the right order when the app is shown and when it is hidd
 
 test(`reports "paused" after "resumed" if the player leaves before the host responds`, async () => {
   await shell.load();
-  const told: string[] = [];
-  addFeatures([{ onResumed: () => void told.push("resumed"), onPaused: () => void told.push("paused") }]);
+  const hooks: string[] = [];
+  addFeatures([{ onResumed: () => void hooks.push("resumed"), onPaused: () => void hooks.push("paused") }]);
   const slow = Promise.withResolvers<void>();
   standIn("PeriodicExecutionController", { checkAndExecuteTasks: () => slow.promise });
   const back = shell.resumed();
   await shell.paused();
   slow.resolve();
   await back;
-  expect(told).toEqual(["resumed", "paused"]);
+  expect(hooks).toEqual(["resumed", "paused"]);
 });
 
 test("uploads a new cloud user's profile at once, then again after half a day", async () => {
@@ -241,16 +241,16 @@ test("reports use twice a day while the app stays visible, and never while it is
   await shell.start();
   await vi.waitFor(() => expect(every).toHaveBeenCalled());
   const asksCloud = vi.spyOn(the("AuthRecovery"), "resumed");
-  const told: number[] = [];
+  const reportHours: number[] = [];
   for (let hour = 1; hour < 80; hour++) {
     page.hidden = hour > 40;
     clock.step(3_600_000);
     ticker.tick();
-    if (asksCloud.mock.calls.length === told.length) continue;
-    told.push(hour);
+    if (asksCloud.mock.calls.length === reportHours.length) continue;
+    reportHours.push(hour);
     await vi.waitFor(() => expect(settings.lastAppUse).toBe(clock.now()));
   }
-  expect(told).toEqual([12, 24, 36]);
+  expect(reportHours).toEqual([12, 24, 36]);
 });
 
 test("uploads the profile after a reload if the first upload failed", async () => {
@@ -341,19 +341,19 @@ test("applies remote configuration at start-up and shows the news dialogs one by
 
 test("shows the list of changes after each reload until the player has closed it", async () => {
   stubSessionStorage();
-  const told: (() => Promise<unknown>)[] = [];
-  vi.spyOn(DialogQueue, "enqueue").mockImplementation((show) => void told.push(show));
+  const queuedDialogs: (() => Promise<unknown>)[] = [];
+  vi.spyOn(DialogQueue, "enqueue").mockImplementation((show) => void queuedDialogs.push(show));
   runFlags.appUpdatedThisRun = true;
   await enqueueStartUpDialogs();
   runFlags.appUpdatedThisRun = false;
   await enqueueStartUpDialogs();
-  expect(told).toHaveLength(2);
-  const read = told[1]!();
+  expect(queuedDialogs).toHaveLength(2);
+  const read = queuedDialogs[1]!();
   const { dialogs, closeDialog } = the("Navigation");
   closeDialog(dialogs[0]!.id);
   await read;
   await enqueueStartUpDialogs();
-  expect(told).toHaveLength(2);
+  expect(queuedDialogs).toHaveLength(2);
 });
 
 test("keeps a feature disabled by the server while the server can't be reached", async () => {

@@ -301,8 +301,8 @@ export class DrawerPageState {
   async paused() {
     // Waits for the load as `resumed` does, so that features hear of both in the right order.
     await this.settingsLoaded;
-    const told = notifyFeatures("onPaused");
+    const featuresNotified = notifyFeatures("onPaused");
     await this._runStep("usage", () => the("StatsController").logCheckOut());
-    await told;
+    await featuresNotified;
   }
 }

@@ -121,8 +121,8 @@ export class EntryRouter {
   private async _openStocks(otherwise: entry.Destination, tap: BrowserTapType) {
     const ownStatus = the("OwnStatusController");
     const statusRequest = hasPage("ForeignStockPage") ? ownStatus.fetchStatus() : Promise.resolve(null);
-    await this._openOnceFetched(statusRequest, (answer) => {
-      const { travel } = answer ?? ownStatus.statusModel ?? {};
+    await this._openOnceFetched(statusRequest, (response) => {
+      const { travel } = response ?? ownStatus.statusModel ?? {};
       const isAway = travel && getTravelStage(travel, clock.now()) !== "home";
       const props = { destinationCountry: travel?.destination ?? undefined };
       this._open(isAway ? { page: "ForeignStockPage", props, otherwise } : otherwise, tap);
@@ -133,16 +133,16 @@ export class EntryRouter {
    * Passes the loaded value to `open`, or null if loading failed or took too long. Doesn't call `open` if the player
    * has moved on to something else.
    */
-  private async _openOnceFetched<T>(loading: Promise<T>, open: (answer: T | null) => void) {
+  private async _openOnceFetched<T>(loading: Promise<T>, open: (response: T | null) => void) {
     const isStillHere = createStillHereCheck();
     let hide: (() => void) | undefined;
     const toastTimer = setTimeout(() => {
       hide = showToast({ text: "Opening your alert...", seconds: null, isAboutWorkInProgress: true });
     }, toastDelayMs);
-    const answer = await withTimeout(loading, maxLoadingMs, new Error("The game is slow")).catch(() => null);
+    const response = await withTimeout(loading, maxLoadingMs, new Error("The game is slow")).catch(() => null);
     clearTimeout(toastTimer);
     hide?.();
-    if (isStillHere()) open(answer);
+    if (isStillHere()) open(response);
   }
 
   /** Opens the foreign stocks page. A tap on a country's flag there opens the game's travel agency. */

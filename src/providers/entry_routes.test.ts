@@ -117,10 +117,10 @@ test.each<[string | null, number, string]>([
   ["Zendra", 20, "ForeignStockPage for Zendra"],
   ["Zendra", -3000, "notification /"],
   [null, 0, "notification /"],
-])("opens the foreign stocks for a flight to %s that lands in %i s: %s", async (destination, left, expected) => {
+])("opens the foreign stocks for a flight to %s that lands in %i s: %s", async (destination, secondsLeft, expected) => {
   settings.travelNotificationTapAction = "foreignStocks";
   settings.travelLiveActivityTapAction = "foreignStocks";
-  const travel = { destination, timestamp: clock.seconds() + left, departed: 0, timeLeft: 0 };
+  const travel = { destination, timestamp: clock.seconds() + secondsLeft, departed: 0, timeLeft: 0 };
   const state = destination ? { ...BarsStatusCooldownsModel.empty(), travel } : null;
   standIn("OwnStatusController", { fetchStatus: async () => state, statusModel: null });
   await router.openPayload("travel");
@@ -243,17 +243,17 @@ test.each<[string, () => void, string[]]>([
   ["signs in as somebody else", () => standIn("UserController", { playerId: 2, factionId: 20 }), []],
 ])("opens a slow alert only if the player %s: %j", async (_, deed, expected) => {
   lastAction.at = Number.NEGATIVE_INFINITY;
-  let answer: (canRead: boolean) => void = () => undefined;
+  let respond: (canRead: boolean) => void = () => undefined;
   const update = () =>
     new Promise<boolean>((done) => {
-      answer = done;
+      respond = done;
     });
   standIn("RetalsController", { update });
-  const said = recordToasts(({ text }) => text);
+  const toasts = recordToasts(({ text }) => text);
   await router.openPayload("retalId:42###retalsNumber:3");
-  await vi.waitFor(() => expect(said).toEqual(["Opening your alert..."]));
+  await vi.waitFor(() => expect(toasts).toEqual(["Opening your alert..."]));
   deed();
-  answer(true);
+  respond(true);
   await new Promise((done) => setTimeout(done));
   expect(opened).toEqual(expected);
 });

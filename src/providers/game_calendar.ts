@@ -48,20 +48,20 @@ export class GameCalendar {
     // Waits for a valid API key, without which the game rejects requests.
     await when(() => the("UserController").isApiKeyValid);
     if (loadNumber !== this._loadCount) return;
-    const fresh = await find("ApiCallsV2")?.getZendraCalendar_v2();
-    if (!fresh) return;
+    const fetchedCalendar = await find("ApiCallsV2")?.getZendraCalendar_v2();
+    if (!fetchedCalendar) return;
     const userCalendar = await find("ApiCallsV2")?.getUserCalendar_v2();
     if (loadNumber !== this._loadCount) return;
     if (!userCalendar) {
       // Stores nothing without the player's start time, so that the next start or return to the app fetches it again.
-      this._setCalendar(fresh, this._userStartMs);
+      this._setCalendar(fetchedCalendar, this._userStartMs);
       return;
     }
     const [, hours, minutes] = /^(\d\d?):(\d\d)/.exec(userCalendar.calendar.startTime) ?? [];
     const ownStartMs = (Number(hours ?? 0) * 60 + Number(minutes ?? 0)) * 60_000;
-    this._setCalendar(fresh, ownStartMs);
+    this._setCalendar(fetchedCalendar, ownStartMs);
     await prefs.setZendraCalendarOwnStart(ownStartMs);
-    await prefs.setZendraCalendarModel(writeJson(ZendraCalendarResponse.toJson(fresh)));
+    await prefs.setZendraCalendarModel(writeJson(ZendraCalendarResponse.toJson(fetchedCalendar)));
     await prefs.setZendraCalendarLastUpdate(clock.now());
   }
 

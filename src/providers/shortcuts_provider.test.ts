@@ -21,7 +21,7 @@ afterEach(async () => {
   stopLog();
 });
 
-const own = (name: string, url = "https://example.com") =>
+const createShortcut = (name: string, url = "https://example.com") =>
   createCustomShortcut({ name, url, iconUrl: "images/icons/home/job.png", color: blue, iconColor: null });
 const toJson = (shortcut: Shortcut) => writeJson(Shortcut.toJson(shortcut));
 const getNames = (shortcuts: readonly Shortcut[]) => shortcuts.map(({ name }) => name);
@@ -45,7 +45,7 @@ async function getStoredNames() {
 test("restores order, names, addresses and colours after a restart", async () => {
   const first = await loadProvider();
   for (const name of ["Gym", "City", "Events"]) first.activateShortcut(findBuiltIn(first, name));
-  first.activateShortcut(own("Mine"));
+  first.activateShortcut(createShortcut("Mine"));
   first.reorderShortcut(first.activeShortcuts[0]!, 0, 2);
   const look = { name: "Town", url: "https://a.b", iconUrl: "images/icons/map/bank.png", color: blue, iconColor: 1 };
   first.editShortcut(findBuiltIn(first, "City"), look);
@@ -63,7 +63,7 @@ test("resets a built-in shortcut and deletes a custom one when the player remove
   const provider = await loadProvider();
   const compose = findBuiltIn(provider, "Messages: Compose");
   const shipped = toJson(compose);
-  const mine = own("Mine");
+  const mine = createShortcut("Mine");
   const seen: string[] = [];
   const stop = autorun(() => seen.push(compose.nickname));
   for (const takeOut of [() => provider.deactivateShortcut(compose), provider.wipeAllShortcuts]) {
@@ -89,7 +89,7 @@ test("skips only those stored shortcuts that are unreadable or no longer exist",
     gym({ color: "Color(0xff112233)", iconColor: 0xff000000 }),
     gym({ url: 5 }),
     writeJson({ originalName: "Closed long ago", isCustom: false }),
-    toJson(own("Mine")),
+    toJson(createShortcut("Mine")),
     gym({}),
   );
   expect(getNames(provider.activeShortcuts)).toEqual(["G", "Mine"]);
@@ -109,7 +109,7 @@ test("moves addresses to the current website, except for those that the player c
     stock("Gym", `${old}/shipped.php`),
     stock("City", `${old}/changed.php`),
     stock("Forums: Zendra Kuvo", `${old}/shipped.php`),
-    toJson(own("Typed long ago", "forum.example/new")),
+    toJson(createShortcut("Typed long ago", "forum.example/new")),
   );
   expect(provider.activeShortcuts.map(provider.getAddress)).toEqual([
     `${platform.config.gameSite}/gym.php`,
@@ -120,17 +120,17 @@ test("moves addresses to the current website, except for those that the player c
 });
 
 test("keeps a shortcut that is added while the stored ones are loading", async () => {
-  await platform.settings.put(key, [toJson(own("Old"))]);
+  await platform.settings.put(key, [toJson(createShortcut("Old"))]);
   const provider = new ShortcutsProvider();
-  provider.activateShortcut(own("New"));
+  provider.activateShortcut(createShortcut("New"));
   await vi.waitFor(async () => expect(await getStoredNames()).toEqual(["Old", "New"]));
 });
 
 test("replaces or extends the player's shortcuts with a backup", async () => {
-  const provider = await loadProvider(toJson(own("Mine")));
+  const provider = await loadProvider(toJson(createShortcut("Mine")));
   provider.activateShortcut(findBuiltIn(provider, "Gym"));
   const gym = writeJson({ originalName: "Gym", name: "Renamed", isCustom: false });
-  const shortcuts = [gym, toJson(own("Mine")), toJson(own("Mine", "https://other")), gym];
+  const shortcuts = [gym, toJson(createShortcut("Mine")), toJson(createShortcut("Mine", "https://other")), gym];
   const backup = { shortcuts, shortcutMenu: "grid", shortcutTile: null };
   const damaged = provider.restoreShortcutsFromServerSave({ ...backup, shortcuts: ["{"], overwriteShortcuts: true });
   await expect(damaged).rejects.toThrow("None of the shortcuts");
@@ -156,5 +156,5 @@ test("fills the player's ids into the addresses of shortcuts that need them", as
   const path = (name: string) => provider.getAddress(findBuiltIn(provider, name)).replace(platform.config.gameSite, "");
   expect(path("Personal Stats")).toBe("/personalstats.php?ID=12&stats=useractivity&from=1%20month");
   expect(path("Forums: My faction")).toBe("/forums.php?p=forums&f=999&b=1&a=34");
-  expect(provider.getAddress(own("Mine", "https://a/##F##"))).toBe("https://a/##F##");
+  expect(provider.getAddress(createShortcut("Mine", "https://a/##F##"))).toBe("https://a/##F##");
 });

@@ -214,10 +214,10 @@ export class UserController {
 
   private async _refreshProfile() {
     const userApiKey = this.apiKey;
-    const fresh = await ApiCallsV1.getOwnProfileBasic();
+    const fetchedProfile = await ApiCallsV1.getOwnProfileBasic();
     // The player may have changed or deleted their API key during the request.
-    if (fresh instanceof ApiError || userApiKey !== this.apiKey) return;
-    this.setUserDetails({ ...fresh, userApiKey, userApiKeyValid: true });
+    if (fetchedProfile instanceof ApiError || userApiKey !== this.apiKey) return;
+    this.setUserDetails({ ...fetchedProfile, userApiKey, userApiKeyValid: true });
   }
 
   private _setProfile(basic: OwnProfileBasic) {

@@ -135,7 +135,7 @@ const AlertSections = observer(({ state }: { state: AlertsSettingsState }) => {
               <LongText text="Alerts are automatic notifications that you only need to activate once. However, you will normally be notified earlier than with manual notifications; also, notifications might be delayed due to network status or device throttling." />
             </p>
             <div className="al-device">
-              <DeviceNotificationsRow onlyUnlessOn />
+              <DeviceNotificationsRow isHiddenWhenOn />
             </div>
             <AlertRow
               icon={mdiIncognito}

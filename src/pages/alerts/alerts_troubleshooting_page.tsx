@@ -40,7 +40,7 @@ const AlertsTroubleshootingPage = observer(() => {
           try to resolve the problem.
         </p>
         <div className="al-device">
-          <DeviceNotificationsRow onlyUnlessOn />
+          <DeviceNotificationsRow isHiddenWhenOn />
         </div>
         <p>To start with, please tap the following button to send yourself a test notification:</p>
         <ActionButton text="Test Notification" isBusy={state.isTesting} run={state.testNotification} />

@@ -50,7 +50,7 @@ export function LiveUpdatesTester() {
     <div className="k-form al-guide">
       <p>Use this tester to confirm Travel and Racing Live Updates are working on this device.</p>
       <div className="al-device">
-        <DeviceNotificationsRow onlyUnlessOn />
+        <DeviceNotificationsRow isHiddenWhenOn />
       </div>
       <p className="al-picks">
         {updateKinds.map(([one, text]) => (

@@ -29,7 +29,7 @@ export const FinderCard = observer(({ state, target }: Props) => {
   return (
     <PlayerCard name={name} refreshResult={mark}>
       <div className="f-card">
-        <CardRow place="first">
+        <CardRow position="first">
           <span className="f-who">
             <AttackNameButton
               name={name}

@@ -42,7 +42,7 @@ export const FriendCard = observer(({ friend }: { friend: FriendModel }) => {
   return (
     <SwipeCard name={name} startActions={[remove]}>
       <PlayerCard name={name} refreshResult={mark}>
-        <CardRow place="first">
+        <CardRow position="first">
           <LinkButton path={`profiles.php?XID=${playerId}`} className="pc-name">
             <Icon path={mdiEyeOutline} label="Profile of" />
             <span className="k-cut">{name}</span>
@@ -87,7 +87,7 @@ export const FriendCard = observer(({ friend }: { friend: FriendModel }) => {
             <RefreshButton name={name} isRunning={mark === "running"} onTap={() => unawaited(refresh, "friend")} />
           </span>
         </CardRow>
-        <CardRow place="last">
+        <CardRow position="last">
           <NoteButton playerId={playerId} name={name} />
           <span className="pc-end fr-low">
             <CardMenu name={name} actions={[remove]} />

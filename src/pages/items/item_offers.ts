@@ -1,6 +1,6 @@
 import { makeAutoObservable, observableRef, runInAction } from "mobx";
 import { ApiCallsV2 } from "../../providers/api/api_calls_v2.ts";
-import { ApiError, unusableReplyError } from "../../providers/api/api_error.ts";
+import { ApiError, unusableResponseError } from "../../providers/api/api_error.ts";
 import { clock } from "../../utils/clock.ts";
 import { asInt, asObject, type JsonValue } from "../../utils/exact_json.ts";
 
@@ -57,7 +57,7 @@ export class ItemOffers {
     const answer = await ApiCallsV2.getMarketItemApi_v2({ id: this._id });
     runInAction(() => {
       if (answer === null || answer instanceof ApiError) {
-        this.fault = answer ?? new ApiError({ zendraErrorDetails: unusableReplyError });
+        this.fault = answer ?? new ApiError({ zendraErrorDetails: unusableResponseError });
         return;
       }
       this.offers = answer.itemmarket.listings.flatMap(offerOf);

@@ -37,7 +37,7 @@ afterEach(async () => {
 const retal = (playerId: number, left: number): Retal => ({
   playerId,
   name: `P${playerId}`,
-  expiry: now + left,
+  expiresAt: now + left,
   details: null,
 });
 

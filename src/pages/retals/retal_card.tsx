@@ -35,14 +35,14 @@ function attackFrom(retal: Retal, tap: "chainShort" | "chainLong") {
 
 /** Somebody to hit back, and how long that pays. */
 export const RetalCard = observer(({ retal }: { retal: Retal }) => {
-  const { playerId, name, expiry, details } = retal;
+  const { playerId, name, expiresAt, details } = retal;
   const { profile } = details ?? {};
   const fights = details?.fights ?? unknownFightResults;
   const status = profile ? OtherProfileKuvo.statusOf(profile) : null;
   const state = status?.state;
   return (
     <PlayerCard name={name} isPanicTarget={isPanicTarget(playerId)}>
-      <CardRow place="first">
+      <CardRow position="first">
         <AttackNameButton name={name} state={state} onAttack={(tap) => unawaited(attackFrom(retal, tap), "attack")} />
         {profile?.factionName && (
           <FactionNameButton name={name} factionName={profile.factionName} position={profile.factionPosition} />
@@ -69,7 +69,7 @@ export const RetalCard = observer(({ retal }: { retal: Retal }) => {
           <LastActionMark isBrief lastAction={profile ? OtherProfileKuvo.lastActionOf(profile) : null} />
         </span>
       </CardRow>
-      <Expiry at={expiry} />
+      <Expiry at={expiresAt} />
     </PlayerCard>
   );
 });

@@ -45,7 +45,7 @@ export const StakeoutCard = observer(({ stakeout, isOpen, onToggle }: Props) => 
         className="st-card"
         head={
           <div className="k-grow">
-            <CardRow place="first">
+            <CardRow position="first">
               <LinkButton
                 path={`profiles.php?XID=${stakeout.id}`}
                 className="pc-name"
@@ -71,7 +71,7 @@ export const StakeoutCard = observer(({ stakeout, isOpen, onToggle }: Props) => 
               ))}
               {enabled.length === 0 && <i className="k-orange">Nothing enabled, expand the card for options!</i>}
             </CardRow>
-            <CardRow place="last">
+            <CardRow position="last">
               <NoteButton playerId={Number(stakeout.id)} name={name} />
               <CardMenu name={name} actions={[remove]} />
             </CardRow>

@@ -30,7 +30,7 @@ export const AttackCard = observer(({ attack }: { attack: Attack }) => {
     : { factionId: Number(attack.attackerFaction), factionName: attack.attackerFactionname };
   return (
     <PlayerCard name={targetName || "anonymous"}>
-      <CardRow place="first">
+      <CardRow position="first">
         {targetName ? <Profile name={targetName} id={targetId} /> : <i className="pc-name t-anonymous">anonymous</i>}
         <span className="pc-end pc-tight">
           <Level attack={attack} />
@@ -44,7 +44,7 @@ export const AttackCard = observer(({ attack }: { attack: Attack }) => {
         </span>
         <span className="pc-end">Respect: {respectOf(attack)}</span>
       </CardRow>
-      <CardRow place="last">
+      <CardRow position="last">
         Last results:
         <span className="t-dots" role="img" aria-label={seriesResults.map((won) => (won ? "won" : "lost")).join(", ")}>
           {seriesResults.slice(0, mostDots).map((won, place) => (

@@ -47,7 +47,7 @@ export const TargetCard = observer(({ target, place, onRemove }: Props) => {
   return (
     <SwipeCard name={name} startActions={[remove]} endActions={panic}>
       <PlayerCard name={name} refreshResult={mark} isPanicTarget={isPanicTarget(playerId)}>
-        <CardRow place="first">
+        <CardRow position="first">
           <AttackNameButton
             name={name}
             state={status?.state}
@@ -81,7 +81,7 @@ export const TargetCard = observer(({ target, place, onRemove }: Props) => {
             <DataAge at={target.lastUpdated} />
           </span>
         </CardRow>
-        <CardRow place="last">
+        <CardRow position="last">
           <NoteButton playerId={playerId} name={name} />
           <span className="pc-end">
             <BountyMark bounty={basicicons?.icon13} />

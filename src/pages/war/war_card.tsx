@@ -60,7 +60,7 @@ export const WarCard = observer(({ member, place, tellsFaction }: Props) => {
   return (
     <SwipeCard name={name} startActions={start} endActions={end}>
       <PlayerCard name={name} refreshResult={mark} isPinned={pinned} isPanicTarget={isPanicTarget(playerId)}>
-        <CardRow place="first">
+        <CardRow position="first">
           <AttackNameButton
             name={name}
             state={status.state}
@@ -94,7 +94,7 @@ export const WarCard = observer(({ member, place, tellsFaction }: Props) => {
             isAbroad={status.state === "Traveling" || status.state === "Abroad"}
             hasOnlyStatus={!member.overrideEasyLife}
             alertButton={
-              <ReminderButton reminders={war.releases} eventId={playerId} eventName={`release of ${name}`} />
+              <ReminderButton reminders={war.releaseReminders} eventId={playerId} eventName={`release of ${name}`} />
             }
           />
         </CardRow>
@@ -118,7 +118,7 @@ export const WarCard = observer(({ member, place, tellsFaction }: Props) => {
             <DataAge isBrief at={member.lastUpdated} />
           </span>
         </CardRow>
-        <CardRow place="last">
+        <CardRow position="last">
           <NoteButton playerId={playerId} name={name} />
           <span className="pc-end">
             <BountyMark bounty={bounty} />

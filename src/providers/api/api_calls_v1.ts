@@ -30,13 +30,13 @@ import { ApiError } from "./api_error.ts";
 import { describeError, requireKey } from "./failures.ts";
 import type { ApiCall_v1 } from "./launch_v1.ts";
 
-type ReplyParser<T> = (reply: JsonObject) => T;
+type ResponseParser<T> = (reply: JsonObject) => T;
 
 /**
  * Sends a request and parses its response. In the background there is no app: the request bypasses the app's queue, and
  * an error report has to start the cloud services first.
  */
-async function fetchRecord<T>(call: ApiCall_v1, parse: ReplyParser<T>, inBackground = false): Promise<T | ApiError> {
+async function fetchRecord<T>(call: ApiCall_v1, parse: ResponseParser<T>, inBackground = false): Promise<T | ApiError> {
   const controller = inBackground ? new ApiCallerController() : the("ApiCallerController");
   const reply = await controller.enqueueApiCall(call);
   if (reply instanceof ApiError) return reply;
@@ -62,7 +62,7 @@ async function startCloudServices() {
 
 /** Rejects a profile without a player id. Such an empty profile must never replace the player's stored one. */
 const requirePlayerId =
-  <T extends { playerId: number | null }>(read: ReplyParser<T>): ReplyParser<T> =>
+  <T extends { playerId: number | null }>(read: ResponseParser<T>): ResponseParser<T> =>
   (reply) => {
     const profile = read(reply);
     if (profile.playerId === null) throw new Error("The profile has no player");

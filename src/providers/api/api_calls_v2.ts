@@ -3,14 +3,14 @@ import { UserVirus } from "../../models/api_v2/user_responses.ts";
 import { OtherProfileAdapter, type OtherProfileKuvo } from "../../models/profile/other_profile_kuvo.ts";
 import { OwnProfileMisc } from "../../models/profile/own_profile_misc.ts";
 import { log } from "../../utils/log.ts";
-import { ApiError, unusableReplyError } from "./api_error.ts";
+import { ApiError, unusableResponseError } from "./api_error.ts";
 import { describeError, requireKey } from "./failures.ts";
-import type { ZendraReply, ZendraV2 } from "./zendra_v2.ts";
+import type { ZendraResponse, ZendraV2 } from "./zendra_v2.ts";
 
-const sendRequest = <T>(apiCall: (client: ZendraV2) => Promise<ZendraReply<T>>, isUrgent = false) =>
+const sendRequest = <T>(apiCall: (client: ZendraV2) => Promise<ZendraResponse<T>>, isUrgent = false) =>
   the("ApiCallerController").enqueueApiCall({ apiCall, isUrgent });
 
-const createUnexplainedError = () => new ApiError({ zendraErrorDetails: unusableReplyError });
+const createUnexplainedError = () => new ApiError({ zendraErrorDetails: unusableResponseError });
 
 /** Returns the parsed value, or null if parsing fails. */
 function parseOrNull<T>(name: string, parse: () => T): T | null {
@@ -23,8 +23,8 @@ function parseOrNull<T>(name: string, parse: () => T): T | null {
   }
 }
 
-function dataOrNull<T>(answer: T | null | ApiError, missing: string): T | null {
-  if (answer !== null && !(answer instanceof ApiError)) return answer;
+function dataOrNull<T>(response: T | null | ApiError, missing: string): T | null {
+  if (response !== null && !(response instanceof ApiError)) return response;
   log(missing);
   return null;
 }

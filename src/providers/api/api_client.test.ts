@@ -19,7 +19,7 @@ const start = Date.UTC(2026, 0, 15, 12);
 let platform: TestPlatform;
 let controller: ApiCallerController;
 let requests: HttpRequest[];
-let answer: (request: HttpRequest) => Partial<Omit<HttpReply, "body">> & { body: string };
+let respond: (request: HttpRequest) => Partial<Omit<HttpReply, "body">> & { body: string };
 /** Everything that the client reports elsewhere: log lines, analytics events, crash reports and toasts. */
 let reports: string[];
 let stopLog: () => void;
@@ -28,12 +28,12 @@ beforeEach(async () => {
   platform = await testPlatform();
   clock.stopAt(start);
   requests = [];
-  answer = () => ({ body: '{"name":"Otter"}' });
+  respond = () => ({ body: '{"name":"Otter"}' });
   Object.defineProperty(platform, "http", {
     value: {
       async request(request: HttpRequest): Promise<HttpReply> {
         requests.push(request);
-        const { body, ...reply } = answer(request);
+        const { body, ...reply } = respond(request);
         return { status: 200, reason: "", headers: {}, cookies: [], body: new TextEncoder().encode(body), ...reply };
       },
     },
@@ -230,7 +230,7 @@ const createFailingAnswer = (kind: "timeout" | "network") => () => {
 const longText = "x".repeat(400);
 
 // The game's response, then the expected error code, error details, title in the error log, and analytics event.
-test.each<[string, typeof answer, number, string, string, string | null]>([
+test.each<[string, typeof respond, number, string, string, string | null]>([
   ["a game error", () => ({ body: '{"error":{"code":2,"error":"Bad key"}}' }), 2, "", "Zendra Error Code: 2", null],
   ["a time-out", createFailingAnswer("timeout"), 100, "", "Zendra Timed Out", null],
   [
@@ -271,7 +271,7 @@ test.each<[string, typeof answer, number, string, string, string | null]>([
 ])(
   "returns a coded error of version 1 for %s, and records it once",
   async (_, said, errorId, details, title, event) => {
-    answer = said;
+    respond = said;
     const error = (await ApiCallsV1.getTravel()) as ApiError;
     expect(error).toBeInstanceOf(ApiError);
     expect(error.errorId).toBe(errorId);
@@ -285,19 +285,19 @@ test.each<[string, typeof answer, number, string, string, string | null]>([
 );
 
 test("reports a missing connection only if the request itself failed", async () => {
-  const said = async () => {
+  const getErrorTexts = async () => {
     const errors = [await ApiCallsV1.getTravel(), await ApiCallsV2.getUserVirus_v2()];
     return errors.map((error) => (error as ApiError).zendraErrorDetails);
   };
-  answer = createFailingAnswer("network");
-  expect(await said()).toEqual(["no connection", "no connection"]);
+  respond = createFailingAnswer("network");
+  expect(await getErrorTexts()).toEqual(["no connection", "no connection"]);
   for (const useless of [{ body: "<p>The city sleeps" }, { status: 500, body: "{}" }]) {
-    answer = () => useless;
-    expect(await said()).toEqual(["the game gave no usable answer", "the game gave no usable answer"]);
+    respond = () => useless;
+    expect(await getErrorTexts()).toEqual(["the game gave no usable answer", "the game gave no usable answer"]);
   }
 });
 
-test.each<[string, typeof answer, number | null, string, string | null]>([
+test.each<[string, typeof respond, number | null, string, string | null]>([
   [
     "a game error",
     () => ({ body: '{"error":{"code":16,"error":"x"}}' }),
@@ -310,7 +310,7 @@ test.each<[string, typeof answer, number | null, string, string | null]>([
   ["a broken record", () => ({ body: "{}" }), 0, "HTTP Connection Crash: status 200", "api_v2_call_error"],
   ["a refusal without a reason", () => ({ status: 500, body: "{}" }), null, "", null],
 ])("records an error of version 2 for %s once", async (_, said, errorId, title, event) => {
-  answer = said;
+  respond = said;
   const result = await ApiCallsV2.getUserMarketItemsApi_v2();
   expect(result && (result as ApiError).errorId).toBe(errorId);
   expect(controller.apiErrorLog.value.map((entry) => entry.title)).toEqual(title ? [title] : []);
@@ -322,7 +322,7 @@ test.each<[string, typeof answer, number | null, string, string | null]>([
 test("removes an API key from errors and logs if a failure or response repeats it", async () => {
   // The API key is placed where long texts are cut.
   const echo = `${"x".repeat(292)}${key}`;
-  const replies: (typeof answer)[] = [
+  const replies: (typeof respond)[] = [
     createFailingAnswer("network"),
     createFailingAnswer("timeout"),
     () => ({ body: `<p>${echo}` }),
@@ -331,7 +331,7 @@ test("removes an API key from errors and logs if a failure or response repeats i
     () => ({ body: `{"error":{"code":77,"error":"Unknown ${key}"}}` }),
   ];
   const errors: unknown[] = [];
-  for (answer of replies) {
+  for (respond of replies) {
     errors.push(await ApiCallsV1.getTravel(), await ApiCallsV2.getUserMarketItemsApi_v2());
   }
   expect(errors.filter((error) => error instanceof ApiError).length).toBeGreaterThan(9);
@@ -348,19 +348,19 @@ test("keeps the newest 30 entries of the error log", () => {
 });
 
 test("returns error 101 and sends a crash report for an unreadable response", async () => {
-  answer = () => ({ body: '{"player_id":4,"status":"gone"}' });
+  respond = () => ({ body: '{"player_id":4,"status":"gone"}' });
   for (const query of [ApiCallsV1.getChainStatus, ApiCallsV1.getOwnProfileBasic, ApiCallsV1.getEvents]) {
     reports = [];
     const error = (await query()) as ApiError;
     expect(error).toMatchObject({ errorId: 101, zendraErrorDetails: "issue with Kuvo data model" });
     expect(reports.filter((line) => line.startsWith("crash report"))).toHaveLength(1);
   }
-  answer = () => ({ body: "[1]" });
+  respond = () => ({ body: "[1]" });
   expect(await ApiCallsV1.getTravel()).toMatchObject({ errorId: 101 });
 });
 
 test("treats missing events, crimes and viruses as no data, not as an error", async () => {
-  answer = () => ({ body: '{"events":[],"crimes":null,"virus":null}' });
+  respond = () => ({ body: '{"events":[],"crimes":null,"virus":null}' });
   expect(await ApiCallsV1.getEvents()).toEqual([]);
   expect(await ApiCallsV1.getFactionCrimes()).toBeNull();
   expect(await ApiCallsV2.getUserVirus_v2()).toBeNull();
@@ -368,7 +368,7 @@ test("treats missing events, crimes and viruses as no data, not as an error", as
 });
 
 test("keeps the game's order of events, though their ids are numbers", async () => {
-  answer = () => ({ body: '{"events":{"9":{"timestamp":2,"event":"b"},"1":{"timestamp":1,"event":"a"}}}' });
+  respond = () => ({ body: '{"events":{"9":{"timestamp":2,"event":"b"},"1":{"timestamp":1,"event":"a"}}}' });
   expect(await ApiCallsV1.getEvents()).toEqual([
     { timestamp: 2, event: "b" },
     { timestamp: 1, event: "a" },
@@ -379,7 +379,7 @@ test("sends requests of the home-screen widgets without the app, and past its fu
   controller.delayCalls = true;
   for (let n = 0; n < 96; n++) void ApiCallsV1.getTravel();
   requests = [];
-  answer = () => ({ body: '{"rankedwars":{}}' });
+  respond = () => ({ body: '{"rankedwars":{}}' });
   expect(await ApiCallsV1.getAppWidgetRankedWars("WidgetKey")).not.toBeInstanceOf(ApiError);
   expect(requests[0]?.url).toContain("key=WidgetKey&comment=Kuvo-App&limit=100");
   await ApiCallsV1.getAppWidgetInfo("WidgetKey");

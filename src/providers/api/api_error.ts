@@ -27,7 +27,7 @@ const errorTexts: Record<number, string> = {
 const generalErrorIds = [1, 2, 8, 9, 10, 13, 14, 16, 18, 999];
 
 /** Error text for an unusable response. Tells players that their own connection works. */
-export const unusableReplyError = "the game gave no usable answer";
+export const unusableResponseError = "the game gave no usable answer";
 
 /** The result of a failed API request. Returned, never thrown. */
 export class ApiError {

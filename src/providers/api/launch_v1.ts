@@ -4,7 +4,7 @@ import { isFailure } from "../../platform/platform_error.ts";
 import { analytics } from "../../services/analytics.ts";
 import { JsonObject, type JsonValue, readJson, writeJson } from "../../utils/exact_json.ts";
 import { keepOutOfLogs, log, redactSecrets } from "../../utils/log.ts";
-import { ApiError, unusableReplyError } from "./api_error.ts";
+import { ApiError, unusableResponseError } from "./api_error.ts";
 import {
   cutForAnalytics,
   cutForErrorLog,
@@ -59,7 +59,7 @@ export async function launchApiCall_v1(
     try {
       value = readJson(text);
     } catch (error) {
-      return createUnreadableReplyError(error, redactSecrets(text), record);
+      return createUnreadableResponseError(error, redactSecrets(text), record);
     }
     if (isEmptyJson(value) || reply.status !== 200) {
       return createStatusError(reply.status, redactSecrets(text), redactSecrets(writeJson(value)), record);
@@ -96,12 +96,12 @@ function createStatusError(status: number, body: string, value: string, record: 
   record(`HTTP Error Code: ${status}`, cutForErrorLog(body));
   return new ApiError({
     errorId: /^-?\d+$/.test(code) ? Number(code) : 0,
-    zendraErrorDetails: unusableReplyError,
+    zendraErrorDetails: unusableResponseError,
     kuvoErrorDetails: `API STATUS ERROR\n[${status}: ${cutForErrorLog(body)}]`,
   });
 }
 
-function createUnreadableReplyError(error: unknown, body: string, record: ErrorRecorder): ApiError {
+function createUnreadableResponseError(error: unknown, body: string, record: ErrorRecorder): ApiError {
   const { text, trace } = describeError(error);
   log(`API REPLY ERROR [${text}]`);
   analytics.event("api_reply_error", { error: `${getAppVersion()} ${cutForAnalytics(text)}` });
@@ -111,7 +111,7 @@ function createUnreadableReplyError(error: unknown, body: string, record: ErrorR
     "Zendra API is returning empty information, please try again in a while. You can check if there are issues with " +
       `the API directly in Zendra, by visiting ${platform().config.gameApi} and trying a request with your API key`;
   return new ApiError({
-    zendraErrorDetails: unusableReplyError,
+    zendraErrorDetails: unusableResponseError,
     kuvoErrorDetails: `API REPLY ERROR\n[Reply: ${shown}]`,
   });
 }

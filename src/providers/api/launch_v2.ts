@@ -2,13 +2,13 @@ import { isFailure } from "../../platform/platform_error.ts";
 import { analytics } from "../../services/analytics.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import { keepOutOfLogs, log, redactSecrets } from "../../utils/log.ts";
-import { ApiError, unusableReplyError } from "./api_error.ts";
+import { ApiError, unusableResponseError } from "./api_error.ts";
 import { cutForAnalytics, cutForErrorLog, describeError, type ErrorRecorder, getAppVersion } from "./failures.ts";
-import { type ZendraReply, ZendraV2 } from "./zendra_v2.ts";
+import { type ZendraResponse, ZendraV2 } from "./zendra_v2.ts";
 
 export interface ApiCall_v2<T> {
   /** Sends the request through this API client. */
-  apiCall: (client: ZendraV2) => Promise<ZendraReply<T>>;
+  apiCall: (client: ZendraV2) => Promise<ZendraResponse<T>>;
   isUrgent?: boolean;
 }
 
@@ -38,12 +38,12 @@ export async function launchApiCall_v2<T>(
   }
 }
 
-function createGameError(errorId: number, said: string, status: number, record: ErrorRecorder): ApiError {
-  log(`ZENDRA API v2 ERROR: [${said}]`);
-  analytics.event("api_status_error", { status_code: status, response_body: said });
-  record(`Zendra Api Error: ${errorId}`, cutForErrorLog(said));
-  const kuvoErrorDetails = `ZENDRA API ERROR\n[${cutForErrorLog(said)}]`;
-  return new ApiError({ errorId, zendraErrorDetails: said, kuvoErrorDetails });
+function createGameError(errorId: number, gameMessage: string, status: number, record: ErrorRecorder): ApiError {
+  log(`ZENDRA API v2 ERROR: [${gameMessage}]`);
+  analytics.event("api_status_error", { status_code: status, response_body: gameMessage });
+  record(`Zendra Api Error: ${errorId}`, cutForErrorLog(gameMessage));
+  const kuvoErrorDetails = `ZENDRA API ERROR\n[${cutForErrorLog(gameMessage)}]`;
+  return new ApiError({ errorId, zendraErrorDetails: gameMessage, kuvoErrorDetails });
 }
 
 function createRequestError(error: unknown, status: number | undefined, record: ErrorRecorder): ApiError {
@@ -56,6 +56,6 @@ function createRequestError(error: unknown, status: number | undefined, record: 
   log(`API v2 Kuvo CALL ERROR: [${text}], trace: ${trace}`);
   analytics.event("api_v2_call_error", { error: `${getAppVersion()}: ${cutForAnalytics(text)}` });
   record(`HTTP Connection Crash: ${status === undefined ? "no reply" : `status ${status}`}`, cutForErrorLog(text));
-  const zendraErrorDetails = status === undefined ? "" : unusableReplyError;
+  const zendraErrorDetails = status === undefined ? "" : unusableResponseError;
   return new ApiError({ zendraErrorDetails, kuvoErrorDetails: `API CALL ERROR\n[${cutForErrorLog(text)}]` });
 }

@@ -67,9 +67,9 @@ test.each(["", "*"])("returns a record for every request, with old formats for %
     getUserTargetsList_v2: 0,
   };
   for (const [name, query] of Object.entries({ ...ApiCallsV1, ...ApiCallsV2 })) {
-    const answer = await (query as (given: unknown) => Promise<unknown>)(arguments_[name as keyof typeof arguments_]);
-    expect(answer, name).toBeInstanceOf(Object);
-    expect(answer, name).not.toBeInstanceOf(ApiError);
+    const result = await (query as (given: unknown) => Promise<unknown>)(arguments_[name as keyof typeof arguments_]);
+    expect(result, name).toBeInstanceOf(Object);
+    expect(result, name).not.toBeInstanceOf(ApiError);
   }
 });
 

@@ -12,7 +12,7 @@ import type { JsonObject } from "../../utils/exact_json.ts";
 import { runFlags } from "../../utils/run_flags.ts";
 import { requestTimeoutMs, requireKey } from "./failures.ts";
 
-export interface ZendraReply<T> {
+export interface ZendraResponse<T> {
   status: number;
   text: string;
   /** Converts the response's JSON into the record of this endpoint. */
@@ -60,7 +60,7 @@ export class ZendraV2 {
     path: string,
     query: Record<string, string | number | undefined>,
     read: (json: JsonObject) => T,
-  ): Promise<ZendraReply<T>> {
+  ): Promise<ZendraResponse<T>> {
     const fields = Object.entries({ ...query, comment: "Kuvo-App", legacy: runFlags.apiV2LegacyRequests })
       .filter(([, value]) => value !== undefined)
       .map(([name, value]) => `${name}=${encodeURIComponent(value!)}`);

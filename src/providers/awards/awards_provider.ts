@@ -66,8 +66,8 @@ export class AwardsProvider {
     const { playerId, alternativeOvikKey } = the("UserController");
     this._changingPins.add(name);
     try {
-      const answer = readJsonObject(await platform().awards.togglePin(alternativeOvikKey, id));
-      return playerId === the("UserController").playerId ? answer.list("pinnedAwards").map(String) : null;
+      const response = readJsonObject(await platform().awards.togglePin(alternativeOvikKey, id));
+      return playerId === the("UserController").playerId ? response.list("pinnedAwards").map(String) : null;
     } catch (error) {
       log(`Award's pin: ${errorText(error)}`);
       return null;

@@ -12,7 +12,7 @@ const showBackupToast = (text: string, color: number, seconds: number) =>
   void showToast({ text, color, seconds, subject: "backup" });
 
 /** Shows the cloud's message in a toast, and returns whether the cloud reports success. */
-function showCloudReply(reply: JsonObject, seconds: number): boolean {
+function showCloudMessage(reply: JsonObject, seconds: number): boolean {
   const success = reply.bool("success");
   showBackupToast(reply.text("message", ""), success ? toastColors.green : toastColors.red, seconds);
   return success;
@@ -100,7 +100,7 @@ export class OnlineBackup {
   upload(groups: readonly BackupPrefs[]) {
     const upload = this._runExclusively("Send Online Backup", async () => {
       const prefs = await collectGroups(groups);
-      showCloudReply(await firebaseFunctions.saveUserPrefs(this._key, prefs, this._id), 10);
+      showCloudMessage(await firebaseFunctions.saveUserPrefs(this._key, prefs, this._id), 10);
     });
     return trackChange(upload);
   }
@@ -112,13 +112,13 @@ export class OnlineBackup {
       if (!this._isOpen) return;
       if (reply.bool("success"))
         await restoreGroups(reply.object("prefs", new JsonObject()), groups, overwritten, false);
-      showCloudReply(reply, 10);
+      showCloudMessage(reply, 10);
     });
   }
 
   delete() {
     const deletion = this._runExclusively("Deleting Online Backup", async () => {
-      showCloudReply(await firebaseFunctions.deleteUserPrefs(this._key, this._id), 4);
+      showCloudMessage(await firebaseFunctions.deleteUserPrefs(this._key, this._id), 4);
     });
     return trackChange(deletion);
   }
@@ -128,7 +128,7 @@ export class OnlineBackup {
     let isSaved = false;
     const sharing = this._runExclusively("Sharing Online Backup", async () => {
       const share = firebaseFunctions.saveOwnBackupShare(this._key, isShared, password, [...groups], this._id);
-      isSaved = showCloudReply(await share, 4);
+      isSaved = showCloudMessage(await share, 4);
     });
     await trackChange(sharing);
     return isSaved;
@@ -143,7 +143,7 @@ export class OnlineBackup {
     await this._runExclusively("Fetching Shared Backup", async () => {
       const reply = await firebaseFunctions.getImportShare(id, password);
       if (!reply.bool("success")) {
-        showCloudReply(reply, 4);
+        showCloudMessage(reply, 4);
         return;
       }
       const copy = reply.object("prefs", new JsonObject());

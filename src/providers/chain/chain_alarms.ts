@@ -23,8 +23,13 @@ export async function showChainNotification(title: string, body: string, { sound
   // The page itself plays the alarm's sound, which a notification's sound would cut short. The notification only makes
   // a sound if the page can't.
   const isSilent = !shouldDeviceSignal(the("DeviceNotifications"), platform().clientDevice) || !(sound || vibration);
-  const silent = { id: `${baseChannel.id} silent`, name: `${baseChannel.name} silent`, sound: false, vibration: [] };
-  const channel = isSilent ? { ...baseChannel, ...silent } : baseChannel;
+  const silentFields = {
+    id: `${baseChannel.id} silent`,
+    name: `${baseChannel.name} silent`,
+    sound: false,
+    vibration: [],
+  };
+  const channel = isSilent ? { ...baseChannel, ...silentFields } : baseChannel;
   await platform().notifications.show({
     purpose: "chain",
     id: 555,

@@ -285,21 +285,21 @@ export class ChainStatusController {
   async getChainStatus() {
     if (the("UserController").factionId === 0) return;
     const requestNumber = ++this._lastRequestNumber;
-    const answer = await ApiCallsV1.getChainStatus();
+    const response = await ApiCallsV1.getChainStatus();
     // A late response never replaces a newer one.
     if (requestNumber < this._lastResponseNumber) return;
     this._lastResponseNumber = requestNumber;
-    this._handleResponse(answer);
+    this._handleResponse(response);
   }
 
-  private _handleResponse(answer: ChainModel | ApiError) {
-    if (answer instanceof ApiError) {
+  private _handleResponse(response: ChainModel | ApiError) {
+    if (response instanceof ApiError) {
       this._failureCount++;
       return;
     }
     this._failureCount = 0;
-    this.chainModel = answer;
-    this._countdown.update(answer.chain);
+    this.chainModel = response;
+    this._countdown.update(response.chain);
     this._updateTimeLeft();
     if (this._unconfirmedUntil === 0) return;
     this._unconfirmedUntil = 0;

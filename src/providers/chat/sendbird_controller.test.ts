@@ -276,38 +276,38 @@ test("shares exclusions and quiet hours with the player's other devices", async 
 test("keeps the last of several quick taps, and leaves the next player's chats unchanged", async () => {
   await chat.sendBirdNotificationsToggle(true);
   await chat.updateFactionAndCompanyPreferences();
-  const answer = Promise.withResolvers<void>();
-  const told = vi.spyOn(app.chat, "setChannelPush").mockReturnValue(answer.promise);
+  const response = Promise.withResolvers<void>();
+  const setChannelPush = vi.spyOn(app.chat, "setChannelPush").mockReturnValue(response.promise);
   chat.excludeFactionMessages = true;
-  await vi.waitFor(() => expect(told).toHaveBeenCalled());
+  await vi.waitFor(() => expect(setChannelPush).toHaveBeenCalled());
   chat.excludeFactionMessages = false;
-  answer.reject(new Error("away"));
+  response.reject(new Error("away"));
   await vi.waitFor(() => expect(toasts.at(-1)?.text).toContain("didn't take this"));
   expect(chat.excludeFactionMessages).toBe(false);
 
   const held = Promise.withResolvers<void>();
-  told.mockClear().mockReturnValue(held.promise);
+  setChannelPush.mockClear().mockReturnValue(held.promise);
   chat.excludeCompanyMessages = true;
-  await vi.waitFor(() => expect(told).toHaveBeenCalledOnce());
+  await vi.waitFor(() => expect(setChannelPush).toHaveBeenCalledOnce());
   chat.excludeFactionMessages = true;
   await signIn("KuvoLocalPlayer5");
   held.resolve();
   await chat.register();
-  expect(told).toHaveBeenCalledOnce();
+  expect(setChannelPush).toHaveBeenCalledOnce();
 });
 
 test("keeps several exclusions while the chat service still returns the old ones", async () => {
   await chat.sendBirdNotificationsToggle(true);
   await chat.updateFactionAndCompanyPreferences();
-  const answer = Promise.withResolvers<void>();
-  const told = vi.spyOn(app.chat, "setChannelPush").mockReturnValueOnce(answer.promise);
+  const response = Promise.withResolvers<void>();
+  const setChannelPush = vi.spyOn(app.chat, "setChannelPush").mockReturnValueOnce(response.promise);
   chat.excludeFactionMessages = true;
   chat.excludeCompanyMessages = true;
   // The player returns to the page.
   await chat.updateFactionAndCompanyPreferences();
   expect([chat.excludeFactionMessages, chat.excludeCompanyMessages]).toEqual([true, true]);
 
-  answer.resolve();
+  response.resolve();
   await chat.register();
   await chat.updateFactionAndCompanyPreferences();
   // The faction's exclusion never arrived, so the chat service's own value counts.
@@ -317,10 +317,10 @@ test("keeps several exclusions while the chat service still returns the old ones
   chat.excludeFactionMessages = true;
   await vi.waitFor(async () => expect(await app.chat.getChannelPush("faction-41207")).toBe("off"));
   const next = Promise.withResolvers<void>();
-  told.mockReturnValueOnce(next.promise);
+  setChannelPush.mockReturnValueOnce(next.promise);
   await callControl("player", { player: "MaraQuill", faction: 9533 });
   await signIn(app.game.key);
-  await vi.waitFor(() => expect(told).toHaveBeenLastCalledWith("faction-9533", "off"));
+  await vi.waitFor(() => expect(setChannelPush).toHaveBeenLastCalledWith("faction-9533", "off"));
   await chat.updateFactionAndCompanyPreferences();
   expect(chat.excludeFactionMessages).toBe(true);
   next.resolve();

@@ -81,9 +81,10 @@ class _FirebaseFunctions {
    * player's faction wasn't found.
    */
   async sendAttackAssistMessage(attack: AttackAssist): Promise<number> {
-    const told = await platform().cloud.call("factionAssist-sendAssistMessage", attack);
-    if (typeof told !== "number" || !Number.isInteger(told)) throw new Error("The cloud's answer is no whole number");
-    return told;
+    const notifiedCount = await platform().cloud.call("factionAssist-sendAssistMessage", attack);
+    if (typeof notifiedCount !== "number" || !Number.isInteger(notifiedCount))
+      throw new Error("The cloud's answer is no whole number");
+    return notifiedCount;
   }
 
   /** Does nothing, as the cloud doesn't accept tokens for live updates yet. */

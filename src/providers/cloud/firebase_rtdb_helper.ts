@@ -13,9 +13,9 @@ export const FirebaseRtdbHelper = {
    */
   async getZendraKuvoStocksData(): Promise<Record<string, unknown> | null> {
     try {
-      const told = await platform().cloud.readRealtime("stocks/restocks");
-      if (!isPlainObject(told)) return null;
-      return Object.fromEntries(Object.entries(told).filter(([, value]) => value !== null));
+      const restocks = await platform().cloud.readRealtime("stocks/restocks");
+      if (!isPlainObject(restocks)) return null;
+      return Object.fromEntries(Object.entries(restocks).filter(([, value]) => value !== null));
     } catch (error) {
       log(`Error fetching Zendra Kuvo stocks data: ${errorText(error)}`);
       return null;
@@ -24,9 +24,9 @@ export const FirebaseRtdbHelper = {
 
   /** Returns the ids of the NPCs who can be attacked for loot, in the server's order. Rejects if there is no list. */
   async getLootNpcs(): Promise<string[]> {
-    const told = await readRealtime("loot/npcs");
-    if (typeof told !== "string") throw new Error("there is no list of NPCs");
-    return told.replace(/\s/g, "").split(",").filter(Boolean);
+    const npcList = await readRealtime("loot/npcs");
+    if (typeof npcList !== "string") throw new Error("there is no list of NPCs");
+    return npcList.replace(/\s/g, "").split(",").filter(Boolean);
   },
 
   /**

@@ -151,11 +151,11 @@ export class FFScouterCacheController {
   private async _request(ids: number[]): Promise<boolean> {
     const user = the("UserController");
     const key = user.alternativeFFScouterKey;
-    const answer = await FFScouterComm.getStats(key, ids);
-    if (!answer.success) return answer.errorCode !== errorCodes.keyNotRegistered;
+    const response = await FFScouterComm.getStats(key, ids);
+    if (!response.success) return response.errorCode !== errorCodes.keyNotRegistered;
     // Part of the estimate depends on the API key. If another player has signed in meanwhile, the response is
     // discarded.
-    if (key === user.alternativeFFScouterKey) this._storeResponse(ids, answer.data);
+    if (key === user.alternativeFFScouterKey) this._storeResponse(ids, response.data);
     return true;
   }
 

@@ -85,15 +85,15 @@ const createActivityRequest = (key: string, path: string, query: Record<string, 
 });
 
 /** Returns the parameters of a search. A preset replaces all other filters. */
-function createSearchQuery({ preset, limit, ...own }: FFScouterFilters): Record<string, string | number> {
+function createSearchQuery({ preset, limit, ...filters }: FFScouterFilters): Record<string, string | number> {
   if (preset) return { preset, limit };
   return {
-    minlevel: own.minLevel,
-    maxlevel: own.maxLevel,
-    inactiveonly: Number(own.inactiveOnly),
-    minff: own.minFf.toFixed(2),
-    maxff: own.maxFf.toFixed(2),
-    factionless: Number(own.factionless),
+    minlevel: filters.minLevel,
+    maxlevel: filters.maxLevel,
+    inactiveonly: Number(filters.inactiveOnly),
+    minff: filters.minFf.toFixed(2),
+    maxff: filters.maxFf.toFixed(2),
+    factionless: Number(filters.factionless),
     limit,
   };
 }

@@ -20,7 +20,7 @@ const refusalPauseMs = 20_000;
  * share one request.
  */
 export class FFScouterRequestCache<T> {
-  private readonly _responses = observable.map<number, { atMs: number; answer: T }>([], { deep: false });
+  private readonly _responses = observable.map<number, { atMs: number; response: T }>([], { deep: false });
   /** Running requests, by the id of the player or faction and by the API key. */
   private readonly _runningRequests = new Map<string, Promise<T | null>>();
   private readonly _mayAsk = computed(mayAskFFScouter);
@@ -39,7 +39,7 @@ export class FFScouterRequestCache<T> {
   get(id: number): T | null {
     if (!this._mayAsk.get()) return null;
     const known = this._responses.get(id);
-    return known && clock.since(known.atMs) <= this._maxAgeSeconds * 1000 ? known.answer : null;
+    return known && clock.since(known.atMs) <= this._maxAgeSeconds * 1000 ? known.response : null;
   }
 
   /** Returns the cached response or fetches a new one. Null: the service sent none; the next call tries again. */
@@ -67,7 +67,7 @@ export class FFScouterRequestCache<T> {
           this._lastRefusal = { asker: accessId, atMs: clock.now() };
         return null;
       }
-      runInAction(() => this._responses.set(id, { atMs: clock.now(), answer: result.data }));
+      runInAction(() => this._responses.set(id, { atMs: clock.now(), response: result.data }));
       return result.data;
     } finally {
       const next = this._startWaiting.shift();

@@ -42,8 +42,8 @@ const isSameStock = (one: Pick<ForeignStock, "id" | "countryCode">, other: typeo
   one.id === other.id && one.countryCode === other.countryCode;
 const formatSelection = (names: readonly string[], all: number) =>
   names.length === 0 ? "NONE" : names.length === all ? "ALL" : names.join(", ");
-const toStoredSwitches = (all: readonly string[], off: readonly string[]) =>
-  all.map((one) => (off.includes(one) ? "0" : "1"));
+const toStoredSwitches = (all: readonly string[], switchedOff: readonly string[]) =>
+  all.map((one) => (switchedOff.includes(one) ? "0" : "1"));
 
 /** The player's filters and sort order for the foreign stocks. Every change is stored. */
 export class StockChoices {

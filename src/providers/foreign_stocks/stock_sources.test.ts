@@ -45,10 +45,10 @@ test.each([
   ["ovik", createResponse("atl"), createResponse("jap"), "prometheus", [expect.stringContaining("OVIK")]],
 ])(
   "with %s preferred and the responses %s and %s, uses the stocks of %s",
-  async (first, ovik, prometheus, source, said) => {
+  async (first, ovik, prometheus, source, expectedToasts) => {
     setResponses({ ovik, prometheus });
     expect(await fetchStocks(first)).toEqual({ source, timestamp: 1000, stocks: [tea] });
-    expect(toasts).toEqual(said);
+    expect(toasts).toEqual(expectedToasts);
   },
 );
 
@@ -80,13 +80,13 @@ test("uses the cloud's copy with its own times if no website responds, and tells
 
 test("asks no further source and shows no message after the player has left", async () => {
   setResponses({ ovik: 500, prometheus: 500 });
-  const left = new AbortController();
+  const cancellation = new AbortController();
   const { request } = app.http;
   let asked = 0;
   app.http.request = (one) => {
     asked++;
-    left.abort();
+    cancellation.abort();
     return request(one);
   };
-  expect([await fetchStocks("ovik", left.signal), asked, toasts]).toEqual([null, 1, []]);
+  expect([await fetchStocks("ovik", cancellation.signal), asked, toasts]).toEqual([null, 1, []]);
 });

@@ -25,9 +25,10 @@ const retrySeconds = 5;
 /** An import of more members than this sends one request per second. */
 const maxUnpacedMembers = 90;
 
-const isTooManyRequests = (answer: unknown) =>
-  answer instanceof ApiError &&
-  (answer.errorId === tooManyRequestsErrorId || answer.zendraErrorDetails.toLowerCase().includes("too many requests"));
+const isTooManyRequests = (response: unknown) =>
+  response instanceof ApiError &&
+  (response.errorId === tooManyRequestsErrorId ||
+    response.zendraErrorDetails.toLowerCase().includes("too many requests"));
 
 /** Adds all members of a faction to the friends, one after the other. */
 export class FactionImport {
@@ -99,9 +100,9 @@ export class FactionImport {
     }
     this._wasRefused = false;
     const fetchMember: FetchPlayer<FriendModel> = async (playerId) => {
-      const answer = this._generalError ?? (await this._requestWithRetries(() => this._fetchFriend(playerId)));
-      if (answer instanceof ApiError && answer.affectsAllRequests) this._generalError = answer;
-      return this.isCancelled ? new ApiError({ zendraErrorDetails: "The import was cancelled" }) : answer;
+      const response = this._generalError ?? (await this._requestWithRetries(() => this._fetchFriend(playerId)));
+      if (response instanceof ApiError && response.affectsAllRequests) this._generalError = response;
+      return this.isCancelled ? new ApiError({ zendraErrorDetails: "The import was cancelled" }) : response;
     };
     const added = await this._friends.add(member, fetchMember, { hasMoreToFollow: true });
     if (added.success)
@@ -120,14 +121,14 @@ export class FactionImport {
       this._setProgress({ message: "API Limit: Waiting..." });
       await pause(1);
     }
-    let answer = await ask();
-    for (let retry = 1; retry <= maxRetries && isTooManyRequests(answer) && !this.isCancelled; retry++) {
+    let response = await ask();
+    for (let retry = 1; retry <= maxRetries && isTooManyRequests(response) && !this.isCancelled; retry++) {
       this._wasRefused = true;
       this._setProgress({ message: `API Limit: Waiting... (Retry ${retry})`, memberCount: this.memberCount || 1 });
       await pause(retry * retrySeconds);
-      if (!this.isCancelled) answer = await ask();
+      if (!this.isCancelled) response = await ask();
     }
-    return answer;
+    return response;
   }
 
   private _setProgress(

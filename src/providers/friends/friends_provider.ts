@@ -95,10 +95,10 @@ export class FriendsProvider {
 }
 
 async function fetchFriend(playerId: number): Promise<CreateRecord<FriendModel> | ApiError> {
-  const fresh = await ApiCallsV1.getFriends(String(playerId));
-  if (fresh instanceof ApiError) return fresh;
+  const response = await ApiCallsV1.getFriends(String(playerId));
+  if (response instanceof ApiError) return response;
   // The game sends this field for every player, even for those without a faction.
-  if (!fresh.faction) return new ApiError({ errorId: 101, kuvoErrorDetails: "A friend came without a faction" });
-  const friend = { ...fresh, hasFaction: fresh.faction.factionId !== 0, lastUpdated: clock.date() };
+  if (!response.faction) return new ApiError({ errorId: 101, kuvoErrorDetails: "A friend came without a faction" });
+  const friend = { ...response, hasFaction: response.faction.factionId !== 0, lastUpdated: clock.date() };
   return () => friend;
 }

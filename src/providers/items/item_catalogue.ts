@@ -29,10 +29,10 @@ export class ItemCatalogue {
   }
 
   private async _fetch(): Promise<ItemsById | ApiError> {
-    const answer = await ApiCallsV1.getItems();
-    if (answer instanceof ApiError) return answer;
-    if (!answer.items?.size) return new ApiError({ errorId: 101 });
-    this._items = answer.items;
+    const response = await ApiCallsV1.getItems();
+    if (response instanceof ApiError) return response;
+    if (!response.items?.size) return new ApiError({ errorId: 101 });
+    this._items = response.items;
     this._fetchedAt = clock.now();
     return this._items;
   }

@@ -249,11 +249,11 @@ export class KeptPlayers<P extends { name: string | null }> {
     playerId: number,
     ask = this._options.startRefresh([playerId]),
   ): Promise<PlayerChange<P> | ApiError | null> {
-    const fresh = await this._fetchPlayer(playerId, ask);
-    if (fresh instanceof ApiError) return fresh;
+    const createRecord = await this._fetchPlayer(playerId, ask);
+    if (createRecord instanceof ApiError) return createRecord;
     const before = this.get(playerId);
     if (!before) return null;
-    const now = fresh(before);
+    const now = createRecord(before);
     this._setPlayers(this.players.with(this.players.indexOf(before), now));
     this._saver.saveLater();
     return { before, now };
@@ -353,8 +353,8 @@ export class KeptPlayers<P extends { name: string | null }> {
   }
 
   private async _fetchPlayer(playerId: number, ask: FetchPlayer<P>): Promise<CreateRecord<P> | ApiError> {
-    const fresh = await ask(playerId);
-    if (fresh instanceof ApiError || this.idOf(fresh()) === playerId) return fresh;
+    const createRecord = await ask(playerId);
+    if (createRecord instanceof ApiError || this.idOf(createRecord()) === playerId) return createRecord;
     return new ApiError({ zendraErrorDetails: "the game sent another player" });
   }
 

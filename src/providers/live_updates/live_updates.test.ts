@@ -22,8 +22,13 @@ function createStatus(statusColor: PlayerStatusColor, profile: object) {
   const json = readJsonObject(JSON.stringify({ server_time: now, cooldowns, ...profile }));
   return { statusColor, barsAndStatusModel: BarsStatusCooldownsModel.fromJson(json) };
 }
-const createFlight = (destination: string, left: number) => ({
-  travel: { destination, timestamp: now + left, departed: now + left - 3600, time_left: Math.max(0, left) },
+const createFlight = (destination: string, secondsLeft: number) => ({
+  travel: {
+    destination,
+    timestamp: now + secondsLeft,
+    departed: now + secondsLeft - 3600,
+    time_left: Math.max(0, secondsLeft),
+  },
 });
 const createRaceStatus = (icon17?: string, icon18?: string) => createStatus("ok", { icons: { icon17, icon18 } });
 

@@ -51,19 +51,19 @@ function arrivalTextOf(kind: NotificationType, place: AlertPlace, device: Device
   return device?.isOn ? "Arrives here only while the app is open" : "Arrives only in the app's tray";
 }
 
-let latestToast: { close(): void; helped: DeviceNotifications | undefined; until: number } | undefined;
+let latestToast: { close(): void; helpedDevice: DeviceNotifications | undefined; closesAt: number } | undefined;
 
 /** Shows the toast in place of the previous one, so that several alerts set in a row don't cover the next buttons. */
 function replaceLatestToast(toast: ToastRequest, device?: DeviceNotifications): () => void {
   const now = performance.now();
-  if (latestToast && latestToast.until > now) {
+  if (latestToast && latestToast.closesAt > now) {
     latestToast.close();
     // The toast closed before the user could tap its button for help, so that button is offered again.
-    if (latestToast.helped) devicesWithHelpShown.delete(latestToast.helped);
+    if (latestToast.helpedDevice) devicesWithHelpShown.delete(latestToast.helpedDevice);
   }
   const action = device && helpActionFor(device);
   const close = showToast({ ...toast, action });
-  latestToast = { close, helped: action && device, until: now + (toast.seconds ?? 3) * 1000 };
+  latestToast = { close, helpedDevice: action && device, closesAt: now + (toast.seconds ?? 3) * 1000 };
   return close;
 }
 
@@ -110,7 +110,7 @@ interface AlertSwitch {
   change(shouldBeOn: boolean): Promise<unknown>;
 }
 
-let latestSwitchToast: { name: string; takeBack(): void } | undefined;
+let latestSwitchToast: { name: string; close(): void } | undefined;
 
 /** Handles the user's tap on an alert's switch, and shows where the alert will arrive if it is on. */
 export async function switchAlert(
@@ -118,12 +118,12 @@ export async function switchAlert(
   shouldBeOn: boolean,
 ): Promise<boolean> {
   if (shouldBeOn) requestNotificationPermission();
-  else if (latestSwitchToast?.name === name) latestSwitchToast.takeBack();
+  else if (latestSwitchToast?.name === name) latestSwitchToast.close();
   const isChanged = (await change(shouldBeOn)) !== false;
   const isSent = !needsCloud || !platform().config.localCloud;
   if (isChanged && shouldBeOn && isSent) {
     const toast = { text: `Alert set: ${name}`, color: toastColors.green, seconds: 5, about: "alert set" };
-    latestSwitchToast = { name, takeBack: showAlertSetToast("notification", toast, async () => isOn()) };
+    latestSwitchToast = { name, close: showAlertSetToast("notification", toast, async () => isOn()) };
   }
   return isChanged;
 }

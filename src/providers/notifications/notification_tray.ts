@@ -24,8 +24,8 @@ export class NotificationTray {
   /** Notifications in the tray, newest first. */
   notifications: readonly ShownNotification[] = [];
   isOpen = false;
-  /** The notification to which the user is typing a reply. `to` is its tag. */
-  replyField: { to: string; action: NotificationAction } | null = null;
+  /** The notification to which the user is typing a reply. `notificationTag` is its tag. */
+  replyField: { notificationTag: string; action: NotificationAction } | null = null;
   private _seenMarks: readonly string[] = [];
   private _whenStarted: Promise<void> = Promise.resolve();
 
@@ -91,7 +91,7 @@ export class NotificationTray {
   /** Opens the reply field of a notification, or closes it if it is open. */
   toggleReplyField(notification: ShownNotification, action: NotificationAction) {
     const tag = getNotificationTag(notification);
-    this.replyField = this.replyField?.to === tag ? null : { to: tag, action };
+    this.replyField = this.replyField?.notificationTag === tag ? null : { notificationTag: tag, action };
   }
   /**
    * Opens the tray with the reply field of a notification. Resolves to false if the notification is gone or takes no
@@ -103,7 +103,7 @@ export class NotificationTray {
     const action = fullNotification && findReplyAction(fullNotification);
     if (!action) return false;
     runInAction(() => {
-      this.replyField = { to: getNotificationTag(notification), action };
+      this.replyField = { notificationTag: getNotificationTag(notification), action };
     });
     this.open();
     return true;
@@ -171,7 +171,7 @@ export class NotificationTray {
     const shouldKeep = (notification: ShownNotification) =>
       notification.ongoing ||
       count++ < maxShownNotifications ||
-      getNotificationTag(notification) === this.replyField?.to;
+      getNotificationTag(notification) === this.replyField?.notificationTag;
     this.notifications = shown.filter(shouldKeep);
     if (this.isOpen) this._markAllSeen();
   }

@@ -100,7 +100,7 @@ test("opens the reply field after a tap on a notification that takes a reply, an
   expect(tray.isOpen).toBe(false);
   await tap({ purpose: "alert", id: 1 });
   await tray.dismissSeen();
-  expect([tray.isOpen, tray.replyField]).toEqual([true, { to: "alert 1", action: reply }]);
+  expect([tray.isOpen, tray.replyField]).toEqual([true, { notificationTag: "alert 1", action: reply }]);
   expect(await platform.notifications.shown()).toMatchObject([{ id: 1 }]);
 });
 

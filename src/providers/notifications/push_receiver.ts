@@ -15,7 +15,7 @@ const maxNotificationId = 990;
  * bursts.
  */
 export class PushReceiver {
-  private _lastPush: { text: string; at: number } | undefined;
+  private _lastPush: { text: string; receivedAt: number } | undefined;
   private _burstLength = 0;
   private _lastId: number | undefined;
   /**
@@ -51,10 +51,10 @@ export class PushReceiver {
     const text = content.body ? `${content.title}\n${content.body}` : "";
     const lastPush = this._lastPush;
     const now = clock.now();
-    this._lastPush = { text, at: now };
+    this._lastPush = { text, receivedAt: now };
     // Test notifications are never dropped or delayed, because the user waits for them.
     const isTest = data.channelId?.includes("Alerts test");
-    const isClose = !isTest && lastPush !== undefined && Math.abs(now - lastPush.at) < maxBurstGapMs;
+    const isClose = !isTest && lastPush !== undefined && Math.abs(now - lastPush.receivedAt) < maxBurstGapMs;
     if (isClose && text !== "" && text === lastPush.text) return;
     const burst = isClose ? this._burstLength + 1 : 0;
     this._burstLength = burst;

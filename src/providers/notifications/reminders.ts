@@ -31,7 +31,7 @@ import { type HostReminder, isConnectionLost, queueReminder, sendReminder, setRe
 /** An event must move by more than this before its reminder moves too, because bars and cooldowns shift by seconds. */
 const minShiftMs = 120_000;
 /** Reminders due within this time are left alone, because rescheduling could lose them. */
-const imminentMs = 5_000;
+const imminentReminderMs = 5_000;
 /** Maximum wait for the host before the user sees an error. */
 const maxHostWaitMs = 5_000;
 
@@ -163,21 +163,21 @@ export class Reminders {
       const set = this._find(subject, kind);
       if (isWanted === set.length > 0) return;
       for (const reminder of set) {
-        if (isConnectionLost()) await this._queue(reminder, false, name);
+        if (isConnectionLost()) await this._queueChange(reminder, false, name);
         else {
           const about = `${name} ${reminder.kind}`;
-          await this._send(reminder, false, about);
+          await this._sendChange(reminder, false, about);
           showToast({ text: `${about} cancelled!`, subject: about, color: toastColors.orange });
         }
       }
-      if (isWanted) await this._set(subject, kind ?? this.kindOf(subject), name);
+      if (isWanted) await this._setReminder(subject, kind ?? this.kindOf(subject), name);
     });
   }
 
   /** Moves the event's reminders to a new time that the user has just chosen, and shows that time. */
   reschedule(subject: number): Promise<void> {
     return this._runChange(subject, undefined, async (name) => {
-      for (const { kind } of this._find(subject)) await this._set(subject, kind, name);
+      for (const { kind } of this._find(subject)) await this._setReminder(subject, kind, name);
     });
   }
 
@@ -221,7 +221,7 @@ export class Reminders {
     return this._enqueue(async () => {
       await this.load();
       const now = clock.now();
-      const [minShift, imminent] = this._source.isExact ? [0, 0] : [minShiftMs, imminentMs];
+      const [minShift, imminent] = this._source.isExact ? [0, 0] : [minShiftMs, imminentReminderMs];
       let changed = false;
       for (const planned of this.plannedReminders) {
         const { subject, kind, at } = planned;
@@ -250,7 +250,7 @@ export class Reminders {
           ? set.map(({ kind }) => kind)
           : [this._source.getPreferredKind?.(subject) ?? "notification"];
         const isImminent = (kind: NotificationType) =>
-          set.some((one) => one.kind === kind && one.at <= clock.now() + imminentMs);
+          set.some((one) => one.kind === kind && one.at <= clock.now() + imminentReminderMs);
         for (const kind of kinds) if (!isImminent(kind)) await this._schedule(subject, kind, eventTime ?? set[0]!.due);
         for (const one of set) if (!kinds.includes(one.kind)) await this._cancel(one);
       }
@@ -274,7 +274,7 @@ export class Reminders {
   }
 
   /** Queues a change until the host is available again, and shows it at once. */
-  private async _queue(planned: PlannedReminder, isWanted: boolean, name: string) {
+  private async _queueChange(planned: PlannedReminder, isWanted: boolean, name: string) {
     const reminder = await this._buildReminder(planned.subject, planned.kind, planned.due);
     queueReminder({ name: `${name} ${planned.kind}`, made: reminder, isWanted });
     const others = this.plannedReminders.filter(
@@ -283,7 +283,7 @@ export class Reminders {
     this._setPlannedReminders(isWanted ? [...others, planned] : others);
   }
 
-  private async _set(subject: number, kind: NotificationType, name: string) {
+  private async _setReminder(subject: number, kind: NotificationType, name: string) {
     const due = this.getEventTime(subject);
     if (due === null) return;
     const at = due - this._getMsAhead(subject, kind);
@@ -292,10 +292,10 @@ export class Reminders {
       showToast({ text: `Too late for this ${kind}: it was due at ${time}`, color: toastColors.orange });
       return;
     }
-    if (isConnectionLost()) return this._queue({ subject, kind, at, due }, true, name);
+    if (isConnectionLost()) return this._queueChange({ subject, kind, at, due }, true, name);
     if (kind === "notification") await untilClientLeaves(assessExactAlarmsPermissionsAndroid(the("SettingsProvider")));
     const about = `${name} ${kind}`;
-    await this._send({ subject, kind, at, due }, true, about);
+    await this._sendChange({ subject, kind, at, due }, true, about);
     const toast = { text: `${about} set for ${time}`, about, color: toastColors.green, seconds: 5 };
     showAlertSetToast(kind, toast, async () => {
       await this.load();
@@ -304,7 +304,7 @@ export class Reminders {
   }
 
   /** Sends a change that the user has tapped. */
-  private async _send({ subject, kind, due }: PlannedReminder, isWanted: boolean, name: string) {
+  private async _sendChange({ subject, kind, due }: PlannedReminder, isWanted: boolean, name: string) {
     await untilClientLeaves(sendReminder({ name, made: await this._buildReminder(subject, kind, due), isWanted }));
   }
 
@@ -333,7 +333,7 @@ export class Reminders {
       };
     }
     return {
-      id: this._alarmId(subject, kind),
+      id: this._getAlarmId(subject, kind),
       kind,
       at,
       message: isDiscreet ? shortName : (message ?? `ZENDRA KUVO ${name}`),
@@ -347,11 +347,11 @@ export class Reminders {
     return untilClientLeaves(
       kind === "notification"
         ? platform().notifications.cancel(this._source.purpose, subject)
-        : platform().alarms.cancel(this._alarmId(subject, kind)),
+        : platform().alarms.cancel(this._getAlarmId(subject, kind)),
     );
   }
 
-  private _alarmId(subject: number, kind: NotificationType): string {
+  private _getAlarmId(subject: number, kind: NotificationType): string {
     const id = this._source.getAlarmId?.(subject) ?? `${this._source.purpose}_${subject}`;
     return kind === "timer" ? `${id}_timer` : id;
   }

@@ -36,9 +36,9 @@ export function nextAlertLevel(bar: PersonalBars, trigger: number): number {
  * Seconds from the game's API: 0 if no such event is coming, null or undefined if the response doesn't contain the
  * time.
  */
-type Seconds = number | null | undefined;
+type SecondsOrUnknown = number | null | undefined;
 
-function secondsToLevel(bar: PersonalBars | null, trigger: number): Seconds {
+function secondsToLevel(bar: PersonalBars | null, trigger: number): SecondsOrUnknown {
   if (!bar) return null;
   if ((bar.current ?? 0) >= (bar.maximum ?? 0)) return 0;
   const level = nextAlertLevel(bar, trigger);
@@ -47,7 +47,7 @@ function secondsToLevel(bar: PersonalBars | null, trigger: number): Seconds {
   return (ticktime ?? 0) + (Math.ceil((level - (current ?? 0)) / increment) - 1) * interval;
 }
 
-function secondsToRace({ icons }: StatusData): Seconds {
+function secondsToRace({ icons }: StatusData): SecondsOrUnknown {
   if (!icons) return null;
   return icons.icon17?.includes("Waiting for a race to start") ? parseRelativeSeconds(icons.icon17) : 0;
 }
@@ -65,13 +65,14 @@ export function getEventTime(
   if (!profile) return undefined;
   const { travel, status, states, cooldowns } = profile;
   const responseTime = profile.serverTime ?? now / 1000;
-  const after = (start: number, seconds: Seconds) => {
+  const after = (start: number, seconds: SecondsOrUnknown) => {
     if (seconds === null || seconds === undefined) return undefined;
     return seconds > 0 ? (start + seconds) * 1000 : null;
   };
-  const moment = (seconds: Seconds) => after(0, seconds);
-  const span = (seconds: Seconds) => after(responseTime, seconds);
-  const release = (state: string, until: Seconds) => moment(status?.state && status.state !== state ? 0 : until);
+  const moment = (seconds: SecondsOrUnknown) => after(0, seconds);
+  const span = (seconds: SecondsOrUnknown) => after(responseTime, seconds);
+  const release = (state: string, until: SecondsOrUnknown) =>
+    moment(status?.state && status.state !== state ? 0 : until);
   const times: Record<ProfileNotification, () => number | null | undefined> = {
     travel: () => moment(travel?.timeLeft === 0 ? 0 : travel?.timestamp),
     energy: () => span(secondsToLevel(profile.energy, alertLevels.energy)),

@@ -30,7 +30,7 @@ type AlertContent = Pick<ReminderContent, "name" | "shortName" | "body" | "icon"
   shortBody: string;
 };
 
-const alertContent = (
+const createAlertContent = (
   name: string,
   shortName: string,
   body: string,
@@ -55,29 +55,45 @@ const amber = 0xffffa726;
 const orange = 0xffef6c00;
 
 const alertContents: Record<ProfileNotification, AlertContent> = {
-  travel: alertContent("Travel", "T", "Arriving at your destination!", "travel", "travel", blue),
-  energy: alertContent("Energy", "E", "Your energy is full!", "energy", "energy", green, "Full"),
-  nerve: alertContent("Nerve", "N", "Your nerve is full!", "nerve", "nerve", red, "Full"),
-  life: alertContent("Life", "Lf", "Your life is full!", "life", "life", red, "Full"),
-  hospital: alertContent("Hospital", "H", "You are about to leave the hospital!", "hospital", "hospital", amber, "App"),
-  jail: alertContent("Jail", "J", "You are about to leave jail!", "jail", "jail", amber),
-  drugs: alertContent("Drugs", "D", "Your drug cooldown is over!", "drugs", "drugs", pink, "Exp"),
-  medical: alertContent("Medical", "Med", "Your medical cooldown is over!", "medical", "medical", pink, "Exp"),
-  education: alertContent("Education", "C", "Your course is complete!", "education", "education", green),
-  virus: alertContent("Virus", "V", "Your virus is ready!", "virus", "virus", green),
-  booster: alertContent("Booster", "B", "Your booster cooldown is over!", "booster", "booster", pink, "Exp"),
-  rankedWar: alertContent("Ranked war", "W", "Your ranked war is about to start!", "war", "war", red, "App"),
-  raceStart: alertContent("Race start", "R", "Your race is about to start!", "race start", "racing", orange, "Start"),
+  travel: createAlertContent("Travel", "T", "Arriving at your destination!", "travel", "travel", blue),
+  energy: createAlertContent("Energy", "E", "Your energy is full!", "energy", "energy", green, "Full"),
+  nerve: createAlertContent("Nerve", "N", "Your nerve is full!", "nerve", "nerve", red, "Full"),
+  life: createAlertContent("Life", "Lf", "Your life is full!", "life", "life", red, "Full"),
+  hospital: createAlertContent(
+    "Hospital",
+    "H",
+    "You are about to leave the hospital!",
+    "hospital",
+    "hospital",
+    amber,
+    "App",
+  ),
+  jail: createAlertContent("Jail", "J", "You are about to leave jail!", "jail", "jail", amber),
+  drugs: createAlertContent("Drugs", "D", "Your drug cooldown is over!", "drugs", "drugs", pink, "Exp"),
+  medical: createAlertContent("Medical", "Med", "Your medical cooldown is over!", "medical", "medical", pink, "Exp"),
+  education: createAlertContent("Education", "C", "Your course is complete!", "education", "education", green),
+  virus: createAlertContent("Virus", "V", "Your virus is ready!", "virus", "virus", green),
+  booster: createAlertContent("Booster", "B", "Your booster cooldown is over!", "booster", "booster", pink, "Exp"),
+  rankedWar: createAlertContent("Ranked war", "W", "Your ranked war is about to start!", "war", "war", red, "App"),
+  raceStart: createAlertContent(
+    "Race start",
+    "R",
+    "Your race is about to start!",
+    "race start",
+    "racing",
+    orange,
+    "Start",
+  ),
 };
 
 /** Returns the notification channel. Education and virus aren't among the standard channels. */
-const channelFor = (subject: string, vibration: VibrationModifier): Channel =>
+const getChannelFor = (subject: string, vibration: VibrationModifier): Channel =>
   subject === "education" || subject === "virus"
     ? getRareChannel(subject, vibration)
     : getChannel(`Manual ${subject}` as ChannelSubject, vibration);
 
-const events = Object.keys(profileNotifications) as ProfileNotification[];
-const eventOf = (subject: number) => events.find((event) => profileNotifications[event] === subject)!;
+const ownEvents = Object.keys(profileNotifications) as ProfileNotification[];
+const eventOf = (subject: number) => ownEvents.find((event) => profileNotifications[event] === subject)!;
 
 /** Returns how many seconds before the event the user wants the reminder. */
 function getSecondsAhead(event: ProfileNotification, kind: NotificationType): number {
@@ -161,7 +177,7 @@ export class OwnAlerts {
   private async _applySettings() {
     await this.reminders.rescheduleAll();
     // Cancels alerts whose line on the dashboard is hidden, because the user could neither see nor cancel them.
-    for (const event of events) if (hiddenEventChecks[event]?.() && this.isPending(event)) await this.toggle(event);
+    for (const event of ownEvents) if (hiddenEventChecks[event]?.() && this.isPending(event)) await this.toggle(event);
   }
 
   private _getContent(event: ProfileNotification): ReminderContent {
@@ -174,7 +190,7 @@ export class OwnAlerts {
       ...texts,
       discreet,
       payload: event,
-      channel: (vibration) => channelFor(channelSubject, vibration),
+      channel: (vibration) => getChannelFor(channelSubject, vibration),
     };
   }
 
@@ -194,7 +210,7 @@ export class OwnAlerts {
 function getAlertSettings() {
   const settings = the("SettingsProvider");
   return [
-    events.map((event) => [
+    ownEvents.map((event) => [
       settings[kindSettingOf(event)],
       notificationTypes.map((kind) => getSecondsAhead(event, kind)),
       hiddenEventChecks[event]?.(),

@@ -58,14 +58,14 @@ export class RefreshRun {
   /** Resolves when the run has ended or was stopped. Never rejects. */
   finished: Promise<void> = Promise.resolve();
   private readonly _gate: RequestGate;
-  private readonly _pace: RefreshOptions;
-  private readonly _stop = Promise.withResolvers<void>();
+  private readonly _options: RefreshOptions;
+  private readonly _stopSignal = Promise.withResolvers<void>();
 
   constructor(total: number, pace: RefreshOptions, gate: RequestGate) {
     this.totalCount = total;
-    this._pace = pace;
+    this._options = pace;
     this._gate = gate;
-    makeAutoObservable<this, "_gate" | "_pace" | "_stop">(
+    makeAutoObservable<this, "_gate" | "_options" | "_stopSignal">(
       this,
       {
         totalCount: false,
@@ -73,8 +73,8 @@ export class RefreshRun {
         fatalError: observableRef,
         lastError: false,
         _gate: false,
-        _pace: false,
-        _stop: false,
+        _options: false,
+        _stopSignal: false,
       },
       { autoBind: true },
     );
@@ -92,27 +92,27 @@ export class RefreshRun {
     return (this._gate.isBlocked || this._gate.isWaiting) && !this.isStopped;
   }
   get shouldAlwaysSend() {
-    return this._pace.shouldAlwaysSend === true;
+    return this._options.shouldAlwaysSend === true;
   }
   get maxParallel() {
-    return this.isSlow ? 1 : (this._pace.maxParallel ?? 1);
+    return this.isSlow ? 1 : (this._options.maxParallel ?? 1);
   }
   get isAborted() {
     return this.isStopped || this.fatalError !== null;
   }
   get intervalMs() {
-    const { intervalMs = 0 } = this._pace;
+    const { intervalMs = 0 } = this._options;
     if (this.isAborted) return 0;
     return this.isSlow ? Math.max(slowIntervalMs, intervalMs) : intervalMs;
   }
   get whenStopped(): Promise<void> {
-    return this._stop.promise;
+    return this._stopSignal.promise;
   }
 
   /** Stops the run. Responses to requests that were already sent are still saved. */
   stop() {
     this.isStopped = true;
-    this._stop.resolve();
+    this._stopSignal.resolve();
   }
   slowDown() {
     this.isSlow = true;

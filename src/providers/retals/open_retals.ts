@@ -8,7 +8,7 @@ export interface OpenRetal {
   playerId: number;
   name: string;
   /** End of the time for hitting back, in epoch seconds. */
-  expiry: number;
+  expiresAt: number;
 }
 
 const getEndTime = ({ timestampEnded }: FactionAttack) => timestampEnded ?? 0;
@@ -28,11 +28,11 @@ export function findOpenRetals({ attacks }: FactionAttacksModel, factionId: numb
   const open = new Map<number, OpenRetal>();
   for (const attack of won) {
     const { attackerId, attackerName: name, attackerFaction } = attack;
-    const expiry = getEndTime(attack) + retalWindowSeconds;
+    const expiresAt = getEndTime(attack) + retalWindowSeconds;
     // Attackers in stealth have neither a name nor an id.
-    if (!name || expiry <= now || Number(attackerFaction) === factionId || open.has(Number(attackerId))) continue;
+    if (!name || expiresAt <= now || Number(attackerFaction) === factionId || open.has(Number(attackerId))) continue;
     const isAvenged = won.some((other) => getEndTime(other) > getEndTime(attack) && isRevengeFor(other, attack));
-    if (!isAvenged) open.set(Number(attackerId), { playerId: Number(attackerId), name, expiry });
+    if (!isAvenged) open.set(Number(attackerId), { playerId: Number(attackerId), name, expiresAt });
   }
   return [...open.values()];
 }

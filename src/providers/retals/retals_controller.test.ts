@@ -54,7 +54,7 @@ test.each([
   ["a namesake was beaten", ["7 > 1, 90", "2 > 8, 20"], "7 for 210"],
 ])("lists players who can be hit back: %s", (_, lines, expected) => {
   const open = findOpenRetals(createAttacks(...lines), ownFactionId, now);
-  expect(open.map(({ playerId, expiry }) => `${playerId} for ${expiry - now}`).join(", ")).toBe(expected);
+  expect(open.map(({ playerId, expiresAt }) => `${playerId} for ${expiresAt - now}`).join(", ")).toBe(expected);
 });
 
 let platform: TestPlatform;

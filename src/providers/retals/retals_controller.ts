@@ -77,7 +77,7 @@ export class RetalsController {
   }
   /** Returns the players who can still be hit back at this time. */
   getOpenRetalsAt(now: number): readonly Retal[] {
-    return this.retals.filter(({ expiry }) => expiry > Math.floor(now / 1000));
+    return this.retals.filter(({ expiresAt }) => expiresAt > Math.floor(now / 1000));
   }
 
   /** Keeps the list up to date until the returned function is called. */

@@ -15,7 +15,7 @@ import { type AddOptions, type AddResult, type CreateRecord, KeptPlayers } from 
 import { chooseNextStakeout, minRefetchMs } from "./choose_next_stakeout.ts";
 import { findNewEvents, getEnabledKinds, type StakeoutKind, stakeoutKinds } from "./stakeout_kinds.ts";
 
-const tickSeconds = 2;
+const checkIntervalSeconds = 2;
 const silenceMs = 600_000;
 /** When stakeouts are enabled again, players whose data is older than this are fetched before alerts start. */
 const maxDataAgeMs = 30_000;
@@ -74,7 +74,7 @@ export class StakeoutsController {
 
   startTimer() {
     this.stopTimer();
-    this._stopTicking = ticker.every(tickSeconds, this._tick);
+    this._stopTicking = ticker.every(checkIntervalSeconds, this._checkNextPlayer);
   }
   stopTimer() {
     this._stopTicking?.();
@@ -159,7 +159,7 @@ export class StakeoutsController {
     return this.stakeoutsEnabled && the("UserController").apiKey !== "";
   }
 
-  private async _tick() {
+  private async _checkNextPlayer() {
     const settings = the("SettingsProvider");
     await settings.loaded;
     const now = clock.now();

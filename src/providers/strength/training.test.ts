@@ -18,18 +18,14 @@ const compareWithOwn = (more: Partial<PersonalStats>) => {
 };
 
 test("ignores small differences in common drugs, but not in rare items", () => {
-  const { xanax, refills, enhancers, cans, awards } = compareWithOwn({
+  const { xanax, refills, statEnhancers, energyDrinks, awards } = compareWithOwn({
     xanax: 111,
     energyRefills: 30,
     energyDrinks: 2,
   });
-  expect([xanax, refills, enhancers, cans, awards!].map(({ difference, tone }) => `${difference} ${tone}`)).toEqual([
-    "11 red",
-    "10 orange",
-    "0 null",
-    "-1 green",
-    "1 red",
-  ]);
+  expect(
+    [xanax, refills, statEnhancers, energyDrinks, awards!].map(({ difference, tone }) => `${difference} ${tone}`),
+  ).toEqual(["11 red", "10 orange", "0 null", "-1 green", "1 red"]);
 });
 
 test.each([
@@ -38,6 +34,6 @@ test.each([
   [150, 99, "orange"],
   [150, 100, "red"],
   [151, 0, null],
-])("judges the use of the restricted gym by %i xanax and %i LSD: %s", (xanax, lsd, tone) => {
+])("judges the use of the Sports Science Lab by %i xanax and %i LSD: %s", (xanax, lsd, tone) => {
   expect(compareWithOwn({ xanax, lsd }).restrictedGymTone).toBe(tone);
 });

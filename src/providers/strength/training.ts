@@ -17,24 +17,24 @@ export interface Comparison {
 export interface Training {
   xanax: Comparison;
   refills: Comparison;
-  enhancers: Comparison;
-  cans: Comparison;
+  statEnhancers: Comparison;
+  energyDrinks: Comparison;
   /** Comparison of the numbers of awards, or null if the player's number is unknown. */
   awards: Comparison | null;
   /**
-   * How likely the player uses the gym that is closed to players who take many drugs. Null if they have taken too many
-   * for it.
+   * How likely the player trains in the Sports Science Lab (SSL), which is closed to players who take many drugs. Null
+   * if they have taken too many for it.
    */
   restrictedGymTone: StrengthTone | null;
-  taken: { xanax: number; ecstasy: number; lsd: number };
+  drugsTaken: { xanax: number; ecstasy: number; lsd: number };
 }
 
 /** How many of the items that speed up training a player has used so far. */
 export interface ItemUses {
   xanax: number;
   refills: number;
-  enhancers: number;
-  cans: number;
+  statEnhancers: number;
+  energyDrinks: number;
   ecstasy: number;
   lsd: number;
   /** Number of awards, or null if it is unknown. */
@@ -47,14 +47,14 @@ export function getItemUses({
 }: Pick<OtherProfileKuvo, "personalStats" | "awards">): ItemUses | null {
   if (!personalStats) return null;
   const { xanax, ecstasy, lsd, energyRefills, statEnhancers, energyDrinks } = personalStats;
-  return { xanax, ecstasy, lsd, refills: energyRefills, enhancers: statEnhancers, cans: energyDrinks, awards };
+  return { xanax, ecstasy, lsd, refills: energyRefills, statEnhancers, energyDrinks, awards };
 }
 
 export const getOwnItemUses = ({ personalstats: ownStats }: OwnPersonalStatsModel): ItemUses => ({
   xanax: ownStats?.xantaken ?? 0,
   refills: ownStats?.refills ?? 0,
-  enhancers: ownStats?.statenhancersused ?? 0,
-  cans: ownStats?.energydrinkused ?? 0,
+  statEnhancers: ownStats?.statenhancersused ?? 0,
+  energyDrinks: ownStats?.energydrinkused ?? 0,
   ecstasy: 0,
   lsd: 0,
   awards: UserHelper.awards,
@@ -67,15 +67,15 @@ const compareCounts = (theirs: number, own: number, margin: number): Comparison 
 
 export function compareTraining(otherUses: ItemUses, ownUses: ItemUses): Training {
   const { xanax, ecstasy, lsd } = otherUses;
-  const enhancers = compareCounts(otherUses.enhancers, ownUses.enhancers, 0);
+  const statEnhancers = compareCounts(otherUses.statEnhancers, ownUses.statEnhancers, 0);
   return {
     xanax: compareCounts(xanax, ownUses.xanax, 10),
     refills: compareCounts(otherUses.refills, ownUses.refills, 10),
-    enhancers: enhancers.difference === 0 ? { difference: 0, tone: null } : enhancers,
-    cans: compareCounts(otherUses.cans, ownUses.cans, 0),
+    statEnhancers: statEnhancers.difference === 0 ? { difference: 0, tone: null } : statEnhancers,
+    energyDrinks: compareCounts(otherUses.energyDrinks, ownUses.energyDrinks, 0),
     awards: otherUses.awards === null ? null : compareCounts(otherUses.awards, ownUses.awards ?? 0, 0),
     restrictedGymTone: xanax + ecstasy > 150 ? null : lsd <= 50 ? "green" : lsd < 100 ? "orange" : "red",
-    taken: { xanax, ecstasy, lsd },
+    drugsTaken: { xanax, ecstasy, lsd },
   };
 }
 

@@ -172,7 +172,7 @@ test.each([
   const { trade } = openTrade(createTradeTexts("Teapot x2"));
   await expectAfterDelay(() => expect(trade.siteView ?? trade.sitePriceError).not.toBe(""));
   if (problem) expect(trade.sitePriceError).toContain(problem);
-  else expect(trade.siteView).toMatchObject({ isIncomplete: true, left: [{ name: "Teapot", quantity: 2 }] });
+  else expect(trade.siteView).toMatchObject({ isIncomplete: true, unpricedItems: [{ name: "Teapot", quantity: 2 }] });
   trade.dispose();
 });
 
@@ -188,7 +188,7 @@ test("creates a receipt with the price list, and can change its prices", async (
   });
   const { trade, show } = openTrade(createTradeTexts("Teapot x3"));
   await expectAfterDelay(() => expect(trade.siteView?.prices.total).toBe(1000));
-  expect(trade.siteView).toMatchObject({ isIncomplete: true, matched: [{ priced: { quantity: 3, price: 333 } }] });
+  expect(trade.siteView).toMatchObject({ isIncomplete: true, matchedItems: [{ priced: { quantity: 3, price: 333 } }] });
   const changing = trade.editPrices(new Map([[1, 300]]));
   // The flag is set at once, before a second tap.
   expect(trade.isChangingReceipt).toBe(true);

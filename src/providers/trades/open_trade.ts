@@ -57,9 +57,9 @@ interface MatchedPrices {
   /** The items, valued at the site's market prices. */
   items: readonly TradeItem[];
   /** Priced items. Complete sets are combined into one entry. */
-  matched: readonly MatchedItem[];
+  matchedItems: readonly MatchedItem[];
   /** Items for which the site gives no price. */
-  left: readonly TradeItem[];
+  unpricedItems: readonly TradeItem[];
 }
 export interface SiteView extends MatchedPrices {
   isIncomplete: boolean;
@@ -83,7 +83,7 @@ type PrivateFields =
 const requestDelayMs = 700;
 const marketCacheMs = 600_000;
 
-const noValues: MarketValues = new Map();
+const emptyMarketValues: MarketValues = new Map();
 
 /**
  * The trade that is open in a browser tab: what both sides give, what it is worth, and the prices that the user's
@@ -195,7 +195,9 @@ export class OpenTrade {
   /** The site's prices for the trade as it is now, or null if the response hasn't arrived yet. */
   get siteView(): SiteView | null {
     const { _currentPrices: priced, sides } = this;
-    return priced && sides && { ...priced, isIncomplete: isIncomplete(sides.right, priced.left, priced.prices) };
+    return (
+      priced && sides && { ...priced, isIncomplete: isIncomplete(sides.right, priced.unpricedItems, priced.prices) }
+    );
   }
 
   /** Requests new prices after a short wait, and drops the old prices with their receipt. */
@@ -269,7 +271,7 @@ export class OpenTrade {
   private get _values(): MarketValues | null {
     const texts = this._getTexts();
     const needsNone = texts && !hasItems(texts.left) && !hasItems(texts.right);
-    return this._marketValues ?? (needsNone ? noValues : null);
+    return this._marketValues ?? (needsNone ? emptyMarketValues : null);
   }
 
   private get _parsedSides(): TradeSides | AmountTooLargeError | null {

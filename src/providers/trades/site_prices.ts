@@ -101,8 +101,8 @@ export interface MatchedItem {
 }
 
 /**
- * Matches priced items with the items of the trade. `left` holds the items without a price. Throws if the site has
- * priced items that aren't in the trade.
+ * Matches priced items with the items of the trade. `unpricedItems` holds the items without a price. Throws if the site
+ * has priced items that aren't in the trade.
  */
 export function matchPrices(lines: readonly TradeItem[], prices: Pick<SitePrices, "items" | "market">) {
   const remainingItems = lines.map((line) => ({ ...line }));
@@ -142,13 +142,13 @@ export function matchPrices(lines: readonly TradeItem[], prices: Pick<SitePrices
   if (unpricedItems.length === 0 && rows.some(({ worth }) => worth === undefined)) {
     throw new Error("It has priced what isn't in the trade");
   }
-  const matched = rows.map(
+  const matchedItems = rows.map(
     ({ priced, worth }): MatchedItem => ({
       priced,
       marketProfit: worth == null ? null : requireExact(worth - priced.total),
     }),
   );
-  return { matched, left: unpricedItems };
+  return { matchedItems, unpricedItems };
 }
 
 /** Returns the sum of the amounts, or the first missing amount (null or undefined). */

@@ -220,8 +220,8 @@ const ReceiptData = record({
   items: withDefault(listOf(ReceiptLine), () => []),
   total_value: withDefault(looseNumber, 0),
 });
-const names = listOf({ ...text, read: (value) => asText(value) ?? writeJson(value) });
-const Warnings = record({ notFound: withDefault(names, () => []), notPriced: withDefault(names, () => []) });
+const textList = listOf({ ...text, read: (value) => asText(value) ?? writeJson(value) });
+const Warnings = record({ notFound: withDefault(textList, () => []), notPriced: withDefault(textList, () => []) });
 const PriceList = record({
   receipt: nullable(ReceiptData),
   receiptURL: withDefault(text, ""),

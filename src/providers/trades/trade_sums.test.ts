@@ -63,11 +63,11 @@ const createTradeItem = (name: string, quantity: number, unitValue: number, id =
   unitValue,
   total: quantity * unitValue,
 });
-const formatResult = ({ matched, left }: ReturnType<typeof matchPrices>) => [
-  matched.map(
+const formatResult = ({ matchedItems, unpricedItems }: ReturnType<typeof matchPrices>) => [
+  matchedItems.map(
     ({ priced: { name, quantity, total }, marketProfit }) => `${name} x${quantity} $${total} ${marketProfit}`,
   ),
-  left.map(({ name, quantity, total }) => `${name} x${quantity} $${total}`),
+  unpricedItems.map(({ name, quantity, total }) => `${name} x${quantity} $${total}`),
 ];
 
 test("combines complete collections into sets, and lists the remaining items separately", () => {
@@ -104,7 +104,7 @@ test("lists items that the site doesn't pay for, and marks its total as incomple
     formatResult(matchPrices(twins, { items: [createPricedItem("Teapot", 2, 200, 1)], market: new Map() })),
   ).toEqual([["Teapot x2 $400 100"], []]);
   const prices = { total: 610, profit: null, items, missing: [], market: new Map(), receipt: null };
-  expect(isIncomplete(parseSide({}), result.left, prices)).toBe(true);
+  expect(isIncomplete(parseSide({}), result.unpricedItems, prices)).toBe(true);
   expect(isIncomplete(parseSide({}), [], prices)).toBe(false);
   expect(isIncomplete(parseSide({ money: ["$5"] }), [], prices)).toBe(true);
 });

@@ -16,7 +16,7 @@ const grey = 0xff9e9e9e;
 export class DepartureReminders {
   readonly reminders = new Reminders({
     purpose: "departure",
-    getContent: (subject) => this._look(subject),
+    getContent: (subject) => this._getContent(subject),
     // The departure time is known only while its planning dialog is open. Reminders that are already set keep their
     // time.
     getEventTime: (subject) => this._plannedDepartures.get(subject)?.at,
@@ -51,7 +51,7 @@ export class DepartureReminders {
     return reaction(getReminderSettings, reschedule, { equals: compareStructural });
   }
 
-  private async _look(subject: number): Promise<ReminderContent> {
+  private async _getContent(subject: number): Promise<ReminderContent> {
     const { countryName = "", itemId = "" } = parseDepartureReminderId(subject) ?? {};
     const itemName = this._plannedDepartures.get(subject)?.itemName ?? (await itemNameOf(itemId));
     return {

@@ -1,22 +1,22 @@
 import type { PageScript } from "../../platform/web_views.ts";
 
-const patternWithPath = /^(https?|http\*|file|\*):\/\/([^/]*)\/(.*)$/;
-const patternWithoutPath = /^(https?|http\*|file|\*):\/\/([^/]*)$/;
+const patternWithPathRegex = /^(https?|http\*|file|\*):\/\/([^/]*)\/(.*)$/;
+const patternWithoutPathRegex = /^(https?|http\*|file|\*):\/\/([^/]*)$/;
 
 const escapeRegex = (text: string) => text.replace(/[.*+?^${}()|[\]\\/-]/g, "\\$&");
 const replaceStars = (text: string, star: string) => text.split("*").map(escapeRegex).join(star);
 
 /** Converts an "@match" pattern of a script header to a regular expression. Scheme and path may be missing. */
 function patternToRegex(given: string): RegExp {
-  let pattern = patternWithoutPath.test(given) ? `${given}/*` : given;
-  let parts = patternWithPath.exec(pattern);
+  let pattern = patternWithoutPathRegex.test(given) ? `${given}/*` : given;
+  let parts = patternWithPathRegex.exec(pattern);
   if (!parts) {
     pattern = `*://${pattern}`;
-    parts = patternWithPath.exec(pattern);
+    parts = patternWithPathRegex.exec(pattern);
   }
   if (!parts) {
     pattern += "/*";
-    parts = patternWithPath.exec(pattern);
+    parts = patternWithPathRegex.exec(pattern);
   }
   if (!parts) throw new Error(`Invalid @match pattern: ${pattern}`);
   const [, scheme, host, path] = parts as unknown as [string, string, string, string];
@@ -83,7 +83,7 @@ const getExcludeRegexes = (patterns: readonly string[]): RegExp[] =>
   patterns.flatMap((pattern) => [getUrlRegex(pattern), getMatchRegex(pattern) ?? []].flat());
 
 /** Tests whether a URL pattern contains a host and a path. */
-const hostAndPath = /^(?:[^/]*:\/\/)?[^/]+\/(?!\/)/;
+const hostAndPathRegex = /^(?:[^/]*:\/\/)?[^/]+\/(?!\/)/;
 
 /**
  * Returns the expressions for "@include" patterns. A pattern with a host matches only that host, because a foreign URL
@@ -91,7 +91,7 @@ const hostAndPath = /^(?:[^/]*:\/\/)?[^/]+\/(?!\/)/;
  */
 const getIncludeRegexes = (patterns: readonly string[]): RegExp[] =>
   patterns.flatMap((pattern) => {
-    const expression = hostAndPath.test(pattern) ? getMatchRegex(pattern) : null;
+    const expression = hostAndPathRegex.test(pattern) ? getMatchRegex(pattern) : null;
     // Ignores case, because URLs have their host in lower case.
     return expression ? [new RegExp(expression, "i")] : getExcludeRegexes([pattern]);
   });

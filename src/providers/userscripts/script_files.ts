@@ -3,7 +3,7 @@ import { writeJson } from "../../utils/exact_json.ts";
 import { decodeUtf8 } from "../../utils/utf8.ts";
 import type { UserScriptModel } from "./user_script_model.ts";
 
-const exportName = "userscripts_export.json";
+const exportFileName = "userscripts_export.json";
 
 /** Returns the scripts as JSON text for a file. The user's API keys are removed. */
 export const toExportText = (scripts: readonly UserScriptModel[]) =>
@@ -14,8 +14,8 @@ export async function shareScripts(scripts: readonly UserScriptModel[]) {
   const { clientDevice } = platform();
   const text = toExportText(scripts);
   const type = "application/json";
-  if ((await clientDevice.shareFile(exportName, text, type)) === "unavailable")
-    await clientDevice.saveFile(exportName, text, type);
+  if ((await clientDevice.shareFile(exportFileName, text, type)) === "unavailable")
+    await clientDevice.saveFile(exportFileName, text, type);
 }
 
 /** Lets the user pick a file and returns its text, which `parseScripts` parses. Null if the user picked none. */

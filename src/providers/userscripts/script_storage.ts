@@ -6,7 +6,7 @@ import { errorText, log } from "../../utils/log.ts";
 import { logToUser } from "../../utils/log_to_user.ts";
 import { decodeUtf8 } from "../../utils/utf8.ts";
 
-const backupName = "backup/userscripts_backup.json";
+const backupFileName = "backup/userscripts_backup.json";
 
 export const logScripts = (text: string) => log(text, "UserScriptsProvider");
 
@@ -41,7 +41,7 @@ export const scriptStorage = {
 
   async readBackup(): Promise<string | null> {
     try {
-      const bytes = await platform().files.read("documents", backupName);
+      const bytes = await platform().files.read("documents", backupFileName);
       return bytes && decodeUtf8(bytes);
     } catch (error) {
       logScripts(`📜❌ Error reading backup file: ${errorText(error)}`);
@@ -53,7 +53,7 @@ export const scriptStorage = {
   /** Saves the backup file. Errors are only reported; never rejects. */
   async writeBackup(text: string) {
     try {
-      await platform().files.write("documents", backupName, text);
+      await platform().files.write("documents", backupFileName, text);
     } catch (error) {
       logScripts(`📜❌ Error writing backup file: ${errorText(error)}`);
       logErrorToCrashlytics(`UserScriptsProvider: Kuvo error writing backup file. Error: ${errorText(error)}`, error);

@@ -71,8 +71,8 @@ export function toPublicFigures(member: Member): PublicFigures {
   const memberUses = {
     xanax: member.memberXanax,
     refills: member.memberRefill,
-    enhancers: member.memberEnhancement,
-    cans: member.memberCans,
+    statEnhancers: member.memberEnhancement,
+    energyDrinks: member.memberCans,
     ecstasy: member.memberEcstasy,
     lsd: member.memberLsd,
     awards: null,
@@ -81,8 +81,8 @@ export function toPublicFigures(member: Member): PublicFigures {
     ...memberUses,
     xanax: member.myXanax,
     refills: member.myRefill,
-    enhancers: member.myEnhancement,
-    cans: member.myCans,
+    statEnhancers: member.myEnhancement,
+    energyDrinks: member.myCans,
   };
   return {
     factionName: HtmlParser.fix(factionName),

@@ -55,7 +55,7 @@ export function getWarProgress({ factions, war }: RankedWar): number {
 
 export type ListedWar = readonly [id: string, war: RankedWar];
 
-function sortValue(war: RankedWar, status: WarStatus, sort: RankedWarSort): number {
+function getSortValue(war: RankedWar, status: WarStatus, sort: RankedWarSort): number {
   if (status === "active" && sort.startsWith("progress")) return getWarProgress(war);
   return (status === "finished" ? war.war?.end : war.war?.start) ?? 0;
 }
@@ -132,7 +132,9 @@ export class RankedWarsState {
       own: foundWars.find((one) => one === ownWar),
       others: foundWars
         .filter((one) => one !== ownWar)
-        .sort(([, one], [, other]) => direction * (sortValue(one, status, sort) - sortValue(other, status, sort))),
+        .sort(
+          ([, one], [, other]) => direction * (getSortValue(one, status, sort) - getSortValue(other, status, sort)),
+        ),
     };
   }
 

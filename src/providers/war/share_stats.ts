@@ -54,8 +54,10 @@ const formatAgeSuffix = (seconds: number | null) => (seconds === null ? "" : ` (
 const getSeenAt = ({ value, seenAt: at }: SpiedValue) => (value === -1 ? null : at);
 const formatFairFight = ({ score }: SharedMember) => score?.fairFight?.toFixed(2) ?? "";
 
-/** Returns how likely the member trains in the gym that is closed to players who take many drugs. */
-function gymProbability({ memberXanax, memberEcstasy, memberLsd }: Member): string {
+/**
+ * Returns how likely the member trains in the Sports Science Lab (SSL), which is closed to players who take many drugs.
+ */
+function getGymProbability({ memberXanax, memberEcstasy, memberLsd }: Member): string {
   if (memberXanax + memberEcstasy > 150) return "none";
   return memberLsd < 50 ? "low" : memberLsd < 100 ? "medium" : "high";
 }
@@ -81,7 +83,7 @@ function toLines(told: SharedMember, choices: ShareSettings): string[] {
       `Refills: ${member.memberRefill}`,
       `Enhancers used: ${member.memberEnhancement}`,
       `Energy drinks (Cans): ${member.memberCans}`,
-      `SSL probability: ${gymProbability(member)}`,
+      `SSL probability: ${getGymProbability(member)}`,
     );
   }
   if (score) {
@@ -135,7 +137,7 @@ const usageColumns: Column[] = [
   createUsageColumn("Refills", ({ memberRefill }) => memberRefill),
   createUsageColumn("Enhancers", ({ memberEnhancement }) => memberEnhancement),
   createUsageColumn("Energy Drinks", ({ memberCans }) => memberCans),
-  createUsageColumn("SSL Probability", gymProbability),
+  createUsageColumn("SSL Probability", getGymProbability),
 ];
 const scoreColumns: Column[] = [
   ["FFScouter Battle Score", ({ score }) => (score ? `~${score.displayText}` : "")],

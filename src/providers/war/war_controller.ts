@@ -34,7 +34,7 @@ const toStoredSort = (sort: WarSortType) => storedSortNames[sort] ?? sort;
 
 const serializeFaction = createCachedWriter(FactionModel);
 
-type PrivateFields = "_writer" | "_onceLoaded";
+type PrivateFields = "_saver" | "_onceLoaded";
 
 /**
  * The enemy factions in a war, with the user's order, filters and settings. All records are immutable: a change creates
@@ -62,9 +62,10 @@ export class WarController {
   readonly refresh = new PacedRefresh();
   readonly updates = new WarUpdates(this);
   /**
-   * Reminders for members who leave hospital or jail: `<ReminderButton reminders={war.releases} subject={playerId} />`.
+   * Reminders for members who leave hospital or jail: `<ReminderButton reminders={war.releaseReminders}
+   * subject={playerId} />`.
    */
-  readonly releases = createReleaseReminders(this);
+  readonly releaseReminders = createReleaseReminders(this);
   /** Resolves when the stored values are loaded. Changes wait for that. */
   readonly loaded: Promise<void>;
   /**
@@ -72,7 +73,7 @@ export class WarController {
    * because that needs no response from the game.
    */
   private _now = clock.seconds();
-  private readonly _writer = new ListSaver("war roster", async () => {
+  private readonly _saver = new ListSaver("war roster", async () => {
     await this.loaded;
     await prefs.setWarFactions(this.factions.map(serializeFaction));
   });
@@ -87,9 +88,9 @@ export class WarController {
         activeFilters: observableRef,
         refresh: false,
         updates: false,
-        releases: false,
+        releaseReminders: false,
         loaded: false,
-        _writer: false,
+        _saver: false,
         _onceLoaded: false,
         // Returns the same array if nothing in it has changed, so that views don't render again.
         visibleMembers: computed({ equals: compareShallow }),
@@ -197,11 +198,11 @@ export class WarController {
 
   pinMember(playerId: number, isPinned: boolean) {
     this.changeMember(playerId, (member) => ({ ...member, pinned: isPinned }));
-    unawaited(this._writer.saveNow(), "war roster");
+    unawaited(this._saver.saveNow(), "war roster");
   }
   hideMember(playerId: number, isHidden: boolean) {
     this.changeMember(playerId, (member) => ({ ...member, hidden: isHidden }));
-    unawaited(this._writer.saveNow(), "war roster");
+    unawaited(this._saver.saveNow(), "war roster");
   }
   /** Hides all members of a faction, or shows them again. */
   async filterFaction(factionId: number) {
@@ -210,7 +211,7 @@ export class WarController {
     this._setFactions(
       this.factions.map((faction) => (faction.ID === factionId ? { ...faction, hidden: !faction.hidden } : faction)),
     );
-    await this._writer.saveNow();
+    await this._saver.saveNow();
   }
 
   async addFaction(factionId: string): Promise<AddFactionResult> {
@@ -231,7 +232,7 @@ export class WarController {
     // The faction may have been added in another way during the requests.
     if (isThere()) return { success: false };
     this._setFactions([...this.factions, withMembers(faction, getMembers(faction).map(addFightResults(attacks)))]);
-    await this._writer.saveNow();
+    await this._saver.saveNow();
     this.updates.fetchScores();
     return { success: true, name: faction.name ?? factionId };
   }
@@ -241,17 +242,17 @@ export class WarController {
     await this.loaded;
     this.updates.stop();
     const removed = this.factions.filter(({ ID }) => ID === factionId);
-    const removedReminders = this.releases.plannedReminders.filter(({ subject }) =>
+    const removedReminders = this.releaseReminders.plannedReminders.filter(({ subject }) =>
       removed.some(({ members }) => members.has(String(subject))),
     );
     this._setFactions(this.factions.filter(({ ID }) => ID !== factionId));
     // Doesn't wait for the save, so that the user can undo the change at once.
-    unawaited(this._writer.saveNow(), "war roster");
+    unawaited(this._saver.saveNow(), "war roster");
     unawaited(this.updates.checkMembership(true), "war roster");
     return async () => {
       if (this.isInRoster(factionId)) return;
       this._setFactions([...this.factions, ...removed]);
-      await Promise.all([this._writer.saveNow(), this.releases.restore(removedReminders)]);
+      await Promise.all([this._saver.saveNow(), this.releaseReminders.restore(removedReminders)]);
     };
   }
 
@@ -275,7 +276,7 @@ export class WarController {
     await this.loaded;
     const clearResults = (member: Member) => ({ ...member, ...unknownFightResults, statsComparisonSuccess: false });
     this.changeMembers(new Map(this.members.map(({ memberId }) => [String(memberId), clearResults])));
-    await this._writer.saveNow();
+    await this._saver.saveNow();
   }
 
   // Changes by updates from the game
@@ -296,7 +297,7 @@ export class WarController {
       }
       return { ...faction, members };
     });
-    this._writer.saveLater();
+    this._saver.saveLater();
   }
   /** Replaces a faction and its members with new data from the game. */
   setFaction(newFaction: FactionModel, members: readonly Member[]) {
@@ -305,7 +306,7 @@ export class WarController {
         ? withMembers({ ...newFaction, hidden: faction.hidden, name: newFaction.name ?? faction.name }, members)
         : faction,
     );
-    this._writer.saveLater();
+    this._saver.saveLater();
   }
   setPlayerLocation(location: string) {
     this.playerLocation = location;

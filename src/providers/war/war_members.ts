@@ -114,16 +114,16 @@ export function updateFromProfile(
     ...(memberUses && {
       memberXanax: memberUses.xanax,
       memberRefill: memberUses.refills,
-      memberEnhancement: memberUses.enhancers,
-      memberCans: memberUses.cans,
+      memberEnhancement: memberUses.statEnhancers,
+      memberCans: memberUses.energyDrinks,
       memberEcstasy: memberUses.ecstasy,
       memberLsd: memberUses.lsd,
     }),
     ...(ownUses && {
       myXanax: ownUses.xanax,
       myRefill: ownUses.refills,
-      myEnhancement: ownUses.enhancers,
-      myCans: ownUses.cans,
+      myEnhancement: ownUses.statEnhancers,
+      myCans: ownUses.energyDrinks,
     }),
     ...getFightResults(member, attacks),
   };

@@ -30,7 +30,7 @@ export const warSorts: readonly (readonly [WarSortType, string])[] = [
   ["smartScore", "Sort by Smart Score"],
 ];
 
-const noteText = ({ note }: MemberData) => note?.note.toLowerCase() ?? "";
+const getNoteText = ({ note }: MemberData) => note?.note.toLowerCase() ?? "";
 
 /** `score` is called only if the members are sorted by smart score. */
 export function sortMembers(
@@ -57,7 +57,7 @@ export function sortMembers(
         value: ({ member }) => member.hospitalSort,
         group: ({ member }) => (member.hospitalSort > 0 ? 0 : 1),
       },
-      notes: { value: noteText, group: (member) => (noteText(member) === "" ? 1 : 0) },
+      notes: { value: getNoteText, group: (member) => (getNoteText(member) === "" ? 1 : 0) },
       bounty: { value: ({ member }) => member.bountyAmount ?? 0 },
       travelDistance: { value: getTripMinutes },
       smartScore: { value: score },

@@ -69,7 +69,7 @@ test("moves, cancels and restores a release reminder together with the member's 
     }));
   await hospitalize(name!, 60);
   await war.updates.updateQuickly();
-  await war.releases.toggle(memberId);
+  await war.releaseReminders.toggle(memberId);
   expect(await planned()).toEqual([
     { id: memberId, ms: 45_000, text: `War target: ${name} is about to be released from hospital!` },
   ]);
@@ -85,7 +85,7 @@ test("moves, cancels and restores a release reminder together with the member's 
   await controlGame("player", { player: name, hospital: 0 });
   await war.updates.updateQuickly();
   await vi.waitFor(async () => expect(await planned()).toEqual([]));
-  expect(war.releases.getEventTime(memberId)).toBeNull();
+  expect(war.releaseReminders.getEventTime(memberId)).toBeNull();
 });
 
 test("restores a removed faction at once, even during a slow save", async () => {

@@ -8,7 +8,7 @@ import { type BooleanFieldOf, choiceField, createHolderClass, customField, store
 export type WebViewSplitPosition = "right" | "left" | "off";
 
 const maxFabButtons = 6;
-const clampCount = (count: number) => Math.min(maxFabButtons, Math.max(2, count));
+const clampFabButtonCount = (count: number) => Math.min(maxFabButtons, Math.max(2, count));
 const wipeRanges = Object.keys(tabsWipeDays) as TabsWipeTimeRange[];
 
 const settingFields = {
@@ -38,7 +38,11 @@ const settingFields = {
   fabSavedPositionXY: customField([100, 100], prefs.getWebviewFabPositionXY, prefs.setWebviewFabPositionXY),
   fabOnlyFullScreen: storedField("kuvo_webviewFabOnlyFullScreen"),
   /** Number of actions of the floating button, from 2 to 6. Other numbers are ignored. */
-  fabButtonCount: customField(4, async () => clampCount(await prefs.getFabButtonCount()), prefs.setFabButtonCount),
+  fabButtonCount: customField(
+    4,
+    async () => clampFabButtonCount(await prefs.getFabButtonCount()),
+    prefs.setFabButtonCount,
+  ),
   fabButtonActions: customField<readonly WebviewFabAction[]>(
     webviewFabActions.slice(0, maxFabButtons),
     async () => {
@@ -101,7 +105,7 @@ export class BrowserSettings extends createHolderClass(settingFields) {
     return super.fabButtonCount;
   }
   override set fabButtonCount(count: number) {
-    if (count === clampCount(count)) this._setAndStore("fabButtonCount", count);
+    if (count === clampFabButtonCount(count)) this._setAndStore("fabButtonCount", count);
   }
 
   /** Whether the user wants a button that hides the game's chat. */

@@ -23,7 +23,7 @@ import { clearTemporaryDownloadedFiles } from "./temporary_downloads.ts";
 /**
  * Options for a new tab. Missing values get the defaults of `TabDetails`; `chatRemovalActive` gets the user's default.
  */
-export interface NewTab extends Partial<Omit<WebViewFull, "key" | "tabUid" | "chatRemovalActive">> {
+export interface NewTabOptions extends Partial<Omit<WebViewFull, "key" | "tabUid" | "chatRemovalActive">> {
   tabUid?: string | null;
   chatRemovalActive?: boolean | null;
   pageTitle?: string;
@@ -139,14 +139,14 @@ export class BrowserTabs {
   // Opening, showing and closing tabs.
 
   /** Adds a tab at the end. The visible tab changes only with the option `inFront`. */
-  addTab(options: NewTab = {}): TabDetails {
+  addTab(options: NewTabOptions = {}): TabDetails {
     const tab = this._insertTab(this.tabList.length, options);
     if (options.inFront) this.activateTab(this.tabList.indexOf(tab));
     this.saveTabs();
     return tab;
   }
 
-  private _insertTab(index: number, options: NewTab): TabDetails {
+  private _insertTab(index: number, options: NewTabOptions): TabDetails {
     const { sleepTab = false, pageTitle = "", historyBack = [], historyForward = [], lastUsedTime } = options;
     const { tabUid, isLocked = false, isLockFull = false, customName = "" } = options;
     const { customNameInTitle = false, customNameInTab = true } = options;
@@ -566,7 +566,7 @@ export class BrowserTabs {
     await clearTemporaryDownloadedFiles();
     const { initUrl, chainingPayload = null } = screen;
     const attackSeries = { chainingPayload, isChainingBrowser: chainingPayload !== null };
-    let tab: NewTab = { url: initUrl, ...attackSeries };
+    let tab: NewTabOptions = { url: initUrl, ...attackSeries };
     if (screen.recallLastSession) {
       const [saved] = await tabSaveModelFromJson(await prefs.getWebViewMainTab());
       tab = { ...(saved && toNewTabOptions(saved)), ...attackSeries };

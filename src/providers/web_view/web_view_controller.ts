@@ -7,7 +7,7 @@ type RequestHandlers = {
   [Q in keyof WebViewRequests]?: (...args: Tail<Parameters<WebViewRequests[Q]>>) => ReturnType<WebViewRequests[Q]>;
 };
 type Tail<T extends unknown[]> = T extends [unknown, ...infer R] ? R : never;
-type PerView = {
+type ViewFunctions = {
   [M in keyof WebViews]: WebViews[M] extends (view: string, ...rest: infer R) => infer Result
     ? (...rest: R) => Result
     : never;
@@ -55,16 +55,16 @@ function connectToPlatform() {
 /** Calls that load another page in a view. */
 const navigationCalls: readonly (keyof WebViews)[] = ["load", "loadHtml", "goBack", "goForward"];
 /** Calls that the engine hasn't confirmed yet, by view id: their number, and the URL of the last one. */
-const pendingNavigations = observable.map<string, { underWay: number; to: string | null }>();
+const pendingNavigations = observable.map<string, { count: number; url: string | null }>();
 /** Returns whether a view is about to load another page. User input could still reach the old one. */
-export const isNavigationPending = (view: string): boolean => (pendingNavigations.get(view)?.underWay ?? 0) > 0;
-export const getPendingUrl = (view: string): string | null => pendingNavigations.get(view)?.to ?? null;
+export const isNavigationPending = (view: string): boolean => (pendingNavigations.get(view)?.count ?? 0) > 0;
+export const getPendingUrl = (view: string): string | null => pendingNavigations.get(view)?.url ?? null;
 
 function trackNavigation(view: string, move: Promise<unknown>, target: unknown) {
   const updateCount = (difference: 1 | -1, lastUrl?: string | null) =>
     runInAction(() => {
-      const { underWay = 0, to = null } = pendingNavigations.get(view) ?? {};
-      pendingNavigations.set(view, { underWay: underWay + difference, to: lastUrl === undefined ? to : lastUrl });
+      const { count: underWay = 0, url: to = null } = pendingNavigations.get(view) ?? {};
+      pendingNavigations.set(view, { count: underWay + difference, url: lastUrl === undefined ? to : lastUrl });
     });
   updateCount(1, typeof target === "string" ? target : null);
   const onConfirmed = () => updateCount(-1);
@@ -97,7 +97,7 @@ export class WebViewController {
   }
 
   /** The engine's functions for this view, e.g. `controller.view.load(url)`. */
-  readonly view = new Proxy({} as PerView, {
+  readonly view = new Proxy({} as ViewFunctions, {
     get:
       (_, name: keyof WebViews) =>
       (...rest: unknown[]) => {

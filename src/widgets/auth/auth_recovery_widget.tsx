@@ -7,12 +7,12 @@ const AuthenticationTimeoutWidget = lazyView(() => import("./authentication_time
 
 /** Covers the app while the user's cloud account is being restored, which is rarely necessary. */
 export const AuthRecoveryWidget = observer(() => {
-  const { view, remainingSeconds: remaining, isCreatingUser: isCreating, acknowledge } = the("AuthRecovery");
+  const { view, remainingSeconds, isCreatingUser, acknowledge } = the("AuthRecovery");
   if (!view) return null;
   return (
     <div style={{ position: "absolute", inset: 0, zIndex: 1, overflow: "auto", background: "var(--canvas)" }}>
       {view === "waiting" ? (
-        <AuthenticationLoadingWidget secondsLeft={remaining} isCreatingUser={isCreating} />
+        <AuthenticationLoadingWidget secondsLeft={remainingSeconds} isCreatingUser={isCreatingUser} />
       ) : (
         <AuthenticationTimeoutWidget acknowledge={acknowledge} />
       )}

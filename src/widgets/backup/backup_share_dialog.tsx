@@ -166,7 +166,9 @@ const BackupShareDialog = observer(() => {
             Save
           </Button>
         ) : (
-          sharedBackup && <BackupRestoreButton backup={backup} copyText={sharedBackup} chosen={chosen} run={restore} />
+          sharedBackup && (
+            <BackupRestoreButton backup={backup} settingsCopy={sharedBackup} chosen={chosen} run={restore} />
+          )
         )
       }
     >
@@ -190,7 +192,7 @@ const BackupShareDialog = observer(() => {
       </div>
       <div className="bk-tab" hidden={tab !== "import"}>
         {sharedBackup ? (
-          <BackupImportWidget copyText={sharedBackup} chosen={chosen} isOfOtherPlayer />
+          <BackupImportWidget settingsCopy={sharedBackup} chosen={chosen} isOfOtherPlayer />
         ) : (
           <SharedBackupForm backup={backup} onFound={setSharedBackup} />
         )}

@@ -5,22 +5,18 @@ import "./backup.css";
 import type { BackupSummary } from "./local_backup.ts";
 
 /** Warnings about what a backup file would change, such as userscripts that will run. */
-export const BackupWarnings = ({
-  hasScriptsOfOthers: hasOthersScripts,
-  runningScriptCount: started,
-  skippedCount,
-}: BackupSummary) => (
+export const BackupWarnings = ({ hasScriptsOfOthers, runningScriptCount, skippedCount }: BackupSummary) => (
   <>
-    {hasOthersScripts && (
+    {hasScriptsOfOthers && (
       <p className="k-orange">
         Any user scripts in it take the place of yours. They come in switched off and without API keys: review them
         before you switch them on.
       </p>
     )}
-    {started > 0 && (
+    {runningScriptCount > 0 && (
       <p className="k-orange">
-        {started === 1 ? "1 user script" : `${started} user scripts`} in it will run, in place of yours. Restore only
-        what you or somebody you trust has saved.
+        {runningScriptCount === 1 ? "1 user script" : `${runningScriptCount} user scripts`} in it will run, in place of
+        yours. Restore only what you or somebody you trust has saved.
       </p>
     )}
     {skippedCount > 0 && (

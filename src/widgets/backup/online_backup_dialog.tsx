@@ -99,13 +99,13 @@ function explainOverwriting(group: BackupPrefs) {
 }
 
 interface ImportProps {
-  copyText: JsonObject;
+  settingsCopy: JsonObject;
   chosen: ChosenGroups;
   isOfOtherPlayer?: boolean;
 }
 
 /** Lets the user choose which groups of an online backup to restore. */
-export const BackupImportWidget = observer(({ copyText: copy, chosen, isOfOtherPlayer }: ImportProps) => {
+export const BackupImportWidget = observer(({ settingsCopy: copy, chosen, isOfOtherPlayer }: ImportProps) => {
   const choose = (group: BackupPrefs, isChosen: boolean) => {
     chosen.setChosen(group, isChosen);
     if (!isOfOtherPlayer || !isChosen || group !== "userscripts") return;
@@ -138,13 +138,13 @@ export const BackupImportWidget = observer(({ copyText: copy, chosen, isOfOtherP
 
 interface RestoreProps {
   backup: OnlineBackup;
-  copyText: JsonObject;
+  settingsCopy: JsonObject;
   chosen: ChosenGroups;
   run(): Promise<void>;
 }
 
 /** Hidden while no group is selected that can be restored. */
-export const BackupRestoreButton = observer(({ backup, copyText: copy, chosen, run }: RestoreProps) =>
+export const BackupRestoreButton = observer(({ backup, settingsCopy: copy, chosen, run }: RestoreProps) =>
   chosen.groups.some((group) => canRestore(copy, group)) ? (
     <Button color="success" loading={backup.isBusy} onClick={() => unawaited(run, "restore")}>
       Restore

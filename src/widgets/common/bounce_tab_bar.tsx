@@ -24,7 +24,7 @@ export function BounceTabBar({ items, index: selectedIndex, isAtTop = false, onT
       {...(!isAtTop && layoutPart("uncoveredButtons"))}
       role="tablist"
     >
-      {items.map(({ label, icon: view }, index) => (
+      {items.map(({ label, icon }, index) => (
         <button
           key={label}
           type="button"
@@ -37,7 +37,7 @@ export function BounceTabBar({ items, index: selectedIndex, isAtTop = false, onT
             key={index === selectedIndex ? taps : "still"}
             className={index === selectedIndex && taps > 0 ? "jumps" : ""}
           >
-            {view}
+            {icon}
           </span>
           {label}
         </button>

@@ -1,5 +1,5 @@
 const gap = 8;
-const edge = 8;
+const edgePadding = 8;
 
 /** The id under which `CardLayout` stores the divider below the top group, next to the ids of the cards. */
 export const dividerId = "line";
@@ -37,7 +37,7 @@ export class CardLayout {
   constructor(ids: readonly string[], sizes: LayoutSizes, topGroupSize: number | null = null) {
     this.ids = ids;
     this._topGroupSize = topGroupSize ?? 0;
-    const room = sizes.width - 2 * edge + gap;
+    const room = sizes.width - 2 * edgePadding + gap;
     this._columnCount = Math.max(1, Math.floor(room / (sizes.minCardWidth + gap)));
     this.cardWidth = room / this._columnCount - gap;
     const below = this._positionCards(0, this._topGroupSize, 0, sizes);
@@ -62,7 +62,7 @@ export class CardLayout {
   }
 
   positionAt(index: number): CardPosition {
-    return { top: this._tops[index]!, left: edge + this._columnOf(index) * (this.cardWidth + gap) };
+    return { top: this._tops[index]!, left: edgePadding + this._columnOf(index) * (this.cardWidth + gap) };
   }
   private _columnOf(index: number) {
     return (index < this._topGroupSize ? index : index - this._topGroupSize) % this._columnCount;

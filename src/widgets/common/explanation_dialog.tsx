@@ -18,10 +18,10 @@ interface Props {
 
 /** Counts down from this number of seconds and returns the seconds left. */
 export function useCountdown(from: number): number {
-  const [secondsLeft, setLeft] = useState(from);
+  const [secondsLeft, setSecondsLeft] = useState(from);
   useEffect(() => {
     if (secondsLeft <= 0) return;
-    const timer = window.setTimeout(() => setLeft(secondsLeft - 1), 1000);
+    const timer = window.setTimeout(() => setSecondsLeft(secondsLeft - 1), 1000);
     return () => window.clearTimeout(timer);
   }, [secondsLeft]);
   return secondsLeft;

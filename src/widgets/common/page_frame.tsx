@@ -61,7 +61,7 @@ export const PageFrame = observer((props: Props) => {
             {id === undefined && <KuvoBrowserIcon />}
             {id === undefined && <SplitScreenButton />}
             {title === "" ? <span className="k-grow" /> : <PageTitle id={titleId} title={title} />}
-            {id === undefined && <NotificationBell onlyNews />}
+            {id === undefined && <NotificationBell isHiddenWithoutNews />}
             {actions}
           </>
         )}

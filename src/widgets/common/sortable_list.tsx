@@ -22,7 +22,7 @@ import { Icon } from "./icon.tsx";
 interface Props {
   /** The ids of the rows, in their order. */
   ids: string[];
-  /** `to` is the row's new index, counted without the moved row. */
+  /** `toIndex` is the row's new index, counted without the moved row. */
   onMove(from: number, to: number): void;
   children: ReactNode;
 }
@@ -36,8 +36,8 @@ export function SortableList({ ids, onMove, children }: Props) {
     useSensor(KeyboardSensor, { coordinateGetter: sortableKeyboardCoordinates }),
   );
   const drop = (event: DragEndEvent) => {
-    const [from, to] = [event.active.id, getDropTargetId(event)].map((id) => ids.indexOf(String(id)));
-    if (to !== -1 && from !== to) onMove(from!, to!);
+    const [fromIndex, toIndex] = [event.active.id, getDropTargetId(event)].map((id) => ids.indexOf(String(id)));
+    if (toIndex !== -1 && fromIndex !== toIndex) onMove(fromIndex!, toIndex!);
   };
   const describePosition = (active: Active, { id }: Pick<Active, "id">) =>
     `${active.data.current?.name}: place ${ids.indexOf(String(id)) + 1} of ${ids.length}`;

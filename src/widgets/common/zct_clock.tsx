@@ -26,7 +26,7 @@ export const ZctClock = observer(({ large }: Props) => {
   });
   const time = (
     <TickingText
-      read={(now) => clockText(getTimeParts(new Date(now), "zendraTime"), currentTimeFormat, showSecondsInClock)}
+      getText={(now) => clockText(getTimeParts(new Date(now), "zendraTime"), currentTimeFormat, showSecondsInClock)}
     />
   );
   // The light theme's orange isn't readable on its app bar.

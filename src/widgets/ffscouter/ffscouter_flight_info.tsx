@@ -22,15 +22,15 @@ export const FFScouterFlightInfo = ({ playerId, status }: Props) =>
   status?.state === "Traveling" && <FlightTimeLeft key={status.description} playerId={playerId} />;
 
 const FlightTimeLeft = observer(({ playerId }: { playerId: number }) => {
-  const { isLoading: loading, data: answer } = useFFScouterData(find("FFScouterFlightsController")?.players, playerId);
-  if (loading) {
+  const { isLoading, data } = useFFScouterData(find("FFScouterFlightsController")?.players, playerId);
+  if (isLoading) {
     return (
       <span style={{ width: 40 }}>
         <Skeleton rows={1} />
       </span>
     );
   }
-  const flight = answer?.current;
+  const flight = data?.current;
   const arrival = flight && estimatedArrival(flight);
   return flight && arrival ? <FlightCountdown flight={flight} arrival={arrival} /> : null;
 });

@@ -74,7 +74,7 @@ export function createMainWidget(
   const createStatusDot = () =>
     createElement("i", { class: "k-dot", style: `--state: ${statusColors[text("status_color")] ?? "var(--quiet)"}` });
 
-  const reload = (withTime: boolean) => {
+  const createReloadButton = (withTime: boolean) => {
     const look = `k-tap reload ${values.reloading === true ? "runs" : ""}`;
     const name = `Refresh, as of ${text("last_updated")}`;
     const button = createElement(
@@ -86,7 +86,7 @@ export function createMainWidget(
     button.onclick = actions.reload;
     return button;
   };
-  const count = (key: string, name: string, path: string) =>
+  const createCountLink = (key: string, name: string, path: string) =>
     createAppLink(`${key}:clicked`, `${number(key)} new ${name}`, "count", createIcon(path), String(number(key)));
 
   const createBar = ([key, name, color, path]: (typeof bars)[number]) => {
@@ -99,7 +99,7 @@ export function createMainWidget(
       fill,
     );
   };
-  const chain = () => {
+  const createChainBar = () => {
     const fill = createProgressBar(number("chain_current"), number("chain_max"), "#90caf9", text("chain_text"));
     return createAppLink(
       "chain:box:clicked",
@@ -111,17 +111,17 @@ export function createMainWidget(
   };
 
   /** Creates a button that opens the game, or one that only shows the time left, depending on the user's setting. */
-  const createTimeButton = (key: string, opens: boolean, message: string, sign: Element) => {
-    if (opens) return createAppLink(`${key}:clicked`, message, "icon", sign);
-    const button = createElement("button", { class: "k-tap icon", "aria-label": message }, sign);
+  const createTimeButton = (key: string, opens: boolean, message: string, iconElement: Element) => {
+    if (opens) return createAppLink(`${key}:clicked`, message, "icon", iconElement);
+    const button = createElement("button", { class: "k-tap icon", "aria-label": message }, iconElement);
     button.onclick = () => actions.showMessage(message);
     return button;
   };
-  const cooldown = ([key, path]: (typeof cooldowns)[number]) => {
+  const createCooldownButton = ([key, path]: (typeof cooldowns)[number]) => {
     const sign = createElement("span", { class: "k-steps", style: `--s: ${number(`${key}_level`)}` }, createIcon(path));
     return createTimeButton(key, values.cooldown_tap_opens_browser === true, text(`${key}_string`), sign);
   };
-  const race = () =>
+  const createRaceButton = () =>
     text("racing") !== "none" &&
     createTimeButton(
       "racing",
@@ -130,7 +130,7 @@ export function createMainWidget(
       createIcon(mdiFlagCheckered, text("racing") === "completed" ? "orange" : ""),
     );
 
-  const shortcuts = (maxCount: number) => {
+  const createShortcuts = (maxCount: number) => {
     const places = Array.from({ length: Math.min(maxCount, number("shortcuts_number")) }, (_, place) => place + 1);
     return places.map((place) => {
       const link = getLinkAttributes(text(`shortcut${place}_url`), gameSite);
@@ -139,33 +139,39 @@ export function createMainWidget(
   };
 
   if (isShort) {
-    const keys = values.removeShortcutsOneRowLayout === true ? [] : shortcuts(2);
-    const rest = keys.length > 0 ? keys : [chain()];
+    const keys = values.removeShortcutsOneRowLayout === true ? [] : createShortcuts(2);
+    const rest = keys.length > 0 ? keys : [createChainBar()];
     return [
-      createElement("div", { class: "row" }, status(), ...cooldowns.map(cooldown), reload(false)),
+      createElement(
+        "div",
+        { class: "row" },
+        status(),
+        ...cooldowns.map(createCooldownButton),
+        createReloadButton(false),
+      ),
       createElement("div", { class: "row" }, ...bars.slice(0, 2).map(createBar), ...rest),
     ];
   }
   const money = createElement("span", { class: "money" }, createIcon(mdiWallet), text("money"));
-  const keys = shortcuts(9);
+  const keys = createShortcuts(9);
   return [
     createElement(
       "div",
       { class: "row" },
       status(),
-      count("messages", "messages", mdiEmailOutline),
-      count("events", "events", mdiBellOutline),
-      reload(true),
+      createCountLink("messages", "messages", mdiEmailOutline),
+      createCountLink("events", "events", mdiBellOutline),
+      createReloadButton(true),
     ),
     createElement("div", { class: "bars" }, ...bars.map(createBar)),
-    chain(),
+    createChainBar(),
     createElement(
       "div",
       { class: "row" },
       values.money_enabled !== false && money,
       createElement("span", { class: "k-grow" }),
-      ...cooldowns.map(cooldown),
-      race(),
+      ...cooldowns.map(createCooldownButton),
+      createRaceButton(),
     ),
     keys.length > 0 && createElement("div", { class: "keys" }, ...keys),
   ];

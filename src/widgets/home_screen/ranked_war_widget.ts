@@ -20,16 +20,16 @@ export function createRankedWarWidget({ values, gameSite }: WidgetUpdate): Eleme
    * far above it.
    */
   const maxScore = Math.max(...["rw_target_score", "rw_player_score", "rw_enemy_score"].map(score));
-  const side = (name: string, key: string, color: string) =>
+  const createScoreRow = (name: string, key: string, color: string) =>
     createElement(
       "div",
       { class: "side" },
       createElement("b", { class: "k-cut" }, name),
       createProgressBar(score(key), maxScore, color, formatInteger(score(key))),
     );
-  const line = (...parts: ElementContent[]) => createElement("p", { class: "k-cut" }, ...parts);
-  const quiet = (said: string) => createElement("span", { class: "quiet" }, said);
-  const bold = (said: string) => createElement("b", {}, said);
+  const createLine = (...parts: ElementContent[]) => createElement("p", { class: "k-cut" }, ...parts);
+  const createGreyText = (said: string) => createElement("span", { class: "quiet" }, said);
+  const createBoldText = (said: string) => createElement("b", {}, said);
 
   const contentByState: Record<string, () => ElementContent[]> = {
     upcoming: () => [
@@ -37,13 +37,13 @@ export function createRankedWarWidget({ values, gameSite }: WidgetUpdate): Eleme
       createElement(
         "div",
         {},
-        line(bold(userFaction), quiet(" vs "), bold(enemy)),
-        line(quiet(text("rw_date_string"))),
+        createLine(createBoldText(userFaction), createGreyText(" vs "), createBoldText(enemy)),
+        createLine(createGreyText(text("rw_date_string"))),
       ),
       createElement(
         "div",
         { class: `end ${values.rw_upcoming_soon === true ? "orange" : ""}`, style: "flex: none" },
-        bold(text("rw_countdown_string")),
+        createBoldText(text("rw_countdown_string")),
       ),
     ],
     active: () => [
@@ -51,8 +51,8 @@ export function createRankedWarWidget({ values, gameSite }: WidgetUpdate): Eleme
       createElement(
         "div",
         {},
-        side(userFaction, "rw_player_score", "#4caf50"),
-        side(enemy, "rw_enemy_score", "#f44336"),
+        createScoreRow(userFaction, "rw_player_score", "#4caf50"),
+        createScoreRow(enemy, "rw_enemy_score", "#f44336"),
       ),
       createElement(
         "div",
@@ -78,8 +78,8 @@ export function createRankedWarWidget({ values, gameSite }: WidgetUpdate): Eleme
         createElement(
           "div",
           {},
-          line(bold(text("rw_winner"))),
-          line(quiet(`${scores} · ${text("rw_end_date_string")}`)),
+          createLine(createBoldText(text("rw_winner"))),
+          createLine(createGreyText(`${scores} · ${text("rw_end_date_string")}`)),
         ),
       ];
     },
@@ -87,7 +87,7 @@ export function createRankedWarWidget({ values, gameSite }: WidgetUpdate): Eleme
   const hasWar = values.rw_widget_visibility === true;
   const parts = hasWar
     ? contentByState[text("rw_state")]?.()
-    : [createIcon(mdiSwordCross, "l quiet"), createElement("div", {}, quiet("No ranked war"))];
+    : [createIcon(mdiSwordCross, "l quiet"), createElement("div", {}, createGreyText("No ranked war"))];
   return [
     createElement(
       "a",

@@ -8,7 +8,7 @@ import "./notifications.css";
 export const deviceNotificationsLabel = "Show on this device";
 
 /** Shows whether alerts also appear as notifications of this device, and how the user can enable that. */
-export function DeviceNotificationsRow({ onlyUnlessOn: isHiddenWhenOn = false }: { onlyUnlessOn?: boolean }) {
+export function DeviceNotificationsRow({ isHiddenWhenOn = false }: { isHiddenWhenOn?: boolean }) {
   return find("DeviceNotifications") ? <Row onlyUnlessOn={isHiddenWhenOn} /> : null;
 }
 
@@ -19,10 +19,10 @@ const stateLabels = {
   impossible: "Not possible here",
 };
 
-function Row({ onlyUnlessOn }: { onlyUnlessOn: boolean }) {
+function Row({ onlyUnlessOn: isHiddenWhenOn }: { onlyUnlessOn: boolean }) {
   const device = the("DeviceNotifications");
   const state = useStream(device.state);
-  if (state.is === "on" && onlyUnlessOn) return null;
+  if (state.is === "on" && isHiddenWhenOn) return null;
   const help =
     "why" in state
       ? state.why
@@ -42,5 +42,5 @@ function Row({ onlyUnlessOn }: { onlyUnlessOn: boolean }) {
       )}
     </FormRow>
   );
-  return onlyUnlessOn ? <div className="k-device">{row}</div> : row;
+  return isHiddenWhenOn ? <div className="k-device">{row}</div> : row;
 }

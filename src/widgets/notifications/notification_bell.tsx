@@ -8,7 +8,7 @@ import "./notifications.css";
  * Button that opens the notifications and shows the number of new ones. With `isHiddenWithoutNews`, it is hidden if there are
  * none.
  */
-export const NotificationBell = observer(({ onlyNews: isHiddenWithoutNews = false }: { onlyNews?: boolean }) => {
+export const NotificationBell = observer(({ isHiddenWithoutNews = false }: { isHiddenWithoutNews?: boolean }) => {
   const tray = find("NotificationTray");
   if (!tray || (isHiddenWithoutNews && tray.unseenCount === 0)) return null;
   const { unseenCount: newCount } = tray;

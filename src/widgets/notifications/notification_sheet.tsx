@@ -50,14 +50,14 @@ export const NotificationSheet = observer(() => {
           ))}
         </ul>
       )}
-      <DeviceNotificationsRow onlyUnlessOn />
+      <DeviceNotificationsRow isHiddenWhenOn />
     </Sheet>
   );
 });
 
 const NotificationItem = observer(({ one }: { one: ShownNotification }) => {
   const tray = the("NotificationTray");
-  const replyAction = tray.replyField?.to === getNotificationTag(one) ? tray.replyField.action : undefined;
+  const replyAction = tray.replyField?.notificationTag === getNotificationTag(one) ? tray.replyField.action : undefined;
   const { title, body, lateMs, shownAt, ongoing, live, icon, color, actions = [] } = one;
   const choose = (action: NotificationAction) => {
     if (action.inputLabel) tray.toggleReplyField(one, action);

@@ -27,6 +27,6 @@ export function PlayerCard({ name, refreshResult, isPinned, isPanicTarget, child
 }
 
 /** A line of a `PlayerCard`. The first line has the player's name and the buttons, the last line has the notes. */
-export function CardRow({ place: position = "", children }: { place?: "" | "first" | "last"; children: ReactNode }) {
+export function CardRow({ position = "", children }: { position?: "" | "first" | "last"; children: ReactNode }) {
   return <div className={`pc-row ${position && `pc-${position}`}`}>{children}</div>;
 }

@@ -20,7 +20,7 @@ function copy(text: string, copiedName: string) {
 type DetailRow = readonly [label: string, value: ReactNode];
 
 /** Shows a list of labels and values. Unknown values are left out, and so is a list without any value. */
-function DetailList({ title, lines: rows }: { title?: string; lines: readonly DetailRow[] }) {
+function DetailList({ title, rows }: { title?: string; rows: readonly DetailRow[] }) {
   const known = rows.filter(([, value]) => value === 0 || value);
   if (known.length === 0) return null;
   return (
@@ -68,7 +68,7 @@ export function PlayerDetails({ player, relation = "target" }: Props) {
         {status?.state === "Hospital" && <Icon path={mdiHospital} className="k-red" label="In hospital" />}
       </div>
       <DetailList
-        lines={[
+        rows={[
           ["Status:", status?.state && <StateMark status={status} />],
           [
             "Last action:",
@@ -81,7 +81,7 @@ export function PlayerDetails({ player, relation = "target" }: Props) {
         ]}
       />
       <DetailList
-        lines={[
+        rows={[
           ["Level:", player.level],
           ["Gender:", player.gender],
           ["Age:", player.age !== null && `${player.age} days`],
@@ -92,7 +92,7 @@ export function PlayerDetails({ player, relation = "target" }: Props) {
       />
       {faction !== null && faction.factionId !== 0 && (
         <DetailList
-          lines={[
+          rows={[
             ["Faction:", decodeHtml(faction.factionName)],
             ["Position:", decodeHtml(faction.position)],
             ["Joined:", faction.daysInFaction !== null && `${faction.daysInFaction} days ago`],
@@ -101,7 +101,7 @@ export function PlayerDetails({ player, relation = "target" }: Props) {
       )}
       {job !== null && job.companyId !== 0 && (
         <DetailList
-          lines={[
+          rows={[
             ["Company:", decodeHtml(job.companyName)],
             ["Position:", decodeHtml(job.job)],
           ]}
@@ -120,7 +120,7 @@ export function PlayerDetails({ player, relation = "target" }: Props) {
       {competition && (
         <DetailList
           title="COMPETITION"
-          lines={[
+          rows={[
             ["Name:", competition.name && `"${competition.name}"`],
             ["Attacks:", competition.attacks],
             ["Image:", competition.image],

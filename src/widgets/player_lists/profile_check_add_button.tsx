@@ -12,7 +12,7 @@ interface Props extends ListedPlayer {
 
 /** Button that shows whether a player is in any of the user's lists. A tap opens a dialog to change that. */
 export const ProfileCheckAddButton = observer(({ isOnCard = false, ...player }: Props) => {
-  const isListed = getListsFor(player).some(({ isListed: has }) => has);
+  const isListed = getListsFor(player).some(({ isListed: isInList }) => isInList);
   const [plus, check] = isOnCard ? [mdiPlusCircleOutline, mdiCheckCircleOutline] : [mdiAccountPlus, mdiAccountCheck];
   return (
     <IconButton

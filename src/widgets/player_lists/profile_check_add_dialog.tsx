@@ -23,8 +23,8 @@ const ProfileCheckAddDialog = observer((player: ListedPlayer) => {
       actions={<Button onClick={() => close()}>Close</Button>}
     >
       <div style={{ display: "grid", gridTemplateColumns: "1fr 1fr", gap: 8 }}>
-        <CopyButton word="ID" text={String(playerId)} />
-        <CopyButton word="Link" text={gameUrl(`profiles.php?XID=${playerId}`)} />
+        <CopyButton copiedName="ID" text={String(playerId)} />
+        <CopyButton copiedName="Link" text={gameUrl(`profiles.php?XID=${playerId}`)} />
         {getListsFor(player).map((list) => (
           <ListButton key={list.entryName} list={list} toastSubject={`${list.entryName} ${playerId}`} />
         ))}
@@ -34,7 +34,7 @@ const ProfileCheckAddDialog = observer((player: ListedPlayer) => {
 });
 export default ProfileCheckAddDialog;
 
-function CopyButton({ word: copiedName, text }: { word: string; text: string }) {
+function CopyButton({ copiedName, text }: { copiedName: string; text: string }) {
   const copy = () => copyText(text, { text: `${copiedName} copied!`, color: toastColors.blue, seconds: 1 });
   return (
     <Button

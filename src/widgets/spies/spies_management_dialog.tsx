@@ -143,11 +143,11 @@ function SpyCard({ spy }: { spy: Spy }) {
           {playerId && <IconButton path={mdiInformationOutline} label={`What is known of ${name}`} onTap={all} />}
           {playerId && <IconButton path={mdiNoteEditOutline} label={`Note about ${name}`} onTap={note} />}
         </p>
-        <SpiedStat label="STR" spied={spy.strength} aged={hasDateForEachStat} />
-        <SpiedStat label="DEF" spied={spy.defense} aged={hasDateForEachStat} />
-        <SpiedStat label="SPD" spied={spy.speed} aged={hasDateForEachStat} />
-        <SpiedStat label="DEX" spied={spy.dexterity} aged={hasDateForEachStat} />
-        <SpiedStat label="TOTAL" spied={spy.total} aged />
+        <SpiedStat label="STR" spied={spy.strength} hasDate={hasDateForEachStat} />
+        <SpiedStat label="DEF" spied={spy.defense} hasDate={hasDateForEachStat} />
+        <SpiedStat label="SPD" spied={spy.speed} hasDate={hasDateForEachStat} />
+        <SpiedStat label="DEX" spied={spy.dexterity} hasDate={hasDateForEachStat} />
+        <SpiedStat label="TOTAL" spied={spy.total} hasDate />
       </section>
     </div>
   );
@@ -156,11 +156,11 @@ function SpyCard({ spy }: { spy: Spy }) {
 const SpiedStat = ({
   label,
   spied: { value, seenAt: at },
-  aged: hasDate,
+  hasDate,
 }: {
   label: string;
   spied: SpiedValue;
-  aged: boolean;
+  hasDate: boolean;
 }) => (
   <p className="s-value">
     <span>{label}: </span>

@@ -61,13 +61,13 @@ function Figures({ figures: { factionName, lastAction, estimate, training } }: {
 }
 
 function TrainingCounts({ training }: { training: Training }) {
-  const { xanax, refills, enhancers, cans, awards, restrictedGymTone, taken } = training;
+  const { xanax, refills, statEnhancers, energyDrinks, awards, restrictedGymTone, drugsTaken } = training;
   return (
     <>
       <TrainingCount label="Xanax" count={xanax} />
       <TrainingCount label="(E) Refills" count={refills} />
-      <TrainingCount label="Enhancer(s)" count={enhancers} />
-      <TrainingCount label="Cans" count={cans} />
+      <TrainingCount label="Enhancer(s)" count={statEnhancers} />
+      <TrainingCount label="Cans" count={energyDrinks} />
       {awards && <TrainingCount label="Awards" count={awards} />}
       <div className="st-row">
         <span>&gt; SSL probability:</span>
@@ -77,7 +77,7 @@ function TrainingCounts({ training }: { training: Training }) {
         <p className="k-t12 k-quiet">
           [Sports Science Lab Gym]
           <br />
-          Xanax: {taken.xanax} · Ecstasy: {taken.ecstasy} · LSD: {taken.lsd}
+          Xanax: {drugsTaken.xanax} · Ecstasy: {drugsTaken.ecstasy} · LSD: {drugsTaken.lsd}
         </p>
       </div>
     </>

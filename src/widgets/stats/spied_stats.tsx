@@ -21,11 +21,11 @@ export const SpiedStats = observer(({ spy }: { spy: Spy }) => {
       <p className={`k-t12 ${isOlderThanMonth(spy.updatedAt) ? "k-red" : "k-quiet"}`}>
         Last spy: {statsOld(spy.updatedAt)}
       </p>
-      <StatRow label="Strength" spied={spy.strength} own={UserHelper.strength} />
-      <StatRow label="Speed" spied={spy.speed} own={UserHelper.speed} />
-      <StatRow label="Defense" spied={spy.defense} own={UserHelper.defense} />
-      <StatRow label="Dexterity" spied={spy.dexterity} own={UserHelper.dexterity} />
-      <StatRow label="TOTAL" spied={spy.total} own={UserHelper.totalStats} />
+      <StatRow label="Strength" spied={spy.strength} userValue={UserHelper.strength} />
+      <StatRow label="Speed" spied={spy.speed} userValue={UserHelper.speed} />
+      <StatRow label="Defense" spied={spy.defense} userValue={UserHelper.defense} />
+      <StatRow label="Dexterity" spied={spy.dexterity} userValue={UserHelper.dexterity} />
+      <StatRow label="TOTAL" spied={spy.total} userValue={UserHelper.totalStats} />
       <p className="st-row k-t12">
         <span className="k-line">
           Source: <SourceIcon source={spy.source} /> {sourceNames[spy.source]} {isMixed && "(mixed source)"}
@@ -38,11 +38,11 @@ export const SpiedStats = observer(({ spy }: { spy: Spy }) => {
 function StatRow({
   label,
   spied: { value, seenAt: at },
-  own: userValue,
+  userValue,
 }: {
   label: string;
   spied: SpiedValue;
-  own: number;
+  userValue: number;
 }) {
   if (value === -1) return <p className="st-row">{label}: unknown</p>;
   return (

@@ -5,8 +5,8 @@ import type { StrengthTone } from "../../services/strength_tone.ts";
 const figureMarks = [
   ["xanax", "XAN", "X", "Xanax"],
   ["refills", "RFL", "R", "Refills"],
-  ["enhancers", "ENH", "E", "Enhancers"],
-  ["cans", "CAN", "C", "Cans"],
+  ["statEnhancers", "ENH", "E", "Enhancers"],
+  ["energyDrinks", "CAN", "C", "Cans"],
   ["awards", "AWD", "A", "Awards"],
 ] as const;
 
@@ -29,18 +29,22 @@ export function TrainingMarks({ training, short = false }: { training: Training;
           const compared = training[count];
           if (!compared || (short && count === "awards")) return null;
           const explanation = `${name}: ${describeDifference(compared)}`;
-          return <Mark key={count} text={short ? letter : long} tone={compared.tone} says={explanation} />;
+          return <Mark key={count} text={short ? letter : long} tone={compared.tone} explanation={explanation} />;
         })}
       </span>
       {restrictedGymTone && (
-        <Mark text="[SSL]" tone={restrictedGymTone} says={`SSL probability: ${sslProbability[restrictedGymTone]}`} />
+        <Mark
+          text="[SSL]"
+          tone={restrictedGymTone}
+          explanation={`SSL probability: ${sslProbability[restrictedGymTone]}`}
+        />
       )}
     </span>
   );
 }
 
 /** A coloured mark. `explanation` explains the colour, as a tooltip and for screen readers. */
-const Mark = ({ text, tone, says: explanation }: { text: string; tone: StrengthTone | null; says: string }) => (
+const Mark = ({ text, tone, explanation }: { text: string; tone: StrengthTone | null; explanation: string }) => (
   <span role="img" className={tone ? `k-${tone}` : ""} title={explanation} aria-label={explanation}>
     {text}
   </span>

@@ -18,12 +18,12 @@ interface Props {
 /** Editor for a script's source code. Renders only the visible lines, so that long scripts don't slow it down. */
 export function CodeEditor({ label, initialText, onChange }: Props) {
   const container = useRef<HTMLDivElement>(null);
-  const initialProps = useRef({ label, text: initialText, onChange });
+  const initialProps = useRef({ label, initialText, onChange });
   const latestOnChange = useRef(onChange);
   latestOnChange.current = onChange;
 
   useEffect(() => {
-    const { label, text, onChange } = initialProps.current;
+    const { label, initialText: text, onChange } = initialProps.current;
     const modeExtensions = onChange
       ? getEditableExtensions(label, (typed) => latestOnChange.current?.(typed))
       : readOnlyExtensions;

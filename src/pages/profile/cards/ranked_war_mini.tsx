@@ -58,7 +58,7 @@ const WarCountdown = observer(({ start }: { start: number }) => {
       <Icon path={mdiSwordCross} color="#F57C00" label="Ranked war" />
       <span>
         <span className="p-count">
-          <TickingText read={(now) => formatCountdown(start - now, rankedWarsInProfileShowTotalHours)} />
+          <TickingText getText={(now) => formatCountdown(start - now, rankedWarsInProfileShowTotalHours)} />
         </span>
         <small>{createTimeFormatter(start).formatHourAndDayMonth}</small>
       </span>

@@ -89,7 +89,7 @@ test.each([
     undefined,
     [expect.stringContaining("Please reconfigure them in the Alerts section")],
   ],
-])("recovers the alerts of a lost cloud user within eight seconds: %s", async (_, before, on, told) => {
+])("recovers the alerts of a lost cloud user within eight seconds: %s", async (_, before, on, expectedToasts) => {
   const former = await app.cloud.currentUser();
   const address = await app.push.token();
   await before();
@@ -99,7 +99,7 @@ test.each([
   await done;
   expect(await app.cloud.currentUser()).not.toEqual(former);
   expect((await readCloudAlerts())?.energyNotification).toBe(on);
-  expect(toasts).toEqual(told);
+  expect(toasts).toEqual(expectedToasts);
   expect(completeAuthGate).toHaveBeenCalled();
   expect(await prefs.getAlertsToRecover()).toBe(false);
   // Otherwise everything that the earlier user's document still triggers would arrive twice.

@@ -88,7 +88,7 @@ test("can ask for help even if the opponent's profile can't be fetched", async (
 test("doesn't repeat a failed request after a change of the user", async () => {
   const user = { playerId: 1, basic: {} };
   register("UserController", user as never);
-  register("Navigation", { ask: async () => ({ attackId: "9" }) } as never);
+  register("Navigation", { openDialog: async () => ({ attackId: "9" }) } as never);
   const uploadUsersProfileDetail = vi.fn();
   register("FirestoreHelper", { uploadUsersProfileDetail } as never);
   const said = recordToasts(({ text }) => text);

@@ -13,8 +13,8 @@ beforeEach(() => {
   register("WebViewProvider", {
     areUrlsEquivalent: (one: string, other: string) => one === other,
     reportTabLoadUrl: (_: string, url: string) => void told.push(url),
-    reportTabStep: (_: string, url: string) => void told.push(`(${url})`),
-    reportTabStay: () => void told.push("stays"),
+    reportTabHistoryStep: (_: string, url: string) => void told.push(`(${url})`),
+    reportTabNavigationCanceled: () => void told.push("stays"),
   } as never);
   visits = new VisitReporter("key");
 });

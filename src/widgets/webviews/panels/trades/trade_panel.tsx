@@ -192,18 +192,23 @@ const ErrorButtons = ({ trade, site }: Props & { site: TradeSite }) => {
 
 const RightSideDetails = observer(({ side, trade: { site, siteView } }: Props & { side: TradeSide }) => {
   if (!site || !siteView) return <SideDetails side={side} />;
-  const { matched, left, isIncomplete } = siteView;
-  const rest = { ...side, items: left };
-  const more = sumOf([side.money, ...left.map(({ total }) => total), ...side.shares.map(({ total }) => total)]);
-  const isOver = isIncomplete && (left.length > 0 || side.money > 0 || side.shares.length + side.properties.length > 0);
+  const { matchedItems, unpricedItems, isIncomplete } = siteView;
+  const rest = { ...side, items: unpricedItems };
+  const more = sumOf([
+    side.money,
+    ...unpricedItems.map(({ total }) => total),
+    ...side.shares.map(({ total }) => total),
+  ]);
+  const isOver =
+    isIncomplete && (unpricedItems.length > 0 || side.money > 0 || side.shares.length + side.properties.length > 0);
   return (
     <div>
-      {matched.length > 0 && (
+      {matchedItems.length > 0 && (
         <small style={{ color: site.color }}>
           <b>PRICED ITEMS</b>
         </small>
       )}
-      {matched.map((one, place) => (
+      {matchedItems.map((one, place) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: one item may stand in several lines
         <PricedItem key={place} {...one} site={site} />
       ))}
@@ -215,7 +220,7 @@ const RightSideDetails = observer(({ side, trade: { site, siteView } }: Props & 
           (additional {formatDollars(more)} market value)
         </p>
       )}
-      {(isOver || matched.length === 0) && <SideDetails side={rest} />}
+      {(isOver || matchedItems.length === 0) && <SideDetails side={rest} />}
     </div>
   );
 });
