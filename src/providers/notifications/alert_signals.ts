@@ -58,9 +58,9 @@ function showNotificationToast(notification: ShownNotification) {
  * play sound before the first tap.
  */
 export const shouldDeviceSignal = (
-  { isOn, isClientHidden: pageIsHidden }: DeviceNotifications,
+  { isOn, isClientHidden }: DeviceNotifications,
   { canPlaySound: soundAllowed, canVibrate }: ClientDevice,
-) => isOn && (!soundAllowed() || (pageIsHidden && canVibrate()));
+) => isOn && (!soundAllowed() || (isClientHidden && canVibrate()));
 
 /** Shows a new notification, with sound and vibration as its channel demands. */
 export function signalNotification(notification: ShownNotification) {

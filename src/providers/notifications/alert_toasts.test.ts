@@ -19,10 +19,10 @@ afterEach(async () => {
   await platform.end();
 });
 
-function setUpDevice(first: DeviceNotificationsState, askOnce = async () => undefined as unknown) {
+function setUpDevice(first: DeviceNotificationsState, requestPermissionOnce = async () => undefined as unknown) {
   permissionState = new ValueStream(first);
   const isOn = first.is === "on" || first.is === "while open";
-  const device = { state: permissionState, isOn, askOnce, settled: async () => undefined };
+  const device = { state: permissionState, isOn, requestPermissionOnce, waitForState: async () => undefined };
   provide("DeviceNotifications", () => device as unknown as DeviceNotifications);
 }
 const setPushTargets = (key: string | null, atComputer: boolean) => {

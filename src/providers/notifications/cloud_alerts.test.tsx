@@ -20,8 +20,8 @@ test.each([
       cleanup();
       await app.end();
     });
-    const askOnce = vi.fn(async () => undefined);
-    standIn("DeviceNotifications", { requestPermissionOnce: askOnce });
+    const requestPermissionOnce = vi.fn(async () => undefined);
+    standIn("DeviceNotifications", { requestPermissionOnce: requestPermissionOnce });
     const done = async () => true;
     standIn("FirestoreHelper", {
       user: { factionAssistMessage: false, stockMarketNotification: false, stockMarketShares: [] },
@@ -34,6 +34,6 @@ test.each([
     standIn("DrawerPageState", { section: "stockMarket" });
     render(<View />);
     fireEvent.click(await screen.findByRole(role, { name: new RegExp(name) }));
-    expect(askOnce).toHaveBeenCalledOnce();
+    expect(requestPermissionOnce).toHaveBeenCalledOnce();
   },
 );

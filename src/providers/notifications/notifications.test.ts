@@ -18,17 +18,17 @@ import { listenForAlerts } from "./start_notifications.ts";
 const startTime = Date.UTC(2026, 0, 5, 12);
 const device = {
   isOn: false,
-  pageIsHidden: false,
+  isClientHidden: false,
   state: { value: { is: "ask" } },
   ...{ connect: vi.fn(), show: vi.fn(), close: vi.fn(), closeAll: vi.fn(), closeUnless: vi.fn(), onTap: vi.fn() },
-  isTapped: vi.fn(async () => false),
+  hasPendingTap: vi.fn(async () => false),
 };
 let platform: TestPlatform;
 
 beforeEach(async () => {
   platform = await testPlatform();
   clock.stopAt(startTime);
-  Object.assign(device, { isOn: false, pageIsHidden: false });
+  Object.assign(device, { isOn: false, isClientHidden: false });
   vi.clearAllMocks();
   provide("Navigation", () => new Navigation());
   provide("DeviceNotifications", () => device as unknown as DeviceNotifications);
@@ -146,7 +146,7 @@ test.each([
   ["without vibration", { vibration: [0] }, {}, true, ["alerts/car_start.wav"], [], undefined],
   ["quietly", { importance: "low" }, { isOn: true }, true, [], [], true],
   ["with a silent notification of the device", {}, { isOn: true }, true, ["alerts/car_start.wav"], [[0, 400]], true],
-  ["by the device while the page is hidden", {}, { isOn: true, pageIsHidden: true }, true, [], [], false],
+  ["by the device while the page is hidden", {}, { isOn: true, isClientHidden: true }, true, [], [], false],
   ["by the device before the first tap", {}, { isOn: true }, false, [], [], false],
 ] as const)("signals an alert %s", (_, own, state, allowed, played, vibrated, silent) => {
   Object.assign(device, state);
@@ -211,7 +211,7 @@ test("removes only seen notifications when the user returns to the app", async (
   await next.start();
   expect(next.unseenCount).toBe(1);
   // The user returned by tapping a device notification, whose page isn't open yet.
-  device.isTapped.mockResolvedValueOnce(true);
+  device.hasPendingTap.mockResolvedValueOnce(true);
   await next.dismissSeen();
   expect(next.notifications).toHaveLength(3);
   await next.dismissSeen();

@@ -57,7 +57,7 @@ const formatFairFight = ({ score }: SharedMember) => score?.fairFight?.toFixed(2
 /**
  * Returns how likely the member trains in the Sports Science Lab (SSL), which is closed to players who take many drugs.
  */
-function getGymProbability({ memberXanax, memberEcstasy, memberLsd }: Member): string {
+function getSslProbability({ memberXanax, memberEcstasy, memberLsd }: Member): string {
   if (memberXanax + memberEcstasy > 150) return "none";
   return memberLsd < 50 ? "low" : memberLsd < 100 ? "medium" : "high";
 }
@@ -83,7 +83,7 @@ function toLines(told: SharedMember, choices: ShareSettings): string[] {
       `Refills: ${member.memberRefill}`,
       `Enhancers used: ${member.memberEnhancement}`,
       `Energy drinks (Cans): ${member.memberCans}`,
-      `SSL probability: ${getGymProbability(member)}`,
+      `SSL probability: ${getSslProbability(member)}`,
     );
   }
   if (score) {
@@ -137,7 +137,7 @@ const usageColumns: Column[] = [
   createUsageColumn("Refills", ({ memberRefill }) => memberRefill),
   createUsageColumn("Enhancers", ({ memberEnhancement }) => memberEnhancement),
   createUsageColumn("Energy Drinks", ({ memberCans }) => memberCans),
-  createUsageColumn("SSL Probability", getGymProbability),
+  createUsageColumn("SSL Probability", getSslProbability),
 ];
 const scoreColumns: Column[] = [
   ["FFScouter Battle Score", ({ score }) => (score ? `~${score.displayText}` : "")],

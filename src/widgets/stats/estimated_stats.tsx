@@ -61,7 +61,7 @@ function Figures({ figures: { factionName, lastAction, estimate, training } }: {
 }
 
 function TrainingCounts({ training }: { training: Training }) {
-  const { xanax, refills, statEnhancers, energyDrinks, awards, restrictedGymTone, drugsTaken } = training;
+  const { xanax, refills, statEnhancers, energyDrinks, awards, sslTone, drugsTaken } = training;
   return (
     <>
       <TrainingCount label="Xanax" count={xanax} />
@@ -71,9 +71,7 @@ function TrainingCounts({ training }: { training: Training }) {
       {awards && <TrainingCount label="Awards" count={awards} />}
       <div className="st-row">
         <span>&gt; SSL probability:</span>
-        <span className={restrictedGymTone ? `k-${restrictedGymTone}` : ""}>
-          {restrictedGymTone ? sslProbability[restrictedGymTone] : "none"}
-        </span>
+        <span className={sslTone ? `k-${sslTone}` : ""}>{sslTone ? sslProbability[sslTone] : "none"}</span>
         <p className="k-t12 k-quiet">
           [Sports Science Lab Gym]
           <br />

@@ -21,7 +21,7 @@ const describeDifference = ({ difference }: Comparison) =>
  * [SSL]" in the short form.
  */
 export function TrainingMarks({ training, short = false }: { training: Training; short?: boolean }) {
-  const { restrictedGymTone } = training;
+  const { sslTone } = training;
   return (
     <span className="st-marks">
       <span className="st-uses">
@@ -32,13 +32,7 @@ export function TrainingMarks({ training, short = false }: { training: Training;
           return <Mark key={count} text={short ? letter : long} tone={compared.tone} explanation={explanation} />;
         })}
       </span>
-      {restrictedGymTone && (
-        <Mark
-          text="[SSL]"
-          tone={restrictedGymTone}
-          explanation={`SSL probability: ${sslProbability[restrictedGymTone]}`}
-        />
-      )}
+      {sslTone && <Mark text="[SSL]" tone={sslTone} explanation={`SSL probability: ${sslProbability[sslTone]}`} />}
     </span>
   );
 }
