@@ -15,7 +15,7 @@ import { writeJson } from "../src/utils/exact_json.ts";
 import { onLog } from "../src/utils/log.ts";
 import { setToastRenderer } from "../src/utils/toasts.ts";
 import { WebviewHandlers } from "../src/widgets/webviews/handlers/webview_handlers.ts";
-import { handlerScripts } from "../src/widgets/webviews/page_scripts/handler_scripts.ts";
+import { getStartScripts } from "../src/widgets/webviews/page_scripts/start_scripts.ts";
 import { Player } from "./player.ts";
 
 const settings = {
@@ -68,7 +68,7 @@ beforeAll(async () => {
     toasts.push(text);
     return () => undefined;
   });
-  scripts = new UserScriptsProvider(handlerScripts, { retryMs: 0, settleMs: 0 });
+  scripts = new UserScriptsProvider(getStartScripts, { retryMs: 0, settleMs: 0 });
   provide("UserScriptsProvider", () => scripts);
   expect(the("UserScriptsProvider")).toBe(scripts);
   controller = new WebViewController("tab");

@@ -194,7 +194,7 @@ export function makeConfig(path: string | undefined, local: LocalGame | null): H
     localNames: local ? { ...createLocalNames(local.port), ...local.names } : {},
     cloud,
     chat,
-    awards: file.awards ?? (local ? { user: "zendrakuvo", password: "for the small game" } : null),
+    awards: file.awards ?? (local ? { user: "zendrakuvo", password: "for the local game" } : null),
     contact: file.contact ?? "mailto:player@zendra-kuvo.example",
     chromium: file.chromium ?? "",
   };

@@ -4,7 +4,7 @@ import { RemoteSnippets } from "../../providers/userscripts/remote_snippets.ts";
 import { ScriptUpdateNotifier } from "../../providers/userscripts/script_update_notifier.ts";
 import type { UserScriptModel } from "../../providers/userscripts/user_script_model.ts";
 import { UserScriptsProvider } from "../../providers/userscripts/user_scripts_provider.ts";
-import { handlerScripts } from "../../widgets/webviews/page_scripts/handler_scripts.ts";
+import { getStartScripts } from "../../widgets/webviews/page_scripts/start_scripts.ts";
 
 declare module "../../config/registry.ts" {
   interface Known {
@@ -37,7 +37,7 @@ export const userscripts: Feature = {
   onConfigured: RemoteSnippets.configure,
   providers: {
     ScriptUpdateNotice: () => new ScriptUpdateNotifier(),
-    UserScriptsProvider: () => new UserScriptsProvider(handlerScripts),
+    UserScriptsProvider: () => new UserScriptsProvider(getStartScripts),
   },
   onStarted: () => the("ScriptUpdateNotice").check(),
   onResumed: () => the("ScriptUpdateNotice").check(),

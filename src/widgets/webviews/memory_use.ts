@@ -15,8 +15,8 @@ function formatBytes(bytes: number, units = { mega: " MB", giga: " GB" }): strin
 export function formatMemoryUse(app: Bytes, device: Bytes): { used: string; kinds: string[] } {
   const { dalvikPss = 0, nativePss = 0, otherPss = 0 } = app;
   const total = app.totalPss ?? dalvikPss + nativePss + otherPss;
-  const most = device.totalMem ?? device.total ?? 0;
-  const ofDevice = most < 1 ? "?" : formatBytes(most);
+  const totalMemory = device.totalMem ?? device.total ?? 0;
+  const ofDevice = totalMemory < 1 ? "?" : formatBytes(totalMemory);
   const used = formatBytes(total, { mega: ofDevice.includes("GB") ? " MB" : "", giga: "" });
   return {
     used: `${used} / ${ofDevice}`,

@@ -30,12 +30,12 @@ const WebViewStackView = observer((screen: BrowserViewOptions) => {
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the screen is built once and then keeps its own state
   useEffect(() => {
-    let gone = false;
+    let isUnmounted = false;
     const { restoreSessionCookie, useTabsFullBrowser } = the("SettingsProvider");
     const { recallLastSession } = screen;
     const restore = async () => {
-      const kept = savedSeries.take();
-      const chainingPayload = recallLastSession ? kept : screen.chainingPayload;
+      const savedPayload = savedSeries.take();
+      const chainingPayload = recallLastSession ? savedPayload : screen.chainingPayload;
       await browser.initialiseMain({ ...screen, chainingPayload, restoreSessionCookie });
       const isElsewhere = recallLastSession && useTabsFullBrowser && (await prefs.getWebViewLastActiveTab()) > 0;
       // The last session ended in another tab, which is restored first, so that the main tab doesn't flash up.
@@ -44,7 +44,7 @@ const WebViewStackView = observer((screen: BrowserViewOptions) => {
         // Restores the other tabs early if the user opens a new tab, as it can only be saved together with them.
         await when(() => browser.tabList.length > 1, { timeout: restoreTabsDelayMs }).catch(() => undefined);
       }
-      if (gone) return;
+      if (isUnmounted) return;
       await browser.initialiseSecondary({ recallLastSession, useTabsFullBrowser });
       browser.assessPeriodidTabRemovalOnLaunch();
     };
@@ -55,7 +55,7 @@ const WebViewStackView = observer((screen: BrowserViewOptions) => {
       })
       .finally(() => setReady(true));
     return () => {
-      gone = true;
+      isUnmounted = true;
       browser.verticalMenuClose();
       browser.clearOnDispose();
     };
@@ -112,18 +112,18 @@ const BrowserFrame = observer(({ children }: { children: ReactNode }) => {
 const BrowserContent = observer(() => {
   const browser = the("WebViewProvider");
   const { useTabsFullBrowser, tabsHideBarColor, androidFastKeyboard } = the("SettingsProvider");
-  const { tabList, currentTab, isOnScreen: seen, currentUiMode } = browser;
+  const { tabList, currentTab, isOnScreen: isVisible, currentUiMode } = browser;
   const appIsSeen = !useIsAppHidden();
-  useBrowserTours(seen);
+  useBrowserTours(isVisible);
 
   // Pauses all web pages while the app isn't visible, as they would use processor time.
   useEffect(() => {
-    if (!seen || appIsSeen) return;
+    if (!isVisible || appIsSeen) return;
     browser.pauseAllWebviews();
     return () => {
       if (browser.isOnScreen) browser.resumeAllWebviews();
     };
-  }, [browser, seen, appIsSeen]);
+  }, [browser, isVisible, appIsSeen]);
 
   // Without tabs, the main tab is shown. It has to be the active one, so that it runs and receives the user's actions.
   useEffect(() => {
@@ -142,24 +142,24 @@ const BrowserContent = observer(() => {
   // Lets the keyboard cover the web page, so that the page isn't drawn again in a smaller size.
   useEffect(() => {
     const { virtualKeyboard } = navigator as { virtualKeyboard?: { overlaysContent: boolean } };
-    if (!virtualKeyboard || !seen || !androidFastKeyboard) return;
+    if (!virtualKeyboard || !isVisible || !androidFastKeyboard) return;
     virtualKeyboard.overlaysContent = true;
     return () => {
       virtualKeyboard.overlaysContent = false;
     };
-  }, [seen, androidFastKeyboard]);
+  }, [isVisible, androidFastKeyboard]);
 
   const empty = tabList.length === 0;
   useEffect(() => {
     if (empty) closeWithError();
   }, [empty]);
 
-  const shown = useTabsFullBrowser ? currentTab : 0;
-  const pages = tabList.map(({ tabUid, webView }, place) => ({
+  const shownTabIndex = useTabsFullBrowser ? currentTab : 0;
+  const pages = tabList.map(({ tabUid, webView }, index) => ({
     key: webView?.widget.key ?? tabUid,
     view: webView && (
       <ErrorBoundary name="tab" fallback={(fault) => <BrokenBrowser fault={fault} />}>
-        <WebViewFullView page={webView} shown={seen && appIsSeen && place === shown} />
+        <WebViewFullView page={webView} isShown={isVisible && appIsSeen && index === shownTabIndex} />
       </ErrorBoundary>
     ),
   }));
@@ -168,7 +168,7 @@ const BrowserContent = observer(() => {
   const bottom = isTabBarRaised ? bottomBarHeight : 0;
   return (
     <>
-      <AnimatedIndexedStack index={shown}>{pages}</AnimatedIndexedStack>
+      <AnimatedIndexedStack index={shownTabIndex}>{pages}</AnimatedIndexedStack>
       <WebviewFab />
       {!useTabsFullBrowser ? null : browser.hideTabs && currentUiMode === "window" ? (
         <span

@@ -29,7 +29,7 @@ import {
   optionalFacts,
 } from "./opponent_facts.ts";
 
-const rows: readonly (readonly [OptionalFact, label: string, icon: string])[] = [
+const factRows: readonly (readonly [OptionalFact, label: string, icon: string])[] = [
   ["life", "Life", mdiHeart],
   ["age", "Age", mdiCalendar],
   ["exactStats", "Spied stats", mdiIncognito],
@@ -92,16 +92,16 @@ export default function FactionAssistDialog({ playerId }: { playerId: number }) 
           </p>
           <div className="k-line" style={{ minHeight: 44, gap: 12 }}>
             <Icon path={mdiAccount} className="k-quiet" />
-            <Fact label="Name & Level" text={formatPlayer(facts)} />
+            <FactText label="Name & Level" text={formatPlayer(facts)} />
             <Icon path={mdiLock} size="s" className="k-quiet" label="Always told" />
           </div>
-          {rows.map(([choice, label, icon]) => {
+          {factRows.map(([choice, label, icon]) => {
             const text = getFactText(facts, choice);
             return (
               text && (
                 <label key={choice} htmlFor={`assist-${choice}`} className="k-line" style={{ minHeight: 44, gap: 12 }}>
                   <Icon path={icon} className="k-quiet" />
-                  <Fact label={label} text={text} />
+                  <FactText label={label} text={text} />
                   <Checkbox
                     id={`assist-${choice}`}
                     size="small"
@@ -121,7 +121,7 @@ export default function FactionAssistDialog({ playerId }: { playerId: number }) 
 const formatPlayer = ({ attackId, attackName, attackLevel }: AttackAssist) =>
   `${attackName || `ID ${attackId}`}${attackLevel && ` (Lv ${attackLevel})`}`;
 
-const Fact = ({ label, text }: { label: string; text: string }) => (
+const FactText = ({ label, text }: { label: string; text: string }) => (
   <span className="k-grow" style={{ minWidth: 0 }}>
     <b className="k-t12">{label}</b>
     <br />

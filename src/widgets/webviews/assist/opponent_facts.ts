@@ -106,17 +106,17 @@ export function getFactText(facts: AttackAssist, choice: OptionalFact): string {
 
 /** Returns the data without the kinds that the user has deselected. */
 export function keepChosenFacts(facts: AttackAssist, has: (choice: OptionalFact) => boolean): AttackAssist {
-  const told = (choice: OptionalFact, text: string) => (has(choice) ? text : "");
+  const keepIfChosen = (choice: OptionalFact, text: string) => (has(choice) ? text : "");
   const { xanax, refills, drinks } = has("xanax") ? facts : emptyFacts;
   return {
     ...facts,
     attackLevel: has("life") || has("age") ? facts.attackLevel : "",
-    attackLife: told("life", facts.attackLife),
-    attackAge: told("age", facts.attackAge),
-    estimatedStats: told("estimatedStats", facts.estimatedStats),
-    exactStats: told("exactStats", facts.exactStats),
-    ffsStats: told("ffsStats", facts.ffsStats),
-    fairFight: told("fairFight", facts.fairFight),
+    attackLife: keepIfChosen("life", facts.attackLife),
+    attackAge: keepIfChosen("age", facts.attackAge),
+    estimatedStats: keepIfChosen("estimatedStats", facts.estimatedStats),
+    exactStats: keepIfChosen("exactStats", facts.exactStats),
+    ffsStats: keepIfChosen("ffsStats", facts.ffsStats),
+    fairFight: keepIfChosen("fairFight", facts.fairFight),
     xanax,
     refills,
     drinks,

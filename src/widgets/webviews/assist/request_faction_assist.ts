@@ -5,13 +5,17 @@ import { createSamePlayerCheck } from "../../../providers/same_player_check.ts";
 import { errorText, log } from "../../../utils/log.ts";
 import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
 
-function describeResult(told: number): [text: string, color: number] {
-  if (told < 0) return ["There was a problem locating your faction's details, please try again!", toastColors.orange];
-  if (told === 0) {
+function describeResult(notifiedCount: number): [text: string, color: number] {
+  if (notifiedCount < 0)
+    return ["There was a problem locating your faction's details, please try again!", toastColors.orange];
+  if (notifiedCount === 0) {
     const why = "not using Zendra Kuvo or assists messages deactivated";
     return [`No faction member could be notified (${why})!`, toastColors.orange];
   }
-  return [`${told} faction member${told === 1 ? " has" : "s have"} been notified!`, toastColors.green];
+  return [
+    `${notifiedCount} faction member${notifiedCount === 1 ? " has" : "s have"} been notified!`,
+    toastColors.green,
+  ];
 }
 
 /**
@@ -19,12 +23,12 @@ function describeResult(told: number): [text: string, color: number] {
  * it is uploaded and the request sent again.
  */
 async function sendAssistRequest(facts: AttackAssist, isSame: () => boolean): Promise<number> {
-  const told = await firebaseFunctions.sendAttackAssistMessage(facts);
+  const notifiedCount = await firebaseFunctions.sendAttackAssistMessage(facts);
   const { basic } = the("UserController");
-  if (told >= 0 || !basic || !isSame()) return told;
+  if (notifiedCount >= 0 || !basic || !isSame()) return notifiedCount;
   await the("FirestoreHelper").uploadUsersProfileDetail(basic);
   // After a change of the user, the request must not go to the new user's faction.
-  return isSame() ? firebaseFunctions.sendAttackAssistMessage(facts) : told;
+  return isSame() ? firebaseFunctions.sendAttackAssistMessage(facts) : notifiedCount;
 }
 
 function describeFailure(error: unknown): [text: string, color: number] {

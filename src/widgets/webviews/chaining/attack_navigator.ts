@@ -54,7 +54,7 @@ export class AttackNavigator {
   isChainPanelShown = false;
   /** Ids of the targets that may have been attacked since their data was last refreshed. */
   private _attackedIds: readonly string[] = [];
-  private _closeNote: (() => void) | undefined;
+  private _closeNoteToast: (() => void) | undefined;
   /**
    * Whether the user has opened a healing page since the last search began, and hasn't returned by the bar's first
    * button.
@@ -68,9 +68,9 @@ export class AttackNavigator {
   constructor(page: AttackPage, options: Options) {
     this._page = page;
     this._options = options;
-    makeAutoObservable<AttackNavigator, "_page" | "_options" | "_attackedIds" | "_closeNote">(
+    makeAutoObservable<AttackNavigator, "_page" | "_options" | "_attackedIds" | "_closeNoteToast">(
       this,
-      { series: observableRef, _attackedIds: observableRef, _page: false, _options: false, _closeNote: false },
+      { series: observableRef, _attackedIds: observableRef, _page: false, _options: false, _closeNoteToast: false },
       { autoBind: true },
     );
   }
@@ -106,15 +106,15 @@ export class AttackNavigator {
   /** The target's name while their page is shown or the first page is loading; null on other pages. */
   get title(): string | null {
     if (!this.series) return null;
-    const place = this._page.currentUrl === "" ? this.targetIndex : this._visibleTargetIndex;
-    return place < 0 ? null : getTargetName(this.series, place);
+    const index = this._page.currentUrl === "" ? this.targetIndex : this._visibleTargetIndex;
+    return index < 0 ? null : getTargetName(this.series, index);
   }
 
   /** Returns the name of the target whose attack page has this address; null for other addresses. */
   getTargetNameAt(url: string): string | null {
     const { series } = this;
-    const place = series?.attackIdList.indexOf(getAttackedPlayerId(url) ?? "") ?? -1;
-    return series && place >= 0 ? getTargetName(series, place) : null;
+    const index = series?.attackIdList.indexOf(getAttackedPlayerId(url) ?? "") ?? -1;
+    return series && index >= 0 ? getTargetName(series, index) : null;
   }
 
   /** Index of the target whose attack page is open; −1 on other pages. */
@@ -135,7 +135,7 @@ export class AttackNavigator {
 
   end() {
     this.refreshAttackedTargets();
-    this._closeNote?.();
+    this._closeNoteToast?.();
     this.series = null;
     this.isBusy = false;
   }
@@ -143,7 +143,7 @@ export class AttackNavigator {
   /** Stops a running search. The series itself remains in its tab. */
   onBrowserClosed() {
     this._isClosed = true;
-    this._closeNote?.();
+    this._closeNoteToast?.();
     this.refreshAttackedTargets();
   }
 
@@ -284,13 +284,13 @@ export class AttackNavigator {
 
   /** Shows the note about a target. `profile`: undefined if it hasn't been fetched yet. */
   private async _showNote(series: ChainingPayload, place: number, profile: TargetModel | null | undefined) {
-    this._closeNote?.();
+    this._closeNoteToast?.();
     if (!series.showNotes) return;
     const asks = series.showOnlineFactionWarning && !series.warMembers;
     const known = profile === undefined && asks ? await fetchProfile(series.attackIdList[place]!) : profile;
     if (this.series !== series || this.targetIndex !== place || this._isClosed) return;
     const note = createTargetNote(series, place, (asks && known) || null);
-    this._closeNote = note ? this._showToast(note) : undefined;
+    this._closeNoteToast = note ? this._showToast(note) : undefined;
   }
 
   private _showToast(request: ToastRequest) {

@@ -23,8 +23,8 @@ export async function fetchProfile(id: string): Promise<TargetModel | null> {
   return reply instanceof ApiError ? null : reply;
 }
 
-export const getTargetName = ({ attackNameList, attackIdList }: ChainingPayload, place: number): string =>
-  attackNameList[place] || `Player ${attackIdList[place]}`;
+export const getTargetName = ({ attackNameList, attackIdList }: ChainingPayload, index: number): string =>
+  attackNameList[index] || `Player ${attackIdList[index]}`;
 
 /**
  * Finds the first target from index `startIndex` on that can be attacked. After `maxSkipped` skipped targets, the next one is
@@ -48,8 +48,8 @@ export async function findNextTarget(
     if (color === "blue") {
       // Players in the same foreign country can attack each other.
       userProfile ??= fetchProfile(String(the("UserController").playerId));
-      const here = await userProfile;
-      isOutOfReach = here !== null && here.status?.description !== description;
+      const user = await userProfile;
+      isOutOfReach = user !== null && user.status?.description !== description;
     }
     if (!isOutOfReach) return { targetIndex: place, skippedNames: skipped, profile };
     skipped.push(getTargetName(series, place));

@@ -5,7 +5,7 @@ import { HtmlParser } from "../../../utils/html_parser.ts";
 import { type ToastRequest, toastColors } from "../../../utils/toasts.ts";
 import { getTargetName } from "./next_target.ts";
 
-const colors: Record<string, number> = { red: 0xffb71c1c, orange: toastColors.orange, green: 0xff1b5e20 };
+const noteColors: Record<string, number> = { red: 0xffb71c1c, orange: toastColors.orange, green: 0xff1b5e20 };
 
 /** Describes when a player was last online. Empty if that was a week ago or longer. */
 function describeLastOnline(timestamp: number): string {
@@ -23,10 +23,10 @@ function describeLastOnline(timestamp: number): string {
  */
 export function createTargetNote(
   series: ChainingPayload,
-  place: number,
+  index: number,
   profile: TargetModel | null,
 ): ToastRequest | null {
-  const note = series.attackNotesList[place] ?? "";
+  const note = series.attackNotesList[index] ?? "";
   const lines = note === "" ? [] : [note];
   const online = series.warMembers ? "" : describeLastOnline(profile?.lastAction?.timestamp ?? 0);
   if (online !== "") {
@@ -34,12 +34,12 @@ export function createTargetNote(
     const isInFaction = faction !== "" && faction !== "None";
     lines.push(isInFaction ? `${online}\nBelongs to faction ${faction}` : online);
   }
-  const name = getTargetName(series, place);
+  const name = getTargetName(series, index);
   if (lines.length === 0 && !series.showBlankNotes) return null;
   return {
     title: `${note === "" ? name : `Note for ${name}`}\n`,
     text: lines.length === 0 ? "No note" : lines.join("\n\n"),
-    color: colors[series.attackNotesColorList[place] ?? ""] ?? toastColors.grey,
+    color: noteColors[series.attackNotesColorList[index] ?? ""] ?? toastColors.grey,
     seconds: 8,
   };
 }

@@ -7,7 +7,7 @@ import { useOpenPage } from "../../common/open_page.ts";
 /** Asks for confirmation, with a countdown so that the user reads the text. Closes with true if the user confirms. */
 export default function FullScreenHeaderDoubleTapWarningDialog() {
   const { close } = useOpenPage<"FullScreenHeaderDoubleTapWarningDialog">();
-  const left = useCountdown(8);
+  const secondsLeft = useCountdown(8);
   return (
     <KuvoDialog
       badge={{ path: mdiAlert }}
@@ -17,8 +17,8 @@ export default function FullScreenHeaderDoubleTapWarningDialog() {
       actions={
         <>
           <Button onClick={() => close(false)}>Cancel</Button>
-          <Button color="warning" disabled={left > 0} onClick={() => close(true)}>
-            {left > 0 ? `Disable (${left})` : "Disable"}
+          <Button color="warning" disabled={secondsLeft > 0} onClick={() => close(true)}>
+            {secondsLeft > 0 ? `Disable (${secondsLeft})` : "Disable"}
           </Button>
         </>
       }

@@ -6,7 +6,7 @@ import { secureAddress } from "../../../services/secure_address.ts";
 import { errorText } from "../../../utils/log.ts";
 import { RateLimiter } from "../../../utils/rate_limiter.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
-import { viewSettings } from "../page/engine_view.ts";
+import { getViewSettings } from "../page/engine_view.ts";
 import { userPromptHandlers } from "../page/user_prompt_handlers.ts";
 
 interface Options {
@@ -104,7 +104,7 @@ export class WebPageState {
         url: secureAddress(url),
         isApart: true,
         scripts: [],
-        settings: { ...viewSettings({ allowDownloads: false }), cache: true },
+        settings: { ...getViewSettings({ allowDownloads: false }), cache: true },
       });
     } catch (error) {
       runInAction(() => {

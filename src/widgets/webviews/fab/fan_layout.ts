@@ -36,8 +36,8 @@ export function getActionPositions(count: number, direction: string): Position[]
   const middle = direction === "center" ? 270 : direction === "right" ? 0 : 180;
   const shift = direction === "center" ? { x: 0, y: 20 } : { x: direction === "right" ? -30 : 30, y: 0 };
   const radius = getFanRadius(count, direction);
-  return Array.from({ length: count }, (_, place) => {
-    const angle = ((middle - spread / 2 + (spread / (count - 1)) * place) * Math.PI) / 180;
+  return Array.from({ length: count }, (_, index) => {
+    const angle = ((middle - spread / 2 + (spread / (count - 1)) * index) * Math.PI) / 180;
     return { x: radius * Math.cos(angle) + shift.x, y: radius * Math.sin(angle) + shift.y };
   });
 }

@@ -56,24 +56,24 @@ function useDrag(corner: Position, size: Size, onMoved: (corner: Position) => vo
   const clickFollows = useRef(false);
   /** The latest position. The state may not contain it yet when the drag ends. */
   const latestPosition = useRef<Position | null>(null);
-  const drag = (to: Position | null) => {
+  const setPosition = (to: Position | null) => {
     latestPosition.current = to;
     setDragged(to);
   };
   const end = () => {
     start.current.down = false;
     if (latestPosition.current) onMoved(latestPosition.current);
-    drag(null);
+    setPosition(null);
   };
   const follow = (event: PointerEvent<HTMLElement>) => {
     // The mouse button may have been released outside this button, which then got no event.
     if (event.buttons === 0) start.current.down = false;
     const { x, y, corner, down } = start.current;
-    const way = { x: event.clientX - x, y: event.clientY - y };
-    if (!down || (!latestPosition.current && Math.hypot(way.x, way.y) <= minDragDistance)) return;
+    const offset = { x: event.clientX - x, y: event.clientY - y };
+    if (!down || (!latestPosition.current && Math.hypot(offset.x, offset.y) <= minDragDistance)) return;
     event.currentTarget.setPointerCapture(event.pointerId);
     clickFollows.current = true;
-    drag(keepOnScreen({ x: corner.x + way.x, y: corner.y + way.y }, size));
+    setPosition(keepOnScreen({ x: corner.x + offset.x, y: corner.y + offset.y }, size));
   };
   return {
     corner: dragged ?? corner,
@@ -154,7 +154,7 @@ const ExpandableFab = observer(({ size }: { size: Size }) => {
             <Icon path={mdiClose} size="l" />
           </button>
           {FabSettings.actions.map((action, slot) => (
-            <Action
+            <ActionButton
               // biome-ignore lint/suspicious/noArrayIndexKey: an action may stand in several slots, which never move
               key={slot}
               {...fabActionIcons[action]}
@@ -190,7 +190,7 @@ interface ActionProps {
   onDisabled(): void;
 }
 
-function Action({ icon, label, spot, side, run, onDisabled }: ActionProps) {
+function ActionButton({ icon, label, spot, side, run, onDisabled }: ActionProps) {
   return (
     <button
       type="button"

@@ -54,16 +54,16 @@ class NerveColumn {
     this.nerves = nerves;
   }
 
-  async load() {
-    const { source, requestKey: wanted } = this;
+  async fetchNerves() {
+    const { source, requestKey } = this;
     this._setNerves(null);
     this._requestedAt = clock.now();
     if (!source) return;
     try {
       const nerves = await fetchNaturalNerves(source);
-      if (this.requestKey === wanted) this._setNerves(nerves);
+      if (this.requestKey === requestKey) this._setNerves(nerves);
     } catch (error) {
-      if (this.requestKey !== wanted) return;
+      if (this.requestKey !== requestKey) return;
       const text = `Could not load NNB from ${sourceNames[source]}: ${errorText(error)}`;
       showBrowserToast({ text, color: toastColors.red, seconds: 5 });
     }
@@ -71,7 +71,7 @@ class NerveColumn {
 
   /** Repeats a failed request after the page was reloaded. */
   async retry() {
-    if (this.source && !this.nerves && clock.since(this._requestedAt) > minRetryIntervalMs) await this.load();
+    if (this.source && !this.nerves && clock.since(this._requestedAt) > minRetryIntervalMs) await this.fetchNerves();
   }
 }
 
@@ -85,7 +85,7 @@ export function factionCrimesModule(page: ToolPage): PageModule {
   })(page);
   const stop = reaction(
     () => column.requestKey,
-    () => unawaited(column.load(), "natural nerve"),
+    () => unawaited(column.fetchNerves(), "natural nerve"),
   );
   const View = observer(
     () =>

@@ -21,17 +21,17 @@ export function addNerveColumn(kit: PageKit, nerves: NaturalNerves, playerId: nu
     cell.textContent = value;
     row.insertBefore(cell, row.querySelector(`:scope > ${before}`));
   };
-  const memberIn = (row: Element) => {
+  const getMemberId = (row: Element) => {
     const link = row.querySelector<HTMLAnchorElement>("a[href*='profiles.php?XID=']");
     return /XID=(\d+)/.exec(link?.href ?? "")?.[1];
   };
   const addColumn = (rows: readonly Element[], mark: string, before: string, kind: string) => {
-    rows.forEach((row, place) => {
+    rows.forEach((row, index) => {
       if (row.querySelector(":scope > .kuvo-nnb")) return;
       row.classList.add(mark);
-      const id = memberIn(row);
+      const id = getMemberId(row);
       if (id !== undefined) addCell(row, before, kind, String(nerves[id] ?? "unk"));
-      else if (place === 0) addCell(row, before, kind, "NNB");
+      else if (index === 0) addCell(row, before, kind, "NNB");
     });
   };
 
@@ -40,7 +40,7 @@ export function addNerveColumn(kit: PageKit, nerves: NaturalNerves, playerId: nu
       if (table.closest(".organize-wrap")) {
         const rows = [...table.querySelectorAll(":scope > ul > li > ul")];
         addColumn(rows, "kuvo-table-row", "li.stat", "stat");
-        if (!rows.some((row) => Number(memberIn(row)) === playerId)) continue;
+        if (!rows.some((row) => Number(getMemberId(row)) === playerId)) continue;
         table.closest("ul.crimes-list > li")?.querySelector(":scope > ul.item")?.classList.add("kuvo-highlight-row");
       } else {
         // The table for planning a crime lists the members who can still be chosen. The user may be in several of them,

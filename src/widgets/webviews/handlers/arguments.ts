@@ -5,24 +5,24 @@ export type Fields = Record<string, unknown>;
 
 export const isInt = (value: unknown): value is number => Number.isInteger(value);
 
-const kinds = {
+const typeChecks = {
   text: (value: unknown): value is string => typeof value === "string",
   int: isInt,
   bool: (value: unknown): value is boolean => typeof value === "boolean",
 };
-type FieldType<K extends keyof typeof kinds> = (typeof kinds)[K] extends (value: unknown) => value is infer T
+type FieldType<K extends keyof typeof typeChecks> = (typeof typeChecks)[K] extends (value: unknown) => value is infer T
   ? T
   : never;
 
-/** Returns a field of the given kind, or `missing` if the field isn't set. Throws if the field has another kind. */
-export function readField<K extends keyof typeof kinds>(
+/** Returns a field of the given kind, or `defaultValue` if the field isn't set. Throws if the field has another kind. */
+export function readField<K extends keyof typeof typeChecks>(
   fields: Fields,
   name: string,
   kind: K,
-  missing?: FieldType<K>,
+  defaultValue?: FieldType<K>,
 ): FieldType<K> {
-  const value = fields[name] ?? missing;
-  if (!kinds[kind](value)) throw new Error(`Parameter "${name}" is not of type ${kind}`);
+  const value = fields[name] ?? defaultValue;
+  if (!typeChecks[kind](value)) throw new Error(`Parameter "${name}" is not of type ${kind}`);
   return value as FieldType<K>;
 }
 

@@ -12,7 +12,7 @@ import {
   WebviewNotificationsHelper,
 } from "./webview_notifications_helper.ts";
 
-const isPageId = (id: unknown): id is number => isInt(id) && id >= 0 && id <= 9999;
+const isPageNotificationId = (id: unknown): id is number => isInt(id) && id >= 0 && id <= 9999;
 
 /** Returns the first argument, or null if there is none. Throws if it isn't an object. */
 function getFirstArgument(args: unknown[]): Fields | null {
@@ -28,7 +28,7 @@ async function scheduleNotification(assessPermissions: () => Promise<unknown>, a
   const missing = ["title", "id", "timestamp"].filter((name) => fields[name] == null);
   if (missing.length > 0) return refuse(`Missing required parameter(s): ${missing.join(", ")}`);
   const { id, timestamp, urlCallback = null } = fields;
-  if (!isPageId(id)) return refuse('Parameter "id" must be an integer between 0 and 9999');
+  if (!isPageNotificationId(id)) return refuse('Parameter "id" must be an integer between 0 and 9999');
   if (!isInt(timestamp) || timestamp < clock.now()) {
     return refuse('Parameter "timestamp" must be a future Unix timestamp in milliseconds');
   }
@@ -60,7 +60,7 @@ export function addNotificationHandlers(
     const fields = getFirstArgument(args);
     if (fields?.id == null) return createErrorReply('Missing required parameter "id"', "Notification");
     const id = readField(fields, "id", "int");
-    if (!isPageId(id)) return createErrorReply('Parameter "id" must be between 0 and 9999', "Notification");
+    if (!isPageNotificationId(id)) return createErrorReply('Parameter "id" must be between 0 and 9999', "Notification");
     return then(id);
   };
   const createUnknownIdReply = (id: number) =>

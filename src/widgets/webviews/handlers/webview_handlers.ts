@@ -43,15 +43,15 @@ function openInOtherApp(url: unknown) {
   if (typeof url !== "string" || url === "") return createFailureReply("A non-empty URL string must be provided");
   if (!URL.canParse(url)) return createFailureReply("Invalid URL format");
   const { clientDevice } = platform();
-  let problem = "The application could not be launched";
+  let errorMessage = "The application could not be launched";
   try {
     // `canOpenUrl` refuses addresses that could run code or read files on this computer.
     if (clientDevice.canOpenUrl(url) && clientDevice.openExternally(url)) return { success: true };
   } catch (error) {
-    problem = errorText(error);
+    errorMessage = errorText(error);
   }
   showBrowserToast({ text: "There was an error launching native application!", color: toastColors.red, seconds: 10 });
-  return createFailureReply(problem);
+  return createFailureReply(errorMessage);
 }
 
 async function shareFile({ base64Data, fileName }: Fields) {

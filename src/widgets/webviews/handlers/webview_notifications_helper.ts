@@ -55,14 +55,14 @@ function checkPayload(payload: string): string | undefined {
  * if the request was refused.
  */
 export const WebviewNotificationsHelper = {
-  async scheduleJsNotification(assessPermissions: () => Promise<unknown>, wanted: PageNotification): Promise<string> {
-    const { id, title, subtitle, timestamp } = wanted;
+  async scheduleJsNotification(assessPermissions: () => Promise<unknown>, request: PageNotification): Promise<string> {
+    const { id, title, subtitle, timestamp } = request;
     const { notifications } = platform();
-    if (!wanted.payload.includes(payloadSeparator)) return "Error: Payload error, no valid timestamp found!";
-    const payload = checkPayload(wanted.payload);
+    if (!request.payload.includes(payloadSeparator)) return "Error: Payload error, no valid timestamp found!";
+    const payload = checkPayload(request.payload);
     if (payload === undefined) return "Error: Provided payload does not contain a valid URL";
     if (await findPendingNotification(notifications, id)) {
-      if (!wanted.overwriteID) return `Error: Notification with ID ${id} already exists and overwriteID=false`;
+      if (!request.overwriteID) return `Error: Notification with ID ${id} already exists and overwriteID=false`;
       await notifications.cancel(pageNotificationPurpose, toPlatformId(id));
     }
     const channel = getChannel("Manual webview", await getNotificationChannelsModifiers());
@@ -79,12 +79,12 @@ export const WebviewNotificationsHelper = {
       priority: "high",
       at: timestamp,
     });
-    if (wanted.launchNativeToast) {
-      const color = wanted.toastColor.toLowerCase();
+    if (request.launchNativeToast) {
+      const color = request.toastColor.toLowerCase();
       showAlertSetToast("notification", {
-        text: wanted.toastMessage || `Notification scheduled for ${formatDateTime(timestamp)}`,
+        text: request.toastMessage || `Notification scheduled for ${formatDateTime(timestamp)}`,
         color: toastColors[color === "red" || color === "green" ? color : "blue"],
-        seconds: wanted.toastDurationSeconds,
+        seconds: request.toastDurationSeconds,
         isAboutBrowser: true,
       });
     }
@@ -96,11 +96,11 @@ export const WebviewNotificationsHelper = {
    * time.
    */
   async setWebviewAlarm(message: string, sound: boolean, timestamp: number, vibrate: boolean): Promise<string> {
-    const wanted = new Date(timestamp);
+    const requestedTime = new Date(timestamp);
     const next = clock.date();
-    next.setHours(wanted.getHours(), wanted.getMinutes(), 0, 0);
+    next.setHours(requestedTime.getHours(), requestedTime.getMinutes(), 0, 0);
     if (next.getTime() <= clock.now()) next.setDate(next.getDate() + 1);
-    const id = `webview_alarm_${wanted.getHours()}:${wanted.getMinutes()}_${message}`;
+    const id = `webview_alarm_${requestedTime.getHours()}:${requestedTime.getMinutes()}_${message}`;
     await platform().alarms.set({ id, kind: "alarm", at: next.getTime(), message, vibrate, silent: !sound });
     return `Alarm set successfully for ${formatDateTime(timestamp)}`;
   },

@@ -3,12 +3,12 @@ import { the } from "../../../config/registry.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import type { PageModule, ToolPage } from "./page_module.ts";
 
-const reportsForum = /[&/]f=19(?!\d)/;
+const bugForumPattern = /[&/]f=19(?!\d)/;
 
 /** Shows a dialog when the user starts a thread in the game's bug forum: bugs of this app belong elsewhere. */
 export function bugReportWarningModule(page: ToolPage): PageModule {
   const stop = reaction(
-    () => page.isSeen && page.game?.name === "newThread" && reportsForum.test(page.currentUrl),
+    () => page.isSeen && page.game?.name === "newThread" && bugForumPattern.test(page.currentUrl),
     (isReport) => {
       if (!isReport) return;
       stop();

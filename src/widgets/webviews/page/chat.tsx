@@ -11,22 +11,23 @@ import type { PageModule, ToolPage } from "./page_module.ts";
 /** Hides the game's chat in a tab, again after each page load. The icon switches that on and off. */
 export function chatModule(page: ToolPage): PageModule {
   const browser = the("WebViewProvider");
-  const isWanted = () => (browser.chatRemovalEnabledGlobal && page.chatRemovalActive) || browser.fullScreenChatsRemoved;
-  const hide = async () => {
-    if (isWanted()) await page.runScript(hideChatsScript);
+  const shouldHideChat = () =>
+    (browser.chatRemovalEnabledGlobal && page.chatRemovalActive) || browser.fullScreenChatsRemoved;
+  const hideChatIfWanted = async () => {
+    if (shouldHideChat()) await page.runScript(hideChatsScript);
   };
   const stop = reaction(
     // Shows the chat again if the icon is switched off, as nothing else could bring the chat back. Also runs when the
     // view has been created, for web pages from before a reload of the app.
     () => ({ canHide: browser.chatRemovalEnabledGlobal, view: page.controller }),
-    () => unawaited(page.runScript(isWanted() ? hideChatsScript : showChatsScript), "chat"),
+    () => unawaited(page.runScript(shouldHideChat() ? hideChatsScript : showChatsScript), "chat"),
   );
   return {
     staysInSeries: true,
     Icon: observer(() => browser.chatRemovalEnabledGlobal && <ChatButton page={page} />),
-    onLoadStart: hide,
-    onProgress: hide,
-    onLoadStop: hide,
+    onLoadStart: hideChatIfWanted,
+    onProgress: hideChatIfWanted,
+    onLoadStop: hideChatIfWanted,
     dispose: stop,
   };
 }
@@ -34,24 +35,24 @@ export function chatModule(page: ToolPage): PageModule {
 /** The button that hides or shows the chat. A long press also changes the default for new tabs. */
 const ChatButton = observer(({ page }: { page: ToolPage }) => {
   const hidden = page.chatRemovalActive;
-  const change = (asDefault: boolean) => {
+  const toggleChat = (asDefault: boolean) => {
     const browser = the("WebViewProvider");
     unawaited(page.runScript(hidden ? showChatsScript : hideChatsScript), "chat");
     page.setChatRemoval(!hidden);
     browser.reportChatRemovalChange(!hidden, asDefault);
     browser.verticalMenuClose();
     if (!asDefault) return;
-    const told = { about: "default chat hide", seconds: 2 };
-    if (hidden) showBrowserToast({ ...told, text: "Default chat hide disabled" });
-    else showBrowserToast({ ...told, text: "Default chat hide enabled (new tabs)", color: toastColors.blue });
+    const toastOptions = { about: "default chat hide", seconds: 2 };
+    if (hidden) showBrowserToast({ ...toastOptions, text: "Default chat hide disabled" });
+    else showBrowserToast({ ...toastOptions, text: "Default chat hide enabled (new tabs)", color: toastColors.blue });
   };
   return (
     <IconButton
       path={hidden ? mdiChatRemove : mdiChat}
       color={hidden ? "#ffa726" : undefined}
       label={hidden ? "Show the chat" : "Hide the chat"}
-      onTap={() => change(false)}
-      onLongPress={() => change(true)}
+      onTap={() => toggleChat(false)}
+      onLongPress={() => toggleChat(true)}
     />
   );
 });

@@ -10,7 +10,7 @@ import { createScriptModule } from "./script_module.ts";
 export function highlightChat(kit: PageKit, words: string[], background: string, outline: string) {
   kit.addStyles(`.kuvo-chat-highlight { background-color: ${background} !important }
     .kuvo-chat-outline { box-shadow: 0 0 0 1px ${outline} }`);
-  const wanted = words.map((word) => word.toLowerCase());
+  const lowerCaseWords = words.map((word) => word.toLowerCase());
   const messages = "#chatRoot [class*='chat-box-body__'] [class*='chat-box-message__box__']";
   // The game adds its chat some time after the page has loaded.
   kit.runOnChanges(() => {
@@ -18,11 +18,11 @@ export function highlightChat(kit: PageKit, words: string[], background: string,
       const whole = (box.firstElementChild?.tagName === "DIV" ? box.lastElementChild : box)?.textContent ?? "";
       const text = whole.toLowerCase();
       const end = text.indexOf(":");
-      const said = text.slice(end + 1);
-      box.classList.toggle("kuvo-chat-outline", end > 0 && text.slice(0, end).trim() === wanted[0]);
+      const messageText = text.slice(end + 1);
+      box.classList.toggle("kuvo-chat-outline", end > 0 && text.slice(0, end).trim() === lowerCaseWords[0]);
       box.classList.toggle(
         "kuvo-chat-highlight",
-        wanted.some((word) => said.includes(word)),
+        lowerCaseWords.some((word) => messageText.includes(word)),
       );
     }
   });

@@ -89,13 +89,13 @@ function getFileName(url: string): string {
 function downloadInEngine(id: string, transfer: Transfer): Promise<string> {
   transfer.signal.addEventListener("abort", () => unawaited(platform().webViews.cancelDownload(id), "cancel"));
   return new Promise((done, fail) => {
-    const stop = platform().on("webView", (news) => {
-      if (news.is !== "downloadProgress" || news.id !== id) return;
-      transfer.onEngineProgress(news.received, news.total);
-      if (news.state === "running") return;
+    const stop = platform().on("webView", (event) => {
+      if (event.is !== "downloadProgress" || event.id !== id) return;
+      transfer.onEngineProgress(event.received, event.total);
+      if (event.state === "running") return;
       stop();
-      if (news.file === undefined) fail(new Error(news.reason ?? "the connection broke"));
-      else done(news.file);
+      if (event.file === undefined) fail(new Error(event.reason ?? "the connection broke"));
+      else done(event.file);
     });
   });
 }

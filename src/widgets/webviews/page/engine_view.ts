@@ -13,7 +13,7 @@ import { logToUser } from "../../../utils/log_to_user.ts";
 import { createPageScript } from "../../../utils/page_script.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import type { AttackNavigator } from "../chaining/attack_navigator.ts";
-import { tabContext } from "../page_scripts/tab_context.ts";
+import { setTabContext } from "../page_scripts/tab_context.ts";
 
 const maxCreationMs = 2500;
 const maxRebuilds = 2;
@@ -25,7 +25,7 @@ interface ViewedPage {
   readonly isMounted: boolean;
   readonly attackNavigator: AttackNavigator;
   /** Connects the event and request handlers, before the engine has created the view. */
-  listenTo(controller: WebViewController): void;
+  connectHandlers(controller: WebViewController): void;
   setPendingUrl(url: string): void;
   publishTabState(): Promise<void>;
   /** Continues with a view that was open before the app was reloaded, without loading its web page again. */
@@ -33,7 +33,7 @@ interface ViewedPage {
 }
 
 /** Returns the engine's settings for a tab, from the user's settings. */
-export function viewSettings({ allowDownloads }: Pick<ViewSettings, "allowDownloads">): ViewSettings {
+export function getViewSettings({ allowDownloads }: Pick<ViewSettings, "allowDownloads">): ViewSettings {
   const settings = the("SettingsProvider");
   const { canvasColor, currentTheme } = the("ThemeProvider");
   const remote = settings.webviewCacheEnabledRemoteConfig;
@@ -66,17 +66,17 @@ export class EngineView {
   isBroken = false;
   private readonly _page: ViewedPage;
   private readonly _stopSettingsReaction: () => void;
-  private _watchdog: ReturnType<typeof setTimeout> | undefined;
+  private _creationTimer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(page: ViewedPage) {
     this._page = page;
-    makeAutoObservable<EngineView, "_page" | "_watchdog">(
+    makeAutoObservable<EngineView, "_page" | "_creationTimer">(
       this,
-      { controller: observableRef, _page: false, _watchdog: false },
+      { controller: observableRef, _page: false, _creationTimer: false },
       { autoBind: true },
     );
     this._stopSettingsReaction = reaction(
-      () => viewSettings(page.widget),
+      () => getViewSettings(page.widget),
       (settings) => unawaited(() => this.controller?.view.setSettings(settings), "page settings"),
       { equals: compareStructural },
     );
@@ -102,24 +102,24 @@ export class EngineView {
       this._setUnavailableReason(errorText(error));
     }
     if (this.unavailableReason !== null || !page.isMounted) return;
-    this._watchdog = setTimeout(this._onCreationFailed, maxCreationMs);
+    this._creationTimer = setTimeout(this._onCreationFailed, maxCreationMs);
 
     const existingId = await existingViewId;
     // A view from before the reload has already checked whether its first target can be attacked.
     if (existingId === undefined && page.isMounted) page.attackNavigator.checkFirstTarget();
     const controller = new WebViewController(existingId ?? `${page.widget.tabUid}.${page.widget.key}`);
-    page.listenTo(controller);
+    page.connectHandlers(controller);
     // The view may have been paused while the app was reloading. A paused view sends no pictures.
     if (existingId !== undefined) {
       unawaited(controller.view.resume(), "resume");
       // The user may have changed settings while no app was connected to the view.
-      unawaited(controller.view.setSettings(viewSettings(page.widget)), "page settings");
+      unawaited(controller.view.setSettings(getViewSettings(page.widget)), "page settings");
     }
     this._setId(controller.id);
     try {
       if (existingId === undefined) await this._create(controller);
     } catch (error) {
-      clearTimeout(this._watchdog);
+      clearTimeout(this._creationTimer);
       controller.dispose();
       this._setId(null);
       if (error instanceof PlatformError && error.kind === "unsupported") this._setUnavailableReason(error.message);
@@ -144,8 +144,8 @@ export class EngineView {
     await controller.create({
       url: windowId === null ? secureAddress(url) : undefined,
       windowId: windowId ?? undefined,
-      scripts: [{ name: "tab", source: createPageScript(tabContext, tabUid), at: "start" }],
-      settings: viewSettings(this._page.widget),
+      scripts: [{ name: "tab", source: createPageScript(setTabContext, tabUid), at: "start" }],
+      settings: getViewSettings(this._page.widget),
     });
   }
 
@@ -157,7 +157,7 @@ export class EngineView {
   }
 
   private _onCreated(controller: WebViewController) {
-    clearTimeout(this._watchdog);
+    clearTimeout(this._creationTimer);
     this.controller = controller;
     const tab = this._tab;
     if (tab && tab.recoveryRebuilds > 0) {
@@ -165,7 +165,7 @@ export class EngineView {
       tab.recoveryRebuilds = 0;
     }
     // With the cache switched off, files that are already cached are deleted, too.
-    if (!viewSettings(this._page.widget).cache) unawaited(platform().webViews.clearCache(), "cache");
+    if (!getViewSettings(this._page.widget).cache) unawaited(platform().webViews.clearCache(), "cache");
     unawaited(this._page.publishTabState(), "tab state");
   }
 
@@ -174,7 +174,7 @@ export class EngineView {
    * twice.
    */
   private _onCreationFailed() {
-    clearTimeout(this._watchdog);
+    clearTimeout(this._creationTimer);
     if (!this._page.isMounted || this.controller) return;
     const browser = the("WebViewProvider");
     const tab = this._tab;
@@ -236,7 +236,7 @@ export class EngineView {
   }
 
   dispose() {
-    clearTimeout(this._watchdog);
+    clearTimeout(this._creationTimer);
     this._stopSettingsReaction();
     this.controller?.dispose();
     this.controller = null;

@@ -5,10 +5,10 @@ import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
 import { maxPartBytes } from "./downloads.ts";
 import type { PageModule, ToolPage } from "./page_module.ts";
 
-let count = 0;
+let uploadCount = 0;
 
-async function upload({ name, bytes }: { name: string; bytes: Uint8Array }): Promise<Upload> {
-  const file = { id: `${performance.timeOrigin}_${++count}`, name };
+async function uploadFile({ name, bytes }: { name: string; bytes: Uint8Array }): Promise<Upload> {
+  const file = { id: `${performance.timeOrigin}_${++uploadCount}`, name };
   for (let from = 0; from === 0 || from < bytes.length; from += maxPartBytes) {
     await platform().webViews.addToUpload(file, bytes.subarray(from, from + maxPartBytes));
   }
@@ -26,7 +26,7 @@ export function fileChooserModule(page: ToolPage): PageModule {
       const hide = isLong ? showBrowserToast({ text: "Your file is on its way to the page...", seconds: null }) : null;
       try {
         const uploads: Upload[] = [];
-        for (const file of files) uploads.push(await upload(file));
+        for (const file of files) uploads.push(await uploadFile(file));
         await page.controller?.view.giveFiles(event.chooser, uploads);
       } catch (error) {
         showBrowserToast({ text: `The page didn't get your file: ${errorText(error)}`, color: toastColors.orange });

@@ -56,17 +56,17 @@ export class LoginRecovery {
   }
 
   async recoverLogin() {
-    const seen = await this._readLoginState();
-    if (!seen) return;
+    const loginState = await this._readLoginState();
+    if (!loginState) return;
     const auth = the("NativeAuthProvider");
     await auth.loaded;
     // The user asked for a new login in the settings. It waits during an attack, which has a time limit.
     const isWanted = auth.lastAuthRedirect === 0 && !this._page.currentUrl.includes("sid=attack");
-    if (isWanted || !seen.form) this._hasTried = false;
-    if (!seen.form) this._closeToast();
-    if (seen.refused && !isWanted)
+    if (isWanted || !loginState.form) this._hasTried = false;
+    if (!loginState.form) this._closeToast();
+    if (loginState.refused && !isWanted)
       showBrowserToast({ text: wrongLoginMessage, color: toastColors.red, seconds: 6, subject: toastTopic });
-    else if (isWanted || (seen.form && auth.tryAutomaticLogins)) await this._logIn();
+    else if (isWanted || (loginState.form && auth.tryAutomaticLogins)) await this._logIn();
   }
 
   /**
@@ -88,9 +88,9 @@ export class LoginRecovery {
     if (reply.success) {
       // During the request, the user may have opened another page or started to log in by hand.
       const seen = await this._readLoginState();
-      const wanted = encodeURIComponent(this._page.currentUrl);
+      const encodedReturnUrl = encodeURIComponent(this._page.currentUrl);
       // This address contains a login token, so it must not be saved in the tab's history.
-      if (seen && !seen.typed) this._page.loadFromExterior(true, `${reply.authUrl}${wanted}`);
+      if (seen && !seen.typed) this._page.loadFromExterior(true, `${reply.authUrl}${encodedReturnUrl}`);
       // The next page may show the login form, too.
       else if (!seen) this._hasTried = false;
     } else if (reply.retryable) {

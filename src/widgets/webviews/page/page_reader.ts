@@ -70,7 +70,7 @@ export class PageReader {
       reaction(
         () => page.game,
         () => {
-          for (const asked of this._queries) asked.setValue(null);
+          for (const query of this._queries) query.setValue(null);
           this.onPageChanged();
         },
         { equals: compareStructural },
@@ -81,9 +81,9 @@ export class PageReader {
   }
 
   query<A, G>(question: PageQuery<A, G>): QueryResult<A> {
-    const asked = new TrackedQuery(question as PageQuery<unknown, unknown>);
-    runInAction(() => this._queries.push(asked));
-    return asked as QueryResult<A>;
+    const trackedQuery = new TrackedQuery(question as PageQuery<unknown, unknown>);
+    runInAction(() => this._queries.push(trackedQuery));
+    return trackedQuery as QueryResult<A>;
   }
 
   /** Called when the web page may have changed. */
@@ -126,17 +126,17 @@ export class PageReader {
       this._isReading = false;
     });
     const isSamePage = currentUrl === this._page.currentUrl;
-    const known = isSamePage && Array.isArray(answers) ? (answers as { it?: unknown }[]) : [];
+    const results = isSamePage && Array.isArray(answers) ? (answers as { it?: unknown }[]) : [];
     let isWaiting = false;
-    due.forEach((asked, place) => {
-      const told = known[place];
-      if (told && "it" in told) asked.setValue(told.it, currentUrl);
+    due.forEach((query, index) => {
+      const result = results[index];
+      if (result && "it" in result) query.setValue(result.it, currentUrl);
       else {
         isWaiting = true;
         // The address has changed, so the new page may never show the old value.
-        if (told && asked.sourceUrl !== currentUrl) asked.setValue(null);
+        if (result && query.sourceUrl !== currentUrl) query.setValue(null);
         // Without any response, the host can't be reached and the web page may be unchanged.
-        else if (isSamePage && answers !== undefined) asked.onMissing();
+        else if (isSamePage && answers !== undefined) query.onMissing();
       }
     });
     if (isWaiting && performance.now() - this._changedAt < maxRetryMs) {

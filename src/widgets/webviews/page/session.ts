@@ -22,7 +22,7 @@ export function sessionModule(page: ToolPage): PageModule {
  */
 export function themeModule(page: ToolPage): PageModule {
   const browser = the("WebViewProvider");
-  const follow = async () => {
+  const applyTheme = async () => {
     if (!page.isOnGame || !the("SettingsProvider").syncZendraWebTheme) return;
     const theme = browser.takePendingWebTheme();
     if (theme === "") return;
@@ -32,7 +32,7 @@ export function themeModule(page: ToolPage): PageModule {
   const stop = reaction(
     () => page.isSeen && browser.pendingWebThemeChange !== "",
     // A page that is still loading gets the theme from `onLoadStop`.
-    (isDue) => isDue && page.progress === 1 && unawaited(follow(), "web theme"),
+    (isDue) => isDue && page.progress === 1 && unawaited(applyTheme(), "web theme"),
   );
-  return { onLoadStop: follow, dispose: stop };
+  return { onLoadStop: applyTheme, dispose: stop };
 }

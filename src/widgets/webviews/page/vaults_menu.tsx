@@ -16,11 +16,11 @@ const vaults = [
 
 /** A menu that opens the user's vaults during a trade, in this tab or a new one. */
 export function vaultsMenuModule(page: ToolPage): PageModule {
-  const openNew = (url: string) => {
+  const openInNewTab = (url: string) => {
     const browser = the("WebViewProvider");
     browser.addTab({ url, inFront: browser.automaticChangeToNewTabFromURL });
   };
-  return { gamePages: ["trade"], Icon: observer(() => <VaultsMenu onOpen={page.load} onOpenNew={openNew} />) };
+  return { gamePages: ["trade"], Icon: observer(() => <VaultsMenu onOpen={page.load} onOpenNew={openInNewTab} />) };
 }
 
 interface Props {
@@ -30,7 +30,7 @@ interface Props {
 
 function VaultsMenu({ onOpen, onOpenNew }: Props) {
   const [anchor, setAnchor] = useState<HTMLElement | null>(null);
-  const entry = (text: string, open: (url: string) => void, path: string) => (
+  const createEntry = (text: string, open: (url: string) => void, path: string) => (
     <MenuItem
       key={text}
       onClick={() => {
@@ -50,9 +50,9 @@ function VaultsMenu({ onOpen, onOpenNew }: Props) {
         onClose={() => setAnchor(null)}
         slotProps={{ list: { "aria-label": "Vaults" } }}
       >
-        {vaults.map(([name, path]) => entry(name, onOpen, path))}
+        {vaults.map(([name, path]) => createEntry(name, onOpen, path))}
         {the("SettingsProvider").useTabsFullBrowser &&
-          vaults.map(([name, path]) => entry(`${name} (new tab)`, onOpenNew, path))}
+          vaults.map(([name, path]) => createEntry(`${name} (new tab)`, onOpenNew, path))}
       </Menu>
     </>
   );

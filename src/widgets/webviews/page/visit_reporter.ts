@@ -5,7 +5,7 @@ import { clock } from "../../../utils/clock.ts";
 const minReportIntervalMs = 1500;
 
 /** Matches addresses within the item market, which don't count as visits. */
-const marketItem = /imarket\.php#\/[0-9||.]+$/;
+const marketItemPattern = /imarket\.php#\/[0-9||.]+$/;
 
 /** A step back or forward in the tab's history that hasn't finished loading. */
 interface HistoryStep {
@@ -22,7 +22,7 @@ interface HistoryStep {
  */
 export class VisitReporter {
   /** The `webViewKey` of the tab's page. */
-  private readonly _key: string;
+  private readonly _webViewKey: string;
   private _reportedUrl = "";
   private _reportedAt = Number.NEGATIVE_INFINITY;
   private _pendingUrl: string | null = null;
@@ -30,7 +30,7 @@ export class VisitReporter {
   private _historyStep: HistoryStep | null = null;
 
   constructor(key: string) {
-    this._key = key;
+    this._webViewKey = key;
   }
 
   /**
@@ -56,7 +56,7 @@ export class VisitReporter {
   onNavigationCancelled() {
     if (!this._historyStep || this._historyStep.hasArrived) return;
     this._historyStep = null;
-    the("WebViewProvider").reportTabNavigationCanceled(this._key);
+    the("WebViewProvider").reportTabNavigationCanceled(this._webViewKey);
   }
 
   /** Called when another document starts loading. */
@@ -74,7 +74,7 @@ export class VisitReporter {
       if (step.hasArrived || url !== step.from) this._reportStep(step, url);
       return;
     }
-    if (url === "" || marketItem.test(url)) return;
+    if (url === "" || marketItemPattern.test(url)) return;
     this._pendingUrl = url;
     const wait = minReportIntervalMs - clock.since(this._reportedAt);
     if (wait <= 0) this.reportPending();
@@ -95,7 +95,7 @@ export class VisitReporter {
     const browser = the("WebViewProvider");
     if (url === null || browser.areUrlsEquivalent(this._reportedUrl, url)) return;
     this._rememberReported(url);
-    browser.reportTabLoadUrl(this._key, url);
+    browser.reportTabLoadUrl(this._webViewKey, url);
   }
 
   dispose() {
@@ -112,7 +112,7 @@ export class VisitReporter {
     else if (step.passedUrls.includes(url)) return;
     step.hasArrived = true;
     this._rememberReported(url);
-    browser.reportTabHistoryStep(this._key, url);
+    browser.reportTabHistoryStep(this._webViewKey, url);
   }
 
   private _rememberReported(url: string) {

@@ -31,11 +31,11 @@ import { WebViewFullState } from "./web_view_full_state.ts";
 interface Props {
   page: WebViewPage;
   /** Whether the tab is visible. */
-  shown: boolean;
+  isShown: boolean;
 }
 
 /** A tab's web page with its bar, which is at the top or at the bottom by the user's settings. */
-export const WebViewFullView = observer(({ page, shown }: Props) => {
+export const WebViewFullView = observer(({ page, isShown }: Props) => {
   const browser = the("WebViewProvider");
   const { appBarTop, useTabsFullBrowser, loadBarBrowser } = the("SettingsProvider");
   if (!(page instanceof WebViewFullState)) return null;
@@ -52,7 +52,7 @@ export const WebViewFullView = observer(({ page, shown }: Props) => {
       {loadBarBrowser && <ProgressBar page={page} />}
       <PagePanels page={page} at={appBarTop ? ["top", "bar"] : ["top"]} />
       <div style={{ flex: 1, minHeight: 0, position: "relative", background: "var(--canvas)" }}>
-        <LivePicture page={page} shown={shown} />
+        <LivePicture page={page} shown={isShown} />
       </div>
       <PagePanels page={page} at={appBarTop ? ["bottom"] : ["bar", "bottom"]} />
       {!appBarTop && bar}
@@ -162,8 +162,8 @@ const AppBar = observer(({ page }: { page: WebViewFullState }) => {
         <IconButton
           path={mdiMemory}
           label="Memory"
-          pressed={page.memoryShown}
-          color={page.memoryShown ? "#ffc107" : undefined}
+          pressed={page.isMemoryShown}
+          color={page.isMemoryShown ? "#ffc107" : undefined}
           onTap={page.toggleMemory}
         />
       )}
@@ -196,7 +196,7 @@ const Title = observer(({ page }: { page: WebViewFullState }) => {
         onClick={page.openUrlDialog}
         {...hold}
       >
-        {page.memoryShown ? (
+        {page.isMemoryShown ? (
           <MemoryWidgetBrowser />
         ) : named ? (
           <>

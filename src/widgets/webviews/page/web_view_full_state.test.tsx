@@ -107,9 +107,9 @@ test("shows the page's title again when the memory display is switched off", () 
   const settings = the("SettingsProvider");
   settings.showMemoryInWebview = true;
   page.toggleMemory();
-  expect(page.memoryShown).toBe(true);
+  expect(page.isMemoryShown).toBe(true);
   settings.showMemoryInWebview = false;
-  expect(page.memoryShown).toBe(false);
+  expect(page.isMemoryShown).toBe(false);
 });
 
 test("reloads a lost page when the user returns to it, but not one that only responds late", async () => {

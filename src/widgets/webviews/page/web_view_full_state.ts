@@ -49,11 +49,11 @@ type PrivateFields =
   | "_reader"
   | "_modules"
   | "_stopReactions"
-  | "_scroll"
-  | "_scrollRestoreAt"
+  | "_scrollPosition"
+  | "_scrollRestoreUrl"
   | "_pendingUrl"
   | "_earlyLoadTimer"
-  | "_disposed";
+  | "_isDisposed";
 
 /** The state of an awake tab: its view in the engine, everything around it, and the steps of each page load. */
 export class WebViewFullState implements ToolPage {
@@ -95,16 +95,16 @@ export class WebViewFullState implements ToolPage {
   private _title = "";
   /** The title that the document has itself, available early during a load. It tells the game's pages apart. */
   private _pageHeading = "";
-  private _scroll = { x: 0, y: 0 };
+  private _scrollPosition = { x: 0, y: 0 };
   /**
    * The address whose scroll position is restored after a reload; null: none. The user may open another page before
    * that.
    */
-  private _scrollRestoreAt: string | null = null;
+  private _scrollRestoreUrl: string | null = null;
   /** The address that was requested last and hasn't loaded yet; empty if unknown. */
   private _pendingUrl = "";
   private _earlyLoadTimer: ReturnType<typeof setTimeout> | undefined;
-  private _disposed = false;
+  private _isDisposed = false;
 
   constructor(widget: WebViewFull, modules: readonly CreatePageModule[], existingViewId?: Promise<string | undefined>) {
     this.widget = widget;
@@ -128,11 +128,11 @@ export class WebViewFullState implements ToolPage {
         _reader: false,
         _modules: false,
         _stopReactions: false,
-        _scroll: false,
-        _scrollRestoreAt: false,
+        _scrollPosition: false,
+        _scrollRestoreUrl: false,
         _pendingUrl: false,
         _earlyLoadTimer: false,
-        _disposed: false,
+        _isDisposed: false,
       },
       { autoBind: true },
     );
@@ -153,12 +153,12 @@ export class WebViewFullState implements ToolPage {
     unawaited(this.engine.start(existingViewId), "web view");
   }
 
-  /** Returns the icons and panels of all modules for the current page. `place` is the module's index. */
+  /** Returns the icons and panels of all modules for the current page. `index` is the module's index. */
   get tools() {
-    return this._modules.flatMap((module, place) => {
+    return this._modules.flatMap((module, index) => {
       if (module.gamePages && !(this.game && module.gamePages.includes(this.game.name))) return [];
       const Icon = this.attackNavigator.series && !module.staysInSeries ? undefined : module.Icon;
-      return [{ place, Icon, panel: module.panel }];
+      return [{ place: index, Icon, panel: module.panel }];
     });
   }
 
@@ -169,7 +169,7 @@ export class WebViewFullState implements ToolPage {
     return this.engine.controller;
   }
   get isMounted() {
-    return !this._disposed;
+    return !this._isDisposed;
   }
   get isSeen() {
     const browser = the("WebViewProvider");
@@ -185,7 +185,7 @@ export class WebViewFullState implements ToolPage {
 
   // Coming and going
 
-  listenTo(controller: WebViewController) {
+  connectHandlers(controller: WebViewController) {
     controller.onEvent = this._onEvent;
     controller.requestHandlers = this.navigation.requestHandlers;
     addPageHandlers(this.widget.tabUid, controller);
@@ -215,8 +215,8 @@ export class WebViewFullState implements ToolPage {
   }
 
   dispose() {
-    if (this._disposed) return;
-    this._disposed = true;
+    if (this._isDisposed) return;
+    this._isDisposed = true;
     this.visitReporter.dispose();
     for (const stop of this._stopReactions) stop();
     for (const module of this._modules) module.dispose?.();
@@ -227,7 +227,7 @@ export class WebViewFullState implements ToolPage {
   // Events of the engine
 
   private _onEvent(event: WebViewEvent) {
-    if (this._disposed) return;
+    if (this._isDisposed) return;
     if (event.is === "loadStart") this._onLoadStart(event.url);
     else if (event.is === "progress") this._onProgress(event.percent);
     else if (event.is === "address") this._onAddress(event.url);
@@ -303,15 +303,15 @@ export class WebViewFullState implements ToolPage {
   }
 
   private async _restoreScroll(controller: WebViewController) {
-    const isSamePage = this._scrollRestoreAt === this.currentUrl;
-    this._scrollRestoreAt = null;
+    const isSamePage = this._scrollRestoreUrl === this.currentUrl;
+    this._scrollRestoreUrl = null;
     if (isSamePage && the("SettingsProvider").restoreScrollAfterReload)
-      await controller.view.scrollTo(this._scroll.x, this._scroll.y);
+      await controller.view.scrollTo(this._scrollPosition.x, this._scrollPosition.y);
   }
 
   private async _readTitle() {
     const { title, shown, heading } = parsePageTitle(await this.runScript(readTitleScript));
-    if (this._disposed) return;
+    if (this._isDisposed) return;
     this._setTitle(shown, heading);
     if (title || shown) the("WebViewProvider").reportTabPageTitle(this.widget.key, this.pageTitle);
   }
@@ -320,7 +320,7 @@ export class WebViewFullState implements ToolPage {
    * Whether the bar shows the app's memory use in place of the title. Hidden if the button for it is switched off, as
    * nothing could bring the title back.
    */
-  get memoryShown(): boolean {
+  get isMemoryShown(): boolean {
     return this._showsMemory && the("SettingsProvider").showMemoryInWebview;
   }
   toggleMemory() {
@@ -351,7 +351,7 @@ export class WebViewFullState implements ToolPage {
   // Loading
 
   loadFromExterior(omitHistory: boolean, url: string) {
-    if (this.engine.needsNewPage && !this._disposed) this.engine.replacePage()?.loadFromExterior(omitHistory, url);
+    if (this.engine.needsNewPage && !this._isDisposed) this.engine.replacePage()?.loadFromExterior(omitHistory, url);
     else unawaited(this._loadUrl(url, omitHistory), "load");
   }
 
@@ -387,7 +387,7 @@ export class WebViewFullState implements ToolPage {
    * Loads an address that was requested before the engine has created the view. Only the last one of several is loaded.
    */
   private _loadWhenCreated(address: string, isStep: boolean) {
-    if (this._disposed) {
+    if (this._isDisposed) {
       // Creating the view has timed out, and the tab has a new page.
       the("WebViewProvider").getTabByUid(this.widget.tabUid)?.webView?.loadFromExterior(isStep, address);
       return;
@@ -424,8 +424,8 @@ export class WebViewFullState implements ToolPage {
     // While another page is loading, scripts get no response, so the scroll position can't be read.
     if (this.progress > pendingProgress) {
       const scroll = await nullOnTimeout(controller.view.scroll());
-      if (scroll) this._scroll = scroll;
-      this._scrollRestoreAt = scroll && this.currentUrl;
+      if (scroll) this._scrollPosition = scroll;
+      this._scrollRestoreUrl = scroll && this.currentUrl;
     }
     await this.reload();
     showBrowserToast({ text: "Reloading...", seconds: 1 });
@@ -500,7 +500,7 @@ export class WebViewFullState implements ToolPage {
     const browser = the("WebViewProvider");
     browser.setCurrentUiMode("window");
     await new Promise((done) => setTimeout(done, 150));
-    if (!this._disposed && !browser.webViewSplitActive) browser.browserShowInForeground = false;
+    if (!this._isDisposed && !browser.webViewSplitActive) browser.browserShowInForeground = false;
   }
 
   reportVisits() {

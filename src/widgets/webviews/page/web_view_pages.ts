@@ -37,9 +37,9 @@ export class TabPages implements WebViewPages {
   }
 
   private async _takeLeftoverView(tabUid: string): Promise<string | undefined> {
-    const left = await this._leftoverViews;
-    const tabView = [...left].find((view) => view.startsWith(tabUid));
-    if (tabView !== undefined) left.delete(tabView);
+    const leftoverViews = await this._leftoverViews;
+    const tabView = [...leftoverViews].find((view) => view.startsWith(tabUid));
+    if (tabView !== undefined) leftoverViews.delete(tabView);
     return tabView;
   }
 

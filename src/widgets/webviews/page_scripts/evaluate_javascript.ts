@@ -4,7 +4,7 @@ import type { PageBridge } from "../handlers/page_bridge.ts";
  * Lets userscripts run code that the web page's content security policy would block. The same code is ignored for two
  * seconds.
  */
-export function evaluateJavascript(object: string) {
+export function defineEvaluateJavascript(object: string) {
   const page = window as unknown as {
     __KUVO_platformReadyPromise: Promise<void>;
     loadedKuvoApiEvalScripts?: Record<string, number>;

@@ -23,7 +23,7 @@ export interface RequestDetails {
   onerror?(error: Error): void;
 }
 
-interface Answer {
+interface GmResponse {
   status: number;
   statusText: string;
   responseHeaders: string;
@@ -35,11 +35,11 @@ interface Answer {
  * Creates the function behind `GM_xmlhttpRequest`. Requests to the web page's own site are sent by the page, with its
  * cookies. All others are sent by the app, without cookies and without cross-origin restrictions.
  */
-export function gmRequests(object: string) {
+export function createGmRequestFunction(object: string) {
   // Keeps the original function, as web pages may replace `fetch` later.
   const ownFetch = window.fetch.bind(window);
 
-  const bodyOf = ({ data, binary }: RequestDetails): BodyInit | null => {
+  const encodeBody = ({ data, binary }: RequestDetails): BodyInit | null => {
     if (data === undefined || data === null) return null;
     if (typeof data === "string" && binary) return Uint8Array.from(data, (character) => character.charCodeAt(0));
     if (data instanceof Document) {
@@ -57,9 +57,9 @@ export function gmRequests(object: string) {
     return btoa(parts.join(""));
   };
 
-  const ask = async (details: RequestDetails, url: URL, signal: AbortSignal): Promise<Answer> => {
+  const sendRequest = async (details: RequestDetails, url: URL, signal: AbortSignal): Promise<GmResponse> => {
     const method = String(details.method || "GET").toUpperCase();
-    const content = new Response(/^(GET|HEAD)$/.test(method) ? null : bodyOf(details));
+    const content = new Response(/^(GET|HEAD)$/.test(method) ? null : encodeBody(details));
     const headers = new Headers();
     for (const [name, value] of Object.entries(details.headers ?? {})) headers.set(name, String(value));
     const type = content.headers.get("content-type");
@@ -85,12 +85,12 @@ export function gmRequests(object: string) {
       body: bytes && toBase64(bytes),
       timeout: details.timeout || undefined,
     };
-    const reply = (await bridge.callHandler("KUVO_request", request)) as Omit<Answer, "body"> & { body: string };
+    const reply = (await bridge.callHandler("KUVO_request", request)) as Omit<GmResponse, "body"> & { body: string };
     return { ...reply, body: Uint8Array.from(atob(reply.body), (character) => character.charCodeAt(0)) };
   };
 
   /** Builds the response object. Text and documents are decoded only when a script reads them. */
-  const replyOf = (details: RequestDetails, { body, ...answer }: Answer) => {
+  const createResponse = (details: RequestDetails, { body, ...answer }: GmResponse) => {
     const header = /^content-type: *(.*)$/im.exec(answer.responseHeaders)?.[1] ?? "";
     const type = details.overrideMimeType ?? header;
     const mime = type.split(";")[0]!.trim().toLowerCase();
@@ -131,7 +131,7 @@ export function gmRequests(object: string) {
   };
 
   /** Calls a script's event listener. An error in it is reported and doesn't prevent the next call. */
-  const tell = <T>(listener: ((event: T) => void) | undefined, event: T) => {
+  const callListener = <T>(listener: ((event: T) => void) | undefined, event: T) => {
     try {
       listener?.(event);
     } catch (error) {
@@ -151,18 +151,18 @@ export function gmRequests(object: string) {
       try {
         if (!details.url) throw new TypeError("Failed to fetch: No URL supplied");
         const url = new URL(details.url, document.baseURI);
-        tell(details.onloadstart, { readyState: 1, status: 0, finalUrl: url.href, context: details.context });
-        return replyOf(details, await Promise.race([ask(details, url, stop.signal), stopped]));
+        callListener(details.onloadstart, { readyState: 1, status: 0, finalUrl: url.href, context: details.context });
+        return createResponse(details, await Promise.race([sendRequest(details, url, stop.signal), stopped]));
       } finally {
         clearTimeout(timer);
       }
     };
     const finished = run().then(
       (reply) => {
-        tell(details.onprogress, reply);
-        tell(details.onreadystatechange, reply);
-        tell(details.onload, reply);
-        tell(details.onloadend, reply);
+        callListener(details.onprogress, reply);
+        callListener(details.onreadystatechange, reply);
+        callListener(details.onload, reply);
+        callListener(details.onloadend, reply);
         return reply;
       },
       (reason: unknown) => {
@@ -176,10 +176,10 @@ export function gmRequests(object: string) {
           response: null,
         };
         const event = Object.assign(error, nothing, { error: error.message, context: details.context });
-        const own = { AbortError: details.onabort, TimeoutError: details.ontimeout }[error.name];
-        const listener = own ?? details.onerror;
-        tell(listener, event);
-        tell(details.onloadend, event);
+        const specificListener = { AbortError: details.onabort, TimeoutError: details.ontimeout }[error.name];
+        const listener = specificListener ?? details.onerror;
+        callListener(listener, event);
+        callListener(details.onloadend, event);
         if (!listener) throw event;
         return undefined;
       },

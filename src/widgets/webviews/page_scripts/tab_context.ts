@@ -4,7 +4,7 @@ interface TabContext {
 }
 
 /** Stores the tab's id in the web page, where userscripts can read it. */
-export function tabContext(uid: string) {
+export function setTabContext(uid: string) {
   const page = window as unknown as { __zendrakuvo?: { tab?: TabContext } };
   page.__zendrakuvo ??= {};
   page.__zendrakuvo.tab ??= {};

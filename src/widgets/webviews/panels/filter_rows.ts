@@ -23,8 +23,9 @@ export function filterRows(
   kit: PageKit,
   { rowSelector, levelRange, hoursRange, scoreRange, alwaysShownName, hiddenSelector }: RowFilter,
 ) {
-  const all = () => document.querySelectorAll<HTMLElement>(rowSelector);
-  const isOut = (value: number, [least, most]: Range = [0, Number.POSITIVE_INFINITY]) => value < least || value > most;
+  const findRows = () => document.querySelectorAll<HTMLElement>(rowSelector);
+  const isOutside = (value: number, [least, most]: Range = [0, Number.POSITIVE_INFINITY]) =>
+    value < least || value > most;
   const isWanted = (row: HTMLElement) => {
     const text = (of: string) => row.querySelector(of)?.textContent?.trim() ?? "";
     if (alwaysShownName && text(".user.name").toLowerCase() === alwaysShownName.toLowerCase()) return true;
@@ -32,16 +33,20 @@ export function filterRows(
     const time = text(".time");
     const count = (unit: string) => Number(new RegExp(`(\\d+)\\s*${unit}`, "i").exec(time)?.[1] ?? 0);
     const seconds = time === "" ? Number.NaN : count("h") * 3600 + count("m") * 60 + count("s");
-    if (isOut(level, levelRange) || isOut(seconds / 3600, hoursRange) || isOut((level * seconds) / 60, scoreRange))
+    if (
+      isOutside(level, levelRange) ||
+      isOutside(seconds / 3600, hoursRange) ||
+      isOutside((level * seconds) / 60, scoreRange)
+    )
       return false;
     return !hiddenSelector || !row.querySelector(hiddenSelector);
   };
   const filter = () => {
-    for (const row of all()) row.style.display = isWanted(row) ? "" : "none";
+    for (const row of findRows()) row.style.display = isWanted(row) ? "" : "none";
   };
   // Also observes text changes, as the page may reuse a row for another entry.
   kit.runOnChanges(filter, { characterData: true });
   kit.onEnd(() => {
-    for (const row of all()) row.style.display = "";
+    for (const row of findRows()) row.style.display = "";
   });
 }

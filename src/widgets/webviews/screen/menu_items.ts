@@ -61,8 +61,8 @@ const createNavigationItems = (): MenuItem[] => [
 ];
 
 /** Returns the items in a tab's menu, from top to bottom. */
-export function createTabMenuItems(tab: TabDetails, place: number): MenuItem[] {
-  const current = getBrowser().currentTab === place;
+export function createTabMenuItems(tab: TabDetails, index: number): MenuItem[] {
+  const current = getBrowser().currentTab === index;
   const named = tab.customName !== "";
   return withoutFalse([
     {
@@ -82,11 +82,11 @@ export function createTabMenuItems(tab: TabDetails, place: number): MenuItem[] {
       glowColor: named ? lime : undefined,
     },
     ...(current && !tab.isLockFull ? createNavigationItems() : []),
-    { icon: mdiContentCopy, label: "Duplicate", onTap: closeMenuAndRun(() => getBrowser().duplicateTab(place)) },
+    { icon: mdiContentCopy, label: "Duplicate", onTap: closeMenuAndRun(() => getBrowser().duplicateTab(index)) },
     !tab.isLocked && {
       icon: mdiDeleteForever,
       label: "Close tab",
-      onTap: closeMenuAndRun(() => getBrowser().removeTab({ position: place })),
+      onTap: closeMenuAndRun(() => getBrowser().removeTab({ position: index })),
       backgroundColor: red,
     },
   ]);
@@ -188,8 +188,8 @@ const statusItems = {
 function createStatusItem(): MenuItem | false {
   const item = statusItems[find("OwnStatusController")?.statusColor ?? "ok"];
   if (!item) return false;
-  const { path, ...look } = item;
-  return { ...look, onTap: closeMenuAndRun(() => getBrowser().loadCurrentTabUrl(gameUrl(path))) };
+  const { path, ...appearance } = item;
+  return { ...appearance, onTap: closeMenuAndRun(() => getBrowser().loadCurrentTabUrl(gameUrl(path))) };
 }
 
 export function leaveFullScreen() {

@@ -16,20 +16,20 @@ export interface MenuItem {
   glowColor?: string;
 }
 
-/** The selector of the button that opens a menu. `owner`: the tab's index, or −1 for the quick menu. */
-const getMenuButtonSelector = (owner: number) => `[data-menu="${owner}"]`;
+/** The selector of the button that opens a menu. `ownerIndex`: the tab's index, or −1 for the quick menu. */
+const getMenuButtonSelector = (ownerIndex: number) => `[data-menu="${ownerIndex}"]`;
 
-/** Opens or closes the menu of a tab or the quick menu. `owner`: the tab's index, or −1 for the quick menu. */
-export function toggleMenu(owner: number) {
+/** Opens or closes the menu of a tab or the quick menu. `ownerIndex`: the tab's index, or −1 for the quick menu. */
+export function toggleMenu(ownerIndex: number) {
   const browser = the("WebViewProvider");
-  const here = browser.verticalMenuIsOpen && browser.verticalMenuCurrentIndex === owner;
-  browser.verticalMenuCurrentIndex = owner;
-  if (here) browser.verticalMenuClose();
+  const isOpenHere = browser.verticalMenuIsOpen && browser.verticalMenuCurrentIndex === ownerIndex;
+  browser.verticalMenuCurrentIndex = ownerIndex;
+  if (isOpenHere) browser.verticalMenuClose();
   else browser.verticalMenuOpen();
 }
 
 interface Props {
-  owner: number;
+  ownerIndex: number;
   items: MenuItem[];
   /** Distance of the tab bar's top from the bottom of the browser, in pixels. */
   bottom: number;
@@ -39,35 +39,35 @@ const minEdgeDistance = 4;
 const halfButtonWidth = 20;
 
 /** An open menu above its button. The labels are on the side with more room. */
-export const QuickMenu = observer(({ owner, items, bottom }: Props) => {
+export const QuickMenu = observer(({ ownerIndex, items, bottom }: Props) => {
   const menu = useRef<HTMLDivElement>(null);
-  const [place, setPlace] = useState<CSSProperties | null>(null);
+  const [position, setPosition] = useState<CSSProperties | null>(null);
   const close = () => the("WebViewProvider").verticalMenuClose();
 
   useLayoutEffect(() => {
     const frame = menu.current?.parentElement?.getBoundingClientRect();
-    const tile = document.querySelector(getMenuButtonSelector(owner))?.getBoundingClientRect();
+    const tile = document.querySelector(getMenuButtonSelector(ownerIndex))?.getBoundingClientRect();
     if (!frame || !tile) return;
     const middle = tile.left + tile.width / 2 - frame.left;
     const aside = (room: number) => Math.max(room - halfButtonWidth, minEdgeDistance);
-    setPlace(middle < frame.width / 2 ? { left: aside(middle) } : { right: aside(frame.width - middle) });
-  }, [owner]);
+    setPosition(middle < frame.width / 2 ? { left: aside(middle) } : { right: aside(frame.width - middle) });
+  }, [ownerIndex]);
 
   // Returns the focus to the menu's button when the menu closes, also before an item opens a dialog.
   useLayoutEffect(() => {
     const element = menu.current;
     return () => {
       if (!element?.contains(document.activeElement)) return;
-      document.querySelector<HTMLElement>(getMenuButtonSelector(owner))?.focus({ preventScroll: true });
+      document.querySelector<HTMLElement>(getMenuButtonSelector(ownerIndex))?.focus({ preventScroll: true });
     };
-  }, [owner]);
+  }, [ownerIndex]);
 
   useEffect(() => {
-    if (!place) return;
+    if (!position) return;
     // Scrolls to the lowest item, which is the nearest to the finger.
     menu.current?.scrollTo(0, menu.current.scrollHeight);
     menu.current?.focus({ preventScroll: true });
-  }, [place]);
+  }, [position]);
 
   const onKeyDown = (event: KeyboardEvent) => {
     const all = [...(menu.current?.children ?? [])] as HTMLElement[];
@@ -87,12 +87,12 @@ export const QuickMenu = observer(({ owner, items, bottom }: Props) => {
       <div className="w-dim k-menu-cover" style={{ bottom }} onClick={close} />
       <div
         ref={menu}
-        className={`k-menu ${place?.right === undefined ? "" : "left"}`}
+        className={`k-menu ${position?.right === undefined ? "" : "left"}`}
         {...layoutPart("uncoveredButtons")}
         role="menu"
-        aria-label={owner < 0 ? "Quick menu" : "Tab"}
+        aria-label={ownerIndex < 0 ? "Quick menu" : "Tab"}
         tabIndex={-1}
-        style={{ bottom, maxHeight: `calc(100% - ${bottom}px)`, ...(place ?? { visibility: "hidden" }) }}
+        style={{ bottom, maxHeight: `calc(100% - ${bottom}px)`, ...(position ?? { visibility: "hidden" }) }}
         onKeyDown={onKeyDown}
       >
         {items.map((item) => (

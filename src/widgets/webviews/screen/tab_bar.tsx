@@ -60,7 +60,7 @@ const OpenMenu = observer(({ bottom }: { bottom: number }) => {
   const tab = browser.tabList[owner];
   const items =
     owner === 0 && tab ? createMainTabMenuItems(tab) : tab ? createTabMenuItems(tab, owner) : createQuickMenuItems();
-  return <QuickMenu owner={owner} items={items} bottom={bottom} />;
+  return <QuickMenu ownerIndex={owner} items={items} bottom={bottom} />;
 });
 
 const MainTab = observer(({ tab }: { tab: TabDetails }) => {

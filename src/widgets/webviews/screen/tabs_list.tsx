@@ -27,18 +27,18 @@ export const TabsList = observer(() => {
     useSensor(TouchDragSensor, longPressOptions),
   );
   const tabs = browser.tabList.slice(1);
-  const placeOf = (uid: unknown) => browser.tabList.findIndex((tab) => tab.tabUid === uid);
+  const getTabIndex = (uid: unknown) => browser.tabList.findIndex((tab) => tab.tabUid === uid);
 
-  const drop = (event: DragEndEvent) => {
-    const [from, to] = [placeOf(event.active.id), placeOf(getDropTargetId(event))];
+  const moveTab = (event: DragEndEvent) => {
+    const [from, to] = [getTabIndex(event.active.id), getTabIndex(getDropTargetId(event))];
     if (to !== -1 && from !== to) browser.reorderTabs(from, to);
   };
   return (
     <div className="k-tabs-row" role="tablist" aria-label="Tabs" onWheel={scrollByWheel}>
-      <DndContext sensors={sensors} onDragEnd={drop} accessibility={{ screenReaderInstructions: { draggable: "" } }}>
+      <DndContext sensors={sensors} onDragEnd={moveTab} accessibility={{ screenReaderInstructions: { draggable: "" } }}>
         <SortableContext items={tabs.map((tab) => tab.tabUid)} strategy={horizontalListSortingStrategy}>
-          {tabs.map((tab, place) => (
-            <Tile key={tab.tabUid} tab={tab} place={place + 1} />
+          {tabs.map((tab, index) => (
+            <SortableTab key={tab.tabUid} tab={tab} place={index + 1} />
           ))}
         </SortableContext>
       </DndContext>
@@ -47,7 +47,7 @@ export const TabsList = observer(() => {
 });
 
 /** Scrolls the current tab into view, and keeps it visible when its title becomes longer. */
-function useScrollIntoView(element: RefObject<HTMLElement | null>, isCurrent: boolean, place: number) {
+function useScrollIntoView(element: RefObject<HTMLElement | null>, isCurrent: boolean, index: number) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: a tile that has moved is looked for again
   useEffect(() => {
     const tile = element.current;
@@ -55,19 +55,20 @@ function useScrollIntoView(element: RefObject<HTMLElement | null>, isCurrent: bo
     if (!isCurrent || !tile || !row) return;
     let isComing = true;
     const observer = new ResizeObserver(() => {
-      const [own, shown] = [tile.getBoundingClientRect(), row.getBoundingClientRect()];
+      const [tileRect, rowRect] = [tile.getBoundingClientRect(), row.getBoundingClientRect()];
       // Doesn't scroll if the current tab was out of view: the user may be looking through the others.
-      const isSeen = own.right > shown.left && own.left < shown.right;
-      if (isComing || isSeen) row.scrollLeft += Math.min(own.left - shown.left, Math.max(own.right - shown.right, 0));
+      const isSeen = tileRect.right > rowRect.left && tileRect.left < rowRect.right;
+      if (isComing || isSeen)
+        row.scrollLeft += Math.min(tileRect.left - rowRect.left, Math.max(tileRect.right - rowRect.right, 0));
       // While the browser is hidden, its tabs have no size.
-      isComing = own.width === 0;
+      isComing = tileRect.width === 0;
     });
     observer.observe(tile);
     return () => observer.disconnect();
-  }, [isCurrent, place]);
+  }, [isCurrent, index]);
 }
 
-const Tile = observer(({ tab, place }: { tab: TabDetails; place: number }) => {
+const SortableTab = observer(({ tab, place }: { tab: TabDetails; place: number }) => {
   const browser = the("WebViewProvider");
   const { node, setNodeRef, listeners, transform, transition, isDragging } = useSortable({ id: tab.tabUid });
   const onTap = useTapCounter((taps) => {

@@ -65,11 +65,11 @@ export const firstNewTabStep: TourStep = {
 };
 
 /** Starts the guided tour of the browser shortly after the browser becomes visible or opens another web page. */
-export function useBrowserTours(seen: boolean) {
+export function useBrowserTours(isVisible: boolean) {
   const address = the("WebViewProvider").currentTabUrl();
   // biome-ignore lint/correctness/useExhaustiveDependencies: another page may have other icons
   useEffect(() => {
-    if (!seen) return;
+    if (!isVisible) return;
     const timer = window.setTimeout(() => {
       if (!the("WebViewProvider").browserShowInForeground) return;
       startGuidedTour([
@@ -79,5 +79,5 @@ export function useBrowserTours(seen: boolean) {
       ]);
     }, 1500);
     return () => window.clearTimeout(timer);
-  }, [seen, address]);
+  }, [isVisible, address]);
 }

@@ -7,11 +7,12 @@ import { MultiTapDetector } from "../../../utils/multi_tap_detector.ts";
  */
 export function useTapCounter(onTaps: (taps: number) => void) {
   const detector = useRef(new MultiTapDetector());
-  const tapped = useRef<Element>(null);
+  const lastTappedElement = useRef<Element>(null);
   const latest = useRef(onTaps);
   latest.current = onTaps;
   useEffect(() => {
-    const settle = ({ target }: Event) => !tapped.current?.contains(target as Node) && detector.current.reportNow();
+    const settle = ({ target }: Event) =>
+      !lastTappedElement.current?.contains(target as Node) && detector.current.reportNow();
     window.addEventListener("click", settle, { capture: true });
     return () => {
       window.removeEventListener("click", settle, { capture: true });
@@ -19,7 +20,7 @@ export function useTapCounter(onTaps: (taps: number) => void) {
     };
   }, []);
   return ({ timeStamp, currentTarget }: { timeStamp: number; currentTarget: Element }) => {
-    tapped.current = currentTarget;
+    lastTappedElement.current = currentTarget;
     detector.current.onTap((taps) => latest.current(taps), timeStamp);
   };
 }

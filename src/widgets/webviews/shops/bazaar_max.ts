@@ -40,9 +40,9 @@ export function addMaxButtonsInBazaar(kit: PageKit) {
   kit.runOnChanges(() => {
     for (const buy of document.querySelectorAll(`[class*='buy___'], ${wideButtonSelector}`)) {
       const offer = buy.closest("[class*='item___'], [class*='rowItems_']");
-      const place = buy.parentElement;
-      if (!offer || !place || offer.querySelector(".max-buy")) continue;
-      place.append(kit.createButton("max-buy", "MAX", "As many as you can pay", () => fill(offer)));
+      const buttonParent = buy.parentElement;
+      if (!offer || !buttonParent || offer.querySelector(".max-buy")) continue;
+      buttonParent.append(kit.createButton("max-buy", "MAX", "As many as you can pay", () => fill(offer)));
     }
   });
 }

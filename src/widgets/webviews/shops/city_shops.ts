@@ -34,10 +34,11 @@ export function addMaxButtonsInCityShops(kit: PageKit) {
       const field = card.querySelector<HTMLInputElement>(
         ":scope > .buy-act-wrap :is(input[name^='buyAmount'], .input-money, [class*='buyAmountInput'])",
       );
-      const place = card.querySelector(":scope > .desc > .price") ?? card.querySelector(":scope > .desc > .name");
-      if (!field || !place) continue;
+      const buttonParent =
+        card.querySelector(":scope > .desc > .price") ?? card.querySelector(":scope > .desc > .name");
+      if (!field || !buttonParent) continue;
       const fill = () => kit.fillField(field, getMaxToBuy(card, field));
-      place.append(kit.createButton("kuvo-buy-100-btn", "MAX", "Buy max affordable / in stock", fill));
+      buttonParent.append(kit.createButton("kuvo-buy-100-btn", "MAX", "Buy max affordable / in stock", fill));
     }
     for (const cell of document.querySelectorAll("ul.item > li.amount:not(:has(.kuvo-sell-max-btn))")) {
       const field = cell.querySelector<HTMLInputElement>("input[id^='sell'], .input-money");

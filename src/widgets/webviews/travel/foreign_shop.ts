@@ -60,7 +60,7 @@ export const basketKeyboardModule = createScriptModule({
  * and carry.
  */
 export function addMaxButtonsInForeignShops(kit: PageKit) {
-  const isThere = () => document.querySelector(".travel-home, .travel-home-header-button") && kit.readCash() !== null;
+  const isAbroad = () => document.querySelector(".travel-home, .travel-home-header-button") && kit.readCash() !== null;
   // Hides the column with the item's type to make room for the button.
   kit.addStyles(`.kuvo-max-btn { position: relative; min-width: 44px; height: 30px; min-height: 0; margin-left: 4px;
       padding: 0 6px; font-size: 11px }
@@ -72,8 +72,8 @@ export function addMaxButtonsInForeignShops(kit: PageKit) {
 
   /** Returns how many more items fit, e.g. 10 for "5 / 15". */
   const parseFreeSpace = (text: string | null | undefined) => {
-    const [, had, most] = /([\d,]+)\s*\/\s*([\d,]+)/.exec(text ?? "") ?? [];
-    return most === undefined ? undefined : kit.parseAmount(most) - kit.parseAmount(had);
+    const [, currentCount, maxCount] = /([\d,]+)\s*\/\s*([\d,]+)/.exec(text ?? "") ?? [];
+    return maxCount === undefined ? undefined : kit.parseAmount(maxCount) - kit.parseAmount(currentCount);
   };
   const getMaxToBuy = (row: Element, field: HTMLInputElement) => {
     const isShown = (part: Element) => part.checkVisibility();
@@ -92,7 +92,7 @@ export function addMaxButtonsInForeignShops(kit: PageKit) {
   };
 
   kit.runOnChanges(() => {
-    if (!isThere()) return;
+    if (!isAbroad()) return;
     for (const buy of document.querySelectorAll("li button.zendra-btn[type=submit]")) {
       const row = buy.closest("li");
       if (!row || buy.parentElement?.querySelector(".kuvo-max-btn")) continue;

@@ -26,9 +26,9 @@ export interface ForeignShop {
  */
 export function readForeignShop(): ForeignShop | null | undefined {
   if (!document.querySelector(".travel-home, .travel-home-header-button")) return null;
-  const digitsIn = (text: string | null | undefined) => Number((text ?? "").replace(/\D/g, ""));
+  const parseDigits = (text: string | null | undefined) => Number((text ?? "").replace(/\D/g, ""));
   /** Returns the price in a text: 2,010,000 for "$2.01m", 5 for "$5 Buy". */
-  const costIn = (text: string) => {
+  const parseCost = (text: string) => {
     const [, digits = "0", unit = ""] = /\$\s*([\d,.]+)(?:\s*([kmb])(?![a-z]))?/i.exec(text) ?? [];
     const size = { k: 1e3, m: 1e6, b: 1e9 }[unit.toLowerCase()] ?? 1;
     return Math.round(Number(digits.replaceAll(",", "")) * size) || 0;
@@ -43,8 +43,8 @@ export function readForeignShop(): ForeignShop | null | undefined {
     const picture = row.querySelector("img.zendra-item")?.getAttribute("src") ?? "";
     return {
       id: Number(/\/items\/(\d+)\//.exec(picture)?.[1] ?? 0),
-      quantity: digitsIn(stock?.parentElement?.textContent),
-      cost: costIn(price?.textContent ?? ""),
+      quantity: parseDigits(stock?.parentElement?.textContent),
+      cost: parseCost(price?.textContent ?? ""),
     };
   });
   const known = items.filter(({ id, cost }) => id > 0 && cost > 0);
@@ -75,9 +75,9 @@ async function send({ name, site, path }: ReturnType<typeof getUploadSites>[numb
     log(`${name} replied with ${answer}`);
     if (status !== 200) throw new Error(`Replied with ${answer}`);
   } catch (error) {
-    const what = `Error sending Foreign Stocks to ${name}`;
-    logErrorToCrashlytics(what, error);
-    logToUser(`${what}: ${errorText(error)}`);
+    const errorMessage = `Error sending Foreign Stocks to ${name}`;
+    logErrorToCrashlytics(errorMessage, error);
+    logToUser(`${errorMessage}: ${errorText(error)}`);
   }
 }
 
@@ -88,17 +88,17 @@ export function stockUploadModule(page: ToolPage): PageModule {
     read: readForeignShop,
     isEnabled: () => getUploadSites().length > 0,
   });
-  let sent = 0;
-  let sentMs = Number.NEGATIVE_INFINITY;
-  const upload = (seen: ForeignShop | null) => {
-    const isNews = seen !== null && seen.loadedAt !== sent;
-    sent = seen?.loadedAt ?? 0;
-    if (!isNews || clock.since(sentMs) < minUploadIntervalMs) return;
+  let lastLoadedAt = 0;
+  let lastUploadAt = Number.NEGATIVE_INFINITY;
+  const upload = (foreignShop: ForeignShop | null) => {
+    const isNews = foreignShop !== null && foreignShop.loadedAt !== lastLoadedAt;
+    lastLoadedAt = foreignShop?.loadedAt ?? 0;
+    if (!isNews || clock.since(lastUploadAt) < minUploadIntervalMs) return;
     // Skips unknown countries, as the page's heading may be something else.
-    if (!countries.some(([, code]) => code === seen.country)) return;
-    sentMs = clock.now();
+    if (!countries.some(([, code]) => code === foreignShop.country)) return;
+    lastUploadAt = clock.now();
     const { version, author } = platform().config;
-    const { country, items } = seen;
+    const { country, items } = foreignShop;
     const body = { client: "Zendra Kuvo", version, author_name: author.name, author_id: author.id, country, items };
     for (const site of getUploadSites()) unawaited(send(site, writeJson(body)), "foreign stocks");
   };

@@ -14,8 +14,8 @@ const confirmationMs = 3000;
 
 /** Runs in foreign shops. Clicks the game's button for travelling home, then confirms its question. */
 export function flyHome() {
-  const one = (selector: string) => document.querySelector<HTMLElement>(selector);
-  (one(".travel-home-header-button") ?? one("a.travel-home"))?.click();
+  const findElement = (selector: string) => document.querySelector<HTMLElement>(selector);
+  (findElement(".travel-home-header-button") ?? findElement("a.travel-home"))?.click();
   // The page may contain two such links, each with its own question. Only the visible question is confirmed.
   const questions = "#travel-home-panel button.zendra-btn, .travel-back-link button.zendra-btn";
   let looks = 0;
@@ -29,7 +29,7 @@ export function flyHome() {
 /** Adds an icon for travelling home to foreign shops. It needs a second tap within three seconds. */
 export function travelHomeModule(page: ToolPage): PageModule {
   const isWanted = () => !the("SettingsProvider").removeTravelQuickReturnButton;
-  const place = page.query({ gamePages: ["travel"], read: readTravelPlace, isEnabled: isWanted });
+  const travelPlace = page.query({ gamePages: ["travel"], read: readTravelPlace, isEnabled: isWanted });
   const home = observable({ isArmed: false });
   let timer: ReturnType<typeof setTimeout> | undefined;
   let closeHint = () => {};
@@ -47,7 +47,7 @@ export function travelHomeModule(page: ToolPage): PageModule {
   };
   const Icon = observer(
     () =>
-      place.value === "abroad" &&
+      travelPlace.value === "abroad" &&
       isWanted() && (
         <IconButton
           path={mdiHome}

@@ -17,13 +17,13 @@ const warningSettings = [
   "travelDrugCooldownWarning",
   "travelBoosterCooldownWarning",
 ] as const;
-const shownSeconds = 8;
-const isAnyOn = () => warningSettings.some((field) => the("SettingsProvider")[field]);
+const toastSeconds = 8;
+const isAnyWarningOn = () => warningSettings.some((field) => the("SettingsProvider")[field]);
 
 /** Shows in the travel agency what the user should use up before a flight. */
 export function travelWarningsModule(page: ToolPage) {
-  const place = page.query({ gamePages: ["travel"], read: readTravelPlace, isEnabled: isAnyOn });
-  const isOnPage = () => place.value === "agency" && isAnyOn();
+  const travelPlace = page.query({ gamePages: ["travel"], read: readTravelPlace, isEnabled: isAnyWarningOn });
+  const isOnPage = () => travelPlace.value === "agency" && isAnyWarningOn();
   return createArrivalModule(page, {
     name: "travel warning",
     isOnPage,
@@ -38,7 +38,7 @@ export function travelWarningsModule(page: ToolPage) {
       const groups = getFlightWastes(status).filter((rows) => rows.length > 0);
       if (groups.length === 0) return true;
       const stop = when(() => !isOnPage(), showWasteToast(page, groups));
-      setTimeout(stop, shownSeconds * 1000);
+      setTimeout(stop, toastSeconds * 1000);
       return true;
     },
   });
@@ -48,7 +48,7 @@ function showWasteToast(page: ToolPage, groups: Waste[][]) {
   const text = `This could be a waste! ${groups.flatMap((rows) => rows.map((row) => row.text)).join(" ")}`;
   const close = showBrowserToast({
     text,
-    seconds: shownSeconds,
+    seconds: toastSeconds,
     content: <WasteList groups={groups} onOpen={(path) => page.load(gameUrl(path))} onClose={() => close()} />,
   });
   return close;

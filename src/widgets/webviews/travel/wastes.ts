@@ -11,9 +11,9 @@ export interface Waste {
   links: { name: string; path: string }[];
 }
 
-const armoury = "factions.php?step=your&type=1#/tab=armoury&start=0";
+const armouryPath = "factions.php?step=your&type=1#/tab=armoury&start=0";
 const roundDownToTens = (percent: number) => Math.trunc(percent / 10) * 10;
-const hasReached = ({ current, maximum }: KnownBar, percent: number) => current * 100 >= maximum * percent;
+const hasReachedPercent = ({ current, maximum }: KnownBar, percent: number) => current * 100 >= maximum * percent;
 
 interface KnownBar {
   current: number;
@@ -28,7 +28,7 @@ const toKnownBar = (bar: PersonalBars | null): KnownBar | undefined =>
  */
 function getExcessWarning(name: string, bar: KnownBar | undefined, threshold: number): string | undefined {
   const limit = roundDownToTens(threshold);
-  if (!bar || !(limit > 100 ? bar.current > bar.maximum : hasReached(bar, limit))) return undefined;
+  if (!bar || !(limit > 100 ? bar.current > bar.maximum : hasReachedPercent(bar, limit))) return undefined;
   return `${name} is too high (${limit > 100 ? "> max" : `${limit}%`})!`;
 }
 
@@ -36,7 +36,7 @@ function getEnergyWarning(bar: KnownBar | undefined): string | undefined {
   const { start, end } = the("SettingsProvider").travelEnergyRangeWarningThreshold;
   const [low, high] = [roundDownToTens(start), roundDownToTens(end)];
   const isOpen = high > 100;
-  if (!bar || !hasReached(bar, low) || (!isOpen && bar.current * 100 > bar.maximum * high)) return undefined;
+  if (!bar || !hasReachedPercent(bar, low) || (!isOpen && bar.current * 100 > bar.maximum * high)) return undefined;
   return `Energy is too high (${isOpen ? `> ${low}%` : `${low}% - ${high}%`})!`;
 }
 
@@ -52,7 +52,7 @@ function getCooldownWarning(name: string, none: string, seconds: number | null, 
 export function getFlightWastes(status: BarsStatusCooldownsModel): Waste[][] {
   const settings = the("SettingsProvider");
   const { moneyOnhand: cash, cooldowns } = status;
-  const ofFaction = (path: string) => (status.faction?.factionId === 0 ? [] : [{ name: "Faction", path }]);
+  const createFactionLinks = (path: string) => (status.faction?.factionId === 0 ? [] : [{ name: "Faction", path }]);
   const rows = (all: [isOn: boolean, text: string | undefined, icon: string, links: Waste["links"]][]) =>
     all.flatMap(([isOn, text, icon, links]) => (isOn && text ? [{ text, icon, links }] : []));
 
@@ -76,7 +76,7 @@ export function getFlightWastes(status: BarsStatusCooldownsModel): Waste[][] {
         settings.travelLifeExcessWarning,
         getExcessWarning("Life", toKnownBar(status.life), settings.travelLifeExcessWarningThreshold),
         mdiHeart,
-        [{ name: "Items", path: "item.php#medical-items" }, ...ofFaction(`${armoury}&sub=medical`)],
+        [{ name: "Items", path: "item.php#medical-items" }, ...createFactionLinks(`${armouryPath}&sub=medical`)],
       ],
       [
         settings.travelWalletMoneyWarning,
@@ -90,7 +90,7 @@ export function getFlightWastes(status: BarsStatusCooldownsModel): Waste[][] {
         settings.travelDrugCooldownWarning,
         getCooldownWarning("Drug", "No drugs cooldown!", cooldowns.drug, settings.travelDrugCooldownWarningThreshold),
         mdiPill,
-        [{ name: "Items", path: "item.php#drugs-items" }, ...ofFaction(`${armoury}&sub=drugs`)],
+        [{ name: "Items", path: "item.php#drugs-items" }, ...createFactionLinks(`${armouryPath}&sub=drugs`)],
       ],
       [
         settings.travelBoosterCooldownWarning,
@@ -101,7 +101,7 @@ export function getFlightWastes(status: BarsStatusCooldownsModel): Waste[][] {
           settings.travelBoosterCooldownWarningThreshold,
         ),
         mdiFlash,
-        [{ name: "Items", path: "item.php" }, ...ofFaction(armoury)],
+        [{ name: "Items", path: "item.php" }, ...createFactionLinks(armouryPath)],
       ],
     ]),
   ];

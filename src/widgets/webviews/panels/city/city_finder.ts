@@ -20,9 +20,9 @@ const maxWaitMs = 32_000;
  */
 function runFinderScript(source: string): string[] | undefined {
   // biome-ignore lint/security/noGlobalEval: the server may have a newer text
-  const told = window.eval(source);
-  if (!told || told === "NOT_READY") return undefined;
-  const ids = JSON.parse(told);
+  const result = window.eval(source);
+  if (!result || result === "NOT_READY") return undefined;
+  const ids = JSON.parse(result);
   return Array.isArray(ids) ? ids.map(String) : [];
 }
 
@@ -75,10 +75,10 @@ export class CityFinder {
     return the("SettingsProvider").cityFinderEnabled;
   }
 
-  get count() {
+  get itemCount() {
     return this.items?.length ?? this._foundIds.value?.length ?? 0;
   }
-  get total() {
+  get totalValue() {
     return (this.items ?? []).reduce((sum, { marketValue }) => sum + (marketValue ?? 0), 0);
   }
 

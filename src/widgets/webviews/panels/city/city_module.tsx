@@ -45,9 +45,9 @@ const CityPanel = observer(({ finder }: { finder: CityFinder }) => {
   return (
     <FoldingPanel title="City Finder" summary={<Summary finder={finder} />}>
       <ul className="city-items">
-        {items?.map(({ name, marketValue }, place) => (
+        {items?.map(({ name, marketValue }, index) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: an item can lie there twice
-          <li key={place}>
+          <li key={index}>
             {name}: <b className="k-green">{marketValue === null ? "unknown" : formatDollars(marketValue)}</b>
           </li>
         ))}
@@ -57,25 +57,25 @@ const CityPanel = observer(({ finder }: { finder: CityFinder }) => {
 });
 
 const Summary = observer(({ finder }: { finder: CityFinder }) => {
-  const { items, count, total, isPriceRequestFailed: isUnpriced, isHidden, hasTimedOut: hasGivenUp } = finder;
+  const { items, itemCount, totalValue, isPriceRequestFailed: isUnpriced, isHidden, hasTimedOut: hasGivenUp } = finder;
   // The text has the same height as the later result, so that the page below doesn't move.
   if (!items && !isUnpriced) {
     // The map may already have loaded, while the values are still being fetched.
-    const isBare = hasGivenUp && count === 0;
+    const isBare = hasGivenUp && itemCount === 0;
     return <p className="city-found k-quiet">{isBare ? "The map doesn't show" : "Looking at the map..."}</p>;
   }
-  if (count === 0) return <p className="city-found k-orange">No items found</p>;
+  if (itemCount === 0) return <p className="city-found k-orange">No items found</p>;
   return (
     <div className="city-found">
       <p>
-        Found {count} {count === 1 ? "item" : "items"}
+        Found {itemCount} {itemCount === 1 ? "item" : "items"}
         {isUnpriced &&
           (the("UserController").isApiKeyValid
             ? ", Zendra API unavailable (try later)"
             : ". With your API key you see what they are worth")}
-        {!isUnpriced && count > 1 && (
+        {!isUnpriced && itemCount > 1 && (
           <>
-            , total value <b className="k-green">{formatDollars(total)}</b>
+            , total value <b className="k-green">{formatDollars(totalValue)}</b>
           </>
         )}
       </p>

@@ -1,4 +1,4 @@
-interface Request {
+interface AjaxRequest {
   url: string;
   type: string;
   data: string;
@@ -11,7 +11,7 @@ interface Request {
  * if the page can't send requests yet.
  */
 export function commitCrime(crime: string, nerve: number): boolean {
-  const { ajaxWrapper } = window as unknown as { ajaxWrapper?(request: Request): void };
+  const { ajaxWrapper } = window as unknown as { ajaxWrapper?(request: AjaxRequest): void };
   if (!ajaxWrapper) return false;
   const showContent = (content: string) => {
     const page = document.querySelector(".content-wrapper");

@@ -9,10 +9,10 @@ import { FoldingPanel } from "../folding_panel.tsx";
 import { PanelSlider, PanelSwitch } from "../panel_rows.tsx";
 import { positionToScore, scoreToPosition } from "./score_scale.ts";
 
-function updateFilter(part: Partial<JailModel>) {
+function updateFilter(changes: Partial<JailModel>) {
   const settings = the("SettingsProvider");
   const excludeName = the("UserController").playerName.toUpperCase();
-  settings.jailFilter = { ...settings.jailFilter, ...part, excludeName };
+  settings.jailFilter = { ...settings.jailFilter, ...changes, excludeName };
 }
 
 async function askForMaxScore() {

@@ -7,10 +7,10 @@ import { KuvoDialog } from "../../../common/kuvo_dialog.tsx";
 import { onEnter } from "../../../common/on_enter.ts";
 import { useOpenPage } from "../../../common/open_page.ts";
 
-function getScoreError(typed: string, least: number): string {
+function getScoreError(typed: string, minScore: number): string {
   if (typed === "") return "Cannot be empty!";
   if (!/^\d+$/.test(typed)) return "Invalid value!";
-  if (Number(typed) <= least) return `Min score is ${least}!`;
+  if (Number(typed) <= minScore) return `Min score is ${minScore}!`;
   return Number(typed) > maxScore ? `Max is ${maxScore}!` : "";
 }
 
@@ -18,10 +18,10 @@ function getScoreError(typed: string, least: number): string {
 export default function JailRecordDialog({ least, most }: { least: number; most: number }) {
   const { close } = useOpenPage<"JailRecordDialog">();
   const [typed, setTyped] = useState(String(most));
-  const [fault, setFault] = useState("");
+  const [errorMessage, setErrorMessage] = useState("");
   const set = () => {
     const found = getScoreError(typed.trim(), least);
-    if (found) setFault(found);
+    if (found) setErrorMessage(found);
     else close(Number(typed));
   };
   return (
@@ -40,11 +40,11 @@ export default function JailRecordDialog({ least, most }: { least: number; most:
         autoFocus
         fullWidth
         value={typed}
-        error={fault !== ""}
-        helperText={fault}
+        error={errorMessage !== ""}
+        helperText={errorMessage}
         onChange={(event) => {
           setTyped(event.target.value);
-          setFault("");
+          setErrorMessage("");
         }}
         onKeyDown={onEnter(set)}
         slotProps={{ htmlInput: { "aria-label": "Highest score", inputMode: "numeric", maxLength: 6 } }}

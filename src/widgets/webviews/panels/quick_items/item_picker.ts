@@ -28,12 +28,12 @@ export class ItemPicker {
     this._page = page;
     makeAutoObservable<this, "_page">(this, { _page: false, dispose: false }, { autoBind: true });
     // After a reload of the app, the web page may still show the buttons.
-    const there = page.query({
+    const pickerState = page.query({
       gamePages: ["items"],
       read: () => Reflect.get(window, "__zendrakuvo")?.itemPicker !== undefined,
       isEnabled: () => the("SettingsProvider").quickItemsEnabled,
     });
-    this.dispose = reaction(() => there.value === true, this.setIsOn);
+    this.dispose = reaction(() => pickerState.value === true, this.setIsOn);
   }
 
   setIsOn(isOn: boolean) {

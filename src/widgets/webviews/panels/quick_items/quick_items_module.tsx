@@ -15,7 +15,7 @@ import { createUseScript } from "./item_scripts.ts";
 import { createQuickItemHandlers } from "./quick_item_handlers.ts";
 import { ArmouryQuickItems, OptionsButton, OwnQuickItems } from "./quick_items_panel.tsx";
 
-function useQuickItem(page: ToolPage, item: QuickItem, owner: QuickItemOwner) {
+function applyQuickItem(page: ToolPage, item: QuickItem, owner: QuickItemOwner) {
   const script = createUseScript(item, owner);
   if (script) return unawaited(runWithoutQueueing(page, script), "quick item");
   const text = `Which ${item.name} is meant? Remove it and add it anew from your list`;
@@ -38,7 +38,7 @@ export function quickItemsModule(page: ToolPage): PageModule {
     (isLeftOver) => isLeftOver && unawaited(picker.switchOnOrOff(false), "item picker"),
   );
   const tap = (item: QuickItem) => {
-    useQuickItem(page, item, "own");
+    applyQuickItem(page, item, "own");
     counts.countAfterUse(item);
   };
   return {
@@ -61,5 +61,8 @@ export function quickItemsModule(page: ToolPage): PageModule {
 export const armouryItemsModule = (page: ToolPage): PageModule => ({
   gamePages: ["armoury"],
   Icon: ArmouryOptions,
-  panel: { at: "bar", View: observer(() => <ArmouryQuickItems use={(item) => useQuickItem(page, item, "faction")} />) },
+  panel: {
+    at: "bar",
+    View: observer(() => <ArmouryQuickItems use={(item) => applyQuickItem(page, item, "faction")} />),
+  },
 });

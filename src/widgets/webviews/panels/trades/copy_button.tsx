@@ -10,11 +10,11 @@ function copyAmount(amount: number) {
   unawaited(async () => {
     try {
       await platform().clientDevice.copyText(text);
-      const said = `The trade amount of ${text} was copied to clipboard!`;
-      showBrowserToast({ text: said, color: toastColors.green, seconds: 5 });
+      const message = `The trade amount of ${text} was copied to clipboard!`;
+      showBrowserToast({ text: message, color: toastColors.green, seconds: 5 });
     } catch {
-      const said = "There was an error, no information copied!";
-      showBrowserToast({ text: said, color: toastColors.red, seconds: 5 });
+      const message = "There was an error, no information copied!";
+      showBrowserToast({ text: message, color: toastColors.red, seconds: 5 });
     }
   }, "copy");
 }

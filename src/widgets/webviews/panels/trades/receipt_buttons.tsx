@@ -17,16 +17,16 @@ interface Props {
 
 /** Buttons for the trading site's receipt: copy its message or link, and edit its prices if the site supports that. */
 export const ReceiptButtons = observer(({ trade, site }: Props) => {
-  const copy = (what: (receipt: Receipt) => string, said: string, seconds: number) =>
+  const copy = (getText: (receipt: Receipt) => string, successText: string, seconds: number) =>
     unawaited(async () => {
-      const text = trade.getReceipt().then(what);
+      const text = trade.getReceipt().then(getText);
       try {
         // Copies at once, although the text is still being fetched: some browsers allow copying only during a tap.
         await platform().clientDevice.copyText(text);
-        showBrowserToast({ text: `${said}:\n\n${await text}`, color: toastColors.green, seconds });
+        showBrowserToast({ text: `${successText}:\n\n${await text}`, color: toastColors.green, seconds });
       } catch (error) {
-        const said = `Nothing was copied from ${site.name}: ${errorText(error)}`;
-        showBrowserToast({ text: said, color: toastColors.red, seconds: 5 });
+        const errorMessage = `Nothing was copied from ${site.name}: ${errorText(error)}`;
+        showBrowserToast({ text: errorMessage, color: toastColors.red, seconds: 5 });
       }
     }, "receipt");
   const edit = () => {
@@ -36,11 +36,11 @@ export const ReceiptButtons = observer(({ trade, site }: Props) => {
     const text = "Receipt ID not available, unable to edit prices.";
     showBrowserToast({ text, color: toastColors.red, seconds: 5 });
   };
-  const button = (path: string, word: string, label: string, onTap: () => void) => (
+  const button = (path: string, caption: string, label: string, onTap: () => void) => (
     <IconButton
       path={path}
       label={label}
-      caption={word}
+      caption={caption}
       color={site.color}
       disabled={!trade.siteView || trade.isChangingReceipt}
       onTap={onTap}

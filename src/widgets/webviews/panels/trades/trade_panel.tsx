@@ -22,7 +22,11 @@ interface Props {
 export const TradePanel = observer(({ trade }: Props) => {
   const { sides, totalsError: problem } = trade;
   return (
-    <FoldingPanel title="Trade Calculator" status={<SiteState trade={trade} />} summary={<TradeTotals trade={trade} />}>
+    <FoldingPanel
+      title="Trade Calculator"
+      status={<SiteStatus trade={trade} />}
+      summary={<TradeTotals trade={trade} />}
+    >
       {problem === "" && sides && (
         <div className="td-sides">
           <SideDetails side={sides.left} />
@@ -33,7 +37,7 @@ export const TradePanel = observer(({ trade }: Props) => {
   );
 });
 
-const SiteState = observer(({ trade: { site, siteView, sitePriceError: sitePriceProblem } }: Props) => {
+const SiteStatus = observer(({ trade: { site, siteView, sitePriceError: sitePriceProblem } }: Props) => {
   if (!site) return null;
   return (
     <span className="td-site">
@@ -62,8 +66,8 @@ const TradeTotals = observer(({ trade }: Props) => {
   return (
     <>
       <div className="td-sides td-totals">
-        <Total side={sides?.left} />
-        {site ? <SiteTotal side={sides?.right} trade={trade} site={site} /> : <Total side={sides?.right} />}
+        <SideTotal side={sides?.left} />
+        {site ? <SiteTotal side={sides?.right} trade={trade} site={site} /> : <SideTotal side={sides?.right} />}
       </div>
       {site && <SiteRow side={sides?.right} trade={trade} site={site} />}
     </>
@@ -75,7 +79,7 @@ interface TotalProps {
   side: TradeSide | undefined;
 }
 
-const Total = ({ side }: TotalProps) => (
+const SideTotal = ({ side }: TotalProps) => (
   <div>
     <span className="td-total">
       <CopyButton amount={side?.total} />
@@ -193,7 +197,7 @@ const ErrorButtons = ({ trade, site }: Props & { site: TradeSite }) => {
 const RightSideDetails = observer(({ side, trade: { site, siteView } }: Props & { side: TradeSide }) => {
   if (!site || !siteView) return <SideDetails side={side} />;
   const { matchedItems, unpricedItems, isIncomplete } = siteView;
-  const rest = { ...side, items: unpricedItems };
+  const unmatchedSide = { ...side, items: unpricedItems };
   const more = sumOf([
     side.money,
     ...unpricedItems.map(({ total }) => total),
@@ -208,9 +212,9 @@ const RightSideDetails = observer(({ side, trade: { site, siteView } }: Props & 
           <b>PRICED ITEMS</b>
         </small>
       )}
-      {matchedItems.map((one, place) => (
+      {matchedItems.map((one, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: one item may stand in several lines
-        <PricedItem key={place} {...one} site={site} />
+        <PricedItem key={index} {...one} site={site} />
       ))}
       {isOver && (
         <p className="k-orange td-missing">
@@ -220,7 +224,7 @@ const RightSideDetails = observer(({ side, trade: { site, siteView } }: Props & 
           (additional {formatDollars(more)} market value)
         </p>
       )}
-      {(isOver || matchedItems.length === 0) && <SideDetails side={rest} />}
+      {(isOver || matchedItems.length === 0) && <SideDetails side={unmatchedSide} />}
     </div>
   );
 });
@@ -263,23 +267,23 @@ function SideDetails({ side: { money, items, properties, shares } }: { side: Tra
   return (
     <div>
       {isEmpty && <p className="k-orange">No items found</p>}
-      {items.map((item, place) => (
+      {items.map((item, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: one item may stand in several lines
-        <ItemLine key={place} {...item} />
+        <ItemLine key={index} {...item} />
       ))}
       {money > 0 && <p className="k-green">{formatDollars(money)} in cash</p>}
-      {properties.map(({ name, happiness }, place) => (
+      {properties.map(({ name, happiness }, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: there may be two of a kind
-        <p key={place}>
+        <p key={index}>
           <span className="k-orange td-property">
             <Icon path={mdiHomeOutline} size="s" /> {name}
           </span>
           <span className="k-green">{happiness}</span>
         </p>
       ))}
-      {shares.map((share, place) => (
+      {shares.map((share, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: one that can't be read may stand there twice
-        <p key={place}>
+        <p key={index}>
           <span className="td-share">
             <Icon path={mdiChartLine} size="s" /> {share.name}
             {share.quantity > 0 && ` x${formatInteger(share.quantity)}`}

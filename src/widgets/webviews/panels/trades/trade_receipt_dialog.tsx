@@ -61,10 +61,10 @@ const TradeReceiptDialog = observer(({ trade }: { trade: OpenTrade }) => {
         creation.
       </p>
       {items.length === 0 && <p className="k-orange">The trade has changed: there is no receipt for it yet.</p>}
-      {items.map(({ itemId, name, quantity, price }, place) => (
+      {items.map(({ itemId, name, quantity, price }, index) => (
         <TextField
           // biome-ignore lint/suspicious/noArrayIndexKey: one item may stand in several lines
-          key={place}
+          key={index}
           fullWidth
           margin="normal"
           label={`${name} x${formatInteger(quantity)}: price per item`}

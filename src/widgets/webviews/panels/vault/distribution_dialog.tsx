@@ -28,22 +28,26 @@ export function DistributionDialog({ total, saved, onSet, onClose }: Props) {
   const amount = parseAmount(typedShare.text);
   const isTooMuch = amount !== null && amount > total;
   const player = amount === null || isTooMuch ? null : typedShare.place === 0 ? amount : total - amount;
-  const type = (text: string, place: number) => {
+  const updateShare = (text: string, shareIndex: number) => {
     if (!/^-?[\d,]{0,19}$/.test(text)) return;
     const value = parseAmount(text);
-    setTypedShare({ place, text: value === null ? text : formatInteger(value) });
+    setTypedShare({ place: shareIndex, text: value === null ? text : formatInteger(value) });
   };
-  const field = (label: string, place: 0 | 1, before: number | undefined) => (
+  const createField = (label: string, shareIndex: 0 | 1, before: number | undefined) => (
     <TextField
       fullWidth
       margin="normal"
       label={label}
       placeholder={formatDollars(before ?? 0)}
       value={
-        typedShare.place === place ? typedShare.text : amount === null || isTooMuch ? "" : formatInteger(total - amount)
+        typedShare.place === shareIndex
+          ? typedShare.text
+          : amount === null || isTooMuch
+            ? ""
+            : formatInteger(total - amount)
       }
-      error={isTooMuch && typedShare.place === place}
-      onChange={(event) => type(event.target.value, place)}
+      error={isTooMuch && typedShare.place === shareIndex}
+      onChange={(event) => updateShare(event.target.value, shareIndex)}
       slotProps={{ htmlInput: { inputMode: "numeric" }, inputLabel: { shrink: true } }}
     />
   );
@@ -62,8 +66,8 @@ export function DistributionDialog({ total, saved, onSet, onClose }: Props) {
         </>
       }
     >
-      {field(`${the("UserController").playerName || "Player"}'s share`, 0, saved?.player)}
-      {field(`${getSpouseName()}'s share`, 1, saved?.spouse)}
+      {createField(`${the("UserController").playerName || "Player"}'s share`, 0, saved?.player)}
+      {createField(`${getSpouseName()}'s share`, 1, saved?.spouse)}
       {isTooMuch && <p className="k-red">Not enough money!</p>}
     </KuvoDialog>
   );

@@ -68,16 +68,16 @@ const VaultPanel = observer(({ vault }: { vault: VaultView }) => {
       )}
       {state.is === "known" && (
         <div className="vs-shares">
-          <Share name={the("UserController").playerName} amount={state.shares.player} />
+          <ShareAmount name={the("UserController").playerName} amount={state.shares.player} />
           <b>{formatDollars(state.shares.total)}</b>
-          <Share name={getSpouseName()} amount={state.shares.spouse} />
+          <ShareAmount name={getSpouseName()} amount={state.shares.spouse} />
         </div>
       )}
     </section>
   );
 });
 
-const Share = ({ name, amount }: { name: string; amount: number }) => (
+const ShareAmount = ({ name, amount }: { name: string; amount: number }) => (
   <span>
     <span className="k-orange k-cut">{name}</span>
     <b className="k-green">{formatDollars(amount)}</b>

@@ -71,13 +71,13 @@ export class VaultView {
   }
 
   get state(): VaultState {
-    const { isLoaded, shares, lastTransactions: seen } = the("VaultProvider");
+    const { isLoaded, shares, lastTransactions } = the("VaultProvider");
     // Without a signed-in player, all transactions would count as the spouse's.
     if (!isLoaded || !this.hasTransactions || the("UserController").playerId === 0) return { is: "loading" };
     if (!this._transactions || !this.newestTransaction || this.newestTransaction.balance === null)
       return { is: "unreadable" };
     if (!shares) return { is: "unset" };
-    const now = calculateShares(shares, this._transactions, seen);
+    const now = calculateShares(shares, this._transactions, lastTransactions);
     if (now) return { is: "known", shares: now };
     return { is: "lost", last: shares, isEarlier: this.newestTransaction.date < shares.timestamp };
   }

@@ -1,9 +1,9 @@
 import type { ItemTools } from "./item_tools.ts";
 
-export async function changeLoadout({ askForTap, tell, showWorn }: ItemTools, loadout: number) {
+export async function changeLoadout({ sendTapRequest, callApp, refreshEquippedItems }: ItemTools, loadout: number) {
   const path = `page.php?sid=itemsLoadouts&step=changeLoadout&setID=${loadout}`;
-  const reply = await askForTap(path);
+  const reply = await sendTapRequest(path);
   if (reply === null) return;
-  await tell("loadoutChangeHandler", reply);
-  showWorn();
+  await callApp("loadoutChangeHandler", reply);
+  refreshEquippedItems();
 }

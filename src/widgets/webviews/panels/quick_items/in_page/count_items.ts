@@ -4,15 +4,15 @@ import type { ItemTools } from "./item_tools.ts";
  * Runs in the game's web pages. Counts the user's items of each name and reports the numbers to the app. Failed
  * searches are not reported, as the number is unknown.
  */
-export async function countItems({ search, nameOf, tell }: ItemTools, names: readonly string[]) {
+export async function countItems({ searchItems, getItemName, callApp }: ItemTools, names: readonly string[]) {
   const quantityOf = ({ dataset }: HTMLElement) => {
     const quantity = Number.parseInt(dataset.qty ?? "", 10);
     return Number.isNaN(quantity) ? 1 : quantity;
   };
   const count = async (name: string) => {
-    const same = (await search(name)).filter((row) => nameOf(row).toLowerCase() === name.toLowerCase());
+    const same = (await searchItems(name)).filter((row) => getItemName(row).toLowerCase() === name.toLowerCase());
     const keys = same.flatMap(({ dataset }) => dataset.rowkey ?? []);
-    await tell("quickItemMassUpdate", {
+    await callApp("quickItemMassUpdate", {
       originalName: name,
       foundName: name,
       qty: same.reduce((sum, row) => sum + quantityOf(row), 0),

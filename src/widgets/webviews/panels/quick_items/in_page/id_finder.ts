@@ -4,10 +4,10 @@ import type { ItemTools } from "./item_tools.ts";
  * Runs in the game's web pages. Creates a function that finds an item's current id, as the ids of some items change
  * after each use.
  */
-export function createIdFinder({ rows, idOf, search }: ItemTools) {
+export function createIdFinder({ findItemRows, getItemId, searchItems }: ItemTools) {
   const findIdInRows = (found: HTMLElement[], number: string) => {
     const row = found.find(({ dataset }) => dataset.item === number);
-    return row ? idOf(row) : "";
+    return row ? getItemId(row) : "";
   };
 
   /** Scrolls through the game's list to find the item: rows are added while scrolling and may be removed again. */
@@ -28,7 +28,7 @@ export function createIdFinder({ rows, idOf, search }: ItemTools) {
       area.scrollTop += area.clientHeight * 0.8;
       atEnd = area.scrollTop === before ? atEnd + 1 : 0;
       await new Promise((done) => setTimeout(done, 100));
-      id = findIdInRows(rows(), number);
+      id = findIdInRows(findItemRows(), number);
     }
     cover.remove();
     area.scrollTop = start;
@@ -37,11 +37,14 @@ export function createIdFinder({ rows, idOf, search }: ItemTools) {
 
   /** Returns the item's id, or an empty string if the user has none. `known`: the last id that the app has seen. */
   return async ({ number, name, known }: { number: string; name: string; known: string }) => {
-    const found = await search(name).catch(() => null);
+    const found = await searchItems(name).catch(() => null);
     if (found?.every(({ dataset }) => dataset.item !== number)) return "";
     // If the search fails, the page's own list is more recent than the id that the app has stored.
     return (
-      findIdInRows(found ?? [], number) || findIdInRows(rows(), number) || known || findIdByScrolling(number, name)
+      findIdInRows(found ?? [], number) ||
+      findIdInRows(findItemRows(), number) ||
+      known ||
+      findIdByScrolling(number, name)
     );
   };
 }

@@ -30,14 +30,14 @@ export function createItemTools(object: string) {
     void callApp("showToast", { text, seconds: 4, bgColor: { a: 255, r: 200, g: 70, b: 0 }, clickClose: true });
 
   return {
-    rows: findItemRows,
-    ask: sendRequest,
-    tell: callApp,
+    findItemRows,
+    sendRequest,
+    callApp,
     /**
      * Sends a request after the user's tap. Shows a message if the response is slow, as another tap would use a second
      * item. Returns null after an error, which has been shown.
      */
-    async askForTap(path: string, sent?: Record<string, string>) {
+    async sendTapRequest(path: string, sent?: Record<string, string>) {
       const wait = () => void callApp("showToast", { text: "Waiting for the game's answer...", clickClose: true });
       const timer = setTimeout(wait, 1500);
       try {
@@ -56,25 +56,25 @@ export function createItemTools(object: string) {
       }
       return null;
     },
-    say: showError,
-    nameOf: (row: HTMLElement) => (row.dataset.sort ?? row.querySelector(".name")?.textContent ?? "").trim(),
+    showError,
+    getItemName: (row: HTMLElement) => (row.dataset.sort ?? row.querySelector(".name")?.textContent ?? "").trim(),
     /**
      * Returns the id of this particular item. One layout of the game's list has it on the row, the other on its button.
      */
-    idOf(row: HTMLElement) {
+    getItemId(row: HTMLElement) {
       const places = [row.dataset, row.querySelector<HTMLElement>(equipButtonSelector)?.dataset];
       const ids = places.flatMap((data) => [data?.armoryid, data?.armoryId, data?.id]);
       return ids.find((id) => id && id !== "0") ?? "";
     },
     /** Searches the user's items by name. Returns rows that aren't part of the document. */
-    async search(name: string) {
+    async searchItems(name: string) {
       const reply = await sendRequest("item.php", { step: "getSearchList", q: name, start: "0", test: "true" });
       const { html } = JSON.parse(reply);
       if (typeof html !== "string") throw new Error("The game sent no list");
       return findItemRows(new DOMParser().parseFromString(html, "text/html"));
     },
     /** Updates the equipped items that the page shows. */
-    showWorn() {
+    refreshEquippedItems() {
       const page = window as unknown as { loadEquippedItems?(): void };
       setTimeout(() => page.loadEquippedItems?.(), 200);
     },

@@ -12,7 +12,7 @@ export interface PickableItems {
  * the buttons.
  */
 export function toggleItemPicker(
-  { rows, nameOf, idOf, tell }: ItemTools,
+  { findItemRows, getItemName, getItemId, callApp }: ItemTools,
   kitFor: typeof createPageKit,
   pickable: PickableItems | null,
 ) {
@@ -43,8 +43,8 @@ export function toggleItemPicker(
 
   const mark = () => {
     if (isGrid()) return picker.abort();
-    for (const row of rows()) {
-      const name = nameOf(row);
+    for (const row of findItemRows()) {
+      const name = getItemName(row);
       const { category = "" } = row.dataset;
       if (!pickable.categories.includes(category) && !pickable.names.includes(name.toLowerCase())) continue;
       if (row.querySelector(`:scope > .${buttonClass}`)) continue;
@@ -72,12 +72,12 @@ export function toggleItemPicker(
     // The game changes the ids of temporary items as they are used.
     const isTemporary = category === "Temporary";
     const quantity = Number.parseInt(qty, 10);
-    void tell("quickItemPicker", {
+    void callApp("quickItemPicker", {
       item,
-      name: nameOf(row),
+      name: getItemName(row),
       rowKey: rowkey,
       qty: Number.isNaN(quantity) ? null : quantity,
-      instanceId: isTemporary ? "" : idOf(row),
+      instanceId: isTemporary ? "" : getItemId(row),
       armoryId: isTemporary ? null : armoryid,
       damage: bonusOf(row, "damage"),
       accuracy: bonusOf(row, "accuracy"),
@@ -88,7 +88,7 @@ export function toggleItemPicker(
   onEnd(() => {
     for (const button of document.querySelectorAll(`.${buttonClass}`)) button.remove();
     delete app.itemPicker;
-    void tell("quickItemPickerCleanup", "disabled");
+    void callApp("quickItemPickerCleanup", "disabled");
   });
   app.itemPicker = picker;
   document.addEventListener("click", pick, { capture: true, signal });

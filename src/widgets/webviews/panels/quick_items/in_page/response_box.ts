@@ -12,18 +12,18 @@ export function createResponseBox() {
   const boxClass = "kuvo-item-answer";
 
   const parseContent = (reply: string) => {
-    let said: GameResponse = {};
+    let response: GameResponse = {};
     // A response that isn't JSON is part of a web page.
     let text = /^\s*[{[]/.test(reply) ? "" : reply;
     try {
-      said = JSON.parse(reply) ?? {};
-      text = said.text ?? said.message ?? "";
+      response = JSON.parse(reply) ?? {};
+      text = response.text ?? response.message ?? "";
     } catch {}
     const parse = (text: string) => new DOMParser().parseFromString(text, "text/html").body;
     const content = parse(text.trim() || "The game doesn't say what came of it: your items tell");
     // Some responses contain their HTML as escaped text.
     const whole = /^\s*</.test(content.textContent) ? parse(content.textContent) : content;
-    for (const { title = "", url = "#", class: name = "" } of said.links ?? []) {
+    for (const { title = "", url = "#", class: name = "" } of response.links ?? []) {
       const link = document.createElement("a");
       Object.assign(link, { textContent: title, href: url, className: name });
       link.style.cssText = "display:inline-block;padding:10px 14px;color:inherit;text-decoration:underline";

@@ -17,24 +17,24 @@ export async function useItem(
   box: typeof createResponseBox,
   use: ItemRequest,
 ) {
-  const { askForTap, say, showWorn, tell } = tools;
+  const { sendTapRequest, showError, refreshEquippedItems, callApp } = tools;
   const findId = finder(tools);
   const show = box();
 
   const run = async ({ path, sent, item }: ItemRequest) => {
     if (item) {
       const id = await findId(item);
-      if (!id) return say(`Item ${item.name} not found`);
-      if (id !== item.known) void tell("updateQuickItemInstanceId", item.number, id);
+      if (!id) return showError(`Item ${item.name} not found`);
+      if (id !== item.known) void callApp("updateQuickItemInstanceId", item.number, id);
       sent.id = id;
     }
-    const reply = await askForTap(path, sent);
+    const reply = await sendTapRequest(path, sent);
     if (reply === null) return;
-    if (reply.includes("Wrong itemID")) return say("Wrong item ID - please update your quick items!");
-    if (sent.action === "equip") showWorn();
+    if (reply.includes("Wrong itemID")) return showError("Wrong item ID - please update your quick items!");
+    if (sent.action === "equip") refreshEquippedItems();
     // For items of the faction, this response means that none are left.
-    const said = sent.fac ? reply.replaceAll("This item has already been used", "Not available") : reply;
-    show(said, (another = sent.itemID ?? "", isOfFaction) =>
+    const responseText = sent.fac ? reply.replaceAll("This item has already been used", "Not available") : reply;
+    show(responseText, (another = sent.itemID ?? "", isOfFaction) =>
       run({
         path: "item.php",
         sent: { step: "useItem", itemID: another, item: another, ...(isOfFaction && { fac: "1" }) },

@@ -1,6 +1,6 @@
-import type { gmRequests, RequestDetails } from "./gm_requests.ts";
+import type { createGmRequestFunction, RequestDetails } from "./gm_requests.ts";
 
-interface Notice {
+interface NotificationDetails {
   text?: string;
   title?: string;
   onclick?(): void;
@@ -13,7 +13,7 @@ type Defaults = Record<string, unknown>;
  * Defines the `GM_...` functions that userscript managers usually offer. Stored values are kept in the web page's local
  * storage.
  */
-export function gmLayer(start: ReturnType<typeof gmRequests>) {
+export function defineGmFunctions(start: ReturnType<typeof createGmRequestFunction>) {
   if ("GM" in window) {
     console.warn("GM already defined, skipping declaration");
     return;
@@ -71,8 +71,14 @@ export function gmLayer(start: ReturnType<typeof gmRequests>) {
     return style;
   };
 
-  const notification = (details: Notice | string, title?: string, _image?: string, onclick?: () => void) => {
-    const notice: Notice = typeof details === "object" && details ? details : { text: details, title, onclick };
+  const notification = (
+    details: NotificationDetails | string,
+    title?: string,
+    _image?: string,
+    onclick?: () => void,
+  ) => {
+    const notice: NotificationDetails =
+      typeof details === "object" && details ? details : { text: details, title, onclick };
     if (!notice.text) throw new Error("No notification text supplied to GM_notification");
     if (confirm(`${notice.title ?? "No title specified"}\n${notice.text}`)) notice.onclick?.();
     notice.ondone?.();

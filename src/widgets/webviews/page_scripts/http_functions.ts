@@ -4,7 +4,7 @@ import type { PageBridge } from "../handlers/page_bridge.ts";
  * Defines the `KUVO_http...` functions, through which userscripts send requests by the app. The same call is ignored
  * for two seconds.
  */
-export function scriptApi(object: string) {
+export function defineHttpFunctions(object: string) {
   const page = window as unknown as Record<string, PageBridge> & {
     __KUVO_platformReadyPromise: Promise<void>;
   } & Record<`loadedKuvoApi${string}Urls`, Record<string, number>>;

@@ -1,5 +1,5 @@
 /** Creates a promise that resolves when scripts can call the app's handlers. Userscripts read it from `window`. */
-export function bridgeReady(object: string, readyEvent: string) {
+export function createReadyPromise(object: string, readyEvent: string) {
   const page = window as unknown as Record<string, { ready?: boolean } | undefined> & {
     __KUVO_platformReadyPromise?: Promise<void>;
   };

@@ -1,0 +1,29 @@
+import { platform } from "../../../platform/platform.ts";
+import type { PageScript } from "../../../platform/web_views.ts";
+import { RemoteSnippets } from "../../../providers/userscripts/remote_snippets.ts";
+import { createPageScript } from "../../../utils/page_script.ts";
+import { defineEvaluateJavascript } from "./evaluate_javascript.ts";
+import { defineGmFunctions } from "./gm_functions.ts";
+import { createGmRequestFunction } from "./gm_requests.ts";
+import { defineHttpFunctions } from "./http_functions.ts";
+import { createReadyPromise } from "./ready_promise.ts";
+
+RemoteSnippets.register("kuvo_api", {
+  version: "1.0.0",
+  source() {
+    const { object, readyEvent } = platform().config.bridge;
+    return `${createPageScript(createReadyPromise, object, readyEvent)}\n${createPageScript(defineHttpFunctions, object)}`;
+  },
+});
+
+/** Returns the scripts that run in every web page before its own scripts and the userscripts. */
+export function getStartScripts(): PageScript[] {
+  const { object, readyEvent } = platform().config.bridge;
+  const scripts = {
+    __ZendraKuvo_ReadyEvent__: createPageScript(createReadyPromise, object, readyEvent),
+    __ZendraKuvo_API__: RemoteSnippets.resolve("kuvo_api"),
+    __ZendraKuvo_GM__: `(${defineGmFunctions})((${createGmRequestFunction})(${JSON.stringify(object)}));`,
+    __ZendraKuvo_EvaluateJavascript__: createPageScript(defineEvaluateJavascript, object),
+  };
+  return Object.entries(scripts).map(([name, source]) => ({ name, source, at: "start" }));
+}
