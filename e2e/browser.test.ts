@@ -13,7 +13,7 @@ async function play(options: Options = {}) {
 }
 
 /** Returns the process id of the Chromium that draws this app's web pages. */
-function engineOf(folder: string): number | undefined {
+function findEngineProcess(folder: string): number | undefined {
   for (const id of readdirSync("/proc").filter((name) => /^\d+$/.test(name))) {
     try {
       const line = readFileSync(`/proc/${id}/cmdline`, "utf8");
@@ -60,9 +60,9 @@ test("keeps tabs, their names, locks and history and the login after a reload, a
   await player.tapElement("textarea");
   await expect.poll(() => player.focusedFieldText).toBe("half a letter");
 
-  const engine = engineOf(app.folder);
+  const engine = findEngineProcess(app.folder);
   process.kill(engine!, "SIGKILL");
-  await expect.poll(() => ![engine, undefined].includes(engineOf(app.folder))).toBe(true);
+  await expect.poll(() => ![engine, undefined].includes(findEngineProcess(app.folder))).toBe(true);
   await areThere();
   await player.followMenuLink("Events");
   await player.swipeBar(200);
@@ -81,7 +81,7 @@ test("keeps tabs, their names, locks and history and the login after a reload, a
 
 test("scrolls, zooms, selects and copies in the game's pages by touch", async () => {
   const player = await play();
-  const { page, fingers, referenceBrowser: twin } = player;
+  const { page, fingers, referenceBrowser } = player;
   await player.followMenuLink("City");
   await player.tapElement('main a:text-is("Newspaper")', "city.php");
   await player.waitForTitle("Newspaper");
@@ -94,7 +94,7 @@ test("scrolls, zooms, selects and copies in the game's pages by touch", async ()
   await page.keyboard.press("Escape");
 
   // Scrolls to the very end, where the last story's heading is selected word by word and copied.
-  await twin.page.evaluate("scrollTo(0, 1e6)");
+  await referenceBrowser.page.evaluate("scrollTo(0, 1e6)");
   expect(await player.matchesReference()).toBe(false);
   await expect
     .poll(async () => {
@@ -102,9 +102,9 @@ test("scrolls, zooms, selects and copies in the game's pages by touch", async ()
       return player.matchesReference();
     })
     .toBe(true);
-  const heading = twin.page.locator("article h5").last();
+  const heading = referenceBrowser.page.locator("article h5").last();
   const line = (await heading.boundingBox())!;
-  const top = twin.pictureCorner.y + line.y + line.height / 2;
+  const top = referenceBrowser.pictureCorner.y + line.y + line.height / 2;
   await fingers.longPress({ x: 20, y: top });
   const end = (await page.locator(".k-edge.end").boundingBox())!;
   const handle = { x: end.x + end.width / 2 + 9, y: end.y + 9 };
@@ -114,7 +114,7 @@ test("scrolls, zooms, selects and copies in the game's pages by touch", async ()
   expect(await page.evaluate(() => navigator.clipboard.readText())).toBe(await heading.innerText());
 
   const visits = async () => {
-    const log = (await (await fetch(`${twin.controlUrl}/log`)).json()) as { visits: { path: string }[] };
+    const log = (await (await fetch(`${referenceBrowser.controlUrl}/log`)).json()) as { visits: { path: string }[] };
     return log.visits.filter(({ path }) => path.includes("newspaper.php")).length;
   };
   const seen = await visits();
@@ -128,9 +128,9 @@ test("scrolls, zooms, selects and copies in the game's pages by touch", async ()
 
 test("writes a message with accents and an input method, also while zoomed in", async () => {
   const player = await play();
-  const { page, fingers, referenceBrowser: twin } = player;
+  const { page, fingers, referenceBrowser } = player;
   await player.followMenuLink("Messages");
-  await twin.page.goto(`${twin.site}/messages.php`);
+  await referenceBrowser.page.goto(`${referenceBrowser.site}/messages.php`);
   await player.typeInto("input[name=to]", "MaraQuill");
   await player.typeInto("textarea", "Żółw à la ");
   // Writes as a phone's keyboard does: a word changes until it is chosen, and is later edited again.
@@ -158,11 +158,11 @@ test("writes a message with accents and an input method, also while zoomed in", 
   // Scrolls to the end, where the page looks like the one in the reference browser again. One swipe isn't enough on a
   // busy machine.
   for (let time = 0; time < 3; time++) await fingers.swipe({ x: 206, y: 600 }, { x: 206, y: 200 });
-  await twin.page.evaluate("scrollTo(0, 1e6)");
+  await referenceBrowser.page.evaluate("scrollTo(0, 1e6)");
   await player.tapElement("button[value=send]");
   const letters = async () => {
-    await twin.page.reload();
-    return twin.page.locator("details p").allTextContents();
+    await referenceBrowser.page.reload();
+    return referenceBrowser.page.locator("details p").allTextContents();
   };
   await expect.poll(letters).toContain("Żółw à la crêpe");
 
@@ -171,7 +171,7 @@ test("writes a message with accents and an input method, also while zoomed in", 
   await player.tapElement('nav a:text-is("Events")', "messages.php");
   await player.waitForTitle("Events");
   await player.followMenuLink("Messages");
-  const place = await twin.locateElement("textarea", "messages.php");
+  const place = await referenceBrowser.locateElement("textarea", "messages.php");
   const width = async () => {
     // Waits until the page has reported the new positions of its fields.
     await page.waitForTimeout(300);
@@ -201,13 +201,13 @@ test("writes a message with accents and an input method, also while zoomed in", 
 
 test("copies and pastes a part of a text, continues typing and goes to another field", async () => {
   const player = await play();
-  const { page, fingers, referenceBrowser: twin } = player;
+  const { page, fingers, referenceBrowser } = player;
   const tapMenu = async (name: string) => fingers.tap(await getTapPoint(player.button(name)));
   await player.followMenuLink("Messages");
-  await twin.page.goto(`${twin.site}/messages.php`);
+  await referenceBrowser.page.goto(`${referenceBrowser.site}/messages.php`);
   await player.typeInto("textarea", "gulls steal hats");
-  const { x, y, width } = (await twin.page.locator("textarea").boundingBox())!;
-  const line = { x: twin.pictureCorner.x + x + 12, y: twin.pictureCorner.y + y + 18 };
+  const { x, y, width } = (await referenceBrowser.page.locator("textarea").boundingBox())!;
+  const line = { x: referenceBrowser.pictureCorner.x + x + 12, y: referenceBrowser.pictureCorner.y + y + 18 };
   await fingers.longPress(line);
   const end = await getTapPoint(page.locator(".k-edge.end"));
   await fingers.swipe(end, { x: line.x + width - 40, y: line.y + 24 });
@@ -281,10 +281,10 @@ test("locks, moves, duplicates, closes and deletes tabs by touch", async () => {
 
 test("fills the remaining space with the web page in each layout of the browser", async () => {
   const player = await play();
-  const { page, referenceBrowser: twin } = player;
+  const { page, referenceBrowser } = player;
   await player.followMenuLink("City");
   await player.tapElement('main a:text-is("Newspaper")', "city.php");
-  await twin.page.goto(`${twin.site}/newspaper.php`);
+  await referenceBrowser.page.goto(`${referenceBrowser.site}/newspaper.php`);
   await expect.poll(() => player.matchesReference()).toBe(true);
 
   // Orange, with which the engine marks the current match.

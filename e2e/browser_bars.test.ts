@@ -10,20 +10,20 @@ test("closes dialogs and menus of the browser's bars for good, and gives the gam
     settings: { kuvo_fullScreenExplanationShown: true, kuvo_theme: "dark" },
   });
   onTestFinished(() => player.end());
-  const { page, referenceBrowser: twin } = player;
+  const { page, referenceBrowser } = player;
   /** Waits until the picture matches the page in the reference browser with this theme. */
-  const isShownIn = async (colorScheme: "light" | "dark") => {
-    await twin.page.emulateMedia({ colorScheme });
-    await twin.page.reload();
+  const waitForTheme = async (colorScheme: "light" | "dark") => {
+    await referenceBrowser.page.emulateMedia({ colorScheme });
+    await referenceBrowser.page.reload();
     await expect.poll(() => player.matchesReference()).toBe(true);
   };
-  await isShownIn("dark");
+  await waitForTheme("dark");
   await player.button("Close browser").click();
   await player.button("Menu").click();
   await player.button("Light theme").click();
   await page.keyboard.press("Escape");
   await player.button("Browser").click();
-  await isShownIn("light");
+  await waitForTheme("light");
 
   const dialog = page.getByRole("dialog");
   const find = page.getByRole("textbox", { name: "Find in page" });

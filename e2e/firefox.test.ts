@@ -37,8 +37,8 @@ test.skipIf(!firefoxProgram)("lets a new user log in to the game, type and copy 
   await player.tap({ role: "button", name: "Browser" });
   await player.waitFor(isAt, "Login");
   const box = await player.runInPage(() => document.querySelector(".k-picture")!.getBoundingClientRect().toJSON());
-  const twin = await ReferenceBrowser.create(await chromium.connect(inject("browser")), app.folder, box);
-  onTestFinished(() => twin.close());
+  const referenceBrowser = await ReferenceBrowser.create(await chromium.connect(inject("browser")), app.folder, box);
+  onTestFinished(() => referenceBrowser.close());
   let seen = "";
   const showsMore = async () => {
     const before = seen;
@@ -58,17 +58,17 @@ test.skipIf(!firefoxProgram)("lets a new user log in to the game, type and copy 
     await expect.poll(takesKeys).toBe(true);
   };
   await showsMore();
-  await tapField(await twin.locateElement("input[type=password]"));
+  await tapField(await referenceBrowser.locateElement("input[type=password]"));
   await player.press("kuvo");
-  await player.tap(await twin.locateElement("main button"));
+  await player.tap(await referenceBrowser.locateElement("main button"));
   await player.waitFor(isAt, "Home");
   await showsMore();
 
-  await twin.logIn();
-  await player.tap(await twin.locateElement('nav a:text-is("Messages")'));
+  await referenceBrowser.logIn();
+  await player.tap(await referenceBrowser.locateElement('nav a:text-is("Messages")'));
   await player.waitFor(isAt, "Messages");
   await showsMore();
-  await tapField(await twin.locateElement("textarea", "messages.php"));
+  await tapField(await referenceBrowser.locateElement("textarea", "messages.php"));
   await player.press("Soup at eight");
   await player.press("ax", [control]);
   await expect.poll(() => player.runInPage(() => navigator.clipboard.readText())).toBe("Soup at eight");

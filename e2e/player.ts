@@ -38,26 +38,26 @@ interface Options {
  * shown.
  */
 export function trackPictureMessages(page: Page) {
-  const heard = { value: "", drawn: 0, shownFrom: Number.POSITIVE_INFINITY, shownAt: 0, onMissed: () => {} };
+  const messages = { value: "", drawn: 0, shownFrom: Number.POSITIVE_INFINITY, shownAt: 0, onMissed: () => {} };
   page.on("websocket", (line) => {
     if (!line.url().includes("/pictures")) return;
-    heard.drawn = 0;
-    heard.shownFrom = Number.POSITIVE_INFINITY;
+    messages.drawn = 0;
+    messages.shownFrom = Number.POSITIVE_INFINITY;
     line.on("framesent", ({ payload }) => {
       const request = JSON.parse(String(payload));
-      if (request.is === "drawn") heard.drawn = request.picture;
-      if (request.is === "show") heard.shownFrom = Number.POSITIVE_INFINITY;
+      if (request.is === "drawn") messages.drawn = request.picture;
+      if (request.is === "show") messages.shownFrom = Number.POSITIVE_INFINITY;
     });
     line.on("framereceived", ({ payload }) => {
       const news = typeof payload === "string" ? JSON.parse(payload) : {};
-      if (news.is === "focus") heard.value = news.field?.value ?? "";
-      if (news.is === "missed") heard.onMissed();
+      if (news.is === "focus") messages.value = news.field?.value ?? "";
+      if (news.is === "missed") messages.onMissed();
       // A new document exists, but isn't on the screen yet.
-      if (news.is === "listGone") heard.shownFrom = Number.POSITIVE_INFINITY;
-      if (news.is === "document") Object.assign(heard, { shownFrom: news.from, shownAt: performance.now() });
+      if (news.is === "listGone") messages.shownFrom = Number.POSITIVE_INFINITY;
+      if (news.is === "document") Object.assign(messages, { shownFrom: news.from, shownAt: performance.now() });
     });
   });
-  return heard;
+  return messages;
 }
 /** Time that something must have been visible before the host accepts a press on it. */
 const minVisibleMs = 200;
@@ -85,14 +85,14 @@ export class Player {
   private constructor(
     app: App,
     fingers: Fingers,
-    twin: ReferenceBrowser,
-    heard: ReturnType<typeof trackPictureMessages>,
+    referenceBrowser: ReferenceBrowser,
+    messages: ReturnType<typeof trackPictureMessages>,
   ) {
     this.app = app;
     this.page = app.page;
     this.fingers = fingers;
-    this.referenceBrowser = twin;
-    this._pictureMessages = heard;
+    this.referenceBrowser = referenceBrowser;
+    this._pictureMessages = messages;
   }
 
   /** Starts the app, opens its browser and logs in to the local game. */
@@ -110,15 +110,15 @@ export class Player {
   private static async _logIn(client: Browser, app: App): Promise<Player> {
     const { page } = app;
     await app.context.grantPermissions(["clipboard-read", "clipboard-write"]);
-    const heard = trackPictureMessages(page);
+    const messages = trackPictureMessages(page);
     await page.getByRole("button", { name: "Browser", exact: true }).click();
-    const twin = await ReferenceBrowser.create(client, app.folder, await waitForBox(page.locator(".k-picture")));
-    const player = new Player(app, await Fingers.create(page), twin, heard);
+    const referenceBrowser = await ReferenceBrowser.create(client, app.folder, await waitForBox(page.locator(".k-picture")));
+    const player = new Player(app, await Fingers.create(page), referenceBrowser, messages);
     await player.waitForTitle("Login");
     await player.typeInto("input[type=password]", "kuvo");
     await player.tapElement("main button");
     await player.waitForTitle("Home");
-    await twin.logIn();
+    await referenceBrowser.logIn();
     return player;
   }
 
@@ -198,9 +198,9 @@ export class Player {
   /** Waits until the newest document of the web page is on the screen. */
   async waitUntilVisible() {
     await this.page.locator(".k-web:visible .k-no-picture").waitFor({ state: "detached" });
-    const heard = this._pictureMessages;
+    const messages = this._pictureMessages;
     const start = performance.now();
-    while (heard.drawn < heard.shownFrom || performance.now() - heard.shownAt < minVisibleMs) {
+    while (messages.drawn < messages.shownFrom || performance.now() - messages.shownAt < minVisibleMs) {
       if (performance.now() - start > maxWaitMs) throw new Error("The page doesn't come to the screen");
       await this.page.waitForTimeout(20);
     }

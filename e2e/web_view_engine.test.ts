@@ -27,7 +27,7 @@ let events: WebViewEvent[] = [];
 let count = 0;
 
 const start = (folder?: string) => {
-  const local = { "www.game.test": sitePlace, "other.test": sitePlace, "www.localhost": sitePlace };
+  const local = { "www.game.test": siteAddress, "other.test": siteAddress, "www.localhost": siteAddress };
   return testPlatform({
     folder,
     config: (config) => ({
@@ -37,15 +37,15 @@ const start = (folder?: string) => {
     }),
   });
 };
-let sitePlace = "";
+let siteAddress = "";
 
 async function open(path: string, options: Partial<NewView> = {}): Promise<string> {
   const id = `view${++count}`;
   await views.create(id, { scripts: [], settings, url: `http://www.game.test${path}`, ...options });
-  if (!options.windowId) await loaded(id);
+  if (!options.windowId) await waitUntilLoaded(id);
   return id;
 }
-const happened = <K extends WebViewEvent["is"]>(id: string, is: K, test = (_: WebViewEvent & { is: K }) => true) =>
+const waitForEvent = <K extends WebViewEvent["is"]>(id: string, is: K, test = (_: WebViewEvent & { is: K }) => true) =>
   vi.waitFor(
     () => {
       const found = events.find((event) => event.view === id && event.is === is && test(event as never));
@@ -54,8 +54,8 @@ const happened = <K extends WebViewEvent["is"]>(id: string, is: K, test = (_: We
     },
     { interval: 10 },
   );
-const loaded = (id: string, end = "") => happened(id, "loadStop", ({ url }) => url.endsWith(end));
-const told = <K extends LiveViewEvent["is"]>(
+const waitUntilLoaded = (id: string, end = "") => waitForEvent(id, "loadStop", ({ url }) => url.endsWith(end));
+const waitForNews = <K extends LiveViewEvent["is"]>(
   screen: TestScreen,
   is: K,
   test = (_: LiveViewEvent & { is: K }) => true,
@@ -68,11 +68,11 @@ const told = <K extends LiveViewEvent["is"]>(
     },
     { interval: 10 },
   );
-const until = (id: string, source: string, value: unknown) =>
+const waitForResult = (id: string, source: string, value: unknown) =>
   vi.waitFor(async () => expect(await views.evaluate(id, source)).toEqual(value), { interval: 20 });
 
 beforeAll(async () => {
-  sitePlace = await site.listen();
+  siteAddress = await site.listen();
   platform = await start();
   platform.on("webView", (event) => void events.push(event));
   views = createWebViews(platform.context);
@@ -107,12 +107,12 @@ describe("userscripts", () => {
     await views.setScripts([mark("c"), end, mark("b"), mark("other", { matches: ["http://www.game.test/*"] })]);
     events = [];
     await views.load(id, "http://other.test/scripts");
-    await loaded(id);
+    await waitUntilLoaded(id);
     expect(await marks()).toEqual(["own,c,b", "own,c,b,end"]);
     await views.setScripts([]);
     events = [];
     await views.reload(id);
-    await loaded(id);
+    await waitUntilLoaded(id);
     expect(await marks()).toEqual(["own", "own"]);
   });
 
@@ -127,11 +127,11 @@ describe("userscripts", () => {
       return true;
     });
     await views.evaluate(id, "a.click()");
-    await loaded(id, "/after");
+    await waitUntilLoaded(id, "/after");
     expect(await views.evaluate(id, "marks.length")).toBe(1);
     events = [];
     await views.reload(id);
-    await loaded(id, "/after");
+    await waitUntilLoaded(id, "/after");
     expect(await views.evaluate(id, "marks")).toEqual(["newer"]);
     stop();
   });
@@ -155,13 +155,13 @@ describe("userscripts", () => {
       return true;
     });
     await views.evaluate(id, "start()");
-    await loaded("window");
+    await waitUntilLoaded("window");
     expect(adopted).toEqual(["http://www.game.test/window"]);
-    await until(id, "told", "w");
+    await waitForResult(id, "told", "w");
     await views.evaluate("window", "window.close()");
-    await happened("window", "closeWindow");
+    await waitForEvent("window", "closeWindow");
     await views.dispose("window");
-    await until(id, "w.closed", true);
+    await waitForResult(id, "w.closed", true);
     stop();
   });
 });
@@ -178,11 +178,11 @@ describe("popups", () => {
       return true;
     });
     await views.evaluate(id, "f.submit()");
-    await loaded("answer");
+    await waitUntilLoaded("answer");
     expect(await views.evaluate("answer", "window.marks")).toBe(1);
     events = [];
     await views.reload("answer");
-    await loaded("answer");
+    await waitUntilLoaded("answer");
     expect(await views.evaluate("answer", "window.marks")).toBe(2);
     await views.dispose("answer");
     await views.setScripts([]);
@@ -211,7 +211,7 @@ describe("popups", () => {
     const stop = platform.handleRequest("webView.createWindow", asked);
     const opened = `Array.from({ length: 80 }, (_, n) => open("/loop?" + n, n % 2 ? "" : "name" + (n % 4))).filter(Boolean)`;
     expect(await views.evaluate(id, `${opened}.length`)).toBe(20);
-    await loaded("first");
+    await waitUntilLoaded("first");
     expect(asked).toHaveBeenCalledOnce();
     await views.dispose("first");
     stop();
@@ -285,20 +285,20 @@ describe("navigations", () => {
     await vi.waitFor(() =>
       expect(asked.slice(1).map((one) => (one as string[])[1])).toEqual(["mailto:x@y.test", "zendra://profile/1"]),
     );
-    await until(id, "document.title", "From");
+    await waitForResult(id, "document.title", "From");
     expect(await views.url(id)).toBe("http://www.game.test/from");
     allows = true;
     await views.evaluate(id, "f.submit()");
-    await loaded(id, "/to#end");
+    await waitUntilLoaded(id, "/to#end");
     expect(asked.at(-1)).toEqual(["POST", "http://www.game.test/to#end", true]);
     events = [];
     site.requests.length = 0;
     await views.reload(id);
-    await loaded(id, "/to#end");
+    await waitUntilLoaded(id, "/to#end");
     expect(site.requests).toEqual(["GET www.game.test/to"]);
     asked.length = 0;
     expect(await views.goBack(id)).toBe(true);
-    await until(id, "location.pathname", "/from");
+    await waitForResult(id, "location.pathname", "/from");
     expect(await views.goBack(id)).toBe(false);
     expect(await views.evaluate(id, "[document.title, history.length]")).toEqual(["From", 2]);
     expect(asked).toEqual([]);
@@ -315,7 +315,7 @@ describe("navigations", () => {
       return true;
     });
     await views.evaluate(id, "a.click()");
-    await loaded(id, "/after");
+    await waitUntilLoaded(id, "/after");
     expect(html).toContain(`class="mini — profile"`);
     stop();
   });
@@ -338,7 +338,7 @@ test("passes handler calls to the client with the caller's address from the engi
     return name === "echo" ? args : undefined;
   });
   const id = await open("/calls");
-  await until(id, "window.replies", ['[1,{"a":["é"]}]', "failed: Not today", "null"]);
+  await waitForResult(id, "window.replies", ['[1,{"a":["é"]}]', "failed: Not today", "null"]);
   const [site1, page] = ["http://www.game.test", "http://www.game.test/calls"];
   expect(calls).toContainEqual(["echo", site1, page, true]);
   expect(calls).toContainEqual(["outer", site1, page, true]);
@@ -369,7 +369,7 @@ test("lets dialogs and logins wait for the user", async () => {
   // Asks for no login for an image, and doesn't let the page wait for it.
   site.pages.set("/closed-image", { status: 401, headers: { "www-authenticate": 'Basic realm="Other"' } });
   await views.load(id, "http://www.game.test/closed");
-  await loaded(id, "/closed");
+  await waitUntilLoaded(id, "/closed");
   expect(await views.evaluate(id, "document.body.textContent")).toBe("in");
   expect(dialogs).toEqual([
     { kind: "confirm", text: "Sure?", initial: "", host: "www.game.test" },
@@ -409,7 +409,7 @@ test("keeps a site's login until it is deleted, and then asks again for that log
   const visit = async (realm: string) => {
     events = [];
     await views.load(id, `http://www.game.test/${realm}/in`);
-    await loaded(id, "/in");
+    await waitUntilLoaded(id, "/in");
     return views.evaluate(id, "document.body.textContent");
   };
   for (const realm of ["Vault", "Attic", "Vault"]) expect(await visit(realm)).toBe(`in the ${realm}`);
@@ -427,7 +427,7 @@ test("delivers the newest 5,000 lines in order when a page floods its console", 
   site.pages.set("/plain", "plain");
   const id = await open("/plain");
   await views.evaluate(id, "for (let at = 1; at <= 20000; at++) console.log('line ' + at)");
-  await happened(id, "console", ({ text }) => text === "line 20000");
+  await waitForEvent(id, "console", ({ text }) => text === "line 20000");
   const lines = events.flatMap((event) => (event.is === "console" && event.view === id ? [event.text] : []));
   expect(lines.slice(-5000)).toEqual(Array.from({ length: 5000 }, (_, at) => `line ${15_001 + at}`));
 });
@@ -535,7 +535,7 @@ test("reads and writes cookies and site storage", async () => {
   // A site's storage can be deleted without the user's login.
   await views.setStorageItem(id, "local", "d", "5");
   await views.deleteOrigin(id);
-  await until(id, "[localStorage.length, document.cookie]", [0, "plain=2"]);
+  await waitForResult(id, "[localStorage.length, document.cookie]", [0, "plain=2"]);
   await views.deleteAllCookies();
   expect(await views.cookies(url)).toEqual([]);
 });
@@ -570,12 +570,12 @@ test("finishes loading a page that is hidden meanwhile, and uses no processor ti
   for (const id of ids) {
     await views.create(id, { scripts: [], settings, url: `http://www.game.test/${id === ids[0] ? "left" : "stuck"}` });
     screen.send({ is: "show", view: 1, id, width: 400, height: 600, ratio: 1 });
-    await until(id, "document.images.length", 1);
+    await waitForResult(id, "document.images.length", 1);
   }
   screen.close();
   await views.pauseAll();
   send("");
-  await loaded(ids[0]);
+  await waitUntilLoaded(ids[0]);
   if (process.platform === "linux") {
     const busyMs = () => processes().reduce((sum, one) => sum + one.busyMs, 0);
     await vi.waitFor(async () => {
@@ -610,7 +610,7 @@ test("freezes a paused view, which still answers", async () => {
   await views.pause(id);
   site.pages.set("/ticks?again", site.pages.get("/ticks")!);
   await views.load(id, "http://www.game.test/ticks?again");
-  await loaded(id, "again");
+  await waitUntilLoaded(id, "again");
   await stands();
   screen.close();
 });
@@ -625,12 +625,12 @@ test("handles input that comes while a page returns to the screen or changes its
   screen.tap(1, 200, 150);
   await new Promise((done) => setTimeout(done, 300));
   await views.resumeAll();
-  await told(screen, "focus", ({ field }) => field !== null);
+  await waitForNews(screen, "focus", ({ field }) => field !== null);
   for (const height of [500, 400]) {
     show(height);
     for (const text of ["a", "b"]) screen.send({ is: "insert", view: 1, text });
   }
-  await until(id, "i.value", "abab");
+  await waitForResult(id, "i.value", "abab");
   screen.close();
 });
 
@@ -648,18 +648,18 @@ test("downloads and uploads files", async () => {
   site.pages.set("/files", `<a id=a href="/file">f</a><input id=i type=file accept=".txt" multiple>`);
   const id = await open("/files");
   await views.evaluate(id, "a.click()");
-  const download = await happened(id, "download");
+  const download = await waitForEvent(id, "download");
   expect(download).toMatchObject({ url: "http://www.game.test/file", mime: "application/x-thing" });
-  const { file } = await happened(id, "downloadProgress", ({ state }) => state === "done");
+  const { file } = await waitForEvent(id, "downloadProgress", ({ state }) => state === "done");
   expect(file).toMatch(/^downloads\/[^/]*\/[^/]*ж{100,}\.bin$/);
   expect(Buffer.from((await platform.files.read("temporary", file!))!)).toEqual(bytes);
 
   const screen = new TestScreen(platform);
   screen.send({ is: "show", view: 1, id, width: 400, height: 600, ratio: 1 });
-  await told(screen, "fields");
+  await waitForNews(screen, "fields");
   const { x, y } = (await views.evaluate(id, "i.getBoundingClientRect().toJSON()")) as DOMRect;
   screen.tap(1, x + 9, y + 9);
-  const { chooser, accept, several } = await happened(id, "chooseFiles");
+  const { chooser, accept, several } = await waitForEvent(id, "chooseFiles");
   expect([accept, several]).toEqual([".txt", true]);
   const given = [`../${name}.txt`, "x.txt"].map((name, place) => ({ id: `../${place}`, name }));
   for (const upload of given) for (const part of ["he", "y"]) await views.addToUpload(upload, Buffer.from(part));
@@ -670,13 +670,13 @@ test("downloads and uploads files", async () => {
   for (let i = 0; i < 13; i++) {
     events = [];
     screen.tap(1, 12, 16);
-    expect(await happened(id, "download")).toMatchObject({ byTap: true });
+    expect(await waitForEvent(id, "download")).toMatchObject({ byTap: true });
   }
   screen.close();
   await views.setSettings(id, { allowDownloads: false });
   events = [];
   await views.evaluate(id, "a.click()");
-  await happened(id, "progress", ({ percent }) => percent === 100);
+  await waitForEvent(id, "progress", ({ percent }) => percent === 100);
   expect(events.some(({ is }) => is === "download")).toBe(false);
 });
 
@@ -687,24 +687,24 @@ test("applies a view's settings to its page", async () => {
   expect(await views.evaluate(id, prefersDark)).toBe(true);
   await views.setSettings(id, { prefersDark: false });
   expect(await views.evaluate(id, prefersDark)).toBe(false);
-  const look = "[innerWidth < 500, navigator.userAgent.endsWith('Mobile Safari/537.36 Suffix/1'), navigator.webdriver]";
+  const openWithButtons = "[innerWidth < 500, navigator.userAgent.endsWith('Mobile Safari/537.36 Suffix/1'), navigator.webdriver]";
   const size = "Math.round(p.getBoundingClientRect().height)";
   const [zoomed] = [await views.evaluate(id, size)];
   await views.setSettings(id, { textZoom: 100 });
   expect(await views.evaluate(id, size)).toBeLessThan(zoomed as number);
-  expect(await views.evaluate(id, look)).toEqual([true, true, false]);
+  expect(await views.evaluate(id, openWithButtons)).toEqual([true, true, false]);
   for (const initialScale of [150, 0, 150]) {
     await views.setSettings(id, { initialScale });
-    await until(id, "visualViewport.scale", initialScale / 100 || 1);
+    await waitForResult(id, "visualViewport.scale", initialScale / 100 || 1);
   }
   await views.loadHtml(id, "<title>Own</title><p>ö", "http://www.game.test/own");
-  await loaded(id, "/own");
+  await waitUntilLoaded(id, "/own");
   expect(await views.evaluate(id, "[document.title, document.body.textContent, origin]")).toEqual([
     "Own",
     "ö",
     "http://www.game.test",
   ]);
-  await until(id, "visualViewport.scale", 1.5);
+  await waitForResult(id, "visualViewport.scale", 1.5);
 });
 
 test("finds a text in a page and moves to the next match", async () => {
@@ -715,7 +715,7 @@ test("finds a text in a page and moves to the next match", async () => {
   const id = await open("/long");
   const screen = new TestScreen(platform);
   screen.send({ is: "show", view: 1, id, width: 400, height: 600, ratio: 1 });
-  await told(screen, "fields");
+  await waitForNews(screen, "fields");
   const place = async () => Math.round((await views.scroll(id)).y / 1000);
   expect(await views.findAll(id, "Needle")).toBe(true);
   await vi.waitFor(async () => expect(await place()).toBe(5));
@@ -730,7 +730,7 @@ test("finds a text in a page and moves to the next match", async () => {
   const hurried = ["pin", "nee unal"].map((text) => views.findAll(id, text));
   expect(await Promise.all(hurried)).toEqual([false, true]);
   // The engine scrolls to the match a moment later.
-  await until(id, "document.querySelector('details').open", true);
+  await waitForResult(id, "document.querySelector('details').open", true);
   await views.clearMatches(id);
   await vi.waitFor(async () => {
     await views.scrollTo(id, 0, 2000);
@@ -746,11 +746,11 @@ test("leaves a page that hangs, and requests a page again at once if it doesn't 
   const late = "http://www.game.test/late";
   const id = await open("/any");
   await views.load(id, "http://www.game.test/stuck");
-  await happened(id, "loadStart", ({ url }) => url.endsWith("/stuck"));
+  await waitForEvent(id, "loadStart", ({ url }) => url.endsWith("/stuck"));
   await views.load(id, late);
   await vi.waitFor(() => expect(asked).toBe(1));
   await views.load(id, late);
-  await loaded(id, "/late");
+  await waitUntilLoaded(id, "/late");
 });
 
 describe("live pictures and input", () => {
@@ -761,9 +761,9 @@ describe("live pictures and input", () => {
     const id = await open("/full");
     const screen = new TestScreen(platform);
     screen.send({ ...show, id });
-    await told(screen, "fields");
+    await waitForNews(screen, "fields");
     screen.tap(1, 200, 300);
-    await until(id, "document.fullscreenElement !== null", true);
+    await waitForResult(id, "document.fullscreenElement !== null", true);
     await views.evaluate(id, "void document.exitFullscreen()");
     // Waits, as the engine makes room for its own bars only some moments later.
     await new Promise((done) => setTimeout(done, 2500));
@@ -785,12 +785,12 @@ describe("live pictures and input", () => {
     const id = await open("/form");
     const screen = new TestScreen(platform);
     screen.send({ ...show, id });
-    const { fields } = await told(screen, "fields");
+    const { fields } = await waitForNews(screen, "fields");
     expect(fields).toHaveLength(1);
     expect(fields[0]).toMatchObject({ type: "text", enterHint: "send", autocorrects: false, y: 80, fixed: false });
 
     screen.tap(1, 20, 60);
-    const { list, options, several } = await told(screen, "list");
+    const { list, options, several } = await waitForNews(screen, "list");
     expect([several, options.map(({ label, group, disabled }) => [label, group, disabled])]).toEqual([
       false,
       [
@@ -800,15 +800,15 @@ describe("live pictures and input", () => {
       ],
     ]);
     screen.send({ is: "listDone", view: 1, list, chosen: [2] });
-    await until(id, "[s.value, heard]", ["three", ["input:s", "change:s"]]);
+    await waitForResult(id, "[s.value, heard]", ["three", ["input:s", "change:s"]]);
 
     screen.tap(1, 20, 140);
-    const { picker } = await told(screen, "picker", ({ type }) => type === "date");
+    const { picker } = await waitForNews(screen, "picker", ({ type }) => type === "date");
     screen.send({ is: "pickerDone", view: 1, picker, value: "2031-02-03" });
-    await until(id, "d.value", "2031-02-03");
+    await waitForResult(id, "d.value", "2031-02-03");
 
     screen.tap(1, 20, 100);
-    await told(screen, "focus", ({ field }) => field?.enterHint === "send");
+    await waitForNews(screen, "focus", ({ field }) => field?.enterHint === "send");
     screen.send({ is: "compose", view: 1, text: "e´", start: 2, end: 2 });
     screen.send({ is: "insert", view: 1, text: "é" });
     screen.send({ is: "insert", view: 1, text: " wold" });
@@ -824,20 +824,20 @@ describe("live pictures and input", () => {
       modifiers: 8,
     });
     screen.send({ is: "paste", view: 1, text: "?" });
-    await until(id, "i.value", "é world!?");
+    await waitForResult(id, "i.value", "é world!?");
     expect(await views.evaluate(id, "heard")).toEqual(expect.arrayContaining(["compositionend:i", "paste:i"]));
     screen.send({ is: "insert", view: 1, text: "", replace: { start: 1, end: 9 } });
-    await until(id, "i.value", "é");
+    await waitForResult(id, "i.value", "é");
 
     screen.send({ is: "hold", view: 1, x: 70, y: 12 });
-    expect(await told(screen, "held")).toMatchObject({ hit: { type: 0 }, editable: false });
-    const { selection } = await told(screen, "selection");
+    expect(await waitForNews(screen, "held")).toMatchObject({ hit: { type: 0 }, editable: false });
+    const { selection } = await waitForNews(screen, "selection");
     expect(selection!.end.x).toBeGreaterThan(selection!.start.x);
     screen.send({ is: "copy", view: 1, cut: false });
-    await told(screen, "copied", ({ text }) => text === "words");
+    await waitForNews(screen, "copied", ({ text }) => text === "words");
     screen.send({ is: "select", view: 1, edge: "end", x: 399, y: 12 });
     screen.send({ is: "copy", view: 1, cut: false });
-    await told(screen, "copied", ({ text }) => text === "words here");
+    await waitForNews(screen, "copied", ({ text }) => text === "words here");
 
     screen.news.length = 0;
     screen.send({ is: "touch", view: 1, type: "start", points: [{ id: 0, x: 200, y: 500 }] });
@@ -846,7 +846,7 @@ describe("live pictures and input", () => {
       await new Promise((done) => setTimeout(done, 16));
     }
     // The web page could have handled the movement differently.
-    await told(screen, "pull");
+    await waitForNews(screen, "pull");
     screen.send({ is: "touch", view: 1, type: "end", points: [] });
     const scrolled = await vi.waitFor(() => {
       const last = screen.pictures.at(-1)!;
@@ -861,11 +861,11 @@ describe("live pictures and input", () => {
   });
 
   test("leaves a resting finger to the page without a tap, unless it opens a menu or selects text", async () => {
-    const look = "display:block;margin:0;width:300px;height:50px";
+    const openWithButtons = "display:block;margin:0;width:300px;height:50px";
     site.pages.set(
       "/rests",
-      `<body style="margin:0"><button style="${look}">hold</button><a href="#a" style="${look}">link</a>
-       <p style="${look}">text</p><p style="${look}" oncontextmenu="return false">sorted</p>
+      `<body style="margin:0"><button style="${openWithButtons}">hold</button><a href="#a" style="${openWithButtons}">link</a>
+       <p style="${openWithButtons}">text</p><p style="${openWithButtons}" oncontextmenu="return false">sorted</p>
        <script>window.heard = []; for (const e of ["touchstart", "touchend", "touchcancel", "mousedown", "mouseup", "click"])
          document.addEventListener(e, (event) => {
            // Games ignore cancelled events, which belong to a menu above them.
@@ -875,15 +875,15 @@ describe("live pictures and input", () => {
     const id = await open("/rests");
     const screen = new TestScreen(platform);
     screen.send({ ...show, id });
-    await told(screen, "fields");
+    await waitForNews(screen, "fields");
     const found: unknown[] = [];
     for (const y of [25, 75, 110, 160]) {
       screen.news.length = 0;
       screen.send({ is: "touch", view: 1, type: "start", points: [{ id: 0, x: 10, y }], time: 1000 });
       screen.send({ is: "hold", view: 1, x: 10, y });
-      const { takes } = await told(screen, "held");
+      const { takes } = await waitForNews(screen, "held");
       screen.send({ is: "touch", view: 1, type: "end", points: [], time: 1600 });
-      await until(id, "heard.length", 2);
+      await waitForResult(id, "heard.length", 2);
       found.push([takes, await views.evaluate(id, "heard.splice(0)[1]")]);
     }
     const [isKept, isTaken] = [
@@ -893,7 +893,7 @@ describe("live pictures and input", () => {
     expect(found).toEqual([isKept, isTaken, isTaken, isKept]);
     expect(await views.evaluate(id, "String(getSelection())")).toBe("text");
     screen.tap(1, 10, 25);
-    await until(id, "heard", ["touchstart", "touchend", "mousedown", "mouseup", "click"]);
+    await waitForResult(id, "heard", ["touchstart", "touchend", "mousedown", "mouseup", "click"]);
     screen.close();
   });
 
@@ -919,19 +919,19 @@ describe("live pictures and input", () => {
     expect(await views.evaluate(id, "document.elementFromPoint.localName")).toBe("img");
     const screen = new TestScreen(platform);
     screen.send({ ...show, id });
-    const { fields } = await told(screen, "fields", (news) => news.fields.length > 0);
+    const { fields } = await waitForNews(screen, "fields", (news) => news.fields.length > 0);
     expect(fields.map(({ type, y }) => [type, y])).toEqual([
       ["text", 0],
       ["content", 40],
     ]);
     screen.tap(1, 20, 20);
-    await told(screen, "focus", ({ field }) => field?.type === "text");
+    await waitForNews(screen, "focus", ({ field }) => field?.type === "text");
     screen.tap(1, 20, 50);
-    await told(screen, "focus", ({ field }) => field?.type === "content");
+    await waitForNews(screen, "focus", ({ field }) => field?.type === "content");
     screen.send({ is: "hold", view: 1, x: 80, y: 50 });
-    await told(screen, "selection", ({ selection }) => selection?.editable === true);
+    await waitForNews(screen, "selection", ({ selection }) => selection?.editable === true);
     screen.send({ is: "copy", view: 1, cut: false });
-    await told(screen, "copied", ({ text }) => text === "words");
+    await waitForNews(screen, "copied", ({ text }) => text === "words");
     screen.close();
   });
 
@@ -945,14 +945,14 @@ describe("live pictures and input", () => {
     const id = await open("/reckons");
     const screen = new TestScreen(platform);
     screen.send({ ...show, id });
-    await told(screen, "fields");
+    await waitForNews(screen, "fields");
     screen.tap(1, 20, 20);
-    await told(screen, "focus", ({ field }) => field !== null);
+    await waitForNews(screen, "focus", ({ field }) => field !== null);
     screen.send({ is: "compose", view: 1, text: "1", start: 1, end: 1 });
     screen.send({ is: "insert", view: 1, text: "12" });
     screen.send({ is: "insert", view: 1, text: "3", replace: { start: 0, end: 1 } });
     screen.send({ is: "paste", view: 1, text: "4" });
-    await until(id, "i.value", "342");
+    await waitForResult(id, "i.value", "342");
     const byKeyboard = (before: string, after: string) => [
       `keydown229:${before}`,
       `input:${after}`,
@@ -968,21 +968,21 @@ describe("live pictures and input", () => {
   });
 
   test("keeps the format of text copied in a page, and removes scripts from other text", async () => {
-    const look = "display:block;box-sizing:border-box;margin:0;width:300px;height:100px";
+    const openWithButtons = "display:block;box-sizing:border-box;margin:0;width:300px;height:100px";
     const picture = "data:image/gif;base64,R0lGODlhAQABAIAAAP///wAAACH5BAAAAAAALAAAAAABAAEAAAICRAEAOw==";
     site.pages.set(
       "/editor",
-      `<body style="margin:0"><div id=from contenteditable style="${look}">a <b>word</b></div>
-       <div id=to contenteditable style="${look}"></div>
-       <div id=album contenteditable style="${look}"><img src="${picture}" alt="rose"></div>`,
+      `<body style="margin:0"><div id=from contenteditable style="${openWithButtons}">a <b>word</b></div>
+       <div id=to contenteditable style="${openWithButtons}"></div>
+       <div id=album contenteditable style="${openWithButtons}"><img src="${picture}" alt="rose"></div>`,
     );
     const id = await open("/editor");
     const screen = new TestScreen(platform);
     screen.send({ ...show, id });
-    await told(screen, "fields", ({ fields }) => fields.length === 3);
+    await waitForNews(screen, "fields", ({ fields }) => fields.length === 3);
     const tapInto = async (y: number) => {
       screen.tap(1, 250, y);
-      await told(screen, "focus", ({ field }) => field !== null && field.y === y - 50);
+      await waitForNews(screen, "focus", ({ field }) => field !== null && field.y === y - 50);
     };
     for (const [y, text, html] of [
       [50, "a word", "a <b>word</b>"],
@@ -991,20 +991,20 @@ describe("live pictures and input", () => {
       await tapInto(y);
       screen.send({ is: "selectAll", view: 1 });
       screen.send({ is: "copy", view: 1, cut: false });
-      await told(screen, "copied", (news) => news.text === text);
+      await waitForNews(screen, "copied", (news) => news.text === text);
       await tapInto(150);
       screen.send({ is: "selectAll", view: 1 });
       screen.send({ is: "paste", view: 1, text });
-      await until(id, "to.innerHTML", html);
+      await waitForResult(id, "to.innerHTML", html);
     }
     screen.send({ is: "selectAll", view: 1 });
     screen.send({ is: "paste", view: 1, text: "x", html: "<i onclick='alert()'>x</i>" });
-    await until(id, "to.innerHTML", "<i>x</i>");
+    await waitForResult(id, "to.innerHTML", "<i>x</i>");
     // Pastes plain text if the device's clipboard has changed, or if the user wants no format.
     for (const plain of [{ text: "new" }, { text: "x", html: "" }]) {
       await views.evaluate(id, "to.textContent = ''");
       screen.send({ is: "paste", view: 1, ...plain });
-      await until(id, "to.innerHTML", plain.text);
+      await waitForResult(id, "to.innerHTML", plain.text);
     }
     screen.close();
   });
@@ -1025,25 +1025,25 @@ describe("live pictures and input", () => {
     const screen = new TestScreen(platform);
     screen.send({ ...show, id });
     // A phone opens its keyboard only for fields that the page has reported.
-    await told(screen, "fields", ({ fields }) => fields.length === 1);
+    await waitForNews(screen, "fields", ({ fields }) => fields.length === 1);
     screen.tap(1, 20, 20);
-    await told(screen, "focus", ({ field }) => field?.value === "old");
+    await waitForNews(screen, "focus", ({ field }) => field?.value === "old");
     screen.send({ is: "insert", view: 1, text: "er" });
-    await told(screen, "focus", ({ field }) => field?.value === "older");
+    await waitForNews(screen, "focus", ({ field }) => field?.value === "older");
     screen.send({ is: "copy", view: 1, cut: true });
-    await told(screen, "copied", ({ text }) => text === "older");
-    await until(id, "text.text", "");
+    await waitForNews(screen, "copied", ({ text }) => text === "older");
+    await waitForResult(id, "text.text", "");
     screen.close();
   });
 
   test("types into fields of every document, in frames and closed shadow roots, too", async () => {
-    const look = "display:block;box-sizing:border-box;border:0;margin:0;width:300px;height:50px";
-    const field = `<body style="margin:0"><input style="${look}">`;
+    const openWithButtons = "display:block;box-sizing:border-box;border:0;margin:0;width:300px;height:50px";
+    const field = `<body style="margin:0"><input style="${openWithButtons}">`;
     site.pages.set("/field", field);
-    site.pages.set("/around", `<body style="margin:0"><iframe src="http://www.localhost/field" style="${look}">`);
+    site.pages.set("/around", `<body style="margin:0"><iframe src="http://www.localhost/field" style="${openWithButtons}">`);
     const page = `<title>new</title>${field}
-      <iframe id=editor style="${look}"></iframe>
-      <iframe src="http://other.test/around" style="${look}"></iframe>
+      <iframe id=editor style="${openWithButtons}"></iframe>
+      <iframe src="http://other.test/around" style="${openWithButtons}"></iframe>
       <div id=part></div>`;
     site.pages.set(
       "/documents",
@@ -1064,11 +1064,11 @@ describe("live pictures and input", () => {
       </script>`,
     );
     const id = await open("/documents");
-    await happened(id, "title", ({ title }) => title === "new");
+    await waitForEvent(id, "title", ({ title }) => title === "new");
     const screen = new TestScreen(platform);
     screen.send({ ...show, id });
     // Fields in a closed shadow root are unknown until they have the focus.
-    const { fields } = await told(screen, "fields", ({ fields: found }) => found.length === 3);
+    const { fields } = await waitForNews(screen, "fields", ({ fields: found }) => found.length === 3);
     expect(fields.map(({ y }) => Math.floor(y / 50)).sort()).toEqual([0, 1, 2]);
     // Taps again if needed, as the engine may miss the contents of a frame right after it has loaded.
     const tapUntilFocused = (y: number) =>
@@ -1084,7 +1084,7 @@ describe("live pictures and input", () => {
     for (const y of [125, 25, 75, 175]) {
       await tapUntilFocused(y);
       screen.send({ is: "insert", view: 1, text: `text ${y}` });
-      await told(screen, "focus", ({ field: focused }) => focused?.value === `text ${y}`);
+      await waitForNews(screen, "focus", ({ field: focused }) => focused?.value === `text ${y}`);
     }
     // The phone's keyboard opens.
     await tapUntilFocused(125);
@@ -1124,39 +1124,39 @@ describe("live pictures and input", () => {
       screen.send({ ...common, type: "down", modifiers });
       screen.send({ ...common, type: "up", modifiers });
     };
-    await told(screen, "fields");
+    await waitForNews(screen, "fields");
     click(10, 20);
-    await told(screen, "cursor", ({ cursor }) => cursor === "pointer");
-    await until(id, "location.hash", "#here");
+    await waitForNews(screen, "cursor", ({ cursor }) => cursor === "pointer");
+    await waitForResult(id, "location.hash", "#here");
     click(10, 60);
-    await told(screen, "list");
+    await waitForNews(screen, "list");
     click(10, 100);
-    await told(screen, "focus", ({ field }) => field?.value === "old");
+    await waitForNews(screen, "focus", ({ field }) => field?.value === "old");
     press("a", 2);
     press("c", 2);
-    await told(screen, "copied", ({ text }) => text === "old");
+    await waitForNews(screen, "copied", ({ text }) => text === "old");
     press("n", 0);
-    await until(id, "t.value", "n");
+    await waitForResult(id, "t.value", "n");
     mouse("down", 1, 90, 1);
     mouse("move", 200, 90, 1);
     mouse("up", 200, 90, 0);
     press("c", 2);
-    await told(screen, "copied", ({ text }) => text === "n");
+    await waitForNews(screen, "copied", ({ text }) => text === "n");
     // Presses Command and the left arrow, as on a Mac.
     press("ArrowLeft", 4);
     press("m", 0);
-    await until(id, "t.value", "mn");
+    await waitForResult(id, "t.value", "mn");
     press("ArrowRight", 12);
     press("o", 0);
-    await until(id, "t.value", "mo");
+    await waitForResult(id, "t.value", "mo");
     press("Backspace", 4);
-    await until(id, "t.value", "");
+    await waitForResult(id, "t.value", "");
     screen.send({ is: "wheel", view: 1, x: 200, y: 400, deltaX: 0, deltaY: 500, modifiers: 0 });
-    await until(id, "scrollY > 300", true);
+    await waitForResult(id, "scrollY > 300", true);
     // A reload also removes the field that had the focus.
     screen.news.length = 0;
     await views.reload(id);
-    await told(screen, "focus", ({ field }) => field === null);
+    await waitForNews(screen, "focus", ({ field }) => field === null);
     screen.close();
   });
 
@@ -1175,7 +1175,7 @@ describe("live pictures and input", () => {
     await new Promise((done) => setTimeout(done, 2500));
     expect(await views.evaluate(front, "heard")).toEqual([]);
     screen.send({ ...show, id: front, height: 500 });
-    await until(front, "innerHeight", 500);
+    await waitForResult(front, "innerHeight", 500);
     const next = await open("/next", { scripts: [{ name: "n", source: "window.n = 7", at: "start" }] });
     expect(await views.evaluate(next, "seen")).toEqual([7, 400, 500]);
     screen.close();
@@ -1186,7 +1186,7 @@ describe("live pictures and input", () => {
      * Opens a page that records pressed buttons. Returns functions to act on it, and the picture that the user has
      * seen.
      */
-    const look = async (path: string, html: string) => {
+    const openWithButtons = async (path: string, html: string) => {
       site.pages.set(
         path,
         `<meta name=viewport content="width=device-width"><body style="margin:0">
@@ -1201,7 +1201,7 @@ describe("live pictures and input", () => {
         await views.dispose(id);
       });
       screen.send({ ...show, id });
-      const shown = await told(screen, "document");
+      const shown = await waitForNews(screen, "document");
       // Waits, as the host ignores faster reactions.
       await new Promise((done) => setTimeout(done, 300));
       const seen = { document: shown.document, picture: screen.pictures.at(-1)!.picture };
@@ -1224,42 +1224,42 @@ describe("live pictures and input", () => {
         });
       return { id, screen, seen, tap, key };
     };
-    const settled = () => new Promise((done) => setTimeout(done, 400));
+    const waitForPage = () => new Promise((done) => setTimeout(done, 400));
 
     test("taps the button that the user saw, wherever it has moved, and nothing if it is gone", async () => {
-      const { id, screen, seen, tap, key } = await look(
+      const { id, screen, seen, tap, key } = await openWithButtons(
         "/jail",
         "<div id=list><button>Anna</button><button>Piet</button>",
       );
       await views.evaluate(id, "void list.append(list.firstChild)");
-      await settled();
+      await waitForPage();
       tap(30, seen);
-      await until(id, "pressed", ["Anna"]);
+      await waitForResult(id, "pressed", ["Anna"]);
       tap(30);
-      await until(id, "pressed", ["Anna", "Piet"]);
+      await waitForResult(id, "pressed", ["Anna", "Piet"]);
       await views.evaluate(id, "void document.querySelector('button').remove()");
-      await settled();
+      await waitForPage();
       tap(30, { ...seen, picture: seen.picture + 1 });
-      await told(screen, "missed");
+      await waitForNews(screen, "missed");
 
       site.pages.set("/next", site.pages.get("/jail")!);
       await views.load(id, "http://www.game.test/next");
-      await told(screen, "document", ({ document }) => document !== seen.document);
+      await waitForNews(screen, "document", ({ document }) => document !== seen.document);
       tap(30, { ...seen, picture: screen.pictures.at(-1)!.picture });
       key("a", seen);
       tap(30);
-      await until(id, "pressed", ["Anna"]);
+      await waitForResult(id, "pressed", ["Anna"]);
     });
 
     test("taps a button while everything around it changes, and in a reloaded page that looks the same", async () => {
-      const { id, screen, seen, tap } = await look(
+      const { id, screen, seen, tap } = await openWithButtons(
         "/clock",
         `<button>Train</button><p id=time>0</p><ul id=chat></ul><script>let time = 0; setInterval(() => {
            document.querySelector("button").textContent = "Train in " + ++time;
            chat.insertAdjacentHTML("afterbegin", "<li><a href='#'>" + "x".repeat(time % 9) + "</a>") }, 60)</script>`,
       );
       for (let time = 0; time < 5; time++) tap(30);
-      await until(id, "pressed.length", 5);
+      await waitForResult(id, "pressed.length", 5);
       // A button that changes its label when it is touched is still the same button.
       await views.evaluate(
         id,
@@ -1267,19 +1267,19 @@ describe("live pictures and input", () => {
          for (const moment of ["touchstart", "mousedown"]) button.addEventListener(moment, () => button.append(" " + moment))`,
       );
       tap(30);
-      await until(id, "pressed.length", 6);
+      await waitForResult(id, "pressed.length", 6);
 
       site.pages.set("/still", "<body style='margin:0' onclick='window.taps = 1'>the same");
       await views.load(id, "http://www.game.test/still");
-      const { document } = await told(screen, "document", (news) => news.document !== seen.document);
+      const { document } = await waitForNews(screen, "document", (news) => news.document !== seen.document);
       await views.reload(id);
-      await told(screen, "document", (news) => news.document > document);
+      await waitForNews(screen, "document", (news) => news.document > document);
       tap(30);
-      await until(id, "window.taps", 1);
+      await waitForResult(id, "window.taps", 1);
     });
 
     test("taps both of two buttons when quick fingers touch them on a busy page", async () => {
-      const { id, tap } = await look("/busy", "<button>Eat</button><button>Drink</button>");
+      const { id, tap } = await openWithButtons("/busy", "<button>Eat</button><button>Drink</button>");
       await views.evaluate(
         id,
         "void setInterval(() => { for (const end = Date.now() + 150; Date.now() < end; ); }, 160)",
@@ -1288,23 +1288,23 @@ describe("live pictures and input", () => {
         tap(30);
         tap(90);
       }
-      await until(id, "pressed.join('')", "EatDrink".repeat(4));
+      await waitForResult(id, "pressed.join('')", "EatDrink".repeat(4));
     });
 
     test("ignores taps on a page that the app is replacing, and accepts them if the page stays", async () => {
-      const { id, screen, tap } = await look("/fight", "<button>Start fight</button>");
+      const { id, screen, tap } = await openWithButtons("/fight", "<button>Start fight</button>");
       let answer: (how: { status: number }) => void = () => undefined;
       site.pages.set("/slow", () => new Promise<{ status: number }>((done) => (answer = done)));
       await views.load(id, "http://www.game.test/slow");
-      await told(screen, "led", ({ yes }) => yes);
+      await waitForNews(screen, "led", ({ yes }) => yes);
       tap(30);
-      await told(screen, "missed");
+      await waitForNews(screen, "missed");
       await vi.waitFor(() => expect(site.requests.at(-1)).toMatch(/slow$/));
       screen.news.length = 0;
       answer({ status: 204 });
-      await told(screen, "led", ({ yes }) => !yes);
+      await waitForNews(screen, "led", ({ yes }) => !yes);
       tap(30);
-      await until(id, "pressed", ["Start fight"]);
+      await waitForResult(id, "pressed", ["Start fight"]);
     });
 
     test.each([
@@ -1326,46 +1326,46 @@ describe("live pictures and input", () => {
         "for (const i of document.querySelectorAll('i')) i.textContent = i.textContent === 'Anna' ? 'Piet' : 'Anna'",
       ],
     ])("drops a tap when this changes under it: %s", async (_, html, change) => {
-      const { id, screen, tap } = await look("/changing", html);
+      const { id, screen, tap } = await openWithButtons("/changing", html);
       tap(30);
-      await until(id, "pressed.length", 1);
+      await waitForResult(id, "pressed.length", 1);
       screen.send({ is: "touch", view: 1, type: "start", points: [{ id: 0, x: 50, y: 30 }] });
-      await settled();
+      await waitForPage();
       await views.callAsync(id, change, {});
       screen.send({ is: "touch", view: 1, type: "end", points: [] });
-      await told(screen, "missed");
-      await settled();
+      await waitForNews(screen, "missed");
+      await waitForPage();
       expect(await views.evaluate(id, "pressed.length")).toBe(1);
     });
 
     test("ignores taps meant for the old page when the next one appears under the finger", async () => {
-      const { id, seen, screen, tap } = await look("/before", "<button>Next</button>");
+      const { id, seen, screen, tap } = await openWithButtons("/before", "<button>Next</button>");
       site.pages.set("/after", site.pages.get("/before")!);
       await views.evaluate(id, "void setTimeout(() => { location.href = '/after' }, 200)");
       for (const end = Date.now() + 1000; Date.now() < end; ) {
         tap(30, seen);
         await new Promise((done) => setTimeout(done, 15));
       }
-      await told(screen, "document", ({ document }) => document !== seen.document);
+      await waitForNews(screen, "document", ({ document }) => document !== seen.document);
       expect(await views.evaluate(id, "pressed")).toEqual([]);
     });
 
     test("only stops a scrolling page with a tap", async () => {
       const rows = Array.from({ length: 200 }, (_, row) => `<a href="#">row ${"x".repeat(row)}</a>`).join("");
-      const { id, seen, tap } = await look("/long", rows);
+      const { id, seen, tap } = await openWithButtons("/long", rows);
       await views.evaluate(
         id,
         "onscrollend = () => (window.rests = true); void scrollTo({ top: 9000, behavior: 'smooth' })",
       );
-      await until(id, "scrollY > 100", true);
+      await waitForResult(id, "scrollY > 100", true);
       tap(30);
-      await until(id, "window.rests", true);
-      await settled();
+      await waitForResult(id, "window.rests", true);
+      await waitForPage();
       tap(30, seen);
-      await settled();
+      await waitForPage();
       expect(await views.evaluate(id, "pressed")).toEqual([]);
       tap(30);
-      await until(id, "pressed.length", 1);
+      await waitForResult(id, "pressed.length", 1);
     });
   });
 
@@ -1388,11 +1388,11 @@ describe("live pictures and input", () => {
       }),
     ];
     const screen = new TestScreen(platform);
-    const look = async (id: string) => {
+    const openWithButtons = async (id: string) => {
       screen.send({ ...show, id });
-      await until(id, "document.visibilityState", "visible");
+      await waitForResult(id, "document.visibilityState", "visible");
     };
-    await look(current);
+    await openWithButtons(current);
     await views.evaluate(other, "void ask('left')");
     await new Promise((done) => setTimeout(done, 300));
     await views.load(other, "http://www.game.test/loud");
@@ -1402,13 +1402,13 @@ describe("live pictures and input", () => {
     await views.evaluate(other, "void ask('stays')");
     await new Promise((done) => setTimeout(done, 300));
     expect(asked).toEqual([]);
-    await look(other);
-    await until(other, "answer", true);
+    await openWithButtons(other);
+    await waitForResult(other, "answer", true);
     expect(asked).toEqual(["stays"]);
 
     await views.evaluate(other, "void open('/quiet')");
-    await loaded("loud window", "/quiet");
-    await look("loud window");
+    await waitUntilLoaded("loud window", "/quiet");
+    await openWithButtons("loud window");
     await views.evaluate(other, "void ask('opener')");
     await vi.waitFor(() => expect(asked).toEqual(["stays", "opener"]));
     screen.close();
@@ -1490,7 +1490,7 @@ test.skipIf(process.platform !== "linux")(
       const pending = views.callAsync(id, "await new Promise(() => {})", {});
       kill(type, signal);
       await expect(pending).rejects.toMatchObject({ kind: "disposed" });
-      await happened(id, "rendererGone");
+      await waitForEvent(id, "rendererGone");
       // Without this event, the client keeps the tab.
       expect(events.filter(({ is }) => is === "closeWindow")).toEqual([]);
       expect(await views.url(id)).toBeNull();
@@ -1499,7 +1499,7 @@ test.skipIf(process.platform !== "linux")(
       await new Promise((done) => setTimeout(done, 1000));
       events = [];
       await views.reload(id);
-      await loaded(id, "/home");
+      await waitUntilLoaded(id, "/home");
       expect(await views.evaluate(id, "early")).toBe(7);
       screen.pictures = [];
       await views.evaluate(id, "document.body.append('seen')");
@@ -1523,7 +1523,7 @@ test("deletes a file whose download begins after its page was left", async () =>
   await views.evaluate(id, "a.click()");
   await vi.waitFor(() => expect(site.requests).toContain("GET www.game.test/late"));
   await views.load(id, "http://other.test/next");
-  await loaded(id, "/next");
+  await waitUntilLoaded(id, "/next");
   left.resolve();
   const folder = `${platform.folder}/temporary/downloads`;
   const files = () => readdirSync(folder, { withFileTypes: true }).filter((entry) => entry.isFile());
@@ -1549,10 +1549,10 @@ test("limits the downloads, calls, popups and URLs of a hostile page", async () 
   for (const byTap of [true, false]) {
     events = [];
     await views.evaluate(id, `location.href = "/large"`);
-    expect(await happened(id, "download")).toMatchObject({ byTap });
-    await happened(id, "downloadProgress", ({ state }) => state !== "running");
+    expect(await waitForEvent(id, "download")).toMatchObject({ byTap });
+    await waitForEvent(id, "downloadProgress", ({ state }) => state !== "running");
   }
-  await happened(id, "downloadProgress", ({ state, reason }) => state === "failed" && reason === "it is too large");
+  await waitForEvent(id, "downloadProgress", ({ state, reason }) => state === "failed" && reason === "it is too large");
   const { object } = platform.context.config.client.bridge;
   await views.evaluate(
     id,
@@ -1561,11 +1561,11 @@ test("limits the downloads, calls, popups and URLs of a hostile page", async () 
     for (let i = 0; i < 20; i++) Object.assign(document.createElement("a"), { href: "/flood?" + i, target: "_blank" }).click();
     document.title = "t".repeat(1_000_000);`,
   );
-  await until(id, "refused", 221);
+  await waitForResult(id, "refused", 221);
   // The other calls wait until these are answered.
   await vi.waitFor(() => expect(calls).toHaveBeenCalledTimes(50));
   await vi.waitFor(() => expect(windows.length).toBeGreaterThanOrEqual(10));
-  await happened(id, "title", ({ title }) => title.startsWith("ttt") && title.length < 1000);
+  await waitForEvent(id, "title", ({ title }) => title.startsWith("ttt") && title.length < 1000);
   // Another popup is allowed every few seconds.
   expect(windows.length).toBeLessThan(20);
   expect(windows).not.toContain(true);
@@ -1580,7 +1580,7 @@ test("limits the downloads, calls, popups and URLs of a hostile page", async () 
     history.pushState(0, "", "?short");
     setTimeout(() => { location.href = "/flood?" + long; });`,
   );
-  await until(id, "location.search", "?short");
+  await waitForResult(id, "location.search", "?short");
   expect(await views.evaluate(id, "history.length")).toBe(2);
   await views.load(id, "http://www.game.test/flood");
   await vi.waitFor(() => expect(site.requests).toEqual(["GET www.game.test/flood"]));
@@ -1666,18 +1666,18 @@ test("opens another program only after a tap on the same page", async () => {
   const id = await open("/lures");
   const screen = new TestScreen(platform);
   screen.send({ is: "show", view: 1, id, width: 400, height: 600, ratio: 1 });
-  await told(screen, "fields");
-  const { document: first } = await told(screen, "document");
+  await waitForNews(screen, "fields");
+  const { document: first } = await waitForNews(screen, "document");
   screen.tap(1, 200, 300);
   await vi.waitFor(() => expect(asked).toEqual([["load", false]]));
-  await told(screen, "document", ({ document }) => document !== first);
+  await waitForNews(screen, "document", ({ document }) => document !== first);
   screen.send({ is: "touch", view: 1, type: "start", points: [{ id: 0, x: 200, y: 500 }] });
   for (let y = 490; y >= 300; y -= 10) {
     screen.send({ is: "touch", view: 1, type: "move", points: [{ id: 0, x: 200, y }] });
   }
   screen.send({ is: "touch", view: 1, type: "end", points: [] });
   // Waits until the page stands still, as a tap would only stop the scrolling.
-  await until(id, "window.rests", true);
+  await waitForResult(id, "window.rests", true);
   screen.tap(1, 200, 300);
   await vi.waitFor(() => expect(asked.at(-1)).toEqual(["tap", true]));
   expect(asked.filter((one) => (one as unknown[])[1])).toHaveLength(1);
@@ -1698,7 +1698,7 @@ test("lets a page copy text only after a tap, even if the page has replaced brow
     </script>`,
   );
   const id = await open("", { url: "http://www.localhost/copies" });
-  await until(id, "window.said", "NotAllowedError");
+  await waitForResult(id, "window.said", "NotAllowedError");
   expect(await views.callAsync(id, "return copy()", {})).toBe("copied");
   await views.dispose(id);
 });
@@ -1767,7 +1767,7 @@ test("blocks all access of hostile pages to this machine", async () => {
   for (const host of hosts.slice(0, 4)) {
     events = [];
     await views.load(id, `http://${host}/page`);
-    await happened(id, "loadError");
+    await waitForEvent(id, "loadError");
   }
   expect(reached).toEqual([]);
   victim.close();

@@ -16,7 +16,7 @@ const checkIntervalMs = 5000;
 function getAlertState(world: World, player: Player) {
   const now = world.now();
   const isFull = (name: BarName) => getBar(world, player, name).fulltime === 0;
-  const cools = (name: CooldownName) => getCooldown(world, player, name) > 0;
+  const hasCooldown = (name: CooldownName) => getCooldown(world, player, name) > 0;
   const { flight } = getPlight(world, player);
   return {
     /**
@@ -30,9 +30,9 @@ function getAlertState(world: World, player: Player) {
     /** The current flight, once it is a minute or less before the landing. */
     landing: flight && flight.arrives - now <= minute ? flight : undefined,
     hospital: getStatus(world, player).state === "Hospital",
-    drug: cools("drug"),
-    medical: cools("medical"),
-    booster: cools("booster"),
+    drug: hasCooldown("drug"),
+    medical: hasCooldown("medical"),
+    booster: hasCooldown("booster"),
     races: (player.race?.ends ?? 0) > now,
   };
 }
@@ -111,7 +111,7 @@ export class AlertServer {
   /** Compares the world with the previous check, and sends all alerts that are due. */
   async sendDueAlerts() {
     const stocks = getStockQuantities(this._world);
-    const come = new Set(
+    const restockedNames = new Set(
       [...stocks].filter(([name, n]) => n > (this._lastStocks.get(name) ?? n)).map(([name]) => name),
     );
     this._lastStocks = stocks;
@@ -135,11 +135,12 @@ export class AlertServer {
         const event = now.landing.arrives > this._world.now() ? "are about to land" : "have landed";
         await alertPlayer("Alerts travel", ["Travel", `You ${event} in ${now.landing.to}!`, "T"]);
       }
-      const watched = wants.foreignRestockNotification === true ? Object.keys(wants.restockActiveAlerts ?? {}) : [];
-      const here = CountryHelper.getCodeFromName(getLocation(this._world, player));
-      const isFar = (name: string) =>
-        wants.foreignRestockNotificationOnlyCurrentCountry === true && !name.startsWith(`${here}-`);
-      for (const name of watched.filter((one) => come.has(one) && !isFar(one))) {
+      const watchedStocks =
+        wants.foreignRestockNotification === true ? Object.keys(wants.restockActiveAlerts ?? {}) : [];
+      const currentCountryCode = CountryHelper.getCodeFromName(getLocation(this._world, player));
+      const isElsewhere = (name: string) =>
+        wants.foreignRestockNotificationOnlyCurrentCountry === true && !name.startsWith(`${currentCountryCode}-`);
+      for (const name of watchedStocks.filter((one) => restockedNames.has(one) && !isElsewhere(one))) {
         await alertPlayer("Alerts restocks", ["Foreign stock", `${name.slice(4)} has come in`, "Stock"]);
       }
       const isNew = ({ to, at }: { to: number; at: number }) =>
@@ -150,10 +151,11 @@ export class AlertServer {
         const data = { zendraMessageId: String(id) };
         await alertPlayer("Alerts messages", [`Message from ${sender}`, String(title), "M", sender], data);
       }
-      const left = [wants.eventsFilter ?? []].flat().map((kind) => eventKindPatterns[String(kind)]);
+      const excludedPatterns = [wants.eventsFilter ?? []].flat().map((kind) => eventKindPatterns[String(kind)]);
       for (const { html } of wants.eventsNotification === true ? events.filter(isNew) : []) {
         const text = html.replace(/<[^>]*>/g, "");
-        if (!left.some((kind) => kind?.test(text))) await alertPlayer("Alerts events", ["Event", text, "Event"]);
+        if (!excludedPatterns.some((kind) => kind?.test(text)))
+          await alertPlayer("Alerts events", ["Event", text, "Event"]);
       }
     }
   }

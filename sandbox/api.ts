@@ -35,15 +35,15 @@ function handleV1(section: string, call: ApiCall): ApiResponse {
  * all.
  */
 function handleV2User(call: ApiCall): ApiResponse {
-  const about = { ...call, id: call.query.get("id") ?? "" };
-  const legacy = (call.query.get("legacy") || call.world.legacySelections).split(",");
+  const callWithId = { ...call, id: call.query.get("id") ?? "" };
+  const legacySelections = (call.query.get("legacy") || call.world.legacySelections).split(",");
   const reply: ApiResponse = {};
   for (const name of getSelections(call)) {
     const selection = Object.hasOwn(v2User, name) ? v2User[name] : undefined;
     if (!selection) throw new GameError(4);
-    if (getRequestedPlayer(about) !== call.caller && !selection.isPublic) throw new GameError(7);
-    const old = legacy.includes(name) || legacy.includes("*");
-    Object.assign(reply, (old && selection.oldFormat ? selection.oldFormat : selection.newFormat)(about));
+    if (getRequestedPlayer(callWithId) !== call.caller && !selection.isPublic) throw new GameError(7);
+    const isOldFormat = legacySelections.includes(name) || legacySelections.includes("*");
+    Object.assign(reply, (isOldFormat && selection.oldFormat ? selection.oldFormat : selection.newFormat)(callWithId));
   }
   return { ...reply, ...createPageLinks() };
 }
@@ -96,8 +96,8 @@ export class Api {
 
   private _checkRateLimit(key: string) {
     const now = this._world.clock.now();
-    const recent = (this._calls.get(key) ?? []).filter((at) => at <= now && at > now - minute * 1000);
-    if (recent.length >= maxCallsPerMinute) throw new GameError(5);
-    this._calls.set(key, [...recent, now]);
+    const recentCallTimes = (this._calls.get(key) ?? []).filter((at) => at <= now && at > now - minute * 1000);
+    if (recentCallTimes.length >= maxCallsPerMinute) throw new GameError(5);
+    this._calls.set(key, [...recentCallTimes, now]);
   }
 }

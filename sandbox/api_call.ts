@@ -75,7 +75,7 @@ export function requireOwnFaction(call: ApiCall): Faction {
   return faction;
 }
 
-export const getLimit = ({ query }: ApiCall, otherwise = 100) => Number(query.get("limit")) || otherwise;
+export const getLimit = ({ query }: ApiCall, defaultLimit = 100) => Number(query.get("limit")) || defaultLimit;
 
 export const createPageLinks = (next: string | null = null, prev: string | null = null) => ({
   _metadata: { links: { next, prev } },

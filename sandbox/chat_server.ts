@@ -41,7 +41,7 @@ function isMuted(world: World, { quiet }: ChatUser): boolean {
   const [hour = 0, minute = 0] = time.format(world.clock.now()).split(":").map(Number);
   const now = hour * 60 + minute;
   const [start, end] = ["start", "end"].map(
-    (edge) => Number(quiet[`${edge}_hour`] ?? 0) * 60 + Number(quiet[`${edge}_min`] ?? 0),
+    (boundary) => Number(quiet[`${boundary}_hour`] ?? 0) * 60 + Number(quiet[`${boundary}_min`] ?? 0),
   ) as [number, number];
   return start <= end ? now >= start && now < end : now >= start || now < end;
 }
@@ -165,10 +165,10 @@ export class ChatServer {
   /** Sends a message from another member of the channel after a few seconds. */
   private _replyLater(player: Player, channel: string, text: string) {
     const others = this._world.state.players.filter((one) => one !== player && getChannels(one).includes(channel));
-    const friend = others.find(({ key }) => key) ?? others[0];
-    if (!friend) return;
+    const otherMember = others.find(({ key }) => key) ?? others[0];
+    if (!otherMember) return;
     setTimeout(() => {
-      sendChatMessage(this._world, friend, channel, text);
+      sendChatMessage(this._world, otherMember, channel, text);
       this._world.save();
     }, replyDelayMs).unref();
   }
@@ -186,8 +186,14 @@ export class ChatServer {
     };
     for (const [id, user] of Object.entries(this._world.state.chat.users)) {
       const player = this._world.player(Number(id));
-      const isOff = [user.push[channel], user.push[""]].includes("off");
-      if (!player || player === sender || !getChannels(player).includes(channel) || isOff || isMuted(this._world, user))
+      const isPushOff = [user.push[channel], user.push[""]].includes("off");
+      if (
+        !player ||
+        player === sender ||
+        !getChannels(player).includes(channel) ||
+        isPushOff ||
+        isMuted(this._world, user)
+      )
         continue;
       for (const token of user.tokens) await this._cloud.push(token, { data });
     }

@@ -135,17 +135,17 @@ export class Control {
     "POST /clock": ({ set, step, offset }) => {
       const { clock } = this._world;
       if (set !== undefined) {
-        const moment = typeof set === "string" ? Date.parse(set) : requireNumber(set, "set") * 1000;
-        if (Number.isNaN(moment)) throw new ControlError('"set" is no moment');
-        clock.step(moment - clock.now());
+        const newTime = typeof set === "string" ? Date.parse(set) : requireNumber(set, "set") * 1000;
+        if (Number.isNaN(newTime)) throw new ControlError('"set" is no moment');
+        clock.step(newTime - clock.now());
       }
       if (step !== undefined) clock.step(requireNumber(step, "step") * 1000);
       if (offset !== undefined) clock.setOffset(requireNumber(offset, "offset"));
       return this._time();
     },
     "GET /players": () => {
-      const played = this._world.state.players.filter(({ key }) => key);
-      return { players: played.map((player) => summarizePlayer(this._world, player)) };
+      const playablePlayers = this._world.state.players.filter(({ key }) => key);
+      return { players: playablePlayers.map((player) => summarizePlayer(this._world, player)) };
     },
     "POST /player": ({ player: playerKey, ...sentData }) => {
       const player = findPlayer(this._world, playerKey);

@@ -59,8 +59,8 @@ export interface SandboxInfo {
 function getRequestedService(request: IncomingMessage): { name: ServiceName; path: string } | null {
   const path = request.url ?? "/";
   const host = (request.headers.host ?? "").replace(/:\d+$/, "").toLowerCase();
-  const called = serviceNames.find((name) => host === `${name}.zendra.localhost`);
-  if (called) return { name: called, path };
+  const serviceByHost = serviceNames.find((name) => host === `${name}.zendra.localhost`);
+  if (serviceByHost) return { name: serviceByHost, path };
   const [, first, rest] = /^\/(\w+)(\/.*)?$/.exec(path) ?? [];
   const name = host === "127.0.0.1" ? serviceNames.find((one) => one === first) : undefined;
   return name ? { name, path: rest ?? "/" } : null;
@@ -103,9 +103,11 @@ export async function startSandbox(options: SandboxOptions): Promise<SandboxInfo
 
   /** Returns the address for the log, with players' names instead of API keys, and "***" instead of other secrets. */
   function redactAddress(address: string) {
-    let clean = address;
-    for (const { key, name } of world.state.players) if (key) clean = clean.replaceAll(key, name);
-    return clean.replace(/([?&](?:key|auth|token)=)[^&]*/g, "$1***").replace(/(?![a-z]+\b)[\w-]{16,}/g, "***");
+    let redactedAddress = address;
+    for (const { key, name } of world.state.players) if (key) redactedAddress = redactedAddress.replaceAll(key, name);
+    return redactedAddress
+      .replace(/([?&](?:key|auth|token)=)[^&]*/g, "$1***")
+      .replace(/(?![a-z]+\b)[\w-]{16,}/g, "***");
   }
 
   async function handleRequest(
@@ -113,7 +115,7 @@ export async function startSandbox(options: SandboxOptions): Promise<SandboxInfo
     path: string,
     request: IncomingMessage,
     response: ServerResponse,
-    tellForm: (form: string) => void,
+    setLoggedForm: (form: string) => void,
   ) {
     const { method = "GET", headers } = request;
     const url = new URL(path, "http://game");
@@ -121,9 +123,11 @@ export async function startSandbox(options: SandboxOptions): Promise<SandboxInfo
       status: number,
       type: string,
       body: string | Buffer,
-      more: Record<string, string | string[]> = {},
+      extraHeaders: Record<string, string | string[]> = {},
     ) => {
-      response.writeHead(status, { "content-type": type, "x-content-type-options": "nosniff", ...more }).end(body);
+      response
+        .writeHead(status, { "content-type": type, "x-content-type-options": "nosniff", ...extraHeaders })
+        .end(body);
     };
     const fault = name === "control" ? undefined : control.takeFault(`${name}${path}`);
     if (fault?.seconds) await new Promise((done) => setTimeout(done, fault.seconds * 1000));
@@ -159,7 +163,7 @@ export async function startSandbox(options: SandboxOptions): Promise<SandboxInfo
     if (method === "POST" && headers.origin !== undefined && headers.origin !== `http://${headers.host}`)
       return send(403, "text/plain", "Forms are sent from the game's own pages only.");
     const isSecret = url.pathname === "/login.php" || url.searchParams.get("sid") === "ZendraMobileApp";
-    if (!isSecret) tellForm(body);
+    if (!isSecret) setLoggedForm(body);
     const reply = await handleSiteRequest(world, {
       method,
       path: url.pathname.slice(1),
@@ -174,10 +178,12 @@ export async function startSandbox(options: SandboxOptions): Promise<SandboxInfo
   const server = createServer((request, response) => {
     const target = getRequestedService(request);
     if (!target)
-      return void response.writeHead(421, { "content-type": "text/plain" }).end("This server only responds to the local game's host names.\n");
+      return void response
+        .writeHead(421, { "content-type": "text/plain" })
+        .end("This server only responds to the local game's host names.\n");
     if (isForeignOrigin(request)) return void response.writeHead(403).end();
     const { name, path } = target;
-    const at = Date.now();
+    const startedAt = Date.now();
     let form = "";
     const { authorization = "", cookie = "" } = request.headers;
     const player = world.state.players.find(({ key }) => key && (path.includes(key) || authorization.includes(key)));
@@ -186,9 +192,9 @@ export async function startSandbox(options: SandboxOptions): Promise<SandboxInfo
       if (name === "control") return;
       const status = response.writableFinished ? response.statusCode : 0;
       const { method = "GET" } = request;
-      const ms = Date.now() - at;
+      const ms = Date.now() - startedAt;
       control.logRequest({
-        at,
+        at: startedAt,
         ms,
         name,
         method,
@@ -198,22 +204,22 @@ export async function startSandbox(options: SandboxOptions): Promise<SandboxInfo
         status,
       });
     });
-    const tellForm = (sentData: string) => {
+    const setLoggedForm = (sentData: string) => {
       form = sentData;
     };
-    handleRequest(name, path, request, response, tellForm).catch((error) => {
+    handleRequest(name, path, request, response, setLoggedForm).catch((error) => {
       log(`${name}: ${errorText(error)}`, "sandbox");
       if (response.headersSent) response.destroy();
       else response.writeHead(500, { "content-type": "text/plain" }).end("The local game had an error.\n");
     });
   });
-  const listen = (on: number) =>
-    new Promise<void>((done, fail) => server.once("error", fail).listen(on, "127.0.0.1", done));
+  const listen = (listenPort: number) =>
+    new Promise<void>((done, fail) => server.once("error", fail).listen(listenPort, "127.0.0.1", done));
   await listen(port || world.state.port).catch((error) => (port ? Promise.reject(error) : listen(0)));
-  const own = (server.address() as AddressInfo).port;
-  world.state.port = own;
+  const serverPort = (server.address() as AddressInfo).port;
+  world.state.port = serverPort;
   world.save();
-  site = `http://www.zendra.localhost:${own}`;
+  site = `http://www.zendra.localhost:${serverPort}`;
 
   let lastOffset = clock.offset;
   const listeners = new Set<(offset: number) => void>();
@@ -226,9 +232,9 @@ export async function startSandbox(options: SandboxOptions): Promise<SandboxInfo
   });
   const { odette, ines } = getMainPlayers(world);
   return {
-    port: own,
+    port: serverPort,
     key: world.state.players[0]!.key,
-    names: Object.fromEntries(serviceNames.map((name) => [`${name}.zendra.localhost`, `127.0.0.1:${own}`])),
+    names: Object.fromEntries(serviceNames.map((name) => [`${name}.zendra.localhost`, `127.0.0.1:${serverPort}`])),
     makers: [odette.id, ines.id],
     chatToken,
     clockOffset: () => clock.offset,
@@ -249,8 +255,8 @@ export async function startSandbox(options: SandboxOptions): Promise<SandboxInfo
 if (import.meta.main) {
   const { values } = parseArgs({ options: { port: { type: "string" }, folder: { type: "string" } } });
   const game = await startSandbox({ port: Number(values.port ?? 8090), stateFolder: values.folder ?? ".data/sandbox" });
-  const at = (name: string) => `http://${name}.zendra.localhost:${game.port}`;
+  const getAddress = (name: string) => `http://${name}.zendra.localhost:${game.port}`;
   console.log(
-    `The local game's website: ${at("www")}\nIts controls: ${at("control")}\nA key to play with: ${game.key}`,
+    `The local game's website: ${getAddress("www")}\nIts controls: ${getAddress("control")}\nA key to play with: ${game.key}`,
   );
 }

@@ -8,12 +8,12 @@ export function createTile(seed: string, letter: string): string {
 }
 
 function createPngChunk(type: string, data: Buffer): Buffer {
-  const named = Buffer.concat([Buffer.from(type, "latin1"), data]);
-  const framed = Buffer.alloc(named.length + 8);
-  framed.writeUInt32BE(data.length, 0);
-  named.copy(framed, 4);
-  framed.writeUInt32BE(crc32(named), named.length + 4);
-  return framed;
+  const typeAndData = Buffer.concat([Buffer.from(type, "latin1"), data]);
+  const chunkBytes = Buffer.alloc(typeAndData.length + 8);
+  chunkBytes.writeUInt32BE(data.length, 0);
+  typeAndData.copy(chunkBytes, 4);
+  chunkBytes.writeUInt32BE(crc32(typeAndData), typeAndData.length + 4);
+  return chunkBytes;
 }
 
 const [width, height] = [320, 240];
@@ -21,8 +21,8 @@ const canvases = new Map<number, Buffer>();
 
 /** Returns an image of soft waves in 256 shades, compressed. Cached, because paintings differ only in their colours. */
 function getPixels(n: number): Buffer {
-  const known = canvases.get(n);
-  if (known) return known;
+  const cachedPixels = canvases.get(n);
+  if (cachedPixels) return cachedPixels;
   const [a, b, c, d] = ["a", "b", "c", "d"].map((name) => seededRandom(name, n) * 0.05 + 0.01) as [
     number,
     number,
@@ -35,9 +35,9 @@ function getPixels(n: number): Buffer {
       rows[y * (width + 1) + x + 1] = 127.5 + 63 * (Math.sin(x * a + y * b) + Math.sin(y * c - x * d));
     }
   }
-  const drawn = deflateSync(rows);
-  canvases.set(n, drawn);
-  return drawn;
+  const pixels = deflateSync(rows);
+  canvases.set(n, pixels);
+  return pixels;
 }
 
 /** Returns a PNG image that takes browsers as much work as a small photograph. */
@@ -46,13 +46,12 @@ export function createPainting(n: number): Buffer {
   header.writeUInt32BE(width, 0);
   header.writeUInt32BE(height, 4);
   header.set([8, 3, 0, 0, 0], 8);
-  const [from, to] = [0, 1].map((end) => [0, 1, 2].map((part) => seededRandom("colour", n, end, part) * 255)) as [
-    number[],
-    number[],
-  ];
+  const [startColour, to] = [0, 1].map((end) =>
+    [0, 1, 2].map((part) => seededRandom("colour", n, end, part) * 255),
+  ) as [number[], number[]];
   const colours = Buffer.from(
     Array.from({ length: 256 }, (_, shade) =>
-      from.map((start, part) => start + ((to[part]! - start) * shade) / 255),
+      startColour.map((start, part) => start + ((to[part]! - start) * shade) / 255),
     ).flat(),
   );
   const signature = Buffer.from([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a]);

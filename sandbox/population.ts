@@ -50,9 +50,9 @@ const getPlayerId = (n: number) => 2_400_000 + ((n * 7_919) % 99_991);
 /** Returns the nth player of the world, who can't be signed in to. */
 export function createPlayer(number: number, faction = 0): NewPlayer {
   const id = getPlayerId(number);
-  const last = lastNames[Math.floor(number / firstNames.length) % lastNames.length]!;
-  const round = Math.floor(number / firstNames.length / lastNames.length);
-  const name = `${firstNames[number % firstNames.length]}${last}${round > 0 ? round + 1 : ""}`;
+  const lastName = lastNames[Math.floor(number / firstNames.length) % lastNames.length]!;
+  const nameNumber = Math.floor(number / firstNames.length / lastNames.length);
+  const name = `${firstNames[number % firstNames.length]}${lastName}${nameNumber > 0 ? nameNumber + 1 : ""}`;
   return { id, name, key: "", level: seededInteger(5, 95, "level", id), faction };
 }
 
@@ -85,6 +85,6 @@ export function createPopulation(): { players: NewPlayer[]; factions: Pick<Facti
 export function getMainPlayers({ state: { players } }: World) {
   const [mara, tobias, odette, piet, ines] = players as [Player, Player, Player, Player, Player];
   const friends = players.filter(({ faction }) => faction === mara.faction);
-  const rivals = players.filter(({ faction }) => faction === tobias.faction);
-  return { mara, tobias, odette, piet, ines, friends, rivals, foe: rivals[3]! };
+  const opponents = players.filter(({ faction }) => faction === tobias.faction);
+  return { mara, tobias, odette, piet, ines, friends, rivals: opponents, foe: opponents[3]! };
 }

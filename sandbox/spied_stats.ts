@@ -15,15 +15,15 @@ export interface SpiedStats {
  * Returns the battle stats that a site's spies know about players of other factions. Some players and stats are
  * missing, and the values are outdated.
  */
-export function getSpiedStats(world: World, asking: Player, site: string): SpiedStats[] {
+export function getSpiedStats(world: World, caller: Player, site: string): SpiedStats[] {
   return world.state.players
-    .filter((player) => player.faction !== asking.faction && seededRandom(site, player.id) < 0.7)
+    .filter((player) => player.faction !== caller.faction && seededRandom(site, player.id) < 0.7)
     .map((player) => {
       const getSpiedValue = (stat: (typeof stats)[number]) => {
         if (seededRandom(site, stat, player.id) < 0.08) return null;
         const daysAgo = seededInteger(0, 500, site, player.id) + seededInteger(0, 9, stat, player.id);
-        const grown = 1 - Math.min(0.6, daysAgo / 900);
-        return { value: Math.max(1, Math.round(player[stat] * grown)), at: world.now() - daysAgo * day };
+        const growthFactor = 1 - Math.min(0.6, daysAgo / 900);
+        return { value: Math.max(1, Math.round(player[stat] * growthFactor)), at: world.now() - daysAgo * day };
       };
       const values = {
         strength: getSpiedValue("strength"),

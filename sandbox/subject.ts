@@ -46,8 +46,8 @@ export interface Subject {
   v2User?: Record<string, { newFormat: Selection; oldFormat?: Selection; isPublic?: boolean }>;
   /** All other addresses of API version 2, without "/v2". The pattern's first group becomes the call's `id`. */
   v2?: [RegExp, Selection][];
-  /** Returns the status icons beside a player's name. `own` includes those that only the player sees. */
-  icons?(world: World, player: Player, own: boolean): Icon[];
+  /** Returns the status icons beside a player's name. `isOwnPlayer` includes those that only the player sees. */
+  icons?(world: World, player: Player, isOwnPlayer: boolean): Icon[];
 
   /** Web pages of the game, and their entries on the city's map: street, address and name. */
   pages?: Page[];

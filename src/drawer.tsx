@@ -30,28 +30,28 @@ export const DrawerPage = observer(() => {
   const shell = the("DrawerPageState");
   const settings = the("SettingsProvider");
   const browser = find("WebViewProvider");
-  const split = browser?.webViewSplitActive ?? false;
-  const docked = useMediaQuery(dockedMediaQuery) && !split;
-  const anchor = split && browser?.splitScreenPosition === "left" ? "right" : "left";
+  const isSplit = browser?.webViewSplitActive ?? false;
+  const isDocked = useMediaQuery(dockedMediaQuery) && !isSplit;
+  const anchor = isSplit && browser?.splitScreenPosition === "left" ? "right" : "left";
 
   useEffect(() => startShell(shell), [shell]);
   // The docked drawer has its own open state, so that resizing the window neither opens nor closes the other one.
   const [dockOpen, setDockOpen] = useState(true);
   useEffect(() => {
-    if (docked) shell.setDrawerOpen(false);
+    if (isDocked) shell.setDrawerOpen(false);
     return settings.openDrawerRequests.listen((by) => {
-      if (!docked) shell.setDrawerOpen(!shell.isDrawerOpen);
+      if (!isDocked) shell.setDrawerOpen(!shell.isDrawerOpen);
       // "Back" toggles only a drawer that covers the page, not one beside it.
       else if (by === "menu") setDockOpen((open) => !open);
     });
-  }, [settings, shell, docked]);
+  }, [settings, shell, isDocked]);
 
-  const front = useRef<HTMLDivElement>(null);
+  const frontSection = useRef<HTMLDivElement>(null);
   // Moves the focus to the new section. The closing menu would otherwise return it to the previous section, which is
   // hidden now.
   // biome-ignore lint/correctness/useExhaustiveDependencies: it follows the section
   useEffect(() => {
-    if (!docked) focusPage(front.current);
+    if (!isDocked) focusPage(frontSection.current);
   }, [shell.section]);
 
   if (!shell.isLoaded) return <LoadingPage />;
@@ -63,7 +63,7 @@ export const DrawerPage = observer(() => {
   return (
     <>
       <div style={{ height: "100%", display: "flex", isolation: "isolate" }} inert={the("AuthRecovery").view !== null}>
-        {docked && dockOpen && (
+        {isDocked && dockOpen && (
           <aside
             style={{
               width: drawerWidth,
@@ -75,7 +75,7 @@ export const DrawerPage = observer(() => {
             {menu}
           </aside>
         )}
-        {!docked && (
+        {!isDocked && (
           <Drawer
             anchor={anchor}
             open={shell.isDrawerOpen}
@@ -100,7 +100,7 @@ export const DrawerPage = observer(() => {
             {shell.openedSections.map((section) => (
               <div
                 key={section}
-                ref={section === shell.section ? front : undefined}
+                ref={section === shell.section ? frontSection : undefined}
                 tabIndex={-1}
                 style={{ height: "100%", display: section === shell.section ? "block" : "none", outline: "none" }}
               >
@@ -122,11 +122,11 @@ function startShell(shell: DrawerPageState) {
   const onVisibilityChange = () => unawaited(document.hidden ? shell.paused() : shell.resumed(), "shell");
   document.addEventListener("visibilitychange", onVisibilityChange);
   // Desktop systems may switch to dark mode while the app stays visible.
-  const dark = matchMedia("(prefers-color-scheme: dark)");
-  dark.addEventListener("change", shell.syncThemeWithDevice);
+  const darkModeQuery = matchMedia("(prefers-color-scheme: dark)");
+  darkModeQuery.addEventListener("change", shell.syncThemeWithDevice);
   return () => {
     document.removeEventListener("visibilitychange", onVisibilityChange);
-    dark.removeEventListener("change", shell.syncThemeWithDevice);
+    darkModeQuery.removeEventListener("change", shell.syncThemeWithDevice);
   };
 }
 

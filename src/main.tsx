@@ -67,8 +67,8 @@ async function main() {
   window.addEventListener("online", () => link.checkConnection());
   window.addEventListener("beforeunload", (event) => {
     // Changes of alerts reach the cloud only through the host.
-    const holdsAlert = link.state.value === "lost" && findCreated("FirestoreHelper")?.isChanging;
-    if (link.hasUnsavedChanges || holdsAlert) event.preventDefault();
+    const hasUnsavedAlert = link.state.value === "lost" && findCreated("FirestoreHelper")?.isChanging;
+    if (link.hasUnsavedChanges || hasUnsavedAlert) event.preventDefault();
   });
 
   setPlatform(await link.connect());
@@ -106,12 +106,12 @@ async function main() {
 
 /** Shows a toast. The code for toasts loads in parallel with the first page. */
 function drawToast(request: ToastRequest): () => void {
-  const drawn = loadFile(() => import("./widgets/common/toasts.tsx")).then(({ addToast: drawToast }) =>
+  const toastShown = loadFile(() => import("./widgets/common/toasts.tsx")).then(({ addToast: drawToast }) =>
     drawToast(request),
   );
   return () =>
     unawaited(
-      drawn.then((close) => close()),
+      toastShown.then((close) => close()),
       "toast",
     );
 }

@@ -62,8 +62,8 @@ const UserTheme = observer(({ children }: { children: ReactNode }) => {
       setMode("light");
       return;
     }
-    const plain = currentTheme === "extraDark" && accesibilityNoTextColors;
-    setColorScheme({ dark: plain ? "extraDarkPlain" : currentTheme });
+    const isPlain = currentTheme === "extraDark" && accesibilityNoTextColors;
+    setColorScheme({ dark: isPlain ? "extraDarkPlain" : currentTheme });
     setMode("dark");
   }, [currentTheme, accesibilityNoTextColors, setMode, setColorScheme]);
 
@@ -89,7 +89,7 @@ const UserTheme = observer(({ children }: { children: ReactNode }) => {
 const Layout = observer(() => {
   const browser = find("WebViewProvider");
   const [loaded, setLoaded] = useState(false);
-  const wide = useCanSplitScreen();
+  const hasRoomForBoth = useCanSplitScreen();
 
   useEffect(() => {
     const load = async () => {
@@ -105,14 +105,14 @@ const Layout = observer(() => {
   const position = browser?.splitScreenPosition ?? "off";
   useEffect(() => {
     if (!loaded || !browser) return;
-    if (!browser.webViewSplitActive && position !== "off" && wide) {
+    if (!browser.webViewSplitActive && position !== "off" && hasRoomForBoth) {
       browser.webViewSplitActive = true;
       browser.browserForegroundWithSplitTransition();
-    } else if (browser.webViewSplitActive && (position === "off" || !wide)) {
+    } else if (browser.webViewSplitActive && (position === "off" || !hasRoomForBoth)) {
       browser.webViewSplitActive = false;
       browser.browserShowInForeground = !browser.splitScreenRevertsToApp;
     }
-  }, [loaded, browser, position, wide]);
+  }, [loaded, browser, position, hasRoomForBoth]);
 
   const split = browser?.webViewSplitActive ?? false;
   const inFront = browser?.browserShowInForeground ?? false;
@@ -122,7 +122,7 @@ const Layout = observer(() => {
   if (!loaded) return <div style={{ height: "100%", background: "var(--second)" }} />;
 
   // In its dialog style, the browser covers only part of the app.
-  const floats = inFront && !split && browser?.bottomBarStyleEnabled && browser.bottomBarStyleType === 2;
+  const isFloating = inFront && !split && browser?.bottomBarStyleEnabled && browser.bottomBarStyleType === 2;
   // Both halves keep their place in the React tree in every layout, because moving them would reset their state.
   return (
     <div
@@ -134,8 +134,8 @@ const Layout = observer(() => {
       }}
     >
       <div
-        style={{ flex: "1 1 0", minWidth: 0, display: inFront && !split && !floats ? "none" : "block" }}
-        inert={floats}
+        style={{ flex: "1 1 0", minWidth: 0, display: inFront && !split && !isFloating ? "none" : "block" }}
+        inert={isFloating}
       >
         <div id="app-side" style={{ height: "100%", position: "relative", contain: "strict" }}>
           {/* Keeps elements with a high z-index in the section below the pages that cover it. */}
@@ -152,8 +152,8 @@ const Layout = observer(() => {
             flex: "1 1 0",
             minWidth: 0,
             display: inFront || split ? "block" : "none",
-            background: floats ? "rgb(0 0 0 / 0.5)" : "var(--canvas)",
-            ...(floats ? { position: "absolute", inset: 0 } : {}),
+            background: isFloating ? "rgb(0 0 0 / 0.5)" : "var(--canvas)",
+            ...(isFloating ? { position: "absolute", inset: 0 } : {}),
           }}
         >
           <BrowserSide />

@@ -25,8 +25,8 @@ window.addEventListener("popstate", (event) => {
  * stays in the address until the token is stored, so that a lost response can be requested again. A web app on a
  * phone's home screen has no address bar; there the user enters the address in a field.
  */
-export async function requestToken(entered = location.hash): Promise<string | null> {
-  const code = findCode(entered) ?? "";
+export async function requestToken(enteredAddress = location.hash): Promise<string | null> {
+  const code = findCode(enteredAddress) ?? "";
   const knownToken = localStorage.getItem(tokenKey) ?? "";
   const { tokenId, nonce, proof } = await makeHostChallenge(knownToken);
   const reply = await fetch("/session", {
@@ -35,11 +35,11 @@ export async function requestToken(entered = location.hash): Promise<string | nu
     signal: AbortSignal.timeout(requestTimeoutMs),
   });
   if (reply.status === 403) return null;
-  const answer = await reply.text();
-  const isNewToken = code !== "" && /^[\w-]{43}$/.test(answer);
+  const responseText = await reply.text();
+  const isNewToken = code !== "" && /^[\w-]{43}$/.test(responseText);
   // A proxy or another program may respond while the host is stopped.
-  if (!reply.ok || !(isNewToken || answer === proof)) throw new Error(`The host didn't answer (${reply.status})`);
-  const token = isNewToken ? answer : knownToken;
+  if (!reply.ok || !(isNewToken || responseText === proof)) throw new Error(`The host didn't answer (${reply.status})`);
+  const token = isNewToken ? responseText : knownToken;
   localStorage.setItem(tokenKey, token);
   if (code) history.replaceState(null, "", location.pathname);
   return token;

@@ -22,12 +22,12 @@ export interface StartUpParts {
 const maxStepMs = 3000;
 
 /** Runs one step of the start-up. An error is logged and reported, and the start continues. */
-async function runStep(subject: string, step: () => Promise<void> | void, reported = true) {
+async function runStep(subject: string, step: () => Promise<void> | void, isReported = true) {
   try {
     await withTimeout(Promise.resolve(step()), maxStepMs, new Error("took too long"));
   } catch (error) {
     log(`Error initializing ${subject}: ${errorText(error)}`);
-    if (!reported) return;
+    if (!isReported) return;
     const title = subject.charAt(0).toUpperCase() + subject.slice(1);
     logErrorToCrashlytics(
       `Error initializing ${subject}`,
@@ -38,8 +38,8 @@ async function runStep(subject: string, step: () => Promise<void> | void, report
 }
 
 /** Starts a request now and returns a function for its result. A failure is thrown only there. */
-function startRequest<T>(ask: () => Promise<T>): () => Promise<T> {
-  const answer = ask();
+function startRequest<T>(sendRequest: () => Promise<T>): () => Promise<T> {
+  const answer = sendRequest();
   answer.catch(() => undefined);
   return () => answer;
 }
@@ -81,15 +81,15 @@ export async function startUp(parts: StartUpParts): Promise<void> {
 }
 
 async function initializeAppCompilation() {
-  const running = platform().config.buildNumber;
-  const stored = await prefs.getAppCompilation();
-  if (stored === running) return;
-  if (stored === "") {
+  const runningBuild = platform().config.buildNumber;
+  const storedBuild = await prefs.getAppCompilation();
+  if (storedBuild === runningBuild) return;
+  if (storedBuild === "") {
     runFlags.firstRunThisInstall = true;
-    log(`📜 First app run, saved compilation: ${running}`);
+    log(`📜 First app run, saved compilation: ${runningBuild}`);
   } else {
     runFlags.appUpdatedThisRun = true;
-    log(`📜 App updated: ${stored} → ${running}`);
+    log(`📜 App updated: ${storedBuild} → ${runningBuild}`);
   }
   await prefs.setAppCompilation();
 }

@@ -16,8 +16,8 @@ type DeepPartial<T> = T extends (...given: infer G) => infer A
 type PartialResult<T> = T extends Promise<infer A> ? Promise<PartialResult<A>> : T extends object ? Partial<T> : T;
 
 /** Replaces a provider or controller by a partial object for a test. */
-export function standIn<N extends keyof Known>(name: N, instead: DeepPartial<Known[N]>): Known[N] {
-  return register(name, instead as Known[N]);
+export function standIn<N extends keyof Known>(name: N, partialObject: DeepPartial<Known[N]>): Known[N] {
+  return register(name, partialObject as Known[N]);
 }
 
 interface TestAppOptions extends TestOptions {
@@ -36,10 +36,10 @@ export interface TestApp extends TestPlatform {
  */
 export async function testApp({ withLocalGame = false, ...options }: TestAppOptions = {}): Promise<TestApp> {
   const world = withLocalGame ? mkdtempSync(join(tmpdir(), "kuvo-game-")) : "";
-  const game = withLocalGame
+  const localGame = withLocalGame
     ? await (await import("../sandbox/main.ts")).startSandbox({ stateFolder: world })
     : undefined;
-  const platform = await testPlatform({ game, ...options });
+  const platform = await testPlatform({ game: localGame, ...options });
   addFeatures(Object.values(features));
   for (const { controllers = {} } of Object.values(features)) {
     for (const [name, make] of Object.entries(controllers)) {
@@ -52,10 +52,10 @@ export async function testApp({ withLocalGame = false, ...options }: TestAppOpti
   }
   const { end } = platform;
   return Object.assign(platform, {
-    game: game as SandboxInfo,
+    game: localGame as SandboxInfo,
     async end() {
       await end();
-      await game?.close();
+      await localGame?.close();
       if (world) rmSync(world, { recursive: true, force: true });
     },
   });

@@ -31,8 +31,8 @@ const testWebSocket = (token: string) =>
   });
 
 async function isTrusted(token: string | null | undefined): Promise<boolean> {
-  const tries = Promise.all([testServiceWorker(), token && testWebSocket(token)]);
-  return withTimeout(tries, maxTestMs, new Error("No answer")).then(
+  const tests = Promise.all([testServiceWorker(), token && testWebSocket(token)]);
+  return withTimeout(tests, maxTestMs, new Error("No answer")).then(
     () => true,
     () => false,
   );
@@ -59,15 +59,15 @@ const openApp = () => location.replace(`/${location.hash}`);
 async function checkTrust() {
   // The token is requested first, because the sign-in code expires soon.
   const token = await requestToken().catch(() => undefined);
-  const trusts = await isTrusted(token);
-  if (trusts && token !== null) return openApp();
+  const isCertificateTrusted = await isTrusted(token);
+  if (isCertificateTrusted && token !== null) return openApp();
   const reply = await fetch("/trust/zendra-kuvo.crt");
   if (reply.ok) getElement("fingerprint").textContent = await getFingerprint(await reply.text());
   getElement("looking").hidden = true;
   getElement("refused").hidden = token !== null;
-  getElement("steps").hidden = trusts || !reply.ok;
-  getElement("impossible").hidden = trusts || reply.ok;
-  getElement("without").hidden = trusts || token === null;
+  getElement("steps").hidden = isCertificateTrusted || !reply.ok;
+  getElement("impossible").hidden = isCertificateTrusted || reply.ok;
+  getElement("without").hidden = isCertificateTrusted || token === null;
 }
 
 /** Checks again until the host responds. */

@@ -26,16 +26,16 @@ interface HandlerCall {
  * as the page could lie.
  */
 export function answerHandlerCalls(context: HostContext, page: Page, settle: string) {
-  let waiting = 0;
-  let running = 0;
+  let unansweredSize = 0;
+  let runningCount = 0;
   const queue: (() => void)[] = [];
-  const inTurn = async (work: () => Promise<void>) => {
-    if (running === maxConcurrentCalls) await new Promise<void>((next) => queue.push(next));
-    else running++;
+  const runWithLimit = async (work: () => Promise<void>) => {
+    if (runningCount === maxConcurrentCalls) await new Promise<void>((next) => queue.push(next));
+    else runningCount++;
     await work().finally(() => {
       const next = queue.shift();
       if (next) next();
-      else running--;
+      else runningCount--;
     });
   };
   const call = async (
@@ -44,30 +44,30 @@ export function answerHandlerCalls(context: HostContext, page: Page, settle: str
     isTooMuch: boolean,
   ) => {
     const url = (page.frameUrls.get(frame) ?? origin).slice(0, maxUrlLength);
-    const question = { name, args, origin, url, isMainFrame: frame === page.targetId };
+    const handlerCall = { name, args, origin, url, isMainFrame: frame === page.targetId };
     let reply: string;
     try {
       if (isTooMuch) throw new Error("Too much at once: wait for the answers");
       if (!page.viewId || !context.isClientConnected()) throw new Error("The app isn't open");
-      const value = await context.requestFromClient("webView.handler", [page.viewId, question], handlerTimeoutMs, null);
+      const value = await context.requestFromClient("webView.handler", [page.viewId, handlerCall], handlerTimeoutMs, null);
       reply = `true, ${JSON.stringify(value ?? null)}`;
     } catch (error) {
       reply = `false, ${JSON.stringify(errorText(error))}`;
     }
     page.session.post("Runtime.evaluate", { expression: `${settle}(${id}, ${reply})`, uniqueContextId: uniqueId });
   };
-  page.onHandlerCall = (text, place) => {
-    const told = JSON.parse(text) as Partial<HandlerCall> & { close?: true; copied?: string };
-    if (told.close) page.emit({ is: "closeWindow" });
-    else if (typeof told.copied === "string") page.onViewerMessage?.({ is: "copied", text: told.copied }, place);
-    else if (typeof told.id === "number" && typeof told.name === "string" && Array.isArray(told.args)) {
+  page.onHandlerCall = (text, world) => {
+    const message = JSON.parse(text) as Partial<HandlerCall> & { close?: true; copied?: string };
+    if (message.close) page.emit({ is: "closeWindow" });
+    else if (typeof message.copied === "string") page.onViewerMessage?.({ is: "copied", text: message.copied }, world);
+    else if (typeof message.id === "number" && typeof message.name === "string" && Array.isArray(message.args)) {
       const size = text.length + minCallSize;
-      const isTooMuch = waiting > 0 && waiting + size > maxUnansweredSize;
-      waiting += size;
+      const isTooMuch = unansweredSize > 0 && unansweredSize + size > maxUnansweredSize;
+      unansweredSize += size;
       const done = () => {
-        waiting -= size;
+        unansweredSize -= size;
       };
-      unawaited(inTurn(() => call(told as HandlerCall, place, isTooMuch)).finally(done), "bridge");
+      unawaited(runWithLimit(() => call(message as HandlerCall, world, isTooMuch)).finally(done), "bridge");
     }
   };
 }

@@ -57,13 +57,13 @@ export class Chromium {
     const path = findChromium(config.chromium);
     if (!path) throw new PlatformError("unsupported", describeInstallation(config.chromium));
     const profile = join(folder, "browser");
-    const known = await readVersion(path, profile);
-    const agent = known && buildMobileUserAgent(known, config.device);
+    const knownVersion = await readVersion(path, profile);
+    const userAgent = knownVersion && buildMobileUserAgent(knownVersion, config.device);
     const launched = await launch({
       executablePath: path,
       profileFolder: profile,
       proxyPort: options.proxyPort,
-      userAgent: agent,
+      userAgent,
     });
     const { product } = await launched.connection.browser.send("Browser.getVersion");
     return new Chromium(options, launched, product.slice(product.indexOf("/") + 1));

@@ -35,40 +35,40 @@ function formatValue({ type, value, description, preview }: ConsoleValue): strin
 
 /** Sends everything that a page writes to its console to the client. */
 export function forwardConsole(session: Session, tell: (news: PageEvent) => void) {
-  let objects = 0;
+  let loggedObjectCount = 0;
   let waiting: { level: Level; text: string }[] = [];
-  let letters = 0;
-  let isTimed = false;
+  let waitingLength = 0;
+  let isSendScheduled = false;
   const send = () => {
     const lines = waiting;
     waiting = [];
-    letters = 0;
+    waitingLength = 0;
     for (const line of lines) tell({ is: "console", ...line });
-    isTimed = lines.length > 0;
-    if (isTimed) setTimeout(send, Math.max(batchDelayMs, lines.length * pausePerLineMs));
+    isSendScheduled = lines.length > 0;
+    if (isSendScheduled) setTimeout(send, Math.max(batchDelayMs, lines.length * pausePerLineMs));
   };
   const write = (level: Level, whole: string) => {
     const text = whole.slice(0, maxLineLength);
     waiting.push({ level, text });
-    letters += text.length;
-    while (waiting.length > maxWaitingLines || letters > maxWaitingLength) letters -= waiting.shift()!.text.length;
-    if (isTimed) return;
-    isTimed = true;
+    waitingLength += text.length;
+    while (waiting.length > maxWaitingLines || waitingLength > maxWaitingLength) waitingLength -= waiting.shift()!.text.length;
+    if (isSendScheduled) return;
+    isSendScheduled = true;
     setTimeout(send, batchDelayMs);
   };
-  const letGo = (values: readonly (ConsoleValue | undefined)[]) => {
-    objects += values.filter((value) => value?.objectId).length;
-    if (objects < maxLoggedObjects) return;
-    objects = 0;
+  const releaseObjects = (values: readonly (ConsoleValue | undefined)[]) => {
+    loggedObjectCount += values.filter((value) => value?.objectId).length;
+    if (loggedObjectCount < maxLoggedObjects) return;
+    loggedObjectCount = 0;
     session.post("Runtime.releaseObjectGroup", { objectGroup: "console" });
   };
   session.on("Runtime.consoleAPICalled", ({ type, args }) => {
     write(levels[type] ?? "log", args.map(formatValue).join(" "));
-    letGo(args);
+    releaseObjects(args);
   });
   session.on("Runtime.exceptionThrown", ({ exceptionDetails: { exception, text } }) => {
     write("error", exception?.description ?? text);
-    letGo([exception]);
+    releaseObjects([exception]);
   });
   session.on("Log.entryAdded", ({ entry: { level, text, url } }) => {
     // Skips the engine's advice for web developers.

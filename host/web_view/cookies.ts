@@ -75,13 +75,13 @@ export async function deleteFromCopy(folder: string, name: string, { hostname }:
 function isPartitionedForSite(url: URL, { partitionKey, domain, path, secure }: EngineCookies[number]): boolean {
   if (!partitionKey || partitionKey.hasCrossSiteAncestor) return false;
   const site = new URL(partitionKey.topLevelSite);
-  const isHere = domain.startsWith(".") ? isInDomain(url.hostname, domain) : url.hostname === domain;
-  const isBelow = `${url.pathname}/`.startsWith(path.endsWith("/") ? path : `${path}/`);
+  const matchesHost = domain.startsWith(".") ? isInDomain(url.hostname, domain) : url.hostname === domain;
+  const matchesPath = `${url.pathname}/`.startsWith(path.endsWith("/") ? path : `${path}/`);
   return (
     site.protocol === url.protocol &&
     isInDomain(url.hostname, site.hostname) &&
-    isHere &&
-    isBelow &&
+    matchesHost &&
+    matchesPath &&
     (!secure || isHttps(url))
   );
 }

@@ -12,17 +12,17 @@ const maxTextLength = 10_000;
  * at another tab.
  */
 export function answerDialogs(context: HostContext, page: Page, untilCurrent: () => Promise<void>) {
-  const dialogs = new RateLimiter(10, 20_000);
+  const dialogAllowance = new RateLimiter(10, 20_000);
   /** Increases when a dialog opens and when it closes. */
-  let turn = 0;
-  page.session.on("Page.javascriptDialogClosed", () => void turn++);
+  let changeCount = 0;
+  page.session.on("Page.javascriptDialogClosed", () => void changeCount++);
   page.session.on("Page.javascriptDialogOpening", async ({ type, message, defaultPrompt, url }) => {
-    const ownTurn = ++turn;
+    const countAtOpening = ++changeCount;
     // Dialogs of a hidden tab wait. "beforeunload" doesn't, as the user or the app has just started the navigation that
     // it concerns.
     if (type !== "beforeunload" && page.viewId) await untilCurrent();
     // A navigation may have closed the dialog meanwhile.
-    if (ownTurn !== turn || page.isClosed || page.isLost) return;
+    if (countAtOpening !== changeCount || page.isClosed || page.isLost) return;
     const dialog = {
       kind: type,
       text: message.slice(0, maxTextLength),
@@ -31,14 +31,14 @@ export function answerDialogs(context: HostContext, page: Page, untilCurrent: ()
     };
     // The answer for dialogs that the user doesn't see. It lets pages go that no tab shows or that open dialogs in a
     // loop.
-    const unasked: { accept: boolean; text?: string } = { accept: type === "beforeunload" };
-    const isAsked = page.viewId !== "" && dialogs.tryAcquire();
+    const defaultAnswer: { accept: boolean; text?: string } = { accept: type === "beforeunload" };
+    const isAsked = page.viewId !== "" && dialogAllowance.tryAcquire();
     // Slows down a page that opens dialogs in a loop, which would otherwise keep the host busy, too.
     if (page.viewId && !isAsked) await setTimeout(1000);
     // Declines without an answer, as the user could lose unsaved text.
     const { accept, text } = isAsked
       ? await context.requestFromClient("webView.dialog", [page.viewId, dialog], dialogTimeoutMs, { accept: false })
-      : unasked;
+      : defaultAnswer;
     page.session.post("Page.handleJavaScriptDialog", { accept, promptText: text });
   });
 }

@@ -43,8 +43,8 @@ export function intersect(rect: Rect, by: Rect): Rect {
  */
 export class Documents {
   private readonly _pageSession: Session;
-  private readonly _onBindingCall: (binding: string, payload: string, place: ScriptWorld) => void;
-  private readonly _onWorldGone: (place: ScriptWorld) => void;
+  private readonly _onBindingCall: (binding: string, payload: string, world: ScriptWorld) => void;
+  private readonly _onWorldGone: (world: ScriptWorld) => void;
   private readonly _worlds = new Set<ScriptWorld>();
   private _openedRootCount = 0;
   /** For each session of a frame: the frame's id, and the session of the surrounding document. */
@@ -74,12 +74,12 @@ export class Documents {
   }
 
   /** Finds a script world of this frame: our isolated world, or that of the web page's own scripts. */
-  findWorld(frame: string, isOurs: boolean): ScriptWorld | undefined {
-    return [...this._worlds].findLast((place) => place.frameId === frame && place.isIsolated === isOurs);
+  findWorld(frame: string, isIsolated: boolean): ScriptWorld | undefined {
+    return [...this._worlds].findLast((world) => world.frameId === frame && world.isIsolated === isIsolated);
   }
 
   get isolatedWorlds(): ScriptWorld[] {
-    return [...this._worlds].filter(({ isIsolated: isOurs }) => isOurs);
+    return [...this._worlds].filter(({ isIsolated }) => isIsolated);
   }
 
   /**
@@ -110,9 +110,9 @@ export class Documents {
     const { result: host } = await session.send("Runtime.evaluate", asked);
     if (!host.objectId) return;
     const { node } = await session.send("DOM.describeNode", { objectId: host.objectId });
-    const part = node.shadowRoots?.find(({ shadowRootType }) => shadowRootType === "closed");
-    if (part) {
-      const wanted = { backendNodeId: part.backendNodeId, executionContextId: id, objectGroup };
+    const closedRoot = node.shadowRoots?.find(({ shadowRootType }) => shadowRootType === "closed");
+    if (closedRoot) {
+      const wanted = { backendNodeId: closedRoot.backendNodeId, executionContextId: id, objectGroup };
       const { object } = await session.send("DOM.resolveNode", wanted);
       await session.send("Runtime.callFunctionOn", {
         objectId: host.objectId,
@@ -125,7 +125,7 @@ export class Documents {
 
   /** Removes all documents of a session whose process has ended. */
   removeSession(session = this._pageSession) {
-    for (const place of this._worlds) if (place.session === session) this._removeWorld(place);
+    for (const world of this._worlds) if (world.session === session) this._removeWorld(world);
     for (const [inner, { outer }] of this._frameSessions) if (outer === session) this._endFrameSession(inner);
   }
 
@@ -135,12 +135,12 @@ export class Documents {
     session.end();
   }
 
-  private _removeWorld(place: ScriptWorld) {
-    if (this._worlds.delete(place)) this._onWorldGone(place);
+  private _removeWorld(world: ScriptWorld) {
+    if (this._worlds.delete(world)) this._onWorldGone(world);
   }
 
   private _listen(session: Session) {
-    const placeOf = (id: number) => [...this._worlds].find((place) => place.session === session && place.id === id);
+    const findWorldById = (id: number) => [...this._worlds].find((world) => world.session === session && world.id === id);
     session.on("Runtime.executionContextCreated", ({ context: { id, uniqueId, origin, name, auxData } }) => {
       this._worlds.add({
         session,
@@ -152,15 +152,15 @@ export class Documents {
       });
     });
     session.on("Runtime.executionContextDestroyed", ({ executionContextId }) => {
-      const place = placeOf(executionContextId);
-      if (place) this._removeWorld(place);
+      const world = findWorldById(executionContextId);
+      if (world) this._removeWorld(world);
     });
     session.on("Runtime.executionContextsCleared", () => {
-      for (const place of this._worlds) if (place.session === session) this._removeWorld(place);
+      for (const world of this._worlds) if (world.session === session) this._removeWorld(world);
     });
     session.on("Runtime.bindingCalled", ({ name, payload, executionContextId }) => {
-      const place = placeOf(executionContextId);
-      if (place) this._onBindingCall(name, payload, place);
+      const world = findWorldById(executionContextId);
+      if (world) this._onBindingCall(name, payload, world);
     });
     session.on("Target.attachedToTarget", ({ sessionId, targetInfo }) => {
       const inner = session.getFrameSession(sessionId);

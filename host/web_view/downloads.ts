@@ -67,7 +67,7 @@ export class Downloads {
     this._chromium = chromium;
   }
 
-  async start(reports: (page: Page) => boolean) {
+  async start(allowsDownloads: (page: Page) => boolean) {
     const { browser } = this._chromium;
     const downloadPath = join(this._folder, "downloads");
     for (const old of ["uploads", "downloads"]) await rm(join(this._folder, old), { recursive: true, force: true });
@@ -77,8 +77,8 @@ export class Downloads {
       const byTap = page?.consumeUserAction() ?? false;
       // While the client is closed, refuses downloads without a tap: nobody would take them, and a page may start any
       // number.
-      const isHeard = byTap || (this._context.isClientConnected() && page?.downloadAllowance.tryAcquire());
-      if (!page || !reports(page) || !isHeard) {
+      const isAccepted = byTap || (this._context.isClientConnected() && page?.downloadAllowance.tryAcquire());
+      if (!page || !allowsDownloads(page) || !isAccepted) {
         this.cancel(guid);
         return;
       }
@@ -101,11 +101,11 @@ export class Downloads {
       unawaited(this._onProgress(guid, receivedBytes, totalBytes, state), "download");
     });
     await browser.send("Browser.setDownloadBehavior", { behavior: "allowAndName", downloadPath, eventsEnabled: true });
-    const looking = setInterval(
+    const checkInterval = setInterval(
       () => unawaited(this._deleteUnknownFiles(downloadPath), "downloads"),
       unknownFilesIntervalMs,
     ).unref();
-    void this._chromium.ended.then(() => clearInterval(looking));
+    void this._chromium.ended.then(() => clearInterval(checkInterval));
   }
 
   /**
@@ -114,12 +114,12 @@ export class Downloads {
    */
   private async _deleteUnknownFiles(folder: string) {
     const files = (await readdir(folder, { withFileTypes: true })).filter((entry) => entry.isFile());
-    const unknown = files.map(({ name }) => name).filter((name) => !this._runningDownloads.has(getDownloadId(name)));
-    for (const name of unknown.filter((one) => this._unknownIds.has(getDownloadId(one)))) {
+    const unknownFiles = files.map(({ name }) => name).filter((name) => !this._runningDownloads.has(getDownloadId(name)));
+    for (const name of unknownFiles.filter((one) => this._unknownIds.has(getDownloadId(one)))) {
       this.cancel(getDownloadId(name));
       await rm(join(folder, name), { force: true });
     }
-    this._unknownIds = new Set(unknown.map(getDownloadId));
+    this._unknownIds = new Set(unknownFiles.map(getDownloadId));
   }
 
   rememberResponse(url: string, answer: { mime: string; length: number }) {

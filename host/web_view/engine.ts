@@ -59,8 +59,8 @@ export class Engine {
     this._proxy = new FilteringProxy(context.config.localNames);
     const secret = randomBytes(8).toString("hex");
     this._bridgeNames = { binding: `call_${secret}`, settle: `settle_${secret}`, ...context.config.client.bridge };
-    const keeps = createHttpCheck(context.config);
-    this._toHttps = (url) => toHttps(url, keeps);
+    const staysHttp = createHttpCheck(context.config);
+    this._toHttps = (url) => toHttps(url, staysHttp);
     context.onShutdown(() => this.shutDown());
   }
 
@@ -74,10 +74,10 @@ export class Engine {
     if (!this._currentRun) {
       const running = this._startEngine();
       this._currentRun = running;
-      const forget = () => {
+      const onRunEnded = () => {
         if (this._currentRun === running) this._currentRun = undefined;
       };
-      running.then(({ chromium }) => chromium.ended.then(forget), forget);
+      running.then(({ chromium }) => chromium.ended.then(onRunEnded), onRunEnded);
     }
     return this._currentRun;
   }
@@ -175,11 +175,11 @@ export class Engine {
 
   /** Waits while the user looks at another tab, unless that tab is blocked by the same dialog as this page. */
   private async _waitUntilShown(page: Page) {
-    const isAside = () => {
+    const isInBackground = () => {
       const current = this.views.get(this._lastShownView?.id ?? "")?.page;
       return current !== undefined && current.scriptGroup !== page.scriptGroup && !page.isClosed;
     };
-    while (isAside()) {
+    while (isInBackground()) {
       await new Promise<void>((done) => {
         const stop = this.onPageChange(() => {
           stop();
@@ -206,18 +206,18 @@ export class Engine {
     this.layOut(page);
   }
 
-  layOut({ session }: Page, more = 0) {
+  layOut({ session }: Page, extraHeight = 0) {
     const { width, ratio } = this.size;
-    const height = this.size.height + more;
+    const height = this.size.height + extraHeight;
     session.post("Emulation.setDeviceMetricsOverride", { width, height, deviceScaleFactor: ratio, mobile: true });
   }
 
-  pause(view: View, pauses: boolean) {
-    view.isPaused = pauses;
+  pause(view: View, isPaused: boolean) {
+    view.isPaused = isPaused;
     return this._applyPauses();
   }
-  pauseAll(pauses: boolean) {
-    this._areTabsPaused = pauses;
+  pauseAll(isPaused: boolean) {
+    this._areTabsPaused = isPaused;
     return this._applyPauses();
   }
 
@@ -234,11 +234,11 @@ export class Engine {
     await Promise.all(
       views.map(async (view) => {
         const { page } = view;
-        const stops = this._isViewPaused(view);
-        if (!page || page.isClosed || page.isLost || page.isFrozen === stops || (stops && page.shouldFinishLoading))
+        const shouldFreeze = this._isViewPaused(view);
+        if (!page || page.isClosed || page.isLost || page.isFrozen === shouldFreeze || (shouldFreeze && page.shouldFinishLoading))
           return;
-        page.isFrozen = stops;
-        await page.session.send("Page.setWebLifecycleState", { state: stops ? "frozen" : "active" });
+        page.isFrozen = shouldFreeze;
+        await page.session.send("Page.setWebLifecycleState", { state: shouldFreeze ? "frozen" : "active" });
       }),
     );
     await this._bringShownViewToFront(chromium);
@@ -273,9 +273,9 @@ export class Engine {
       closePage: (page) => this._closePage(page),
       installScripts: (page) => this._installScripts(page),
       getPageSettings(page) {
-        const made = settings.get(page) ?? new PageSettings(page, chromium.version, context.config.device);
-        settings.set(page, made);
-        return made;
+        const pageSettings = settings.get(page) ?? new PageSettings(page, chromium.version, context.config.device);
+        settings.set(page, pageSettings);
+        return pageSettings;
       },
     };
     void chromium.ended.then(() => this._onEngineExit(running));
@@ -319,8 +319,8 @@ export class Engine {
    * ended, the tab stays.
    */
   private async _onPageClosed(page: Page, { ended }: Chromium) {
-    const isOver = await Promise.race([ended.then(() => true), setTimeout(maxExitDelayMs, false)]);
-    if (!this._isShutDown) page.emit(isOver ? { is: "rendererGone", didCrash: false } : { is: "closeWindow" });
+    const hasEngineEnded = await Promise.race([ended.then(() => true), setTimeout(maxExitDelayMs, false)]);
+    if (!this._isShutDown) page.emit(hasEngineEnded ? { is: "rendererGone", didCrash: false } : { is: "closeWindow" });
   }
 
   private _onEngineExit({ chromium, cookies }: EngineRun) {

@@ -29,9 +29,9 @@ export async function keepSession(engine: Engine) {
 }
 
 /** Restores the saved session. If none is saved, the browser keeps its current one. */
-export async function restoreSession(engine: Engine, inClear = "") {
+export async function restoreSession(engine: Engine, newValue = "") {
   const secure = getSecureStore(engine.context);
-  if (inClear !== "") await secure.set(storageKey, inClear);
+  if (newValue !== "") await secure.set(storageKey, newValue);
   const value = await secure.get(storageKey);
   if (!value) return;
   const site = getGameSite(engine);

@@ -203,8 +203,8 @@ export class Input {
     await this._lastTap;
     // Waits for earlier keys. Calls of page scripts take another way to the page and would overtake them, e.g. "cut"
     // the "select all" before it.
-    const isInLine = request.is === "key" || request.is === "compose" || (request.is === "insert" && !request.replace);
-    if (!isInLine) await this._lastKey.catch(() => undefined);
+    const isKeyboardInput = request.is === "key" || request.is === "compose" || (request.is === "insert" && !request.replace);
+    if (!isKeyboardInput) await this._lastKey.catch(() => undefined);
     switch (request.is) {
       case "key":
         this._sendKey(request);
@@ -232,8 +232,8 @@ export class Input {
         await page.callPageScript("blur", [], this.focusedWorld);
         return;
       case "select": {
-        const { place, point } = await page.locateInPressedFrame(request.x, request.y);
-        await page.callPageScript("moveSelectionEdge", [request.edge, ...point], place);
+        const { place: world, point } = await page.locateInPressedFrame(request.x, request.y);
+        await page.callPageScript("moveSelectionEdge", [request.edge, ...point], world);
         return;
       }
       case "selectAll":
@@ -257,9 +257,9 @@ export class Input {
     const { session } = this._page;
     const isCopiedHere = text !== "" && removeWhitespace(text) === removeWhitespace(this._clipboard.copiedText);
     const formatted = isCopiedHere && html !== "" ? "" : html || null;
-    const how = await this._page.callPageScript("pasteText", [text, formatted], this.focusedWorld);
-    if (how === "text" && text) await session.send("Input.insertText", { text });
-    if (how !== "whole") return;
+    const pasteResult = await this._page.callPageScript("pasteText", [text, formatted], this.focusedWorld);
+    if (pasteResult === "text" && text) await session.send("Input.insertText", { text });
+    if (pasteResult !== "whole") return;
     this._clipboard.copiedText = text;
     await this._runEditCommand("paste");
   }

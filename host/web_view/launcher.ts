@@ -125,7 +125,7 @@ async function tryLaunch(options: LaunchOptions): Promise<LaunchedChromium | num
 export async function launch(options: LaunchOptions): Promise<LaunchedChromium> {
   makePrivateFolder(options.profileFolder);
   await writePreferences(options.profileFolder);
-  const until = Date.now() + maxProfileWaitMs;
+  const deadline = Date.now() + maxProfileWaitMs;
   for (;;) {
     const result = await tryLaunch(options);
     if (typeof result !== "number") return result;
@@ -138,7 +138,7 @@ export async function launch(options: LaunchOptions): Promise<LaunchedChromium> 
       throw new PlatformError("unsupported", text, result);
     }
     if (removeForeignLock(options.profileFolder)) continue;
-    if (Date.now() > until) {
+    if (Date.now() > deadline) {
       throw new PlatformError("unsupported", "Another program uses the browser's folder; end it and try again");
     }
     await new Promise((done) => setTimeout(done, 200));

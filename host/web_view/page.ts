@@ -114,12 +114,12 @@ export class Page {
   readonly documents: Documents;
   readonly scripts: PageScripts;
   /** Receives messages about fields, focus and selection, for the connection that shows the page. */
-  onViewerMessage: ((news: ViewerMessage, place: ScriptWorld) => void) | undefined;
+  onViewerMessage: ((news: ViewerMessage, world: ScriptWorld) => void) | undefined;
   /** Called when the current document has drawn itself for the first time. */
   onFirstPaint: (() => void) | undefined;
   /** Called when `isNavigatedByApp` changes. */
   onNavigatedByAppChange: (() => void) | undefined;
-  onHandlerCall: ((text: string, place: ScriptWorld) => void) | undefined;
+  onHandlerCall: ((text: string, world: ScriptWorld) => void) | undefined;
   /**
    * Called when the page tries to open a URL of another program, such as a mail address. The engine itself opens none.
    */
@@ -154,7 +154,7 @@ export class Page {
     this.opener = opener;
     this.canAccessOpener = canAccessOpener;
     this._fields = new PageFields(this);
-    this.documents = new Documents(session, this._onBindingCall, (place) => this._fields.removeDocument(place));
+    this.documents = new Documents(session, this._onBindingCall, (world) => this._fields.removeDocument(world));
     this.scripts = new PageScripts(this);
     this.lastUserActionAt = opener?.lastUserActionAt ?? 0;
     this._lastDocumentActionAt = opener?._lastDocumentActionAt ?? 0;
@@ -227,9 +227,9 @@ export class Page {
    * Evaluates an expression in the page. Returns null for values that JSON can't hold, and for errors, which go to the
    * page's console. With `world`, the expression never runs in a later document.
    */
-  async evaluate(expression: string, place?: ScriptWorld): Promise<unknown> {
+  async evaluate(expression: string, world?: ScriptWorld): Promise<unknown> {
     this.throwIfGone();
-    const options = { expression, returnByValue: true, uniqueContextId: place?.uniqueId };
+    const options = { expression, returnByValue: true, uniqueContextId: world?.uniqueId };
     const reply = await this.session.send("Runtime.evaluate", options).catch((error) => {
       // Some values can't be sent, such as the window itself.
       if (error instanceof PlatformError && error.kind === "other") return null;
@@ -283,10 +283,10 @@ export class Page {
   async callPageScript<N extends keyof InPage>(
     name: N,
     args: Parameters<InPage[N]>,
-    place?: ScriptWorld,
+    world?: ScriptWorld,
   ): Promise<ReturnType<InPage[N]> | undefined> {
     this.throwIfGone();
-    const { session, uniqueId } = place ?? this.documents.findWorld(this.targetId, true) ?? {};
+    const { session, uniqueId } = world ?? this.documents.findWorld(this.targetId, true) ?? {};
     if (!session) return undefined;
     const expression = `kuvo.${name}(${args.map((arg) => JSON.stringify(arg)).join()})`;
     const userGesture = functionsWithActivation.includes(name);
@@ -297,9 +297,9 @@ export class Page {
 
   /** The frame in which the user last pressed. Undefined if that was the main document. */
   get pressedFrame(): ScriptWorld | undefined {
-    const place = this._pressedWorld;
-    return place && place.frameId !== this.targetId && this.documents.isolatedWorlds.includes(place)
-      ? place
+    const world = this._pressedWorld;
+    return world && world.frameId !== this.targetId && this.documents.isolatedWorlds.includes(world)
+      ? world
       : undefined;
   }
 
@@ -308,15 +308,15 @@ export class Page {
     x: number,
     y: number,
   ): Promise<{ place: ScriptWorld | undefined; point: [x: number, y: number] }> {
-    const place = this.pressedFrame;
-    const point = place && (await this._fields.toFramePoint(place, x, y));
-    return point ? { place, point } : { place: undefined, point: [x, y] };
+    const world = this.pressedFrame;
+    const point = world && (await this._fields.toFramePoint(world, x, y));
+    return point ? { place: world, point } : { place: undefined, point: [x, y] };
   }
 
   /** Makes all documents report their whole state again, for a connection that has just begun to show the page. */
   reportAllDocuments() {
-    for (const place of this.documents.isolatedWorlds)
-      this.callPageScript("reportAll", [], place).catch(() => undefined);
+    for (const world of this.documents.isolatedWorlds)
+      this.callPageScript("reportAll", [], world).catch(() => undefined);
   }
 
   /**
@@ -326,17 +326,17 @@ export class Page {
     if (this.isClosed) throw createGoneError();
     this.hasRequestedNavigation = false;
     this._recordUserAction();
-    const move = { isStep: method === "Page.navigateToHistoryEntry" };
-    this._lastAppNavigation = move;
+    const navigation = { isStep: method === "Page.navigateToHistoryEntry" };
+    this._lastAppNavigation = navigation;
     this._setNavigatedByApp(method !== "Page.reload");
     // The engine responds only when the new document exists. Without one, as for a download, the page stays as it is.
-    const answered = (reply?: { loaderId?: string; errorText?: string }) => {
+    const onResponse = (reply?: { loaderId?: string; errorText?: string }) => {
       const hasDocument = reply?.loaderId && !reply.errorText;
-      if (this._lastAppNavigation === move && !move.isStep && !hasDocument) this._setNavigatedByApp(false);
+      if (this._lastAppNavigation === navigation && !navigation.isStep && !hasDocument) this._setNavigatedByApp(false);
     };
     this.session.send(method, params).then(
-      (reply) => answered(reply ?? undefined),
-      () => answered(),
+      (reply) => onResponse(reply ?? undefined),
+      () => onResponse(),
     );
   }
 
@@ -409,9 +409,9 @@ export class Page {
     this.onOtherProgramUrl?.(url, isMainFrame);
   }
 
-  private _onBindingCall = (binding: string, payload: string, place: ScriptWorld) => {
-    if (binding === messageBindingName) this._onPageScriptMessage(JSON.parse(payload) as PageScriptMessage, place);
-    else this.onHandlerCall?.(payload, place);
+  private _onBindingCall = (binding: string, payload: string, world: ScriptWorld) => {
+    if (binding === messageBindingName) this._onPageScriptMessage(JSON.parse(payload) as PageScriptMessage, world);
+    else this.onHandlerCall?.(payload, world);
   };
 
   private _listen() {
@@ -524,8 +524,8 @@ export class Page {
       .catch(() => undefined);
   }
 
-  private _onPageScriptMessage(news: PageScriptMessage, place: ScriptWorld) {
-    const isMain = place.frameId === this.targetId;
+  private _onPageScriptMessage(news: PageScriptMessage, world: ScriptWorld) {
+    const isMain = world.frameId === this.targetId;
     if (news.is === "outside") {
       this.reportOtherProgramUrl(news.url, isMain);
     } else if (news.is === "painted") {
@@ -538,9 +538,9 @@ export class Page {
     } else {
       if (news.is === "pressed") {
         this.lastHit = news.hit;
-        this._pressedWorld = place;
+        this._pressedWorld = world;
       }
-      this._fields.handleMessage(news, place);
+      this._fields.handleMessage(news, world);
     }
   }
 }

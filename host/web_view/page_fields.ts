@@ -10,12 +10,12 @@ type FieldMessage = Exclude<PageScriptMessage, { is: "title" | "outside" | "fetc
 interface FieldsPage {
   readonly targetId: string;
   readonly documents: Documents;
-  readonly onViewerMessage: ((news: ViewerMessage, place: ScriptWorld) => void) | undefined;
+  readonly onViewerMessage: ((news: ViewerMessage, world: ScriptWorld) => void) | undefined;
   /** Calls a page script's function in a document. Returns undefined if the document is gone. */
   callPageScript<N extends keyof InPage>(
     name: N,
     args: Parameters<InPage[N]>,
-    place?: ScriptWorld,
+    world?: ScriptWorld,
   ): Promise<ReturnType<InPage[N]> | undefined>;
 }
 
@@ -49,57 +49,57 @@ export class PageFields {
     this._page = page;
   }
 
-  handleMessage(news: FieldMessage, place: ScriptWorld) {
-    if (news.is === "selection") this._onSelectionChange(place, news.selection !== null);
+  handleMessage(news: FieldMessage, world: ScriptWorld) {
+    if (news.is === "selection") this._onSelectionChange(world, news.selection !== null);
     // Hides the selection handles of another document, which doesn't notice this press.
-    if (news.is === "pressed" && this._selectedWorld && this._selectedWorld !== place)
+    if (news.is === "pressed" && this._selectedWorld && this._selectedWorld !== world)
       this._page.callPageScript("hideSelectionHandles", [], this._selectedWorld).catch(() => undefined);
     // Ignores errors, as the document or its frame may be gone by now.
-    if (news.is === "closedPart") this._page.documents.openClosedShadowRoot(place).catch(() => undefined);
+    if (news.is === "closedPart") this._page.documents.openClosedShadowRoot(world).catch(() => undefined);
     else if (news.is === "resized")
       this._page.callPageScript("scrollToFocusedField", [], this._focused?.place).catch(() => undefined);
-    else if (news.is === "focus") this._onFocusChange(place, news.field);
+    else if (news.is === "focus") this._onFocusChange(world, news.field);
     else if (news.is === "fields") {
-      this._fieldsByWorld.set(place, news);
+      this._fieldsByWorld.set(world, news);
       unawaited(this._reportFields(), "fields");
-    } else if (this._isMainFrame(place)) this._page.onViewerMessage?.(news, place);
-    else unawaited(this._reportFromFrame(news, place), "frame");
+    } else if (this._isMainFrame(world)) this._page.onViewerMessage?.(news, world);
+    else unawaited(this._reportFromFrame(news, world), "frame");
   }
 
   /** Removes a document that no longer exists. */
-  removeDocument(place: ScriptWorld) {
-    const hadFields = (this._fieldsByWorld.get(place)?.fields.length ?? 0) > 0;
-    this._fieldsByWorld.delete(place);
-    this._frameBoxes.delete(place);
+  removeDocument(world: ScriptWorld) {
+    const hadFields = (this._fieldsByWorld.get(world)?.fields.length ?? 0) > 0;
+    this._fieldsByWorld.delete(world);
+    this._frameBoxes.delete(world);
     if (hadFields) unawaited(this._reportFields(), "fields");
-    if (this._focused?.place === place) this._onFocusChange(place, null);
-    if (this._selectedWorld !== place) return;
+    if (this._focused?.place === world) this._onFocusChange(world, null);
+    if (this._selectedWorld !== world) return;
     this._selectedWorld = undefined;
-    this._page.onViewerMessage?.({ is: "selection", selection: null }, place);
+    this._page.onViewerMessage?.({ is: "selection", selection: null }, world);
   }
 
-  private _onSelectionChange(place: ScriptWorld, isThere: boolean) {
-    if (isThere) this._selectedWorld = place;
-    else if (this._selectedWorld === place) this._selectedWorld = undefined;
+  private _onSelectionChange(world: ScriptWorld, isThere: boolean) {
+    if (isThere) this._selectedWorld = world;
+    else if (this._selectedWorld === world) this._selectedWorld = undefined;
   }
 
-  private _isMainFrame = (place: ScriptWorld) => place.frameId === this._page.targetId;
+  private _isMainFrame = (world: ScriptWorld) => world.frameId === this._page.targetId;
 
   private get _mainFields() {
-    const [place, news] = [...this._fieldsByWorld].findLast(([one]) => this._isMainFrame(one)) ?? [];
-    return place && news && { place, ...news };
+    const [world, news] = [...this._fieldsByWorld].findLast(([one]) => this._isMainFrame(one)) ?? [];
+    return world && news && { place: world, ...news };
   }
 
-  private async _measureFrame(place: ScriptWorld) {
-    const box = this._page.documents.measureFrame(place.frameId, place.session);
+  private async _measureFrame(world: ScriptWorld) {
+    const box = this._page.documents.measureFrame(world.frameId, world.session);
     // Keeps the last known position if the page doesn't answer.
     const known = await withTimeout(box, measureTimeoutMs, new Error("the page doesn't answer")).catch(() => undefined);
-    if (known && this._fieldsByWorld.has(place)) this._frameBoxes.set(place, known);
+    if (known && this._fieldsByWorld.has(world)) this._frameBoxes.set(world, known);
   }
 
   /** Converts a rectangle in a frame to the box that shows the page, and cuts it to the visible part of the frame. */
-  private _toPageRect(place: ScriptWorld, rect: Rect): Rect {
-    const box = this._frameBoxes.get(place);
+  private _toPageRect(world: ScriptWorld, rect: Rect): Rect {
+    const box = this._frameBoxes.get(world);
     const main = this._mainFields?.here;
     if (!box || !main) return { x: 0, y: 0, width: 0, height: 0 };
     return toOuterRect(main, intersect(toOuterRect(box, rect), box.visibleRect));
@@ -109,9 +109,9 @@ export class PageFields {
    * Converts a point in the box that shows the page to a frame's own coordinates. Undefined: the frame's position is
    * unknown.
    */
-  async toFramePoint(place: ScriptWorld, x: number, y: number): Promise<[x: number, y: number] | undefined> {
-    await this._measureFrame(place);
-    const box = this._frameBoxes.get(place);
+  async toFramePoint(world: ScriptWorld, x: number, y: number): Promise<[x: number, y: number] | undefined> {
+    await this._measureFrame(world);
+    const box = this._frameBoxes.get(world);
     const main = this._mainFields?.here;
     if (!box || !main) return undefined;
     return [((x - main.x) / main.scale - box.x) / box.scale, ((y - main.y) / main.scale - box.y) / box.scale];
@@ -121,53 +121,53 @@ export class PageFields {
   private async _reportFields() {
     const turn = ++this._reportCount;
     const frames = [...this._fieldsByWorld].filter(
-      ([place, { fields }]) => !this._isMainFrame(place) && fields.length > 0,
+      ([world, { fields }]) => !this._isMainFrame(world) && fields.length > 0,
     );
-    if (frames.length > 0) await Promise.all(frames.map(([place]) => this._measureFrame(place)));
+    if (frames.length > 0) await Promise.all(frames.map(([world]) => this._measureFrame(world)));
     const main = this._mainFields;
     if (turn !== this._reportCount || !main) return;
-    const inside = frames.flatMap(([place, { fields }]) =>
-      fields.map((field) => ({ ...field, ...this._toPageRect(place, field) })),
+    const inside = frames.flatMap(([world, { fields }]) =>
+      fields.map((field) => ({ ...field, ...this._toPageRect(world, field) })),
     );
     const { is, scrollX, scrollY } = main;
     const fields = [...main.fields, ...inside.filter(({ width, height }) => width > 0 && height > 0)];
     this._page.onViewerMessage?.({ is, scrollX, scrollY, fields: fields.slice(0, maxFields) }, main.place);
   }
 
-  private _onFocusChange(place: ScriptWorld, field: FocusedTextField | null) {
+  private _onFocusChange(world: ScriptWorld, field: FocusedTextField | null) {
     const before = this._focused;
     // Ignores a document that reports its lost focus after another one has got the focus.
-    if (!field && before && before.place !== place) return;
+    if (!field && before && before.place !== world) return;
     clearTimeout(this._focusLossTimer);
     if (!field) {
       const tell = () => {
         this._focused = undefined;
-        this._page.onViewerMessage?.({ is: "focus", field }, place);
+        this._page.onViewerMessage?.({ is: "focus", field }, world);
       };
       if (before) this._focusLossTimer = setTimeout(tell, focusLossDelayMs);
       else tell();
       return;
     }
-    if (before?.place !== place || before.focus !== field.focus) this._focusNumber++;
-    this._focused = { place, focus: field.focus };
+    if (before?.place !== world || before.focus !== field.focus) this._focusNumber++;
+    this._focused = { place: world, focus: field.focus };
     const news = { is: "focus", field: { ...field, focus: this._focusNumber } } as const;
-    if (this._isMainFrame(place)) this._page.onViewerMessage?.(news, place);
-    else unawaited(this._reportFromFrame(news, place), "focus");
+    if (this._isMainFrame(world)) this._page.onViewerMessage?.(news, world);
+    else unawaited(this._reportFromFrame(news, world), "focus");
   }
 
-  private async _reportFromFrame(news: ViewerMessage, place: ScriptWorld) {
+  private async _reportFromFrame(news: ViewerMessage, world: ScriptWorld) {
     const isList = news.is === "list" || news.is === "picker";
     // Measures the frame, but not at each typed letter, which also reports the focus.
-    if (isList || news.is === "selection" || (news.is === "focus" && !this._frameBoxes.has(place)))
-      await this._measureFrame(place);
-    const tell = (told: ViewerMessage) => this._page.onViewerMessage?.(told, place);
-    const move = <R extends Rect>(rect: R): R => ({ ...rect, ...this._toPageRect(place, rect) });
+    if (isList || news.is === "selection" || (news.is === "focus" && !this._frameBoxes.has(world)))
+      await this._measureFrame(world);
+    const tell = (told: ViewerMessage) => this._page.onViewerMessage?.(told, world);
+    const move = <R extends Rect>(rect: R): R => ({ ...rect, ...this._toPageRect(world, rect) });
     if (isList) tell({ ...news, rect: move(news.rect) });
     else if (news.is === "selection" && news.selection) {
       const { start, end } = news.selection;
       tell({ is: "selection", selection: { ...news.selection, start: move(start), end: move(end) } });
     } else if (news.is !== "focus") tell(news);
     // Skips the focus if another document has got it meanwhile.
-    else if (this._focused?.place === place) tell({ is: "focus", field: news.field && move(news.field) });
+    else if (this._focused?.place === world) tell({ is: "focus", field: news.field && move(news.field) });
   }
 }

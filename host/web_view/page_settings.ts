@@ -30,24 +30,24 @@ export class PageSettings {
 
   apply(wanted: ViewSettings) {
     const { session } = this._page;
-    const now = this._appliedSettings;
+    const applied = this._appliedSettings;
     this._appliedSettings = { ...wanted };
-    if (wanted.agentSuffix !== now.agentSuffix) {
+    if (wanted.agentSuffix !== applied.agentSuffix) {
       session.post(
         "Emulation.setUserAgentOverride",
         buildUserAgentOverride(this._chromiumVersion, this._device, wanted.agentSuffix),
       );
     }
-    if (wanted.background !== now.background) {
+    if (wanted.background !== applied.background) {
       const [r, g, b] = [16, 8, 0].map((shift) => (wanted.background >>> shift) & 255);
       // Uses an opaque colour, as JPEG pictures would show a transparent one as black.
       session.post("Emulation.setDefaultBackgroundColorOverride", { color: { r: r!, g: g!, b: b!, a: 1 } });
     }
-    if (wanted.prefersDark !== (now.prefersDark ?? false)) {
+    if (wanted.prefersDark !== (applied.prefersDark ?? false)) {
       const value = wanted.prefersDark ? "dark" : "light";
       session.post("Emulation.setEmulatedMedia", { features: [{ name: "prefers-color-scheme", value }] });
     }
-    if (wanted.cache !== (now.cache ?? true)) {
+    if (wanted.cache !== (applied.cache ?? true)) {
       // Enables network events only to switch off the cache, as they slow the page down.
       if (wanted.cache) session.post("Network.disable");
       else {
@@ -55,9 +55,9 @@ export class PageSettings {
         session.post("Network.setCacheDisabled", { cacheDisabled: true });
       }
     }
-    if (wanted.textZoom !== (now.textZoom ?? 100)) this._setTextZoom(wanted.textZoom);
+    if (wanted.textZoom !== (applied.textZoom ?? 100)) this._setTextZoom(wanted.textZoom);
     // Changes the current page at once. 0 lets pages choose their scale, so the current one returns to 100 %.
-    if (wanted.initialScale !== (now.initialScale ?? 0)) this._setScale(wanted.initialScale || 100);
+    if (wanted.initialScale !== (applied.initialScale ?? 0)) this._setScale(wanted.initialScale || 100);
   }
 
   /** Applies the initial scale to a new document, as Chromium resets it with each one. */

@@ -73,16 +73,16 @@ interface Screencast {
 
 /** Shows views on this WebSocket as live pictures, and plays the user's input to them, until the connection closes. */
 export function servePictures(engine: Engine, socket: WebSocket) {
-  const line = new PictureConnection(engine, socket);
+  const connection = new PictureConnection(engine, socket);
   socket.on("message", (data, isBinary) => {
     if (isBinary) return;
     try {
-      line.receive(JSON.parse(String(data)) as LiveViewRequest);
+      connection.receive(JSON.parse(String(data)) as LiveViewRequest);
     } catch (error) {
       log(`pictures: ${errorText(error)}`, "browser");
     }
   });
-  socket.on("close", () => line.end());
+  socket.on("close", () => connection.end());
   socket.on("error", () => socket.terminate());
 }
 
@@ -177,45 +177,45 @@ class PictureConnection {
       this._acknowledgeFrames();
       return;
     }
-    const cast = this._screencast;
-    if (cast?.shownView.view !== request.view || !cast.page.isInFront) {
+    const screencast = this._screencast;
+    if (screencast?.shownView.view !== request.view || !screencast.page.isInFront) {
       if (this._shownViews.at(-1)?.view === request.view)
         this._earlyInput = [...this._takeEarlyInput(), { request, at: performance.now() }];
       return;
     }
     this._lastInputAt = performance.now();
     const isMove = request.is === "wheel" || (request.is === "touch" && request.type === "move");
-    if (isMove) this._onScroll(cast);
+    if (isMove) this._onScroll(screencast);
     this._acknowledgeFrames();
-    if (request.is === "touch" || request.is === "mouse") cast.presses.take(request);
-    else if (request.is === "wheel") cast.input.send(request);
-    else cast.presses.after(() => this._handleInput(cast, request));
+    if (request.is === "touch" || request.is === "mouse") screencast.presses.take(request);
+    else if (request.is === "wheel") screencast.input.send(request);
+    else screencast.presses.after(() => this._handleInput(screencast, request));
   }
 
   private _handleInput(
-    cast: Screencast,
+    screencast: Screencast,
     request: Exclude<InputRequest, { is: "touch" | "mouse" | "wheel" }> | LongPressRequest,
   ) {
     // Ignores input that the user meant for a former document.
-    if (cast.page.isNavigatedByApp || request.seen?.document !== cast.page.documentNumber) return;
-    if (request.is === "hold") unawaited(this._handleLongPress(cast, request), "pictures");
-    else cast.input.send(request);
+    if (screencast.page.isNavigatedByApp || request.seen?.document !== screencast.page.documentNumber) return;
+    if (request.is === "hold") unawaited(this._handleLongPress(screencast, request), "pictures");
+    else screencast.input.send(request);
   }
 
   /** Finds out where the element is now that the user saw at this point. */
   private async _judgePress(page: Page, x: number, y: number, seen: SeenPicture | undefined): Promise<Verdict> {
-    const span = seen?.picture ? this._sentPictures.spanBehind(seen.picture) : undefined;
+    const timeSpan = seen?.picture ? this._sentPictures.spanBehind(seen.picture) : undefined;
     const isSeen = () => !page.isNavigatedByApp && seen?.document === page.documentNumber;
-    if (!span || !isSeen()) return "missed";
+    if (!timeSpan || !isSeen()) return "missed";
     // A navigating page answers only from its next document, which itself refuses presses meant for the old one.
     if (page.isNavigating || !page.hasPageScripts) return unmoved;
-    const answer = page.callPageScript("findTapped", [x, y, span.from, span.to]);
-    const late = new Error("The page is busy");
-    const found = await withTimeout(answer, pressTimeoutMs, late).catch((error) => {
-      if (error !== late) throw error;
+    const answer = page.callPageScript("findTapped", [x, y, timeSpan.from, timeSpan.to]);
+    const timeoutError = new Error("The page is busy");
+    const found = await withTimeout(answer, pressTimeoutMs, timeoutError).catch((error) => {
+      if (error !== timeoutError) throw error;
       // A page that has begun to navigate answers only from the next document. Any other page is busy, and gets more
       // time.
-      return page.isNavigating ? unmoved : withTimeout(answer, maxBusyPageMs, late);
+      return page.isNavigating ? unmoved : withTimeout(answer, maxBusyPageMs, timeoutError);
     });
     return isSeen() && found ? found : "missed";
   }
@@ -249,7 +249,7 @@ class PictureConnection {
   }
 
   private async _switchScreencast() {
-    const turn = ++this._switchCount;
+    const switchNumber = ++this._switchCount;
     const engine = this._engine;
     const shown = this._shownViews.at(-1);
     const view = shown && engine.views.get(shown.id);
@@ -271,7 +271,7 @@ class PictureConnection {
     await engine.setSize({ ...shown, ratio: choosePixelRatio(shown) }, page);
     await engine.showView(view);
     // This run took too long, and a newer one has replaced it.
-    if (turn !== this._switchCount) return;
+    if (switchNumber !== this._switchCount) return;
     const input = old?.page === page ? old.input : new Input(page, this._engine);
     const presses =
       old?.page === page
@@ -290,9 +290,9 @@ class PictureConnection {
     const stopMoves = page.session.on("Page.frameNavigated", ({ frame }) => {
       if (!frame.parentId && this._screencast?.page === page) this._resetInputState(this._screencast);
     });
-    page.onViewerMessage = (news, place) => this._onPageMessage(news, place);
-    const tellLed = () => this._sendNews({ is: "led", view: shown.view, yes: page.isNavigatedByApp });
-    page.onNavigatedByAppChange = tellLed;
+    page.onViewerMessage = (news, world) => this._onPageMessage(news, world);
+    const reportNavigatedByApp = () => this._sendNews({ is: "led", view: shown.view, yes: page.isNavigatedByApp });
+    page.onNavigatedByAppChange = reportNavigatedByApp;
     page.onFirstPaint = () => {
       if (this._screencast?.page !== page) return;
       this._reportDocument(this._screencast);
@@ -322,7 +322,7 @@ class PictureConnection {
     this._expectPicture(this._screencast);
     page.reportAllDocuments();
     // Reports a navigation that is under way, as the user may still see the old document, whose input is ignored.
-    if (page.isNavigatedByApp) tellLed();
+    if (page.isNavigatedByApp) reportNavigatedByApp();
     this._handleEarlyInput();
   }
 
@@ -348,22 +348,22 @@ class PictureConnection {
    * Reports a new document to the client once a picture shows it. Until then, the user's input is meant for the old
    * one.
    */
-  private _reportDocument(cast: Screencast) {
-    const { documentNumber: document, paintedAt } = cast.page;
+  private _reportDocument(screencast: Screencast) {
+    const { documentNumber: document, paintedAt } = screencast.page;
     if (
-      cast.reportedDocument === document ||
+      screencast.reportedDocument === document ||
       paintedAt === undefined ||
       this._lastFrameSeconds * 1000 < paintedAt - maxDrawMs
     )
       return;
-    cast.reportedDocument = document;
+    screencast.reportedDocument = document;
     this._sentPictures.startDocument();
     this._sendNews({
       is: "document",
-      view: cast.shownView.view,
+      view: screencast.shownView.view,
       document,
       from: this._lastPictureNumber,
-      isLed: cast.page.isNavigatedByApp,
+      isLed: screencast.page.isNavigatedByApp,
     });
   }
 
@@ -371,16 +371,16 @@ class PictureConnection {
    * Restarts the screencast if no picture comes that was made after `since`, in epoch milliseconds. An older picture
    * may still show the former page.
    */
-  private _expectPicture(cast: Screencast, starts = 1, since = Date.now()) {
+  private _expectPicture(screencast: Screencast, attempt = 1, since = Date.now()) {
     // Two restarts at a time would interrupt each other's pictures.
     clearTimeout(this._pictureTimer);
     this._pictureTimer = setTimeout(
       () => {
-        if (this._screencast !== cast || this._lastFrameSeconds * 1000 > since || starts >= maxScreencastStarts) return;
-        this._restartScreencast(cast, cast.isReduced);
-        this._expectPicture(cast, starts + 1);
+        if (this._screencast !== screencast || this._lastFrameSeconds * 1000 > since || attempt >= maxScreencastStarts) return;
+        this._restartScreencast(screencast, screencast.isReduced);
+        this._expectPicture(screencast, attempt + 1);
       },
-      firstPictureTimeoutMs * 2 ** (starts - 1),
+      firstPictureTimeoutMs * 2 ** (attempt - 1),
     );
     this._pictureTimer.unref();
   }
@@ -407,8 +407,8 @@ class PictureConnection {
    * Adapts the resolution after each second of scrolling, to as much detail as the machine and the connection can
    * transfer.
    */
-  private _adaptResolution(cast: Screencast) {
-    if (!cast.isReduced || performance.now() - this._lastScrollAt > sharpPictureDelayMs) this._frameTimes = [];
+  private _adaptResolution(screencast: Screencast) {
+    if (!screencast.isReduced || performance.now() - this._lastScrollAt > sharpPictureDelayMs) this._frameTimes = [];
     this._frameTimes.push(performance.now());
     const [first = 0] = this._frameTimes;
     const seconds = (performance.now() - first) / 1000;
@@ -416,19 +416,19 @@ class PictureConnection {
     const rate = this._frameTimes.length / seconds;
     this._frameTimes = [];
     if (rate > 54)
-      this._scrollingPixelRatio = Math.min(this._scrollingPixelRatio * 1.2, choosePixelRatio(cast.shownView));
+      this._scrollingPixelRatio = Math.min(this._scrollingPixelRatio * 1.2, choosePixelRatio(screencast.shownView));
     else if (rate < 40) this._scrollingPixelRatio = Math.max(this._scrollingPixelRatio / 1.2, minScrollingPixelRatio);
   }
 
-  private _restartScreencast(cast: Screencast, isQuick: boolean) {
-    cast.isReduced = isQuick;
-    cast.page.session.post("Page.stopScreencast");
-    this._startScreencast(cast);
+  private _restartScreencast(screencast: Screencast, isQuick: boolean) {
+    screencast.isReduced = isQuick;
+    screencast.page.session.post("Page.stopScreencast");
+    this._startScreencast(screencast);
   }
 
   private _onFrame({ data, metadata, sessionId }: EventOf<"Page.screencastFrame">) {
-    const cast = this._screencast;
-    if (!cast) return;
+    const screencast = this._screencast;
+    if (!screencast) return;
     const { pageScaleFactor, scrollOffsetX, scrollOffsetY, deviceWidth, deviceHeight, timestamp = 0 } = metadata;
     const jpeg = Buffer.from(data, "base64");
     const { width, height } = readJpegSize(jpeg);
@@ -437,26 +437,26 @@ class PictureConnection {
     // Skips pictures that are older than the last one. The engine encodes two at a time, and the newer one may be ready
     // first.
     if (isCut || timestamp < this._lastFrameSeconds) {
-      this._acknowledgeFrame(cast, sessionId);
+      this._acknowledgeFrame(screencast, sessionId);
       return;
     }
     this._lastFrameSeconds = timestamp;
     // While two pictures are unacknowledged, the engine skips changes and never sends them later.
     this._mayMissChange = this._unacknowledgedFrames.length > 0 || timestamp * 1000 < this._engineFreeSince;
-    const { input } = cast;
+    const { input } = screencast;
     const isFirst = input.scrollX === undefined;
     const hasMoved =
       scrollOffsetX !== input.scrollX || scrollOffsetY !== input.scrollY || pageScaleFactor !== input.pictureScale;
     if (hasMoved) {
       Object.assign(input, { scrollX: scrollOffsetX, scrollY: scrollOffsetY, pictureScale: pageScaleFactor });
       if (!input.hasFingerDown) input.scale = pageScaleFactor;
-      if (!isFirst) this._onScroll(cast);
+      if (!isFirst) this._onScroll(screencast);
     }
-    this._adaptResolution(cast);
+    this._adaptResolution(screencast);
     // Skips a picture that equals the last one. The engine also sends pictures of unchanged pages.
     if (hasMoved || data !== this._lastJpeg) {
       const picture = {
-        view: cast.shownView.view,
+        view: screencast.shownView.view,
         picture: ++this._lastPictureNumber,
         width: deviceWidth,
         height: deviceHeight,
@@ -468,7 +468,7 @@ class PictureConnection {
       this._socket.send(encodePicture(picture, jpeg));
     } else this._sentPictures.renewNewest(timestamp * 1000);
     this._lastJpeg = data;
-    this._reportDocument(cast);
+    this._reportDocument(screencast);
     this._unacknowledgedFrames.push(sessionId);
     // The engine makes no further pictures until one of the two is acknowledged, so changes from now on stay unseen.
     if (this._unacknowledgedFrames.length > 1) this._sentPictures.endNewest(Date.now());
@@ -481,73 +481,73 @@ class PictureConnection {
    */
   private _acknowledgeFrames() {
     clearTimeout(this._acknowledgeTimer);
-    const cast = this._screencast;
-    if (!cast) return;
+    const screencast = this._screencast;
+    if (!screencast) return;
     const now = performance.now();
-    const onTheWay = 2 + Math.min(6, Math.floor(this._roundTripMs / 16));
+    const maxPicturesInTransit = 2 + Math.min(6, Math.floor(this._roundTripMs / 16));
     const isFollowing = now - Math.max(this._lastInputAt, this._lastScrollAt) < fullSpeedMs;
-    while (this._unacknowledgedFrames.length > 0 && this._lastPictureNumber - this._lastDrawnNumber < onTheWay) {
+    while (this._unacknowledgedFrames.length > 0 && this._lastPictureNumber - this._lastDrawnNumber < maxPicturesInTransit) {
       const wait = isFollowing ? 0 : this._lastAcknowledgedAt + idlePictureIntervalMs - now;
       if (wait > 0) {
         this._acknowledgeTimer = setTimeout(() => this._acknowledgeFrames(), wait);
         return;
       }
       this._lastAcknowledgedAt = now;
-      this._acknowledgeFrame(cast, this._unacknowledgedFrames.shift()!);
-      if (this._mayMissChange && this._unacknowledgedFrames.length === 0) this._expectPicture(cast);
+      this._acknowledgeFrame(screencast, this._unacknowledgedFrames.shift()!);
+      if (this._mayMissChange && this._unacknowledgedFrames.length === 0) this._expectPicture(screencast);
     }
-    if (!cast.isReduced) return;
+    if (!screencast.isReduced) return;
     const restIn = sharpPictureDelayMs - (now - this._lastScrollAt);
-    if (restIn <= 0) this._restartScreencast(cast, false);
+    if (restIn <= 0) this._restartScreencast(screencast, false);
     else this._acknowledgeTimer = setTimeout(() => this._acknowledgeFrames(), restIn);
   }
 
   /** Acknowledges a picture, so that the engine can make another one. */
-  private _acknowledgeFrame(cast: Screencast, sessionId: number) {
+  private _acknowledgeFrame(screencast: Screencast, sessionId: number) {
     this._engineFreeSince = Number.POSITIVE_INFINITY;
-    const free = () => {
+    const onAcknowledged = () => {
       this._engineFreeSince = Date.now();
     };
-    cast.page.session.send("Page.screencastFrameAck", { sessionId }).then(free, free);
+    screencast.page.session.send("Page.screencastFrameAck", { sessionId }).then(onAcknowledged, onAcknowledged);
   }
 
-  private _onScroll(cast: Screencast) {
+  private _onScroll(screencast: Screencast) {
     this._lastScrollAt = performance.now();
-    if (!cast.isReduced) this._restartScreencast(cast, true);
+    if (!screencast.isReduced) this._restartScreencast(screencast, true);
   }
 
-  private async _handleLongPress(cast: Screencast, { x, y, byMouse }: LongPressRequest) {
-    const { view } = cast.shownView;
-    const { page, input } = cast;
-    const verdict = await cast.presses.verdict;
+  private async _handleLongPress(screencast: Screencast, { x, y, byMouse }: LongPressRequest) {
+    const { view } = screencast.shownView;
+    const { page, input } = screencast;
+    const verdict = await screencast.presses.verdict;
     if (typeof verdict === "string") return;
-    const { place, point } = await page.locateInPressedFrame(x + verdict.dx, y + verdict.dy);
+    const { place: world, point } = await page.locateInPressedFrame(x + verdict.dx, y + verdict.dy);
     if (byMouse) {
-      const hit = page.isNavigating ? page.lastHit : await page.callPageScript("getHitAt", point, place);
+      const hit = page.isNavigating ? page.lastHit : await page.callPageScript("getHitAt", point, world);
       if (hit) this._sendNews({ is: "held", view, x, y, hit, editable: false, takes: hit.type !== 0 });
       return;
     }
     const { gestureNumber: gesture, focusedWorld: focused } = input;
-    const held = await page.callPageScript("handleLongPress", point, place);
+    const held = await page.callPageScript("handleLongPress", point, world);
     if (held?.takes) input.cancelTouch(gesture);
-    const isElsewhere = focused && focused.frameId !== (place?.frameId ?? page.targetId);
+    const isFocusInOtherDocument = focused && focused.frameId !== (world?.frameId ?? page.targetId);
     // Removes the focus from a field in another document, as copying would otherwise still use that field.
-    if (isElsewhere && held?.takes && held.hit.type === 0 && !held.editable)
+    if (isFocusInOtherDocument && held?.takes && held.hit.type === 0 && !held.editable)
       await page.callPageScript("blur", [], focused);
     if (held) this._sendNews({ is: "held", view, x, y, ...held });
   }
 
-  private _onPageMessage(news: ViewerMessage, place: ScriptWorld) {
-    const cast = this._screencast;
-    if (!cast) return;
-    const { view } = cast.shownView;
-    const { input } = cast;
+  private _onPageMessage(news: ViewerMessage, world: ScriptWorld) {
+    const screencast = this._screencast;
+    if (!screencast) return;
+    const { view } = screencast.shownView;
+    const { input } = screencast;
     if (news.is === "scale") {
       input.scale = news.scale;
       return;
     }
     if (news.is === "leftFullScreen") {
-      this._engine.forceLayout(cast.page);
+      this._engine.forceLayout(screencast.page);
       return;
     }
     if (news.is === "pressed") return;
@@ -556,7 +556,7 @@ class PictureConnection {
       return;
     }
     if (news.is === "focus") {
-      input.focusedWorld = news.field ? place : undefined;
+      input.focusedWorld = news.field ? world : undefined;
       const tell = () => this._sendNews({ ...news, view, turn: input.lastHandledTurn });
       // Repeats the message when all typed input is handled, as the page may report the focus before the engine
       // confirms the input.
@@ -564,7 +564,7 @@ class PictureConnection {
       tell();
       return;
     }
-    if (news.is === "list" || news.is === "picker") input.openPickerWorld = place;
+    if (news.is === "list" || news.is === "picker") input.openPickerWorld = world;
     if (news.is === "copied" && news.text) this._engine.copiedText = news.isFormatted ? news.text : "";
     this._sendNews({ ...news, view } as LiveViewEvent);
   }

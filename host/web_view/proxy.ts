@@ -76,36 +76,36 @@ export class FilteringProxy {
         return;
       }
       socket.write(Buffer.from([socksVersion, 0]));
-      socket.once("data", (question) => this._connect(socket, question));
+      socket.once("data", (request) => this._connect(socket, request));
     });
   }
 
-  private _connect(socket: Socket, question: Buffer) {
-    const answer = (outcome: number) => Buffer.from([socksVersion, outcome, 0, 1, 0, 0, 0, 0, 0, 0]);
-    const refuse = () => socket.end(answer(hostUnreachable));
-    const portAt = 5 + (question[4] ?? 0);
-    if (question[1] !== connectCommand || question[3] !== hostNameType || question.length !== portAt + 2) {
+  private _connect(socket: Socket, request: Buffer) {
+    const buildResponse = (outcome: number) => Buffer.from([socksVersion, outcome, 0, 1, 0, 0, 0, 0, 0, 0]);
+    const refuse = () => socket.end(buildResponse(hostUnreachable));
+    const portAt = 5 + (request[4] ?? 0);
+    if (request[1] !== connectCommand || request[3] !== hostNameType || request.length !== portAt + 2) {
       refuse();
       return;
     }
-    const host = question.toString("latin1", 5, portAt).toLowerCase();
-    this._resolveAllowedAddress(host, question.readUInt16BE(portAt))
+    const host = request.toString("latin1", 5, portAt).toLowerCase();
+    this._resolveAllowedAddress(host, request.readUInt16BE(portAt))
       .then((place) => {
-        const onward = connect({
+        const serverSocket = connect({
           host,
           port: place.port,
           lookup: createLookup(place),
           noDelay: true,
           ...keepAliveOptions,
         });
-        socket.on("close", () => onward.destroy());
-        onward.on("connect", () => {
-          onward.on("close", () => socket.destroy());
-          socket.write(answer(0));
-          onward.pipe(socket);
-          socket.pipe(onward);
+        socket.on("close", () => serverSocket.destroy());
+        serverSocket.on("connect", () => {
+          serverSocket.on("close", () => socket.destroy());
+          socket.write(buildResponse(0));
+          serverSocket.pipe(socket);
+          socket.pipe(serverSocket);
         });
-        onward.on("error", () => (onward.bytesRead > 0 ? socket.destroy() : refuse()));
+        serverSocket.on("error", () => (serverSocket.bytesRead > 0 ? socket.destroy() : refuse()));
       })
       .catch(refuse);
   }

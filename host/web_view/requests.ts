@@ -29,13 +29,13 @@ export interface RequestCallbacks {
  * Returns a function that checks whether a URL stays http, as the configuration says so. All others change to https.
  */
 export function createHttpCheck({ client: page, localNames }: HostContext["config"]): (url: URL) => boolean {
-  const given = [page.gameSite, page.gameApi, ...Object.values(page.services)].filter((url) => URL.canParse(url));
-  const origins = new Set(given.map((url) => new URL(url).origin));
+  const login = [page.gameSite, page.gameApi, ...Object.values(page.services)].filter((url) => URL.canParse(url));
+  const origins = new Set(login.map((url) => new URL(url).origin));
   return (url) => origins.has(url.origin) || localNames[url.hostname] !== undefined;
 }
 
-export function toHttps(url: string, keeps: (url: URL) => boolean): string {
-  if (!/^http:/i.test(url) || !URL.canParse(url) || keeps(new URL(url))) return url;
+export function toHttps(url: string, staysHttp: (url: URL) => boolean): string {
+  if (!/^http:/i.test(url) || !URL.canParse(url) || staysHttp(new URL(url))) return url;
   const secure = new URL(url);
   secure.protocol = "https:";
   return secure.href;
@@ -114,7 +114,7 @@ export class Requests {
     const { browser } = this._chromium;
     const { requestId, request } = event;
     const refuse = () => browser.post("Fetch.failRequest", { requestId, errorReason: "Aborted" });
-    const send = (url: string, responseCode = 307) =>
+    const redirect = (url: string, responseCode = 307) =>
       browser.post("Fetch.fulfillRequest", {
         requestId,
         responseCode,
@@ -171,7 +171,7 @@ export class Requests {
     }
     // Reloads the result of a form without sending the form again, which would train or buy a second time.
     if (page.isReloading && request.method !== "GET") {
-      send(request.url, 303);
+      redirect(request.url, 303);
       return;
     }
     if (request.url.length + (request.urlFragment?.length ?? 0) > maxRequestUrlLength) {
@@ -181,7 +181,7 @@ export class Requests {
     }
     const secure = toHttps(request.url, this._staysHttp);
     if (secure !== request.url) {
-      send(secure);
+      redirect(secure);
       return;
     }
     if (!page.viewId) {
@@ -220,24 +220,24 @@ export class Requests {
   }
 
   private async _onLoginRequest({ requestId, frameId, resourceType, authChallenge }: EventOf<"Fetch.authRequired">) {
-    const space = { host: new URL(authChallenge.origin).host, realm: authChallenge.realm };
+    const loginArea = { host: new URL(authChallenge.origin).host, realm: authChallenge.realm };
     const page = this._chromium.findPageOfFrame(frameId);
     const asks = page?.viewId && resourceType === "Document" && authChallenge.source !== "Proxy";
-    const given =
-      asks && !this.logins.isWrongLoginRefused(requestId, space) ? await this._findLogin(page, space) : null;
+    const login =
+      asks && !this.logins.isWrongLoginRefused(requestId, loginArea) ? await this._findLogin(page, loginArea) : null;
     this._chromium.browser.post("Fetch.continueWithAuth", {
       requestId,
-      authChallengeResponse: given
-        ? { response: "ProvideCredentials", username: given.user, password: given.password }
+      authChallengeResponse: login
+        ? { response: "ProvideCredentials", username: login.user, password: login.password }
         : { response: "CancelAuth" },
     });
   }
 
-  private async _findLogin(page: Page, space: { host: string; realm: string }) {
-    const known = this.logins.takeDropped(space);
+  private async _findLogin(page: Page, loginArea: { host: string; realm: string }) {
+    const known = this.logins.takeDropped(loginArea);
     if (known || !page.loginAllowance.tryAcquire()) return known;
-    const given = await this._context.requestFromClient("webView.login", [page.viewId, space], loginTimeoutMs, null);
-    if (given) this.logins.add({ ...space, ...given });
-    return given;
+    const login = await this._context.requestFromClient("webView.login", [page.viewId, loginArea], loginTimeoutMs, null);
+    if (login) this.logins.add({ ...loginArea, ...login });
+    return login;
   }
 }

@@ -74,9 +74,9 @@ export class CloudState {
     const known = (await this._secrets.read()).get(name);
     if (known) return known;
     return this._secrets.change((all) => {
-      const made = all.get(name) ?? randomBytes(32).toString("base64url");
-      all.set(name, made);
-      return made;
+      const newSecret = all.get(name) ?? randomBytes(32).toString("base64url");
+      all.set(name, newSecret);
+      return newSecret;
     });
   }
 
@@ -115,9 +115,9 @@ export class CloudState {
   /** Sends a push. Returns false if no device has this token. */
   async push(token: string, message: CloudPush): Promise<boolean> {
     const isKnown = await this._pushes.change((all) => {
-      const waiting = all.get(token);
-      if (waiting) all.set(token, [...waiting, message].slice(-maxWaitingPushes));
-      return waiting !== undefined;
+      const waitingPushes = all.get(token);
+      if (waitingPushes) all.set(token, [...waitingPushes, message].slice(-maxWaitingPushes));
+      return waitingPushes !== undefined;
     });
     if (isKnown) await this._flush(token);
     return isKnown;
@@ -138,12 +138,12 @@ export class CloudState {
   private async _flush(token: string) {
     const stream = this._streams.get(token);
     if (!stream) return;
-    const waiting = await this._pushes.change((all) => {
+    const waitingPushes = await this._pushes.change((all) => {
       const messages = all.get(token) ?? [];
       if (all.has(token)) all.set(token, []);
       return messages;
     });
-    for (const message of waiting) {
+    for (const message of waitingPushes) {
       const sentData = { from: "local", messageId: randomUUID(), data: {}, ...message };
       stream.write(`data: ${JSON.stringify(sentData)}\n\n`);
     }

@@ -111,12 +111,12 @@ export const functions: Record<string, (data: unknown, caller: Caller) => Promis
     const { apiKey, currentUid } = data as { apiKey?: string; currentUid?: string };
     if (!uid) throw new CloudError(401, "UNAUTHENTICATED");
     if (!apiKey) throw new CloudError(400, "INVALID_ARGUMENT");
-    const found = [...(await state.documents.read())]
+    const newestDocument = [...(await state.documents.read())]
       .filter(([path, { fields }]) => path.startsWith("players/") && getText(fields, "apiKey") === apiKey)
       .map(([path, document]) => ({ ...document, uid: path.slice("players/".length) }))
       .filter((other) => other.uid !== currentUid)
       .sort((a, b) => b.updateTime.localeCompare(a.updateTime))[0];
-    return found ? { uid: found.uid, data: toPlainFields(found.fields) } : null;
+    return newestDocument ? { uid: newestDocument.uid, data: toPlainFields(newestDocument.fields) } : null;
   },
 
   async "troubleshooting-sendTroubleshootingAutoNotification"(_, { state, uid }) {
@@ -136,7 +136,7 @@ export const functions: Record<string, (data: unknown, caller: Caller) => Promis
     const opponentName = attack.attackName || `ID ${attack.attackId}`;
     const body = `${caller.name} needs help with ${[opponentName, ...describeOpponent(attack)].join(", ")}`;
     const { attackLevel, attackAge } = attack;
-    const discreet = [attackLevel && `Level ${attackLevel}`, attackAge && `${attackAge} days old`].filter(Boolean);
+    const discreetFacts = [attackLevel && `Level ${attackLevel}`, attackAge && `${attackAge} days old`].filter(Boolean);
     const details = { assistId: String(attack.attackId), bulkDetails: "" };
     let alertedCount = 0;
     for (const [path, { fields }] of await state.documents.read()) {
@@ -144,7 +144,7 @@ export const functions: Record<string, (data: unknown, caller: Caller) => Promis
       const member = ownerOf(fields);
       if (member?.faction !== caller.faction || member.id === caller.id) continue;
       const isDiscreet = fields.discrete?.booleanValue === true;
-      const [title, text] = isDiscreet ? ["Assist", discreet.join(" - ")] : ["Attack assist", body];
+      const [title, text] = isDiscreet ? ["Assist", discreetFacts.join(" - ")] : ["Attack assist", body];
       if (await sendAlert(state, fields, "Alerts assists", title!, text!, details)) alertedCount++;
     }
     return alertedCount;
@@ -181,7 +181,7 @@ export const functions: Record<string, (data: unknown, caller: Caller) => Promis
       return JSON.stringify({ success: false, message: "No backup is shared under this id and password" });
     }
     const keys = share.ownSharePrefs.flatMap((group) => sharedGroups[group] ?? []);
-    const shared = Object.fromEntries(Object.entries(prefs).filter(([key]) => keys.includes(key)));
-    return JSON.stringify({ success: true, message: "", prefs: shared });
+    const sharedPrefs = Object.fromEntries(Object.entries(prefs).filter(([key]) => keys.includes(key)));
+    return JSON.stringify({ success: true, message: "", prefs: sharedPrefs });
   },
 };

@@ -8,19 +8,19 @@ const rowsPerPage = 10;
  * player turns the page.
  */
 export function createPagedList(path: string, title: string, rows: (view: PageView) => Html[], list: string) {
-  const part = (start: number) => `${path}?step=list&start=${start}`;
-  const page: Page = { path, title, draw: () => html`<div data-part="${part(0)}"></div>` };
+  const getPartAddress = (start: number) => `${path}?step=list&start=${start}`;
+  const page: Page = { path, title, draw: () => html`<div data-part="${getPartAddress(0)}"></div>` };
   const answer: ScriptResponse = {
     path,
     query: { step: /^list$/ },
     respond(view) {
       const all = rows(view);
       const start = Number(view.query.get("start")) || 0;
-      const turns = all.flatMap((_, n) => (n % rowsPerPage === 0 ? n : []));
+      const pageStarts = all.flatMap((_, n) => (n % rowsPerPage === 0 ? n : []));
       return html`<ul class="${list}">${all.slice(start, start + rowsPerPage)}</ul>
-      <p class="gallery-wrapper">${turns.map(
+      <p class="gallery-wrapper">${pageStarts.map(
         (from, n) =>
-          html`<a class="button" href="#start=${from}" data-turn="${part(from)}"${from === start && html` aria-current="page"`}>${n + 1}</a> `,
+          html`<a class="button" href="#start=${from}" data-turn="${getPartAddress(from)}"${from === start && html` aria-current="page"`}>${n + 1}</a> `,
       )}</p>`;
     },
   };

@@ -132,9 +132,9 @@ function startSession(world: World, player: Player, location: string): SiteReply
 }
 
 /** Returns the address to open after a login. Addresses of other sites are reduced to their path on this site. */
-function getRedirectPath(wanted: string | null): string {
-  if (!wanted || !URL.canParse(wanted)) return "index.php";
-  const { pathname, search, hash } = new URL(wanted);
+function getRedirectPath(requestedUrl: string | null): string {
+  if (!requestedUrl || !URL.canParse(requestedUrl)) return "index.php";
+  const { pathname, search, hash } = new URL(requestedUrl);
   return `${pathname.replace(/^\/+/, "") || "index.php"}${search}${hash}`;
 }
 
@@ -176,9 +176,9 @@ const staticFiles: Record<string, [type: string, body: string]> = {
 };
 
 function getFile(world: World, path: string): SiteReply | undefined {
-  const cached = (type: string, body: string | Buffer, more = {}) => ({
+  const cached = (type: string, body: string | Buffer, extraHeaders = {}) => ({
     status: 200,
-    headers: { "content-type": type, "cache-control": "max-age=3600", ...more },
+    headers: { "content-type": type, "cache-control": "max-age=3600", ...extraHeaders },
     body,
   });
   if (Object.hasOwn(staticFiles, path)) {
@@ -196,12 +196,12 @@ function getFile(world: World, path: string): SiteReply | undefined {
 
 export async function handleSiteRequest(world: World, request: SiteRequest): Promise<SiteReply> {
   const { method, path, query, cookie, form } = request;
-  const picture = getFile(world, path);
-  if (picture) return picture;
-  const early = await handleLoggedOutRequest(world, request);
-  if (early) {
+  const fileResponse = getFile(world, path);
+  if (fileResponse) return fileResponse;
+  const loggedOutResponse = await handleLoggedOutRequest(world, request);
+  if (loggedOutResponse) {
     world.save();
-    return early;
+    return loggedOutResponse;
   }
   if (method === "POST" && path === "logout.php") {
     delete world.state.sessions[getSessionToken(cookie)];
@@ -223,20 +223,16 @@ export async function handleSiteRequest(world: World, request: SiteRequest): Pro
     if (answer instanceof Html) return htmlResponse(answer);
     return jsonResponse(answer);
   }
-  const found = pages.find(isMatch);
-  if (!found)
+  const page = pages.find(isMatch);
+  if (!page)
     return htmlResponse(
-      drawFrame(
-        "Not found",
-        html`<p>The local game doesn't have this page. <a href="index.php">Home</a></p>`,
-        player,
-      ),
+      drawFrame("Not found", html`<p>The local game doesn't have this page. <a href="index.php">Home</a></p>`, player),
       404,
     );
 
-  const note = method === "POST" ? found.handleForm?.(view, form) : undefined;
-  const title = typeof found.title === "string" ? found.title : found.title(view);
-  const content = found.draw(view);
+  const note = method === "POST" ? page.handleForm?.(view, form) : undefined;
+  const title = typeof page.title === "string" ? page.title : page.title(view);
+  const content = page.draw(view);
   world.save();
   return htmlResponse(
     drawFrame(title, html`${note && html`<p class="note" role="status">${note}</p>`}${content}`, player),

@@ -41,19 +41,19 @@ function createAttacks(world: World): Attack[] {
   const { mara, friends, rivals, foe } = getMainPlayers(world);
   const results = ["Attacked", "Mugged", "Hospitalized", "Hospitalized", "Lost", "Stalemate", "Escape", "Assist"];
   return Array.from({ length: 90 }, (_, n) => {
-    const ours = seededRandom("ours", n) < 0.55;
-    const own = n % 4 === 0 ? mara : seededPick(friends, "own", n);
-    const other = n % 9 === 0 ? foe : seededPick(rivals, "other", n);
+    const isOurAttack = seededRandom("ours", n) < 0.55;
+    const ownPlayer = n % 4 === 0 ? mara : seededPick(friends, "own", n);
+    const opponent = n % 9 === 0 ? foe : seededPick(rivals, "other", n);
     const ended = world.now() - 5 * minute - (89 - n) * 31 * minute;
     return {
       id: world.newId(),
       started: ended - seededInteger(8, 90, "fight", n),
       ended,
-      attacker: ours ? own.id : other.id,
-      defender: ours ? other.id : own.id,
+      attacker: isOurAttack ? ownPlayer.id : opponent.id,
+      defender: isOurAttack ? opponent.id : ownPlayer.id,
       result: seededPick(results, "result", n),
-      stealthed: !ours && seededRandom("stealth", n) < 0.3,
-      chain: ours ? (n % 30) + 1 : 0,
+      stealthed: !isOurAttack && seededRandom("stealth", n) < 0.3,
+      chain: isOurAttack ? (n % 30) + 1 : 0,
       war: false,
       fairFight: seededInteger(100, 300, "fair", n) / 100,
       abroad: seededRandom("abroad", n) < 0.1,
@@ -73,9 +73,9 @@ function calculateRespect(world: World, attack: Attack) {
     warlord_bonus: 1,
   };
   const won = ["Attacked", "Mugged", "Hospitalized"].includes(attack.result);
-  const base = ((world.player(attack.defender)?.level ?? 1) + 197) / 198;
+  const baseRespect = ((world.player(attack.defender)?.level ?? 1) + 197) / 198;
   const all = Object.values(modifiers).reduce((product, modifier) => product * modifier, 1);
-  const respect = won ? Math.round(base * all * (attack.result === "Mugged" ? 0.75 : 1) * 10_000) / 10_000 : 0;
+  const respect = won ? Math.round(baseRespect * all * (attack.result === "Mugged" ? 0.75 : 1) * 10_000) / 10_000 : 0;
   return { modifiers, respect };
 }
 
@@ -117,10 +117,10 @@ function listAttacks(call: ApiCall, list: Attack[]): ApiResponse {
   };
 }
 
-const isWarBetween = (world: World, one: Player, other: Player) =>
+const isWarBetween = (world: World, one: Player, opponent: Player) =>
   getWars(world).some(({ sides, start, end }) => {
     const ids = sides.map((side) => side.faction.id);
-    return start <= world.now() && !end && ids.includes(one.faction) && ids.includes(other.faction);
+    return start <= world.now() && !end && ids.includes(one.faction) && ids.includes(opponent.faction);
   });
 
 /** Returns the attacks behind the hospital stays that the clock has caused. */
@@ -182,8 +182,8 @@ function attack(world: World, player: Player, target: Player): string {
   if (energy < 25) return "You need 25 energy to attack.";
   setBar(world, player, "energy", energy - 25);
 
-  const odds = getTotalStats(player) / getTotalStats(target);
-  const won = odds > 0.8 + seededRandom("fight", player.id, target.id, world.now()) * 0.4;
+  const strengthRatio = getTotalStats(player) / getTotalStats(target);
+  const won = strengthRatio > 0.8 + seededRandom("fight", player.id, target.id, world.now()) * 0.4;
   fight(world, player, target, won);
   return won ? `You won. ${target.name} needs a doctor.` : `You lost against ${target.name}.`;
 }
@@ -226,11 +226,11 @@ export const attacks: Subject = {
     faction: {
       attacks(call) {
         const { id } = requireOwnFaction(call);
-        const ours = (player: number) => call.world.player(player)?.faction === id;
+        const isOurPlayer = (player: number) => call.world.player(player)?.faction === id;
         const all = [...call.world.state.attacks, ...getClockAttacks(call.world)];
         return listAttacks(
           call,
-          all.filter(({ attacker, defender }) => ours(attacker) || ours(defender)),
+          all.filter(({ attacker, defender }) => isOurPlayer(attacker) || isOurPlayer(defender)),
         );
       },
     },

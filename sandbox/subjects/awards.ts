@@ -115,9 +115,13 @@ type Award = (typeof allAwards)[number];
 function getProgress(world: World, player: Player, { title, goal }: Award) {
   // All levels of an award share one counter.
   const highest = allAwards.findLast((award) => award.title === title)!.goal;
-  const deeds = Math.floor((highest * player.level * seededRandom("award", player.id, title) ** 4) / 30);
-  const daysAfter = Math.round(daysSince(world, player.signup) * (1 - goal / deeds));
-  return { current: Math.min(goal, deeds), isDone: deeds >= goal, awarded: world.now() - daysAfter * day };
+  const activityCount = Math.floor((highest * player.level * seededRandom("award", player.id, title) ** 4) / 30);
+  const daysSinceAward = Math.round(daysSince(world, player.signup) * (1 - goal / activityCount));
+  return {
+    current: Math.min(goal, activityCount),
+    isDone: activityCount >= goal,
+    awarded: world.now() - daysSinceAward * day,
+  };
 }
 
 const getCirculation = ({ id, goal }: Award) =>
@@ -138,7 +142,7 @@ function listAwards(world: World, player: Player): ApiResponse {
       if (isDone) summary[key].nAwarded++;
     }
     graph.push([name, circulation, Number(isDone), 0, rScore / 100]);
-    const left = isDone
+    const timeFields = isDone
       ? { left: 0, awarded_time: awarded }
       : Number(id) % 4 === 0
         ? {}
@@ -158,7 +162,7 @@ function listAwards(world: World, player: Player): ApiResponse {
       rarity: circulation > 50_000 ? "Common" : circulation > 2_000 ? "Limited" : "Rare",
       rScore,
       comment: Number(id) % 11 ? [] : "Counts since your first day.<br>Not all of it is shown in the game.",
-      ...left,
+      ...timeFields,
       ...(Number(id) % 17 === 0 && { double: true }),
       ...(Number(id) % 41 === 0 && { next: true }),
     });

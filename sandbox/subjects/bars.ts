@@ -38,13 +38,13 @@ export function getBar(world: World, player: Player, name: BarName) {
     life: 100 + player.level * 25,
   }[name];
   const { interval, increment } = barRules[name];
-  const step = increment(maximum);
+  const amountPerTick = increment(maximum);
   const { value, at } = player.bars[name];
   const ticks = Math.max(0, Math.floor(now / interval) - Math.floor(at / interval));
-  const current = value >= maximum ? value : Math.min(maximum, value + ticks * step);
+  const current = value >= maximum ? value : Math.min(maximum, value + ticks * amountPerTick);
   const ticktime = interval - (now % interval);
-  const fulltime = current >= maximum ? 0 : ticktime + (Math.ceil((maximum - current) / step) - 1) * interval;
-  return { current, maximum, increment: step, interval, ticktime, fulltime };
+  const fulltime = current >= maximum ? 0 : ticktime + (Math.ceil((maximum - current) / amountPerTick) - 1) * interval;
+  return { current, maximum, increment: amountPerTick, interval, ticktime, fulltime };
 }
 /** Returns the maximum of the nerve bar without bonuses. */
 export const getNaturalNerve = (world: World, player: Player) => getBar(world, player, "nerve").maximum;
@@ -131,20 +131,32 @@ export const bars: Subject = {
         };
       },
       cooldowns(call) {
-        const left = (name: CooldownName) => getCooldown(call.world, requireOwnPlayer(call), name);
-        return { cooldowns: { drug: left("drug"), medical: left("medical"), booster: left("booster") } };
+        const remainingSeconds = (name: CooldownName) => getCooldown(call.world, requireOwnPlayer(call), name);
+        return {
+          cooldowns: {
+            drug: remainingSeconds("drug"),
+            medical: remainingSeconds("medical"),
+            booster: remainingSeconds("booster"),
+          },
+        };
       },
     },
   },
-  icons(world, player, own) {
-    if (!own) return [];
+  icons(world, player, isOwnPlayer) {
+    if (!isOwnPlayer) return [];
     const icons: Icon[] = [];
     const { current, maximum } = getBar(world, player, "life");
     if (current <= maximum / 4) icons.push({ id: 12, title: "Low Life", description: "You should see a doctor" });
-    for (const [name, title, first, steps] of cooldownIcons) {
-      const left = getCooldown(world, player, name);
-      const id = first + steps.filter((step) => left >= step).length;
-      if (left) icons.push({ id, title, description: formatIconDuration(left), until: world.now() + left });
+    for (const [name, title, firstIconId, steps] of cooldownIcons) {
+      const remainingSeconds = getCooldown(world, player, name);
+      const id = firstIconId + steps.filter((amountPerTick) => remainingSeconds >= amountPerTick).length;
+      if (remainingSeconds)
+        icons.push({
+          id,
+          title,
+          description: formatIconDuration(remainingSeconds),
+          until: world.now() + remainingSeconds,
+        });
     }
     return icons;
   },

@@ -36,8 +36,8 @@ function handleForm(view: PageView, sentForm: URLSearchParams): string {
   if (sentForm.has("add")) {
     const added = Object.keys(player.items).flatMap((id) => {
       const amount = Number(sentForm.get(`amount${id}`));
-      const isThere = Number.isInteger(amount) && amount > 0 && amount <= player.items[id]!;
-      return isThere ? [{ item: Number(id), quantity: amount, price: world.item(Number(id))!.marketValue }] : [];
+      const isAvailable = Number.isInteger(amount) && amount > 0 && amount <= player.items[id]!;
+      return isAvailable ? [{ item: Number(id), quantity: amount, price: world.item(Number(id))!.marketValue }] : [];
     });
     for (const { item, quantity } of added) {
       player.items[item]! -= quantity;

@@ -26,14 +26,14 @@ export const calendar: Subject = {
           return { title, description, start, end: start + days * day, fixed_start_time: fixed };
         });
         const start = Date.UTC(year, 9, 1) / 1000;
-        const contest = {
+        const competition = {
           title: "Grand Scavenger Hunt",
           description: "Ten clues.",
           start,
           end: start + 14 * day,
           fixed_start_time: true,
         };
-        return { calendar: { competitions: [contest], events } };
+        return { calendar: { competitions: [competition], events } };
       },
     ],
   ],

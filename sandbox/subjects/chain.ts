@@ -16,31 +16,31 @@ const milestones = [10, 25, 50, 100, 250, 500, 1_000, 2_500, 5_000, 10_000, 25_0
 
 export function getChain(world: World, faction: Faction) {
   const now = world.now();
-  const none = { current: 0, max: 10, timeout: 0, modifier: 1, cooldown: 0, start: 0 };
-  if (!faction.chain) return none;
+  const emptyChain = { current: 0, max: 10, timeout: 0, modifier: 1, cooldown: 0, start: 0 };
+  if (!faction.chain) return emptyChain;
   const { hits, start, last, pace, partyEnds } = faction.chain;
-  const more = pace ? Math.max(0, Math.floor((Math.min(now, partyEnds) - last) / pace)) : 0;
-  const current = hits + more;
-  const ends = last + more * pace + 5 * minute;
+  const clockHits = pace ? Math.max(0, Math.floor((Math.min(now, partyEnds) - last) / pace)) : 0;
+  const current = hits + clockHits;
+  const endsAt = last + clockHits * pace + 5 * minute;
   const chain = {
     current,
     max: milestones.find((milestone) => milestone > current) ?? current,
     modifier: 1 + milestones.filter((milestone) => milestone <= current).length * 0.125,
     start,
   };
-  if (ends > now) return { ...none, ...chain, timeout: Math.min(5 * minute, ends - now) };
-  const cooldown = current < 10 ? 0 : ends + current * 6 - now;
-  return cooldown > 0 ? { ...none, ...chain, cooldown } : none;
+  if (endsAt > now) return { ...emptyChain, ...chain, timeout: Math.min(5 * minute, endsAt - now) };
+  const cooldown = current < 10 ? 0 : endsAt + current * 6 - now;
+  return cooldown > 0 ? { ...emptyChain, ...chain, cooldown } : emptyChain;
 }
 
 /** Adds a hit to the faction's chain and returns its new length. */
 export function addHit(world: World, faction: Faction): number {
   const now = world.now();
   const { current, start, timeout } = getChain(world, faction);
-  const goesOn = current > 0 && timeout > 0;
-  const hits = goesOn ? current + 1 : 1;
-  const party = goesOn && faction.chain ? faction.chain : { pace: 0, partyEnds: 0 };
-  faction.chain = { ...party, hits, start: goesOn ? start : now, last: now };
+  const isRunning = current > 0 && timeout > 0;
+  const hits = isRunning ? current + 1 : 1;
+  const automaticHits = isRunning && faction.chain ? faction.chain : { pace: 0, partyEnds: 0 };
+  faction.chain = { ...automaticHits, hits, start: isRunning ? start : now, last: now };
   return hits;
 }
 
@@ -51,10 +51,12 @@ export function addHit(world: World, faction: Faction): number {
 function setChain(world: World, faction: Faction, sentData: Fields) {
   const { hits = 0, timeout = 5 * minute, cooldown = 0, pace = 0 } = sentData;
   const count = requireNumber(hits, "hits");
-  const left = cooldown ? requireNumber(cooldown, "cooldown") - count * 6 : requireNumber(timeout, "timeout");
-  const last = world.now() + left - 5 * minute;
-  const party = { pace: requireNumber(pace, "pace"), partyEnds: pace ? world.now() + 3 * hour : 0 };
-  faction.chain = count > 0 ? { ...party, hits: count, start: last, last } : null;
+  const secondsUntilEnd = cooldown
+    ? requireNumber(cooldown, "cooldown") - count * 6
+    : requireNumber(timeout, "timeout");
+  const last = world.now() + secondsUntilEnd - 5 * minute;
+  const automaticHits = { pace: requireNumber(pace, "pace"), partyEnds: pace ? world.now() + 3 * hour : 0 };
+  faction.chain = count > 0 ? { ...automaticHits, hits: count, start: last, last } : null;
 }
 
 export const chain: Subject = {

@@ -89,7 +89,7 @@ function employees({ world, caller }: ApiCall): ApiResponse {
           merits: seededInteger(0, 10, "merits", player.id),
           inactivity: 0,
         };
-        const { working_stats, settled_in, director_education, ...rest } = parts;
+        const { working_stats, settled_in, director_education, ...otherParts } = parts;
         const total = Object.values(parts).reduce((sum, part) => sum + part, 0);
         return [
           String(player.id),
@@ -98,7 +98,7 @@ function employees({ world, caller }: ApiCall): ApiResponse {
             position: player.job,
             days_in_company: daysSince(world, player.hired),
             ...player.work,
-            effectiveness: { working_stats, settled_in, director_education, total, ...rest },
+            effectiveness: { working_stats, settled_in, director_education, total, ...otherParts },
             last_action: getLastAction(world, player),
             status: getStatus(world, player),
             wage: seededInteger(20, 200, "wage", player.id) * 1_000,

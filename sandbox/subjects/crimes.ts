@@ -45,20 +45,20 @@ const skills = {
 const skillLevel = (player: Player, slug: string) =>
   Math.min(10_000, seededInteger(0, player.level * 110, "skill", player.id, slug)) / 100;
 
-function commitCrime(world: World, player: Player, cost: number, most: number): string {
+function commitCrime(world: World, player: Player, cost: number, maxReward: number): string {
   const reason = getBlockedReason(world, player);
   if (reason) return reason;
   const nerve = getBar(world, player, "nerve").current;
   if (nerve < cost) return "You don't dare.";
   setBar(world, player, "nerve", nerve - cost);
   player.crimes++;
-  const luck = seededRandom("crime", player.id, player.crimes);
-  if (luck < 0.1) {
+  const randomValue = seededRandom("crime", player.id, player.crimes);
+  if (randomValue < 0.1) {
     const until = world.now() + seededInteger(5, 40, "term", player.id, player.crimes) * minute;
     player.plight = { ...getPlight(world, player), jail: { until, details: "Caught in the act" } };
     return "Somebody was watching. You are in jail.";
   }
-  const loot = Math.round(most * luck);
+  const loot = Math.round(maxReward * randomValue);
   player.money.wallet += loot;
   return `That went well: ${formatDollars(loot)}.`;
 }

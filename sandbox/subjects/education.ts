@@ -75,8 +75,8 @@ export const education: Subject = {
       },
     },
   },
-  icons(world, { course }, own) {
-    if (!own || !course || course.until > world.now()) return [];
+  icons(world, { course }, isOwnPlayer) {
+    if (!isOwnPlayer || !course || course.until > world.now()) return [];
     const { name } = courses.find(({ id }) => id === course.id)!;
     return [{ id: 20, title: "Education", description: `You have completed ${name}` }];
   },

@@ -26,14 +26,18 @@ function createEvents(world: World): State["events"] {
   const { mara, tobias, odette, piet, ines, foe } = getMainPlayers(world);
   const now = world.now();
   const events: State["events"] = [];
-  const tell = (to: Player, ago: number, html: string, read = true) =>
-    events.push({ id: world.newId(), to: to.id, at: now - ago, html, read });
+  const addInitialEvent = (to: Player, secondsAgo: number, html: string, read = true) =>
+    events.push({ id: world.newId(), to: to.id, at: now - secondsAgo, html, read });
   const view = '[<a href="/loader.php?sid=attackLog&ID=1">view</a>]';
-  tell(odette, 8 * minute, `${getPlayerLinkText(foe)} attacked and hospitalized you ${view}`, false);
-  tell(tobias, 12 * hour, `You have been selected by ${getPlayerLinkText(foe)} to take part in a crime in 21 hours`);
-  tell(piet, 2 * hour, "Welcome to the city. The <b>harbour master</b> left $750 for you", false);
+  addInitialEvent(odette, 8 * minute, `${getPlayerLinkText(foe)} attacked and hospitalized you ${view}`, false);
+  addInitialEvent(
+    tobias,
+    12 * hour,
+    `You have been selected by ${getPlayerLinkText(foe)} to take part in a crime in 21 hours`,
+  );
+  addInitialEvent(piet, 2 * hour, "Welcome to the city. The <b>harbour master</b> left $750 for you", false);
   const collect = '<a href="/bank.php">Please click here to collect your funds.</a>';
-  tell(ines, hour, `Your bank investment has ended. ${collect}`, false);
+  addInitialEvent(ines, hour, `Your bank investment has ended. ${collect}`, false);
   const maraEvents: [number, string][] = [
     [3 * minute, `${getPlayerLinkText(foe)} attacked you and lost`],
     [25 * minute, `You were sent 3x Toffee Anchor from ${getPlayerLinkText(odette)} with the message: for the road`],
@@ -48,13 +52,22 @@ function createEvents(world: World): State["events"] {
     [53 * hour, `The director of <b>Mara&#39;s Noodle Bar</b> has changed your wage to $85,000`],
     [70 * hour, `${getPlayerLinkText(tobias)} has accepted your proposal, you are now engaged`],
   ];
-  for (const [n, [ago, html]] of maraEvents.entries()) tell(mara, ago, html, n > 1);
+  for (const [n, [secondsAgo, html]] of maraEvents.entries()) addInitialEvent(mara, secondsAgo, html, n > 1);
   for (let n = 0; n < 40; n++) {
-    tell(mara, (75 + n * 7) * hour, `You found ${seededInteger(2, 9, "coins", n)} coins behind the clock tower`);
+    addInitialEvent(
+      mara,
+      (75 + n * 7) * hour,
+      `You found ${seededInteger(2, 9, "coins", n)} coins behind the clock tower`,
+    );
   }
   // These events appear in the future.
-  tell(mara, -(3 * day + 5 * hour), "The education course you were taking has ended: <b>Advanced Locks</b>", false);
-  tell(mara, -9 * day, 'Your bank investment has ended [<a href="/bank.php">view</a>]', false);
+  addInitialEvent(
+    mara,
+    -(3 * day + 5 * hour),
+    "The education course you were taking has ended: <b>Advanced Locks</b>",
+    false,
+  );
+  addInitialEvent(mara, -9 * day, 'Your bank investment has ended [<a href="/bank.php">view</a>]', false);
   return events;
 }
 

@@ -68,13 +68,13 @@ function getBasicData(call: ApiCall): ApiResponse {
     };
   }
   const members = getMembers(world, faction.id);
-  const holder = (position: string) => members.find((member) => member.position === position)?.id ?? 0;
+  const getMemberIdByPosition = (position: string) => members.find((member) => member.position === position)?.id ?? 0;
   return {
     ID: faction.id,
     name: escapeHtml(faction.name),
     tag: escapeHtml(faction.tag),
-    leader: holder("Leader"),
-    "co-leader": holder("Co-leader"),
+    leader: getMemberIdByPosition("Leader"),
+    "co-leader": getMemberIdByPosition("Co-leader"),
     respect: faction.respect,
     age: daysSince(world, faction.founded),
     best_chain: faction.bestChain,
@@ -140,8 +140,8 @@ export const factions: Subject = {
       const known = positionByPlayerName[player.name];
       if (known !== undefined) return known;
       const members = state.players.filter(({ faction }) => faction === player.faction);
-      const isLed = members.some(({ name }) => positionByPlayerName[name] === "Leader");
-      return !isLed && members.find(({ key }) => !key) === player ? "Leader" : "Member";
+      const hasLeader = members.some(({ name }) => positionByPlayerName[name] === "Leader");
+      return !hasLeader && members.find(({ key }) => !key) === player ? "Leader" : "Member";
     },
     joined: valueByName(
       (now) => ({

@@ -29,7 +29,7 @@ function estimateStats(world: World, me: Player, player: Player | undefined, id:
   }
   const estimate = Math.round(getTotalStats(player) * (0.85 + 0.3 * seededRandom("scouted", id)));
   const updated = world.now() - seededInteger(1, 40 * 24, "scouted", id) * hour;
-  const known = seededRandom("distribution", id) < 0.5;
+  const hasDistribution = seededRandom("distribution", id) < 0.5;
   const ordered = [...statNames].sort((one, other) => player[other] - player[one]);
   return {
     player_id: id,
@@ -39,7 +39,7 @@ function estimateStats(world: World, me: Player, player: Player | undefined, id:
     last_updated: updated,
     bss_public: Math.round(2 * Math.sqrt(estimate)),
     source: "bss",
-    distribution: known
+    distribution: hasDistribution
       ? {
           last_updated: updated,
           distribution_human: `Mostly ${ordered[0]}, little ${ordered[3]}`,
@@ -54,8 +54,8 @@ function estimateStats(world: World, me: Player, player: Player | undefined, id:
 /** Returns the probability that a player is online at this time. Most have regular hours, some never play. */
 function getOnlineProbability(id: number, time: number): number {
   if (seededRandom("idle", id) < 0.1) return 0;
-  const apart = Math.abs((time % day) / hour - seededInteger(0, 23, "awake", id));
-  return Math.max(0.04, 0.95 - 0.13 * Math.min(apart, 24 - apart));
+  const hoursApart = Math.abs((time % day) / hour - seededInteger(0, 23, "awake", id));
+  return Math.max(0.04, 0.95 - 0.13 * Math.min(hoursApart, 24 - hoursApart));
 }
 
 function activity({ world, path, query }: ServiceCall): ServiceResponse {
@@ -93,7 +93,7 @@ function flights({ world, query }: ServiceCall): ServiceResponse {
   const player = world.player(Number(query.get("target")));
   const flight = player && getPlight(world, player).flight;
   const inAir = player && flight && getStatus(world, player).state === "Traveling";
-  const around = (before: number, after: number) => ({
+  const getArrivalRange = (before: number, after: number) => ({
     earliest_arrival_time: flight!.arrives - before * minute,
     latest_arrival_time: flight!.arrives + after * minute,
   });
@@ -104,7 +104,7 @@ function flights({ world, query }: ServiceCall): ServiceResponse {
         ? {
             takeoff_time: flight.departed,
             status_description: getStatus(world, player).description,
-            ...around(2, 4),
+            ...getArrivalRange(2, 4),
             travel_method: "Private",
             book_likely_being_used: seededRandom("book", player.id) < 0.3,
             approx_landing_time: flight.arrives,
@@ -116,9 +116,9 @@ function flights({ world, query }: ServiceCall): ServiceResponse {
 }
 
 function targets({ world, query }: ServiceCall, me: Player): ServiceResponse {
-  const getNumber = (name: string, otherwise: number) => Number(query.get(name) ?? otherwise);
+  const getNumber = (name: string, defaultValue: number) => Number(query.get(name) ?? defaultValue);
   const preset = query.get("preset");
-  const found = world.state.players.flatMap((player) => {
+  const matches = world.state.players.flatMap((player) => {
     const estimate = estimateStats(world, me, player, player.id);
     const fairFight = estimate.fair_fight ?? 0;
     const isOnline = getLastAction(world, player).status !== "Offline";
@@ -135,11 +135,11 @@ function targets({ world, query }: ServiceCall, me: Player): ServiceResponse {
     const { timestamp: last_action } = getLastAction(world, player);
     return [{ ...scores, name: player.name, level: player.level, bss_public_timestamp, last_action }];
   });
-  found.sort((one, other) => (preset === "level" ? other.level - one.level : other.fair_fight! - one.fair_fight!));
+  matches.sort((one, other) => (preset === "level" ? other.level - one.level : other.fair_fight! - one.fair_fight!));
   return {
     body: {
       parameters: { preset, limit: getNumber("limit", 25), generated_at: world.now() },
-      targets: found.slice(0, getNumber("limit", 25)),
+      targets: matches.slice(0, getNumber("limit", 25)),
     },
   };
 }
@@ -148,11 +148,11 @@ const createError = (code: number, error: string): ServiceResponse => ({ status:
 
 function register({ world, body }: ServiceCall): ServiceResponse {
   const { scouted } = world.state;
-  const { key = "", agree_to_data_policy: agreed } = JSON.parse(body) as Record<string, unknown>;
+  const { key = "", agree_to_data_policy: hasAgreed } = JSON.parse(body) as Record<string, unknown>;
   scouted.attempts = [...scouted.attempts.filter((at) => at > world.now() - minute), world.now()];
   if (scouted.attempts.length > 5) return createError(7, "Too many attempts");
   if (typeof key !== "string" || !world.playerWithKey(key)) return createError(6, "The game doesn't know this key");
-  if (agreed !== true) return createError(2, "The data policy must be agreed to");
+  if (hasAgreed !== true) return createError(2, "The data policy must be agreed to");
   if (scouted.keys.includes(key)) return createError(8, "This key is registered already");
   scouted.keys.push(key);
   world.save();

@@ -19,7 +19,7 @@ const countBought = (world: World, player: Player) =>
   player.souvenirs.departed === getPlight(world, player).flight?.departed ? player.souvenirs.count : 0;
 
 export function drawForeignShop(world: World, player: Player) {
-  const bought = countBought(world, player);
+  const boughtCount = countBought(world, player);
   const rows = getOffers(world, getLocation(world, player)).map(
     ({ item, price, left }) => html`<li>
       <div class="row___s1">
@@ -32,7 +32,7 @@ export function drawForeignShop(world: World, player: Player) {
       </div>
       <form method="post" class="buyPanel___s1 tabletColE___s1">
         <p class="question___s1">How many? Each costs ${formatDollars(price)}</p>
-        <input class="input-money" name="amount" inputmode="numeric" aria-label="Amount" data-money="${Math.min(left, maxItemsPerTrip - bought)}">
+        <input class="input-money" name="amount" inputmode="numeric" aria-label="Amount" data-money="${Math.min(left, maxItemsPerTrip - boughtCount)}">
         <input type="hidden" name="item" value="${item.id}">
         <button type="submit" class="zendra-btn">BUY</button>
       </form>
@@ -42,7 +42,7 @@ export function drawForeignShop(world: World, player: Player) {
   return html`
     <p><a class="travel-home" href="#home">Travel home</a></p>
     <div id="travel-home-panel"><form method="post"><button class="zendra-btn" name="to" value="Zendra">Yes, fly home</button></form></div>
-    <p class="messageContent___s1">You have purchased ${bought} / ${maxItemsPerTrip} items so far.</p>
+    <p class="messageContent___s1">You have purchased ${boughtCount} / ${maxItemsPerTrip} items so far.</p>
     <div class="stockTableWrapper___s1">
       <div class="itemsHeader___s1"><span></span><span>NAME</span><span>TYPE</span><span>COST</span><span>STOCK</span></div>
       <ul>${rows}</ul>
@@ -55,13 +55,13 @@ export function buyInForeignShop(world: World, player: Player, sentForm: URLSear
     ({ item }) => String(item.id) === sentForm.get("item"),
   );
   const amount = Number(sentForm.get("amount"));
-  const bought = countBought(world, player);
+  const boughtCount = countBought(world, player);
   if (!offer || !Number.isInteger(amount) || amount < 1) return "How many?";
-  if (amount > Math.min(offer.left, maxItemsPerTrip - bought)) return "So many can't be bought or carried.";
+  if (amount > Math.min(offer.left, maxItemsPerTrip - boughtCount)) return "So many can't be bought or carried.";
   if (player.money.wallet < offer.price * amount) return "You can't pay for so many.";
   player.money.wallet -= offer.price * amount;
   player.items[offer.item.id] = (player.items[offer.item.id] ?? 0) + amount;
-  player.souvenirs = { departed: getPlight(world, player).flight?.departed ?? 0, count: bought + amount };
+  player.souvenirs = { departed: getPlight(world, player).flight?.departed ?? 0, count: boughtCount + amount };
   return `You bought ${amount} x ${offer.item.name}.`;
 }
 

@@ -36,26 +36,30 @@ function getItemsSoldIn(world: World, country: string): Item[] {
 
 /** Returns the nth delivery of an item: its time and quantity, and when the item sells out. */
 function getDelivery(country: string, { id }: Item, n: number) {
-  const every = seededInteger(3 * 60, 7 * 60, "every", country, id) * minute;
-  const came = n * every + seededInteger(0, every / 8, "late", country, id, n);
-  const brought = seededInteger(100, 2400, "brought", country, id, n);
+  const intervalSeconds = seededInteger(3 * 60, 7 * 60, "every", country, id) * minute;
+  const arrivedAt = n * intervalSeconds + seededInteger(0, intervalSeconds / 8, "late", country, id, n);
+  const deliveredQuantity = seededInteger(100, 2400, "brought", country, id, n);
   return {
-    every,
-    came,
-    brought,
-    empty: came + Math.round((every * seededInteger(55, 75, "sells", country, id)) / 100),
+    every: intervalSeconds,
+    came: arrivedAt,
+    brought: deliveredQuantity,
+    empty: arrivedAt + Math.round((intervalSeconds * seededInteger(55, 75, "sells", country, id)) / 100),
   };
 }
 
 function getLatestDeliveryIndex(country: string, item: Item, at: number) {
-  const { every } = getDelivery(country, item, 0);
-  const n = Math.floor(at / every);
+  const { every: intervalSeconds } = getDelivery(country, item, 0);
+  const n = Math.floor(at / intervalSeconds);
   return getDelivery(country, item, n).came <= at ? n : n - 1;
 }
 
 function getQuantityAt(country: string, item: Item, at: number): number {
-  const { came, brought, empty } = getDelivery(country, item, getLatestDeliveryIndex(country, item, at));
-  return at >= empty ? 0 : Math.ceil((brought * (empty - at)) / (empty - came));
+  const {
+    came: arrivedAt,
+    brought: deliveredQuantity,
+    empty,
+  } = getDelivery(country, item, getLatestDeliveryIndex(country, item, at));
+  return at >= empty ? 0 : Math.ceil((deliveredQuantity * (empty - at)) / (empty - arrivedAt));
 }
 
 export const getOffers = (world: World, country: string): Offer[] =>
@@ -66,19 +70,19 @@ export const getOffers = (world: World, country: string): Offer[] =>
   }));
 
 /** Returns when a country's stocks were last reported. Distant countries are reported less often. */
-function getLastReportTime(world: World, country: string, far: number) {
-  const every = (4 + far * 5) * minute;
-  const offset = seededInteger(0, every, "visited", country);
-  return Math.floor((world.now() - offset) / every) * every + offset;
+function getLastReportTime(world: World, country: string, countryIndex: number) {
+  const intervalSeconds = (4 + countryIndex * 5) * minute;
+  const offset = seededInteger(0, intervalSeconds, "visited", country);
+  return Math.floor((world.now() - offset) / intervalSeconds) * intervalSeconds + offset;
 }
 
 type StockSite = keyof World["state"]["stockReports"];
 
 /** Returns the stocks as known to a site: the newer of other players' reports and the app's own. */
 function exportStocks(world: World, site: StockSite): ServiceResponse {
-  const stocks = countries.map(([country], far) => {
+  const stocks = countries.map(([country], countryIndex) => {
     const code = getCountryCode(country);
-    const at = getLastReportTime(world, country, far);
+    const at = getLastReportTime(world, country, countryIndex);
     const report = world.state.stockReports[site][code];
     const currentItems = getItemsSoldIn(world, country).map((item) => ({
       id: item.id,
@@ -132,13 +136,13 @@ export function getStockHistory(world: World, name: string) {
   if (!item) return undefined;
   const now = world.now();
   const last = getLatestDeliveryIndex(country, item, now);
-  const ships = Array.from({ length: 12 }, (_, back) => getDelivery(country, item, last - back));
+  const deliveries = Array.from({ length: 12 }, (_, back) => getDelivery(country, item, last - back));
   const samples = Array.from({ length: 97 }, (_, n) => now - (now % (15 * minute)) - 24 * hour + n * 15 * minute);
-  const emptied = ships.filter(({ empty }) => empty <= now);
+  const soldOutDeliveries = deliveries.filter(({ empty }) => empty <= now);
   return {
     periodicMap: Object.fromEntries(samples.map((at) => [String(at), getQuantityAt(country, item, at)])),
-    restockElapsed: ships.slice(0, -1).map(({ came }, n) => came - ships[n + 1]!.empty),
-    lastEmpty: emptied[0]?.empty ?? 0,
+    restockElapsed: deliveries.slice(0, -1).map(({ came: arrivedAt }, n) => arrivedAt - deliveries[n + 1]!.empty),
+    lastEmpty: soldOutDeliveries[0]?.empty ?? 0,
   };
 }
 

@@ -24,17 +24,17 @@ export const propertyKinds: Record<number, readonly [string, number, number, num
 };
 
 /** Returns the kind of property in which the player lives. */
-export const getHomeKind = (world: World, { rents, home }: Player) =>
-  rents && rents.until > world.now() ? rents.kind : home;
+export const getHomeKind = (world: World, { rents, home: createProperty }: Player) =>
+  rents && rents.until > world.now() ? rents.kind : createProperty;
 
 /** Returns the properties that a player owns or rents, with their tenants. */
 function listProperties({ world, caller }: ApiCall) {
-  const who = (player: Player | undefined) => player && { id: player.id, name: player.name };
-  const home = (kind: number, owner: Player, more: ApiResponse) => {
+  const getIdAndName = (player: Player | undefined) => player && { id: player.id, name: player.name };
+  const createProperty = (kind: number, owner: Player, more: ApiResponse) => {
     const [name, happy, cost, upkeep] = propertyKinds[kind]!;
     return {
       id: 300_000 + owner.id + kind,
-      owner: who(owner),
+      owner: getIdAndName(owner),
       property: { id: kind, name },
       happy,
       upkeep: { property: upkeep, staff: kind > 3 ? 12_500 : 0 },
@@ -46,15 +46,30 @@ function listProperties({ world, caller }: ApiCall) {
   };
   const isHome = getHomeKind(world, caller) === caller.home;
   const list: ApiResponse[] = [
-    home(caller.home, caller, { used_by: isHome ? [who(caller)] : [], status: isHome ? "in_use" : "none" }),
+    createProperty(caller.home, caller, {
+      used_by: isHome ? [getIdAndName(caller)] : [],
+      status: isHome ? "in_use" : "none",
+    }),
   ];
   for (const tenant of world.state.players) {
     const { rents } = tenant;
     if (!rents || rents.until <= world.now() || (tenant !== caller && rents.from !== caller.id)) continue;
-    const left = Math.ceil((rents.until - world.now()) / day);
-    const terms = { cost: 700_000, cost_per_day: 50_000, rental_period: 14, rental_period_remaining: left };
+    const remainingDays = Math.ceil((rents.until - world.now()) / day);
+    const rentalTerms = {
+      cost: 700_000,
+      cost_per_day: 50_000,
+      rental_period: 14,
+      rental_period_remaining: remainingDays,
+    };
     const owner = world.player(rents.from)!;
-    list.push(home(rents.kind, owner, { used_by: [who(tenant)], status: "rented", ...terms, rented_by: who(tenant) }));
+    list.push(
+      createProperty(rents.kind, owner, {
+        used_by: [getIdAndName(tenant)],
+        status: "rented",
+        ...rentalTerms,
+        rented_by: getIdAndName(tenant),
+      }),
+    );
   }
   return list;
 }

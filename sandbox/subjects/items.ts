@@ -27,19 +27,19 @@ export const getItemIdOfType = ({ items }: World, type: string, n = 0) =>
   items.filter((item) => item.type === type)[n]?.id ?? 1;
 
 /** Uses an item from the player's inventory or the faction's armoury. */
-function consumeItem(world: World, player: Player, item: Item | undefined, held: Record<string, number>): string {
-  const use = item && itemEffects[item.type];
-  if (!use || !held[item.id]) return "You can't use that.";
-  const cooldown = getCooldown(world, player, use.cooldown);
-  if (cooldown > 0 && use.cooldown === "drug") return "Not so soon after the last one.";
-  held[item.id]!--;
-  if (!held[item.id]) delete held[item.id];
-  const { current, maximum } = getBar(world, player, use.bar);
-  const filled = current + use.amount;
-  setBar(world, player, use.bar, use.bar === "life" ? Math.min(maximum, filled) : filled);
-  player.cooldowns[use.cooldown] = world.now() + cooldown + use.minutes * minute;
+function consumeItem(world: World, player: Player, item: Item | undefined, inventory: Record<string, number>): string {
+  const effect = item && itemEffects[item.type];
+  if (!effect || !inventory[item.id]) return "You can't use that.";
+  const cooldown = getCooldown(world, player, effect.cooldown);
+  if (cooldown > 0 && effect.cooldown === "drug") return "Not so soon after the last one.";
+  inventory[item.id]!--;
+  if (!inventory[item.id]) delete inventory[item.id];
+  const { current, maximum } = getBar(world, player, effect.bar);
+  const newValue = current + effect.amount;
+  setBar(world, player, effect.bar, effect.bar === "life" ? Math.min(maximum, newValue) : newValue);
+  player.cooldowns[effect.cooldown] = world.now() + cooldown + effect.minutes * minute;
   const { hospital } = getPlight(world, player);
-  if (use.bar === "life" && hospital) hospital.until -= 20 * minute;
+  if (effect.bar === "life" && hospital) hospital.until -= 20 * minute;
   return `You used one ${item.name}.`;
 }
 
@@ -76,32 +76,32 @@ const getInventory = ({ world, player }: PageView) =>
 /** A row of the item list: a stack of equal items, or a single piece with its own id. */
 function drawRow({ player }: PageView, item: Item, count: number, id = "") {
   const isPiece = equippableTypes.includes(item.type);
-  const isWorn = player.worn.includes(id);
-  const bonus = (kind: string, value: number) =>
+  const isEquipped = player.worn.includes(id);
+  const drawBonus = (kind: string, value: number) =>
     html`<li><i class="bonus-attachment-item-${kind}-bonus"></i><span>${value.toFixed(2)}</span></li>`;
   return html`<li data-item="${item.id}" data-category="${item.type}" data-sort="${item.name}" data-armoryid="${id}"
-    data-rowkey="${isPiece ? `u${id}` : `g${item.id}`}" data-qty="${isPiece ? 1 : count}" data-equipped="${String(isWorn)}">
+    data-rowkey="${isPiece ? `u${id}` : `g${item.id}`}" data-qty="${isPiece ? 1 : count}" data-equipped="${String(isEquipped)}">
     <img src="images/items/${item.id}.svg" alt="" width="48" height="48">
-    <span class="name-wrap"><span class="name">${item.name}</span>${!isPiece && ` x${count}`}${isWorn && " (worn)"}</span>
-    ${isPiece && html`<ul class="bonuses-wrap">${bonus("damage", 20 + (Number(id) % 17))}${bonus("accuracy", 50)}</ul>`}
+    <span class="name-wrap"><span class="name">${item.name}</span>${!isPiece && ` x${count}`}${isEquipped && " (worn)"}</span>
+    ${isPiece && html`<ul class="bonuses-wrap">${drawBonus("damage", 20 + (Number(id) % 17))}${drawBonus("accuracy", 50)}</ul>`}
     <div class="actions-wrap">${itemEffects[item.type] && form(button("Use", "use", item.id))}
     ${id !== "" && html`<form method="post"><button data-action="equip" name="equip" value="${id}">Equip</button></form>`}</div>
   </li>`;
 }
 
-const drawRows = (view: PageView, held: { item: Item; count: number }[]) =>
-  held.flatMap(({ item, count }) => {
+const drawRows = (view: PageView, inventory: { item: Item; count: number }[]) =>
+  inventory.flatMap(({ item, count }) => {
     const ids = getPieceIds(view.player, item);
     return ids.length > 0 ? ids.map((id) => drawRow(view, item, count, id)) : drawRow(view, item, count);
   });
 
 function drawItemPage(view: PageView) {
-  const held = getInventory(view);
-  const types = [...new Set([...Object.keys(anchors), ...held.map(({ item }) => item.type)])];
+  const inventory = getInventory(view);
+  const types = [...new Set([...Object.keys(anchors), ...inventory.map(({ item }) => item.type)])];
   const sections = types.map((type) => {
     const found = drawRows(
       view,
-      held.filter(({ item }) => item.type === type),
+      inventory.filter(({ item }) => item.type === type),
     );
     return html`<section id="${anchors[type] ?? type.toLowerCase()}-items"><h5>${type}</h5>
       <ul class="items">${found}</ul>${found.length === 0 && html`<p>None.</p>`}</section>`;
@@ -174,10 +174,12 @@ function handleScriptRequest(view: PageView, sentForm: URLSearchParams): { [key:
   if (step !== "useItem") return { success: false, text: "You can't do that." };
   const item = world.item(Number(sentForm.get("itemID")));
   const isOfFaction = sentForm.get("fac") === "1";
-  const held = isOfFaction ? world.faction(player.faction)?.armoury : player.items;
-  const text = consumeItem(world, player, item, held ?? {});
+  const inventory = isOfFaction ? world.faction(player.faction)?.armoury : player.items;
+  const text = consumeItem(world, player, item, inventory ?? {});
   const links =
-    item && held?.[item.id] ? [{ title: "Use another", url: `#${isOfFaction ? "fac=1" : ""}`, class: "next-act" }] : [];
+    item && inventory?.[item.id]
+      ? [{ title: "Use another", url: `#${isOfFaction ? "fac=1" : ""}`, class: "next-act" }]
+      : [];
   return { success: text.startsWith("You used"), text, links };
 }
 

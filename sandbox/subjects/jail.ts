@@ -40,9 +40,9 @@ function getInmates(world: World): Inmate[] {
   const others = Array.from({ length: cellCount }, (_, cell) => {
     const term = seededInteger(10, cell % 3 ? 200 : 1500, "cell", cell) * minute;
     const offset = seededInteger(0, term, "since", cell);
-    const turn = Math.floor((now + offset) / term);
-    const { id, name, level } = createPlayer(1000 + cell + (turn % 1000) * cellCount);
-    return { id, name, level, until: (turn + 1) * term - offset };
+    const termIndex = Math.floor((now + offset) / term);
+    const { id, name, level } = createPlayer(1000 + cell + (termIndex % 1000) * cellCount);
+    return { id, name, level, until: (termIndex + 1) * term - offset };
   });
   return [...players, ...others.filter(({ id, until }) => world.state.freed[id] !== until)];
 }
@@ -58,9 +58,9 @@ const getBailPrice = ({ level, until }: Inmate, now: number) => Math.ceil((level
 function rows({ world }: PageView) {
   const now = world.now();
   return getInmates(world).map((inmate) => {
-    const known = world.player(inmate.id);
+    const player = world.player(inmate.id);
     const link = (step: string) => `jailview.php?XID=${inmate.id}&action=rescue&step=${step}`;
-    return html`<li><span class="user name">${known ? playerLink(known) : inmate.name}</span>
+    return html`<li><span class="user name">${player ? playerLink(player) : inmate.name}</span>
       <span class="level">Level: ${inmate.level}</span> <span class="time">Time left: ${formatTimeLeft(inmate.until - now)}</span>
       <a class="bye" href="${link("buy")}"><span class="bye-icon">$</span> Bail</a>
       <a class="bust" href="${link("breakout")}"><span class="bust-icon">!</span> Bust</a></li>`;
@@ -77,9 +77,9 @@ function freeInmate(world: World, inmate: Inmate) {
 function drawRescue({ world, player, query }: PageView) {
   const inmate = getInmates(world).find(({ id }) => String(id) === query.get("XID"));
   if (!inmate) return html`<p>This one is out already.</p>`;
-  const [, step, now] = /^(buy|breakout)(1?)$/.exec(query.get("step") ?? "") ?? [];
+  const [, step, isConfirmed] = /^(buy|breakout)(1?)$/.exec(query.get("step") ?? "") ?? [];
   const price = getBailPrice(inmate, world.now());
-  if (!now) {
+  if (!isConfirmed) {
     const question =
       step === "buy" ? `Bail ${inmate.name} out for ${formatDollars(price)}?` : `Try to bust ${inmate.name} out?`;
     const yes = `jailview.php?XID=${inmate.id}&action=rescue&step=${step}1`;

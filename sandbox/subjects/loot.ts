@@ -58,15 +58,15 @@ export const getCloudLootData = (world: World) => ({
 /** Returns when the next joint attack takes place. */
 function getAttackSchedule(world: World) {
   const now = world.now();
-  const since = now % attackIntervalSeconds;
-  const isAttack = since < attackSeconds;
-  const rests = !isAttack && since < attackSeconds + unplannedSeconds;
+  const secondsSinceAttack = now % attackIntervalSeconds;
+  const isAttack = secondsSinceAttack < attackSeconds;
+  const isUnplanned = !isAttack && secondsSinceAttack < attackSeconds + unplannedSeconds;
   return {
     time: {
-      clear: isAttack || rests ? 0 : now - since + attackIntervalSeconds,
+      clear: isAttack || isUnplanned ? 0 : now - secondsSinceAttack + attackIntervalSeconds,
       current: now,
       attack: isAttack,
-      reason: rests ? "everybody has been patched up" : null,
+      reason: isUnplanned ? "everybody has been patched up" : null,
     },
     npcs: Object.fromEntries(
       getReleaseTimes(world).map(([id, out]) => [

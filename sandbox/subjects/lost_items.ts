@@ -15,11 +15,11 @@ declare module "../state.ts" {
 
 /** Returns the items that lie in the city. New ones appear every six hours. */
 function getLostItems(world: World, player: Player) {
-  const shift = Math.floor(world.now() / (6 * hour));
-  return Array.from({ length: seededInteger(2, 5, "lost", player.id, shift) }, (_, n) => {
-    const item = seededPick(world.items, "thing", player.id, shift, n % 3);
-    const [x, y] = ["x", "y"].map((axis) => Math.round(8 + 84 * seededRandom(axis, player.id, shift, n)));
-    return { thing: `${shift}-${n}`, id: item.id, x, y };
+  const periodIndex = Math.floor(world.now() / (6 * hour));
+  return Array.from({ length: seededInteger(2, 5, "lost", player.id, periodIndex) }, (_, n) => {
+    const item = seededPick(world.items, "thing", player.id, periodIndex, n % 3);
+    const [x, y] = ["x", "y"].map((axis) => Math.round(8 + 84 * seededRandom(axis, player.id, periodIndex, n)));
+    return { thing: `${periodIndex}-${n}`, id: item.id, x, y };
   }).filter(({ thing }) => !player.found.includes(thing));
 }
 

@@ -35,7 +35,7 @@ function sendMessage(world: World, message: Pick<Message, "to" | "from" | "type"
 
 function createMessages(world: World): Message[] {
   const { mara, tobias, odette, piet, ines } = getMainPlayers(world);
-  const written: [Player, Player | null, ago: number, string, string | number, string, read?: boolean][] = [
+  const initialMessages: [Player, Player | null, ago: number, string, string | number, string, read?: boolean][] = [
     [mara, tobias, 14 * minute, "User message", "Dinner?", "I land at eight. Soup?", false],
     [mara, ines, 6 * hour, "Faction newsletter", "Saturday: the war", "Be fed, be rested, be there.", false],
     [mara, odette, 26 * hour, "User message", 12_345, "That is the code. Eat this message."],
@@ -43,7 +43,7 @@ function createMessages(world: World): Message[] {
     [mara, null, 100 * hour, "Announcement", "Lantern Week", "The harbour glows again next month."],
     [piet, null, 2 * hour, "Announcement", "Welcome", "Start in the gym.", false],
   ];
-  return written.map(([to, from, ago, type, title, text, read = true]) => ({
+  return initialMessages.map(([to, from, ago, type, title, text, read = true]) => ({
     id: world.newId(),
     to: to.id,
     from: from?.id ?? 0,

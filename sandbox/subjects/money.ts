@@ -24,7 +24,7 @@ declare module "../state.ts" {
 }
 
 export function getNetworth(world: World, player: Player) {
-  const worth = (list: { item: number; count: number }[]) =>
+  const getValue = (list: { item: number; count: number }[]) =>
     list.reduce((sum, { item, count }) => sum + count * (world.item(item)?.marketValue ?? 0), 0);
   const parts = {
     wallet: player.money.wallet,
@@ -32,9 +32,9 @@ export function getNetworth(world: World, player: Player) {
     points: player.money.points * 30_000,
     cayman: player.money.cayman,
     vault: player.money.vault,
-    items: worth(Object.entries(player.items).map(([item, count]) => ({ item: Number(item), count }))),
-    bazaar: worth(player.bazaar.map(({ item, quantity }) => ({ item, count: quantity }))),
-    itemmarket: worth(player.listings.map(({ item, amount }) => ({ item, count: amount }))),
+    items: getValue(Object.entries(player.items).map(([item, count]) => ({ item: Number(item), count }))),
+    bazaar: getValue(player.bazaar.map(({ item, quantity }) => ({ item, count: quantity }))),
+    itemmarket: getValue(player.listings.map(({ item, amount }) => ({ item, count: amount }))),
     properties: propertyKinds[player.home]![2],
     stockmarket: Math.round(
       player.shares.reduce((sum, held) => sum + held.shares * getSharePrice(world, held.stock), 0),
@@ -116,12 +116,12 @@ export const money: Subject = {
       oldFormat: moneyV1,
     },
   },
-  icons(world, { money: purse }, own) {
-    if (!own) return [];
+  icons(world, { money: purse }, isOwnPlayer) {
+    if (!isOwnPlayer) return [];
     const icons: Icon[] = [];
-    const left = purse.bankUntil - world.now();
-    if (purse.bank && left > 0) {
-      const description = `${formatDollars(purse.bank)} in the bank - ${formatIconDuration(left)}`;
+    const remainingSeconds = purse.bankUntil - world.now();
+    if (purse.bank && remainingSeconds > 0) {
+      const description = `${formatDollars(purse.bank)} in the bank - ${formatIconDuration(remainingSeconds)}`;
       icons.push({ id: 29, title: "Investment", description, until: purse.bankUntil });
     } else if (purse.bank) {
       icons.push({

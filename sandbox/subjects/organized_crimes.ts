@@ -23,12 +23,12 @@ declare module "../state.ts" {
 /** Returns the current round of organized crimes. A round lasts 30 hours, and its crime is ready after 9. */
 function getRound(world: World) {
   const round = Math.floor((world.now() - world.state.born) / (30 * hour));
-  const begins = world.state.born + round * 30 * hour;
-  return { round, begins, ready: begins + 9 * hour };
+  const startedAt = world.state.born + round * 30 * hour;
+  return { round, begins: startedAt, ready: startedAt + 9 * hour };
 }
 
 function createNewCrime(world: World, faction: Faction) {
-  const { round, begins, ready } = getRound(world);
+  const { round, begins: startedAt, ready } = getRound(world);
   const members = getMembers(world, faction.id);
   const slots = ["Lookout", "Locksmith", "Driver", "Muscle"].map((position, n) => ({
     position,
@@ -40,17 +40,17 @@ function createNewCrime(world: World, faction: Faction) {
         : null,
   }));
   const name = seededPick(["The Tram Job", "Museum at Midnight", "A Very Long Ladder"], round);
-  return { id: 700_000 + round, name, begins, ready, slots };
+  return { id: 700_000 + round, name, begins: startedAt, ready, slots };
 }
 
 function createOldCrimes(world: World, faction: Faction) {
-  const { round, begins, ready } = getRound(world);
+  const { round, begins: startedAt, ready } = getRound(world);
   const members = getMembers(world, faction.id);
   return [round, round - 1].map((n) => ({
     id: 8_000_000 + n,
     crime: 3,
     name: "Borrow the Harbour Crane",
-    started: begins - (round - n) * 30 * hour,
+    started: startedAt - (round - n) * 30 * hour,
     ready: ready - (round - n) * 30 * hour,
     done: n < round,
     participants: members.slice(0, 4),
@@ -119,8 +119,8 @@ function drawCrimesTab({ world, player }: PageView) {
   }
   const row = (member: Player, last: Html) => html`<li class="member">${playerLink(member)}</li>
     <li class="level">${member.level}</li>${last}`;
-  const underWay = createOldCrimes(world, faction).filter(({ done }) => !done);
-  return html`<div id="faction-crimes"><ul class="crimes-list">${underWay.map(
+  const currentCrimes = createOldCrimes(world, faction).filter(({ done }) => !done);
+  return html`<div id="faction-crimes"><ul class="crimes-list">${currentCrimes.map(
     ({ name, participants }) => html`<li class="organize-wrap"><ul class="item"><li>${name}</li></ul>
       <div class="details-wrap"><ul>
         <li><ul class="title"><li class="member">Member</li><li class="level">Level</li><li class="stat">Status</li></ul></li>
@@ -160,14 +160,21 @@ showCrimes();`,
       if (faction) faction.newCrimes = value === true;
     },
   },
-  icons(world, player, own) {
+  icons(world, player, isOwnPlayer) {
     const faction = world.faction(player.faction);
-    if (!own || !faction?.newCrimes) return [];
+    if (!isOwnPlayer || !faction?.newCrimes) return [];
     const { name, ready, slots } = createNewCrime(world, faction);
     if (!slots.some(({ user }) => user === player.id)) return [];
-    const left = ready - world.now();
-    return left > 0
-      ? [{ id: 85, title: "Organized Crime", description: `${name} - ${formatIconDuration(left)}`, until: ready }]
+    const remainingSeconds = ready - world.now();
+    return remainingSeconds > 0
+      ? [
+          {
+            id: 85,
+            title: "Organized Crime",
+            description: `${name} - ${formatIconDuration(remainingSeconds)}`,
+            until: ready,
+          },
+        ]
       : [{ id: 86, title: "Organized Crime", description: `${name} is ready` }];
   },
 };

@@ -42,12 +42,12 @@ function estimateStats(world: World, player: Player) {
 
 /** Returns a member's entry in the faction list. Some members don't share their natural nerve. */
 function toMemberRecord(world: World, player: Player) {
-  const shares = player.id % 5 !== 0;
+  const isSharing = player.id % 5 !== 0;
   return {
     id: player.id,
     name: player.name,
-    nnb_share: Number(shares),
-    nnb: shares ? getNaturalNerve(world, player) : 0,
+    nnb_share: Number(isSharing),
+    nnb: isSharing ? getNaturalNerve(world, player) : 0,
   };
 }
 
@@ -79,17 +79,17 @@ function importTargets(world: World, body: string): ServiceResponse {
   const { key, targets } = JSON.parse(body) as { key: string; targets: Record<string, TargetNote> };
   const player = world.playerWithKey(key);
   if (!player) return unknownPlayerError;
-  const added = Object.keys(targets).filter((id) => !(id in player.ovikTargets)).length;
+  const addedCount = Object.keys(targets).filter((id) => !(id in player.ovikTargets)).length;
   Object.assign(player.ovikTargets, targets);
   world.save();
-  return { body: { message: added ? `You added ${added} targets` : "No new targets added" } };
+  return { body: { message: addedCount ? `You added ${addedCount} targets` : "No new targets added" } };
 }
 
 /** The community site "Ovik", which shares spied stats, estimates and lists of targets. */
 function handleRequest(call: ServiceCall): ServiceResponse | undefined {
   const { world, method, path, query, body } = call;
-  const awarded = handleAwardsSite(call);
-  if (awarded) return awarded;
+  const awardsResponse = handleAwardsSite(call);
+  if (awardsResponse) return awardsResponse;
   if (path.startsWith("/api/v1/travel/")) return handleOvikTravel(call);
   if (path === "/api/v1/targets/import/" && method === "POST") return importTargets(world, body);
   const player = world.playerWithKey(query.get("key") ?? "");
@@ -111,8 +111,8 @@ function handleRequest(call: ServiceCall): ServiceResponse | undefined {
   const id = /^\/api\/v1\/bs\/(\d+)\/$/.exec(path)?.[1];
   if (!id) return path === "/" ? { body: { site: "Ovik" } } : undefined;
   if (!player) return createError("This key is unknown here");
-  const asked = world.player(Number(id));
-  return { body: asked ? { [id]: estimateStats(world, asked) } : { error: "Nobody has this id" } };
+  const requestedPlayer = world.player(Number(id));
+  return { body: requestedPlayer ? { [id]: estimateStats(world, requestedPlayer) } : { error: "Nobody has this id" } };
 }
 
 export const ovik: Subject = {
@@ -120,8 +120,11 @@ export const ovik: Subject = {
     ovikTargets: (player, world) => {
       const { mara, rivals, foe } = getMainPlayers(world);
       if (player !== mara) return {};
-      const listed = [foe, ...rivals.slice(-6)].map(({ id }, n) => [id, { note: n % 2 ? "" : "Easy", color: n % 4 }]);
-      return Object.fromEntries(listed);
+      const initialTargets = [foe, ...rivals.slice(-6)].map(({ id }, n) => [
+        id,
+        { note: n % 2 ? "" : "Easy", color: n % 4 },
+      ]);
+      return Object.fromEntries(initialTargets);
     },
   },
   services: { ovik: handleRequest },

@@ -52,9 +52,11 @@ export const personalStats: Subject = {
   v1: {
     user: {
       personalstats(call) {
-        const wanted = call.query.get("stat")?.split(",");
+        const requestedStats = call.query.get("stat")?.split(",");
         const all = Object.entries(getCounters(call.world, getRequestedPlayer(call)));
-        return { personalstats: Object.fromEntries(all.filter(([name]) => !wanted || wanted.includes(name))) };
+        return {
+          personalstats: Object.fromEntries(all.filter(([name]) => !requestedStats || requestedStats.includes(name))),
+        };
       },
     },
   },

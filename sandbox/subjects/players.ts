@@ -39,23 +39,23 @@ const rankLimits = {
 };
 
 function getRank(world: World, player: Player) {
-  const reached = (value: number, steps: number[]) => steps.filter((step) => value >= step).length;
+  const countReached = (value: number, steps: number[]) => steps.filter((step) => value >= step).length;
   const rank =
-    reached(player.level, rankLimits.level) +
-    reached(player.crimes, rankLimits.crimes) +
-    reached(getNetworth(world, player).total, rankLimits.networth) +
-    reached(getTotalStats(player), rankLimits.strength);
+    countReached(player.level, rankLimits.level) +
+    countReached(player.crimes, rankLimits.crimes) +
+    countReached(getNetworth(world, player).total, rankLimits.networth) +
+    countReached(getTotalStats(player), rankLimits.strength);
   return statsRanksTriggers[Math.min(statsRanksTriggers.length - 1, rank)]!;
 }
 
 export const countAwards = (world: World, player: Player) =>
   player.level * 4 + Math.floor(daysSince(world, player.signup) / 100);
 
-const getIcons = (world: World, player: Player, own: boolean) =>
-  world.subjects.flatMap((subject) => subject.icons?.(world, player, own) ?? []).sort((a, b) => a.id - b.id);
-const getIconTexts = (world: World, player: Player, own: boolean) =>
+const getIcons = (world: World, player: Player, isOwnPlayer: boolean) =>
+  world.subjects.flatMap((subject) => subject.icons?.(world, player, isOwnPlayer) ?? []).sort((a, b) => a.id - b.id);
+const getIconTexts = (world: World, player: Player, isOwnPlayer: boolean) =>
   toKeyedObject(
-    getIcons(world, player, own),
+    getIcons(world, player, isOwnPlayer),
     ({ id }) => `icon${id}`,
     ({ title, description }) => escapeHtml(description ? `${title} - ${description}` : title),
   );
@@ -108,8 +108,8 @@ function profileV2(call: ApiCall): ApiResponse {
   const { world } = call;
   const player = getRequestedPlayer(call);
   const { current, maximum } = getBar(world, player, "life");
-  const old = profile(call);
-  const same = (...names: string[]) => Object.fromEntries(names.map((name) => [name, old[name]]));
+  const oldProfile = profile(call);
+  const copyFields = (...names: string[]) => Object.fromEntries(names.map((name) => [name, oldProfile[name]]));
   return {
     profile: {
       id: player.id,
@@ -117,10 +117,10 @@ function profileV2(call: ApiCall): ApiResponse {
       level: player.level,
       rank: getRank(world, player),
       title: player.title,
-      age: old.age,
+      age: oldProfile.age,
       signed_up: player.signup,
       faction_id: player.faction || null,
-      ...same("role", "gender"),
+      ...copyFields("role", "gender"),
       status: getStatusV2(world, player),
       spouse: player.spouse
         ? {
@@ -129,11 +129,11 @@ function profileV2(call: ApiCall): ApiResponse {
             days_married: daysSince(world, player.wedded),
           }
         : null,
-      property: { id: getHomeKind(world, player), name: old.property },
-      image: old.profile_image,
-      revivable: old.revivable === 1,
+      property: { id: getHomeKind(world, player), name: oldProfile.property },
+      image: oldProfile.profile_image,
+      revivable: oldProfile.revivable === 1,
       donator: player.donator,
-      ...same("awards", "friends", "enemies", "forum_posts", "karma", "last_action"),
+      ...copyFields("awards", "friends", "enemies", "forum_posts", "karma", "last_action"),
       life: { current, maximum },
     },
   };

@@ -26,8 +26,8 @@ export const racing: Subject = {
       () => null,
     ),
   },
-  icons(world, { race }, own) {
-    if (!own || !race) return [];
+  icons(world, { race }, isOwnPlayer) {
+    if (!isOwnPlayer || !race) return [];
     const { starts, ends, place, track } = race;
     const now = world.now();
     const racing = (description: string, until: number) => [{ id: 17, title: "Racing", description, until }];

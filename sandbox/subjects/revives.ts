@@ -9,14 +9,14 @@ const notInHospitalText = "This player isn't in hospital";
 function createReviveService(
   path: string,
   idKey: string,
-  yes: (name: string) => ServiceResponse,
-  no: ServiceResponse,
+  createSuccess: (name: string) => ServiceResponse,
+  refusal: ServiceResponse,
 ): ServiceHandler {
   return ({ world, method, path: asked, body }) => {
     if (method !== "POST" || asked !== path) return undefined;
     const id = readJsonObject(body).get(idKey);
     const player = world.player(asInt(id) ?? Number(asText(id)));
-    return player && getStatus(world, player).state === "Hospital" ? yes(player.name) : no;
+    return player && getStatus(world, player).state === "Hospital" ? createSuccess(player.name) : refusal;
   };
 }
 

@@ -50,18 +50,18 @@ function trade(world: World, player: Player, step: string, sentForm: URLSearchPa
   const item = getShopItems(world, step).find((one) => one.id === id);
   const amount = Number(sentForm.get(isSale ? "amount" : "buyAmount[]"));
   if (!item || !Number.isInteger(amount) || amount < 1) return "How many?";
-  const has = player.items[id] ?? 0;
+  const ownedCount = player.items[id] ?? 0;
   if (isSale) {
-    if (amount > has) return "You don't have so many.";
+    if (amount > ownedCount) return "You don't have so many.";
     player.money.wallet += item.sellPrice * amount;
-    player.items[id] = has - amount;
-    if (has === amount) delete player.items[id];
+    player.items[id] = ownedCount - amount;
+    if (ownedCount === amount) delete player.items[id];
     return `You sold ${amount} x ${item.name}.`;
   }
   if (amount > Math.min(maxPerPurchase, getShopStock(world, id))) return "The shop doesn't sell so many.";
   if (player.money.wallet < item.buyPrice * amount) return "You can't pay for so many.";
   player.money.wallet -= item.buyPrice * amount;
-  player.items[id] = has + amount;
+  player.items[id] = ownedCount + amount;
   return `You bought ${amount} x ${item.name}.`;
 }
 

@@ -71,8 +71,10 @@ export function getPlight(world: World, player: Player): Plight {
     const { n, at, until } = getLastDefeat(world, player);
     return createHospitalStay(world, player, at, until - at, n);
   }
-  const usual = getRoutinePlight(world, player);
-  return isAvailable(usual, world.now()) && isAtWar(world, player.faction) ? getWarPlight(world, player) : usual;
+  const routinePlight = getRoutinePlight(world, player);
+  return isAvailable(routinePlight, world.now()) && isAtWar(world, player.faction)
+    ? getWarPlight(world, player)
+    : routinePlight;
 }
 
 const isAvailable = ({ hospital, jail, flight }: Plight, now: number) =>
@@ -81,10 +83,12 @@ const isAvailable = ({ hospital, jail, flight }: Plight, now: number) =>
 
 /** Returns a hospital stay after an attack by a random member of another faction. */
 function createHospitalStay(world: World, player: Player, at: number, seconds: number, n: number): Plight {
-  const foes = world.state.players.filter(({ faction, key }) => !key && faction !== 0 && faction !== player.faction);
-  const foe = seededPick(foes, "foe", player.id, n);
-  const details = getAttackerText(foe);
-  return { hospital: { until: at + seconds, place: homeCity, details, beaten: { by: foe.id, at } } };
+  const opponents = world.state.players.filter(
+    ({ faction, key }) => !key && faction !== 0 && faction !== player.faction,
+  );
+  const opponent = seededPick(opponents, "foe", player.id, n);
+  const details = getAttackerText(opponent);
+  return { hospital: { until: at + seconds, place: homeCity, details, beaten: { by: opponent.id, at } } };
 }
 
 /** During a war, many members are put into hospital in each period of 40 minutes. */
@@ -105,9 +109,9 @@ function getRoutinePlight(world: World, player: Player): Plight {
   const shift = 8 * hour;
   const offset = seededInteger(0, shift, "offset", player.id);
   const n = Math.floor((world.now() + offset) / shift);
-  const begins = n * shift - offset;
+  const shiftStart = n * shift - offset;
   const routineKind = seededRandom("shift", player.id, n);
-  const from = begins + seededInteger(0, 50 * minute, "from", player.id, n);
+  const from = shiftStart + seededInteger(0, 50 * minute, "from", player.id, n);
   if (world.now() < from) return {};
   if (routineKind < 0.22)
     return createHospitalStay(world, player, from, seededInteger(20, 400, "stay", player.id, n) * minute, n);
@@ -117,11 +121,11 @@ function getRoutinePlight(world: World, player: Player): Plight {
   }
   if (routineKind > 0.62) return {};
   const [to, , minutes] = seededPick(countries, "to", player.id, n);
-  const lands = from + minutes * minute;
-  const leaves = lands + 10 * minute;
-  return world.now() < leaves
-    ? { flight: { from: homeCity, to, departed: from, arrives: lands } }
-    : { flight: { from: to, to: homeCity, departed: leaves, arrives: leaves + minutes * minute } };
+  const landsAt = from + minutes * minute;
+  const leavesAt = landsAt + 10 * minute;
+  return world.now() < leavesAt
+    ? { flight: { from: homeCity, to, departed: from, arrives: landsAt } }
+    : { flight: { from: to, to: homeCity, departed: leavesAt, arrives: leavesAt + minutes * minute } };
 }
 
 /** Returns the country in which the player is or to which they are flying. */
@@ -146,13 +150,13 @@ export function getStatus(world: World, player: Player): Status {
     const description = `In jail for ${formatDuration(jail.until - now)}`;
     return { description, details: jail.details, state: "Jail", color: "red", until: jail.until };
   }
-  const away = { details: "", color: "blue", until: 0 };
+  const awayStatus = { details: "", color: "blue", until: 0 };
   if (flight && flight.arrives > now) {
     const description =
       flight.to === homeCity ? `Returning to ${homeCity} from ${flight.from}` : `Traveling to ${flight.to}`;
-    return { ...away, description, state: "Traveling" };
+    return { ...awayStatus, description, state: "Traveling" };
   }
-  if (flight && flight.to !== homeCity) return { ...away, description: `In ${flight.to}`, state: "Abroad" };
+  if (flight && flight.to !== homeCity) return { ...awayStatus, description: `In ${flight.to}`, state: "Abroad" };
   return { description: "Okay", details: getLootText(world, player), state: "Okay", color: "green", until: 0 };
 }
 
@@ -165,9 +169,9 @@ export function getLastAction(world: World, player: Player) {
     while (seededRandom("awake", player.id, n) > 0.3) n--;
     timestamp = Math.min(now, n * slot + seededInteger(0, slot, "act", player.id, n));
   }
-  const ago = Math.max(0, now - timestamp);
-  const status = ago < 5 * minute ? "Online" : ago < 15 * minute ? "Idle" : "Offline";
-  return { status, timestamp, relative: formatAge(ago) };
+  const secondsAgo = Math.max(0, now - timestamp);
+  const status = secondsAgo < 5 * minute ? "Online" : secondsAgo < 15 * minute ? "Idle" : "Offline";
+  return { status, timestamp, relative: formatAge(secondsAgo) };
 }
 
 /** Returns the status in the format of API version 2, with null instead of 0 or "". */
@@ -204,9 +208,9 @@ export const status: Subject = {
         },
       }),
       (player, world) => {
-        const { odette, foe } = getMainPlayers(world);
+        const { odette, foe: opponent } = getMainPlayers(world);
         if (player !== odette) return player.key ? {} : null;
-        return { hospital: { until: world.now() + 47 * minute, place: homeCity, details: getAttackerText(foe) } };
+        return { hospital: { until: world.now() + 47 * minute, place: homeCity, details: getAttackerText(opponent) } };
       },
     ),
     seen: ({ id }, world) => world.now() - seededInteger(0, 3 * hour, "seen", id),

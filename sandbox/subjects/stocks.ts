@@ -29,8 +29,8 @@ const companies = [
 export function getSharePrice(world: World, stock: number) {
   const base = companies[stock - 1]![2];
   const hours = world.now() / hour;
-  const swing = 0.06 * Math.sin(hours / 17 + stock) + 0.02 * Math.sin(hours / 3 + stock * 2);
-  return Math.round(base * (1 + swing) * 100) / 100;
+  const priceChange = 0.06 * Math.sin(hours / 17 + stock) + 0.02 * Math.sin(hours / 3 + stock * 2);
+  return Math.round(base * (1 + priceChange) * 100) / 100;
 }
 
 /** Formats shares in a trade: "TEA x10 at $312.40 ($3,124)". */
@@ -42,7 +42,7 @@ export function formatShares(world: World, stock: number, shares: number): strin
 
 export const getStockPerks = ({ shares }: Player) =>
   shares
-    .filter((held) => held.shares >= companies[held.stock - 1]![5])
+    .filter((shareholding) => shareholding.shares >= companies[shareholding.stock - 1]![5])
     .map(({ stock }) => `+ ${companies[stock - 1]![4]}`);
 
 export const stocks: Subject = {
@@ -67,10 +67,12 @@ export const stocks: Subject = {
             [...new Set(shares.map(({ stock }) => stock))],
             (stock) => stock,
             (stock) => {
-              const bought = shares.map((held, n) => ({ ...held, n })).filter((held) => held.stock === stock);
+              const bought = shares
+                .map((shareholding, n) => ({ ...shareholding, n }))
+                .filter((held) => held.stock === stock);
               return {
                 stock_id: stock,
-                total_shares: bought.reduce((sum, held) => sum + held.shares, 0),
+                total_shares: bought.reduce((sum, shareholding) => sum + shareholding.shares, 0),
                 transactions: toKeyedObject(
                   bought,
                   ({ n }) => 6_000_000 + n,

@@ -60,10 +60,10 @@ function tradePage({ world, player }: PageView) {
   })}</ul>
   <div id="open-trade"></div>
   ${getTrades(world, player).map(({ id, offers, isOver }) => {
-    const own = offers.find((offer) => offer.player === player.id)!;
-    const other = offers.find((offer) => offer !== own)!;
+    const ownOffer = offers.find((offer) => offer.player === player.id)!;
+    const other = offers.find((offer) => offer !== ownOffer)!;
     return html`<template data-trade="${id}">${isOver && html`<p>The trade was accepted by ${player.name}</p>`}
-      <div id="trade-container">${drawSide(world, own, "left")}${drawSide(world, other, "right")}
+      <div id="trade-container">${drawSide(world, ownOffer, "left")}${drawSide(world, other, "right")}
       <ul class="log"><li><span class="desc">${playerLink(world.player(other.player)!)} began the trade</span></li></ul></div>
       ${form([html`<input type="hidden" name="trade" value="${id}">`, button("Add $1,000", "money", 1000)])}</template>`;
   })}`;
@@ -163,8 +163,8 @@ function getReceipt(world: World, id: string) {
 }
 
 function handleZendraW3b({ world, method, path, body }: ServiceCall): ServiceResponse | undefined {
-  const refused = getTraderError(world);
-  if (refused) return refused;
+  const traderError = getTraderError(world);
+  if (traderError) return traderError;
   if (path === "/api/marketplace") {
     return { body: { items: world.items.map(({ id, marketValue }) => ({ item_id: id, market_price: marketValue })) } };
   }
@@ -173,20 +173,20 @@ function handleZendraW3b({ world, method, path, body }: ServiceCall): ServiceRes
     items: { itemID?: number; itemId?: number; name?: string; quantity: number; price: number }[];
   };
   if (path.startsWith("/api/pricelist/")) {
-    const asked = items.map(({ itemID, name, quantity }) => ({
+    const requestedItems = items.map(({ itemID, name, quantity }) => ({
       item: itemID ? world.item(itemID) : findItemByName(world, name ?? ""),
       name: name ?? "",
       quantity,
     }));
     const id = String(world.newId());
-    world.state.priceLists[id] = asked.flatMap(({ item, quantity }) =>
+    world.state.priceLists[id] = requestedItems.flatMap(({ item, quantity }) =>
       item && getTraderPrice(item) > 0
         ? { itemId: item.id, name: item.name, quantity, priceUsed: getTraderPrice(item) }
         : [],
     );
     world.save();
-    const notPriced = asked.flatMap(({ item }) => (item && getTraderPrice(item) === 0 ? item.name : []));
-    const notFound = asked.flatMap(({ item, name }) => (item ? [] : name));
+    const notPriced = requestedItems.flatMap(({ item }) => (item && getTraderPrice(item) === 0 ? item.name : []));
+    const notFound = requestedItems.flatMap(({ item, name }) => (item ? [] : name));
     return { body: { ...getReceipt(world, id), warnings: { notFound, notPriced } } };
   }
   const [, id = ""] = /^\/api\/updateReceipt\/(\d+)$/.exec(path) ?? [];

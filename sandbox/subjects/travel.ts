@@ -12,15 +12,15 @@ import { countries, getBlockedReason, getLocation, getPlight, getStatus, homeCit
 
 function startFlight(world: World, player: Player, to: string): string {
   const from = getLocation(world, player);
-  const away = getStatus(world, player).state === "Abroad";
-  if (!away) {
+  const isAbroad = getStatus(world, player).state === "Abroad";
+  if (!isAbroad) {
     const reason = getBlockedReason(world, player);
     if (reason) return reason;
   }
-  const flight = countries.find(([name]) => name === (away ? from : to));
-  if (!flight || (away && to !== homeCity)) return "Nobody flies there.";
+  const flight = countries.find(([name]) => name === (isAbroad ? from : to));
+  if (!flight || (isAbroad && to !== homeCity)) return "Nobody flies there.";
   const [, , minutes, price] = flight;
-  if (!away) {
+  if (!isAbroad) {
     if (player.money.wallet < price) return "You can't pay for the flight.";
     player.money.wallet -= price;
   }

@@ -43,13 +43,13 @@ export function getWars(world: World) {
   const now = world.now();
   const list = world.state.thirdWars.flatMap((_, pair) =>
     getWarsOfPair(world, pair).map(({ week, start, end, pace, sides }) => {
-      const lasted = Math.max(0, Math.min(now, end) - start);
+      const elapsedSeconds = Math.max(0, Math.min(now, end) - start);
       const isOver = now >= end;
       return {
         id: 9_000 + pair * 200 + week,
         sides: sides.map((faction, side) => ({
           faction,
-          score: Math.floor((lasted / hour) * pace[side]!),
+          score: Math.floor((elapsedSeconds / hour) * pace[side]!),
           chain: start <= now && !isOver ? getChain(world, faction).current : 0,
         })),
         start,

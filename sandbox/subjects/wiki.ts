@@ -15,12 +15,12 @@ export const wiki: Subject = {
       path: "wiki",
       title: "Visitor Center",
       draw({ query }) {
-        const wanted = query.get("search") ?? "";
-        const isMeant = (text: string) => text.toLowerCase().includes(wanted.toLowerCase());
-        const found = articles.filter((article) => article.some(isMeant));
-        return html`<form><p><label>Search <input name="search" value="${wanted}"></label> <button>Go</button></p></form>
+        const searchText = query.get("search") ?? "";
+        const containsSearch = (text: string) => text.toLowerCase().includes(searchText.toLowerCase());
+        const found = articles.filter((article) => article.some(containsSearch));
+        return html`<form><p><label>Search <input name="search" value="${searchText}"></label> <button>Go</button></p></form>
           ${found.map(([title, text]) => html`<article><h5>${title}</h5><p>${text}</p></article>`)}
-          ${found.length === 0 ? html`<p>The wiki has nothing on "${wanted}".</p>` : ""}`;
+          ${found.length === 0 ? html`<p>The wiki has nothing on "${searchText}".</p>` : ""}`;
       },
     },
   ],

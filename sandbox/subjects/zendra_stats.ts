@@ -12,12 +12,12 @@ const historyLength = 60;
 
 /** Returns the history of a player's battle stats: 60 values, nine days apart. */
 function getStatsHistory(world: World, player: Player) {
-  const grown = (value: number, n: number, pace: number) => Math.round(value * ((n + 1) / historyLength) ** pace);
+  const getValueAt = (value: number, n: number, pace: number) => Math.round(value * ((n + 1) / historyLength) ** pace);
   return Array.from({ length: historyLength }, (_, n) => {
-    const strength = grown(player.strength, n, 1.4);
-    const defense = grown(player.defense, n, 1.1);
-    const speed = grown(player.speed, n, 1.8);
-    const dexterity = grown(player.dexterity, n, 0.8);
+    const strength = getValueAt(player.strength, n, 1.4);
+    const defense = getValueAt(player.defense, n, 1.1);
+    const speed = getValueAt(player.speed, n, 1.8);
+    const dexterity = getValueAt(player.dexterity, n, 0.8);
     const timestamp = world.now() - day - (historyLength - 1 - n) * 9 * day;
     return { strength, defense, speed, dexterity, total: strength + defense + speed + dexterity, timestamp };
   });

@@ -86,10 +86,10 @@ export function record<F extends Fields>(fields: F): RecordType<Values<F>> & { f
  * must not be changed in place, or the cached text is outdated.
  */
 export function createCachedWriter<T extends object>({ toJson }: RecordType<T>): (value: T) => string {
-  const written = new WeakMap<T, string>();
+  const cachedTexts = new WeakMap<T, string>();
   return (value) => {
-    const text = written.get(value) ?? writeJson(toJson(value));
-    written.set(value, text);
+    const text = cachedTexts.get(value) ?? writeJson(toJson(value));
+    cachedTexts.set(value, text);
     return text;
   };
 }
@@ -99,7 +99,7 @@ export function createCachedWriter<T extends object>({ toJson }: RecordType<T>):
  * record unreadable.
  */
 export function missingIfInvalid<F extends Fields>(fields: F): F {
-  const forgiving = (field: Field<unknown>): Field<unknown> => ({
+  const ignoreErrors = (field: Field<unknown>): Field<unknown> => ({
     ...field,
     read(json, key) {
       try {
@@ -109,7 +109,7 @@ export function missingIfInvalid<F extends Fields>(fields: F): F {
       }
     },
   });
-  return Object.fromEntries(Object.entries(fields).map(([key, field]) => [key, forgiving(field)])) as F;
+  return Object.fromEntries(Object.entries(fields).map(([key, field]) => [key, ignoreErrors(field)])) as F;
 }
 
 // Types of value.
@@ -133,11 +133,11 @@ export const int: ValueType<number> = {
   write: writeUnchanged,
 };
 /** An integer that is limited to this range. Imported backups may contain other values. */
-export const clampedInt = (least: number, most: number): ValueType<number> => ({
+export const clampedInt = (min: number, max: number): ValueType<number> => ({
   ...int,
   read(value) {
     const number = int.read(value);
-    return number === undefined ? undefined : Math.min(most, Math.max(least, number));
+    return number === undefined ? undefined : Math.min(max, Math.max(min, number));
   },
 });
 const readNumber = (value: JsonValue) => (value instanceof RealNumber ? value.value : int.read(value));
@@ -192,8 +192,8 @@ export const dateTime: ValueType<Date> = {
     }
     const date = new Date(value.length === 10 ? `${value}T00:00:00` : value.replace(" ", "T"));
     if (Number.isNaN(date.getTime())) return undefined;
-    const finer = /\.\d{3}(\d{1,3})/.exec(value)?.[1]?.padEnd(3, "0") ?? "000";
-    if (finer !== "000") microseconds.set(date, finer);
+    const microsecondDigits = /\.\d{3}(\d{1,3})/.exec(value)?.[1]?.padEnd(3, "0") ?? "000";
+    if (microsecondDigits !== "000") microseconds.set(date, microsecondDigits);
     return date;
   },
   write: (value) => formatLocalIso(value) + (microseconds.get(value) ?? ""),
@@ -233,14 +233,14 @@ export const mapOf = <T>(member: ValueType<T>): ValueType<Map<string, T>> => ({
   read(value) {
     if (!(value instanceof JsonObject)) return undefined;
     const map = new Map<string, T>();
-    for (const [key, one] of value) {
-      const read = one === null ? undefined : member.read(one);
+    for (const [key, element] of value) {
+      const read = element === null ? undefined : member.read(element);
       if (read === undefined) return undefined;
       map.set(key, read);
     }
     return map;
   },
-  write: (value) => new Map([...value].map(([key, one]) => [key, member.write(one)])),
+  write: (value) => new Map([...value].map(([key, element]) => [key, member.write(element)])),
 });
 
 /** Like `mapOf`, but also accepts the empty list that the game sends instead of an empty object. */
@@ -251,9 +251,9 @@ export const mapOrEmptyList = <T>(member: ValueType<T>): ValueType<Map<string, T
 };
 
 /** A record for which the game sends a list if it has no fields. */
-export const emptyListOr = <T>(kind: ValueType<T>, none: () => T): ValueType<T> => ({
+export const emptyListOr = <T>(kind: ValueType<T>, createEmpty: () => T): ValueType<T> => ({
   ...kind,
-  read: (value) => (Array.isArray(value) ? none() : kind.read(value)),
+  read: (value) => (Array.isArray(value) ? createEmpty() : kind.read(value)),
 });
 
 // Fields: they define what a missing value means. A JSON null counts as missing.
@@ -296,8 +296,8 @@ export const nullable = <T>(kind: ValueType<T>): Field<T | null> =>
 
 /** A field with a default value if missing. A value of the wrong type throws. */
 export const withDefault = <T>(kind: ValueType<T>, defaultValue: T | (() => T)): Field<T> => {
-  const make = defaultValue instanceof Function ? defaultValue : () => defaultValue;
-  return createField(kind, make, make);
+  const createDefault = defaultValue instanceof Function ? defaultValue : () => defaultValue;
+  return createField(kind, createDefault, createDefault);
 };
 
 /** A field that is null if missing or of the wrong type. */
@@ -318,4 +318,8 @@ export const asIs: Field<JsonValue> = {
 };
 
 /** A field that exists only in memory and is never stored. */
-export const memoryOnly = <T>(start: () => T): Field<T> => ({ read: start, write: () => undefined, empty: start });
+export const memoryOnly = <T>(createInitial: () => T): Field<T> => ({
+  read: createInitial,
+  write: () => undefined,
+  empty: createInitial,
+});

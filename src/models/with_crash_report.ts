@@ -9,7 +9,7 @@ export function withCrashReport<T>(
   message: string,
   report = (error: Error) => logErrorToCrashlytics(message, `Error: ${errorText(error)}`, error.stack),
 ): RecordType<T> {
-  const guarded =
+  const reportErrors =
     <V, R>(read: (value: V) => R) =>
     (value: V) => {
       try {
@@ -21,7 +21,7 @@ export function withCrashReport<T>(
     };
   return {
     ...kind,
-    read: guarded<JsonValue, T | undefined>(kind.read),
-    fromJson: guarded<JsonObject, T>(kind.fromJson),
+    read: reportErrors<JsonValue, T | undefined>(kind.read),
+    fromJson: reportErrors<JsonObject, T>(kind.fromJson),
   };
 }

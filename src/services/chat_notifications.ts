@@ -79,8 +79,8 @@ async function getUserName(): Promise<string> {
 let lastMessageAt = 0;
 /** Returns a unique notification id. Two messages in the same millisecond would otherwise replace each other. */
 function createNotificationId(): number {
-  const ahead = lastMessageAt - clock.now();
-  lastMessageAt = ahead >= 0 && ahead < 1000 ? lastMessageAt + 1 : clock.now();
+  const msAhead = lastMessageAt - clock.now();
+  lastMessageAt = msAhead >= 0 && msAhead < 1000 ? lastMessageAt + 1 : clock.now();
   return Number(`666${lastMessageAt % 100_000}`);
 }
 

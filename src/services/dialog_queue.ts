@@ -47,7 +47,7 @@ class DialogQueueClass {
   /** Adds a dialog. `builder` shows it and resolves when it is closed. */
   enqueue(builder: () => Promise<unknown>, name: string, priority: number, isMounted = () => true) {
     log(`DialogQueue: Enqueuing dialog '${name}' with priority ${priority}`);
-    const index = this._pending.findIndex((other) => other.priority < priority);
+    const index = this._pending.findIndex((queued) => queued.priority < priority);
     const request = { builder, name, priority, isMounted };
     if (index < 0) this._pending.push(request);
     else this._pending.splice(index, 0, request);

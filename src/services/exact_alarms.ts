@@ -58,7 +58,7 @@ const profileTitles: Record<string, string> = {
   raceStart: "Race start alarm",
 };
 const irregularIds: Record<string, string> = { rankedWar: "ranked_war", raceStart: "race_start" };
-const lookUp = (table: Record<string, string>, key: string) => (Object.hasOwn(table, key) ? table[key] : undefined);
+const lookUp = (texts: Record<string, string>, key: string) => (Object.hasOwn(texts, key) ? texts[key] : undefined);
 
 /** Alarms that the device rings by itself. */
 export const AlarmKitServiceIos = {

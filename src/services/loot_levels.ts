@@ -3,13 +3,13 @@ const levelOffsetSeconds = [0, 1_800, 5_400, 12_600, 27_000];
 
 export const lootLevels = levelOffsetSeconds.map((_, index) => index + 1);
 
-/** Returns when a loot level begins, in epoch milliseconds. `released` is in epoch seconds. */
-export const getLevelStart = (released: number, level: number): number =>
-  (released + levelOffsetSeconds[level - 1]!) * 1000;
+/** Returns when a loot level begins, in epoch milliseconds. `releasedAt` is in epoch seconds. */
+export const getLevelStart = (releasedAt: number, level: number): number =>
+  (releasedAt + levelOffsetSeconds[level - 1]!) * 1000;
 
 /**
  * Returns the boss's current loot level; 0 means that the boss is in hospital. A new level counts from one millisecond
  * after its start.
  */
-export const getLootLevel = (released: number, now: number): number =>
-  lootLevels.filter((level) => getLevelStart(released, level) < now).length;
+export const getLootLevel = (releasedAt: number, now: number): number =>
+  lootLevels.filter((level) => getLevelStart(releasedAt, level) < now).length;

@@ -4,9 +4,9 @@ import { errorText, log } from "../utils/log.ts";
 
 type MemoryUsage = Record<string, number> | null;
 
-async function readMemoryUsage(name: string, figures: () => Promise<MemoryUsage>): Promise<MemoryUsage> {
+async function readMemoryUsage(name: string, getUsage: () => Promise<MemoryUsage>): Promise<MemoryUsage> {
   try {
-    return await figures();
+    return await getUsage();
   } catch (error) {
     const platformErrorText =
       error instanceof PlatformError ? `error: ${error.code ?? error.kind} ${error.message}` : "";

@@ -79,10 +79,10 @@ export const channelSubjects = Object.keys(channelDetails) as ChannelSubject[];
  */
 export function getChannel(subject: ChannelSubject, { name, pattern }: VibrationModifier): Channel {
   const [description, sound, suffix]: ChannelDetails = channelDetails[subject];
-  const plain = `${subject} ${name}`;
+  const baseName = `${subject} ${name}`;
   return {
-    id: suffix ? `${plain} s` : plain,
-    name: suffix === "s" ? `${plain} s` : plain,
+    id: suffix ? `${baseName} s` : baseName,
+    name: suffix === "s" ? `${baseName} s` : baseName,
     description,
     importance: "max",
     sound: `alerts/${sound}.wav`,
@@ -108,22 +108,22 @@ export function getRareChannel(subject: string, vibration: VibrationModifier): C
 }
 
 /** Returns the vibration pattern with this name, or the user's choice if the name is empty. */
-export async function getNotificationChannelsModifiers(mod = ""): Promise<VibrationModifier> {
-  const wanted = mod || (await prefs.getVibrationPattern());
-  return vibrationModifiers.find(({ name }) => name === wanted) ?? vibrationModifiers[2]!;
+export async function getNotificationChannelsModifiers(patternName = ""): Promise<VibrationModifier> {
+  const wantedName = patternName || (await prefs.getVibrationPattern());
+  return vibrationModifiers.find(({ name }) => name === wantedName) ?? vibrationModifiers[2]!;
 }
 
 const createAllChannels = (modifier: VibrationModifier) =>
   platform().notifications.createChannels(channelSubjects.map((subject) => getChannel(subject, modifier)));
 
 /** Creates all missing channels. */
-export async function configureNotificationChannels(mod = "") {
-  await createAllChannels(await getNotificationChannelsModifiers(mod));
+export async function configureNotificationChannels(patternName = "") {
+  await createAllChannels(await getNotificationChannelsModifiers(patternName));
 }
 
 /** Replaces all channels, for a new vibration pattern. */
-export async function rebuildNotificationChannels(mod: string) {
-  const modifier = await getNotificationChannelsModifiers(mod);
+export async function rebuildNotificationChannels(patternName: string) {
+  const modifier = await getNotificationChannelsModifiers(patternName);
   // Both requests are sent together, so that no other change of the pattern can come between them.
   await Promise.all([platform().notifications.deleteChannels(), createAllChannels(modifier)]);
 }

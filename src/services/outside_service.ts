@@ -34,9 +34,9 @@ export async function requestService(
   options: RequestOptions = {},
 ): Promise<ServiceResponse> {
   const { body, headers = body === undefined ? undefined : jsonHeaders, totalMs, id } = options;
-  const base = platform().config.services[service];
-  if (!base) throw new PlatformError("notConfigured", "the service has no address in the configuration");
+  const baseUrl = platform().config.services[service];
+  if (!baseUrl) throw new PlatformError("notConfigured", "the service has no address in the configuration");
   const method = body === undefined ? "GET" : "POST";
-  const reply = await platform().http.request({ method, url: base + path, headers, body, totalMs, id });
+  const reply = await platform().http.request({ method, url: baseUrl + path, headers, body, totalMs, id });
   return { status: reply.status, reason: reply.reason, text: decodeReplyText(reply) };
 }

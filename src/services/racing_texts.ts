@@ -23,11 +23,11 @@ export function getRaceState({
   icon17,
   icon18,
 }: Record<"icon17" | "icon18", string | null>): RacingLiveActivityState | null {
-  const race = icon17 ?? "";
+  const raceText = icon17 ?? "";
   const result = (icon18 ?? "").replace(/^\s*Racing\s*-\s*/i, "").trim();
-  const seconds = parseRelativeSeconds(race);
+  const seconds = parseRelativeSeconds(raceText);
   // Right after the finish, the game shows both icons for a moment.
-  if (race.includes("Currently racing") && !result) return { phase: "racing", seconds, result };
-  if (race.includes("Waiting for a race to start")) return { phase: "waiting", seconds, result };
+  if (raceText.includes("Currently racing") && !result) return { phase: "racing", seconds, result };
+  if (raceText.includes("Waiting for a race to start")) return { phase: "waiting", seconds, result };
   return result ? { phase: "finished", seconds: null, result } : null;
 }

@@ -15,11 +15,11 @@ export function secureAddress(address: string): string {
   const { localGame, gameSite, gameApi, services } = platform().config;
   // Tabs that were saved with the local game open the same pages of the real game.
   if (!localGame && localGamePattern.test(text)) return text.replace(localGamePattern, gameSite);
-  const local = [gameSite, gameApi, ...Object.values(services)].flatMap((serviceAddress) =>
+  const httpOrigins = [gameSite, gameApi, ...Object.values(services)].flatMap((serviceAddress) =>
     URL.canParse(serviceAddress) && serviceAddress.startsWith("http:") ? [new URL(serviceAddress).origin] : [],
   );
   return text.replace(/^http:\/\/[^/?#\s]*/, (origin) =>
-    local.includes(origin.toLowerCase()) ? origin : origin.replace("http", "https"),
+    httpOrigins.includes(origin.toLowerCase()) ? origin : origin.replace("http", "https"),
   );
 }
 
@@ -37,9 +37,9 @@ export function getAddressError(typed: string): string {
   if (address === null) return "Cannot be empty!";
   const text = typed.trim();
   // Schemes such as "mailto:" aren't web addresses. Digits after the colon are a port, as in "localhost:8080".
-  const isOther = /^(?!https?:)[a-z][a-z\d+.-]*:(?!\d)/i.test(text);
+  const isOtherScheme = /^(?!https?:)[a-z][a-z\d+.-]*:(?!\d)/i.test(text);
   const host = URL.canParse(address) ? new URL(address).host : "";
   // A single word isn't accepted, unless it begins with "http://" or "https://".
-  const isNamed = webSchemePattern.test(text) || /[.:]|^localhost$/.test(host);
-  return isOther || host === "" || !isNamed ? "Not a web address!" : "";
+  const isExplicitAddress = webSchemePattern.test(text) || /[.:]|^localhost$/.test(host);
+  return isOtherScheme || host === "" || !isExplicitAddress ? "Not a web address!" : "";
 }

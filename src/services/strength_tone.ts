@@ -5,16 +5,16 @@
 export type StrengthTone = "red" | "orange" | "green";
 
 /** Compares one battle stat of a player with the same stat of the user. */
-export function getStatTone(value: number, own: number): StrengthTone {
-  if (own < 1) return "orange";
-  if (own >= value) return "green";
-  return own * 1.15 > value ? "orange" : "red";
+export function getStatTone(value: number, userValue: number): StrengthTone {
+  if (userValue < 1) return "orange";
+  if (userValue >= value) return "green";
+  return userValue * 1.15 > value ? "orange" : "red";
 }
 
 /** Compares a player's total battle stats with the user's total. */
-export function getTotalTone(value: number, own: number): StrengthTone {
-  if (own < 1) return "orange";
+export function getTotalTone(value: number, userValue: number): StrengthTone {
+  if (userValue < 1) return "orange";
   const margin = value * 0.1;
-  if (value - margin > own) return "red";
-  return own > value + margin ? "green" : "orange";
+  if (value - margin > userValue) return "red";
+  return userValue > value + margin ? "green" : "orange";
 }

@@ -29,10 +29,10 @@ export function clockText(
   format: TimeFormatSetting,
   withSeconds = false,
 ): string {
-  const tail = `${twoDigits(minutes)}${withSeconds ? `:${twoDigits(seconds)}` : ""}`;
+  const minutesText = `${twoDigits(minutes)}${withSeconds ? `:${twoDigits(seconds)}` : ""}`;
   return format === "h24"
-    ? `${twoDigits(hours)}:${tail}`
-    : `${twoDigits(hours % 12 || 12)}:${tail} ${hours < 12 ? "AM" : "PM"}`;
+    ? `${twoDigits(hours)}:${minutesText}`
+    : `${twoDigits(hours % 12 || 12)}:${minutesText} ${hours < 12 ? "AM" : "PM"}`;
 }
 
 /** Formats a time in the user's clock format and time zone. */

@@ -34,27 +34,27 @@ const isProbablyIntended = (one: Element, other: Element) =>
  * have meant to tap a control that they hadn't seen yet.
  */
 export function ignoreAccidentalTaps() {
-  let last: { x: number; y: number; at: number; control: Element } | undefined;
-  let isHasty = false;
-  let pressed: { at: number; control: Element } | undefined;
+  let previousTap: { x: number; y: number; at: number; control: Element } | undefined;
+  let isAccidental = false;
+  let pressedControl: { at: number; control: Element } | undefined;
 
   const onPointerDown = (event: PointerEvent) => {
     const { clientX: x, clientY: y, timeStamp: at } = event;
     const control = findControl(event);
-    isHasty =
-      last !== undefined &&
+    isAccidental =
+      previousTap !== undefined &&
       control !== undefined &&
-      Math.hypot(x - last.x, y - last.y) <= maxTapDistance &&
-      at < Math.max(last.at + maxQuickTapMs, lastAction.shownAt) &&
-      !isProbablyIntended(last.control, control);
-    if (!isHasty) last = control && { x, y, at, control };
-    pressed = control && { at, control };
+      Math.hypot(x - previousTap.x, y - previousTap.y) <= maxTapDistance &&
+      at < Math.max(previousTap.at + maxQuickTapMs, lastAction.shownAt) &&
+      !isProbablyIntended(previousTap.control, control);
+    if (!isAccidental) previousTap = control && { x, y, at, control };
+    pressedControl = control && { at, control };
   };
   /** Whether the control under the finger changed between pressing down and the click, because of the previous tap. */
   const hasChanged = (click: Event) => {
     const control = findControl(click);
-    const isOwn = pressed !== undefined && click.timeStamp - pressed.at < maxTapMs;
-    return isOwn && control !== undefined && !isProbablyIntended(pressed!.control, control);
+    const isOwn = pressedControl !== undefined && click.timeStamp - pressedControl.at < maxTapMs;
+    return isOwn && control !== undefined && !isProbablyIntended(pressedControl!.control, control);
   };
   window.addEventListener("pointerdown", onPointerDown, { capture: true });
   blockTapsOnMovedItems();
@@ -66,7 +66,7 @@ export function ignoreAccidentalTaps() {
     const isClick = event.type === "click";
     // Clicks from the keyboard have `detail` 0 and are never accidental.
     const isByFinger = !isClick || (event as MouseEvent).detail > 0;
-    if (!isByFinger || !(isHasty || (isClick && hasChanged(event)))) {
+    if (!isByFinger || !(isAccidental || (isClick && hasChanged(event)))) {
       // Some lists open on `mousedown`, before the finger lifts.
       if (isClick || event.type === "mousedown") markShownAfterNextFrame();
       return;

@@ -55,7 +55,7 @@ export function listenToBack(onBack: (back: BackRequest) => boolean) {
   // Phone browsers skip history entries that were added without a tap. So each tap adds enough entries for several
   // "backs".
   const pushSpareEntries = () => {
-    for (let at = countSpareEntries() + 1; at <= maxBackPresses; at++) history.pushState({ kuvo: at }, "");
+    for (let entry = countSpareEntries() + 1; entry <= maxBackPresses; entry++) history.pushState({ kuvo: entry }, "");
   };
   window.addEventListener("pointerup", pushSpareEntries, { capture: true });
   window.addEventListener("popstate", () => {

@@ -8,9 +8,9 @@ export class Broadcast<T> {
   private readonly _listeners = new Set<(event: T) => void>();
 
   emit(event: T) {
-    const present = [...this._listeners];
+    const currentListeners = [...this._listeners];
     queueMicrotask(() => {
-      for (const listener of present) {
+      for (const listener of currentListeners) {
         if (!this._listeners.has(listener)) continue;
         try {
           listener(event);

@@ -27,11 +27,11 @@ onClientLeave(endLeaveWaits);
  * Waits for a response, or returns undefined if the client may end now. The caller must then send its changes without
  * the response.
  */
-export function untilClientLeaves<T>(answer: Promise<T>): Promise<T | undefined> {
+export function untilClientLeaves<T>(response: Promise<T>): Promise<T | undefined> {
   return new Promise((done, fail) => {
     const resume = () => done(undefined);
     if (isLeaving) resume();
     else waitingCallbacks.add(resume);
-    answer.then(done, fail).finally(() => waitingCallbacks.delete(resume));
+    response.then(done, fail).finally(() => waitingCallbacks.delete(resume));
   });
 }

@@ -77,8 +77,8 @@ export class JsonObject {
     return this;
   }
   path(key?: string): string {
-    const own = this._parent ? this._parent.path(this._key) : this._key;
-    return key === undefined ? own : own ? `${own}.${key}` : key;
+    const ownPath = this._parent ? this._parent.path(this._key) : this._key;
+    return key === undefined ? ownPath : ownPath ? `${ownPath}.${key}` : key;
   }
 
   int(key: string): number;
@@ -123,23 +123,23 @@ export class JsonObject {
     return this._readValue(key, "a list of objects", (v) => readEach(v, asObject), defaults);
   }
 
-  private _readValue(key: string, kind: string, as: (v: JsonValue) => unknown, defaultValue: unknown[]) {
+  private _readValue(key: string, kind: string, convert: (v: JsonValue) => unknown, defaultValue: unknown[]) {
     const raw = this.entries.get(key);
     if (raw == null) {
       if (defaultValue.length > 0) return defaultValue[0] as never;
       throw new JsonError(`${this.path(key)}: missing, must be ${kind}`);
     }
-    const value = as(raw);
+    const value = convert(raw);
     if (value === undefined) throw new JsonError(`${this.path(key)}: not ${kind}`);
     return value as never;
   }
 }
 
-function readEach<T>(value: JsonValue, as: (v: JsonValue) => T | undefined): T[] | undefined {
+function readEach<T>(value: JsonValue, convert: (v: JsonValue) => T | undefined): T[] | undefined {
   if (!Array.isArray(value)) return undefined;
   const result: T[] = [];
   for (const element of value) {
-    const read = as(element);
+    const read = convert(element);
     if (read === undefined) return undefined;
     result.push(read);
   }

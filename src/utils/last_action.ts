@@ -23,9 +23,9 @@ let frameRequests = 0;
  */
 export function markShownAfterNextFrame() {
   lastAction.shownAt = Number.POSITIVE_INFINITY;
-  const latest = ++frameRequests;
+  const requestNumber = ++frameRequests;
   const setShownAt = () => {
-    if (latest === frameRequests) lastAction.shownAt = performance.now();
+    if (requestNumber === frameRequests) lastAction.shownAt = performance.now();
   };
   requestAnimationFrame(() => setTimeout(setShownAt));
 }

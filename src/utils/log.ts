@@ -32,9 +32,9 @@ const isCommonWord = (secret: string) => secret.length < 16 && /^(?:\P{L}+|\p{Lu
 
 /** Replaces known secrets, and the values of query fields and headers that usually hold one, by "***". */
 export function redactSecrets(text: string): string {
-  const plain = [...secrets.keys()].filter((secret) => !isCommonWord(secret));
+  const uncommonSecrets = [...secrets.keys()].filter((secret) => !isCommonWord(secret));
   // Longer secrets are replaced first, because a secret may contain another one.
-  const all = [...plain, ...[...secrets.values()].flat()].sort((one, other) => other.length - one.length);
+  const all = [...uncommonSecrets, ...[...secrets.values()].flat()].sort((one, other) => other.length - one.length);
   return all
     .reduce((clean, form) => clean.replaceAll(form, "***"), text)
     .replace(/([?&](?:api_?key|key|token|auth|password|sid|hashutp)=)[^&\s"']+/gi, "$1***")

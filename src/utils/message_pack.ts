@@ -22,9 +22,9 @@ let position = 0;
 /** Makes sure that the buffer has room for `count` more bytes. */
 function ensureCapacity(count: number) {
   if (position + count <= outputBuffer.length) return;
-  const larger = new Uint8Array(Math.max(position + count, outputBuffer.length * 2));
-  larger.set(outputBuffer.subarray(0, position));
-  outputBuffer = larger;
+  const largerBuffer = new Uint8Array(Math.max(position + count, outputBuffer.length * 2));
+  largerBuffer.set(outputBuffer.subarray(0, position));
+  outputBuffer = largerBuffer;
   outputView = new DataView(outputBuffer.buffer);
 }
 
@@ -295,8 +295,8 @@ class MessageReader {
     if (length === 12) {
       return new Date(Number(this._view.getBigInt64(from + 4)) * 1000 + this._view.getUint32(from) / 1e6);
     }
-    const both = this._view.getBigUint64(from);
-    return new Date(Number(both & 0x3ffffffffn) * 1000 + Number(both >> 34n) / 1e6);
+    const bits = this._view.getBigUint64(from);
+    return new Date(Number(bits & 0x3ffffffffn) * 1000 + Number(bits >> 34n) / 1e6);
   }
 }
 

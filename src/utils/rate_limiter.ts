@@ -12,9 +12,9 @@ export class RateLimiter {
 
   tryAcquire(): boolean {
     const now = performance.now();
-    const next = Math.max(this._fullAt, now) + this._intervalMs;
-    if (next - now > this._maxBurst * this._intervalMs) return false;
-    this._fullAt = next;
+    const nextFullAt = Math.max(this._fullAt, now) + this._intervalMs;
+    if (nextFullAt - now > this._maxBurst * this._intervalMs) return false;
+    this._fullAt = nextFullAt;
     return true;
   }
 }

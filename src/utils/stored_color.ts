@@ -5,15 +5,15 @@ const hexPattern = /^[0-9a-f]{1,8}$/i;
 export function getColorFromJson(value: unknown): number {
   if (typeof value === "number" && Number.isInteger(value)) return value >>> 0;
   if (typeof value !== "string") return opaqueBlack;
-  const named = /^Color\((?:0x)?(.*)\)$/.exec(value)?.[1];
-  if (named !== undefined) return hexPattern.test(named) ? Number.parseInt(named, 16) : opaqueBlack;
-  const opaque =
+  const colorText = /^Color\((?:0x)?(.*)\)$/.exec(value)?.[1];
+  if (colorText !== undefined) return hexPattern.test(colorText) ? Number.parseInt(colorText, 16) : opaqueBlack;
+  const rgbText =
     value.length === 6 && !value.startsWith("#")
       ? value
       : value.length === 7 && value.startsWith("#")
         ? value.slice(1)
         : "";
-  return hexPattern.test(opaque) ? Number.parseInt(`FF${opaque}`, 16) : opaqueBlack;
+  return hexPattern.test(rgbText) ? Number.parseInt(`FF${rgbText}`, 16) : opaqueBlack;
 }
 
 /** Formats a colour for CSS: "rgb(97 125 139 / 1)". */

@@ -21,11 +21,11 @@ export function createTabValue<T>(key: string) {
 export function createPendingIds(key: string) {
   const storedIds = createTabValue<readonly string[]>(key);
   const getPendingIds = () => storedIds.get() ?? [];
-  async function processIds<T>(ids: readonly string[], work: () => Promise<T>, cancelled?: AbortSignal): Promise<T> {
-    const others = () => getPendingIds().filter((id) => !ids.includes(id));
-    const removeIds = () => storedIds.set(others());
-    storedIds.set([...others(), ...ids]);
-    cancelled?.addEventListener("abort", removeIds);
+  async function processIds<T>(ids: readonly string[], work: () => Promise<T>, cancelSignal?: AbortSignal): Promise<T> {
+    const getOtherIds = () => getPendingIds().filter((id) => !ids.includes(id));
+    const removeIds = () => storedIds.set(getOtherIds());
+    storedIds.set([...getOtherIds(), ...ids]);
+    cancelSignal?.addEventListener("abort", removeIds);
     return work().finally(removeIds);
   }
   return { left: getPendingIds, until: processIds, forget: () => storedIds.set(null) };

@@ -2,13 +2,13 @@ import { onTestFinished, vi } from "vitest";
 import { setToastRenderer, type ToastRequest } from "./toasts.ts";
 
 /**
- * Records the toasts that are shown until the test ends, each as converted by `take`. `close` is called when the app
+ * Records the toasts that are shown until the test ends, each as converted by `convertToast`. `close` is called when the app
  * closes a toast.
  */
-export function recordToasts<T>(take: (toast: ToastRequest) => T, close?: (convertedToast: T) => void): T[] {
+export function recordToasts<T>(convertToast: (toast: ToastRequest) => T, close?: (convertedToast: T) => void): T[] {
   const recordedToasts: T[] = [];
   setToastRenderer((toast) => {
-    const convertedToast = take(toast);
+    const convertedToast = convertToast(toast);
     recordedToasts.push(convertedToast);
     return () => close?.(convertedToast);
   });

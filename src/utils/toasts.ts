@@ -51,12 +51,12 @@ const findUnreadToasts = () => recentToasts.filter(({ at }) => performance.now()
 export const getUnreadToasts = (): ToastRequest[] => findUnreadToasts().map(({ request }) => request);
 
 /** Whether the later toast replaces the earlier one because both have the same subject. */
-export const isReplacedBy = (later: ToastRequest, { subject: about }: ToastRequest) =>
-  about !== undefined && about === later.subject;
+export const isReplacedBy = (laterToast: ToastRequest, { subject: about }: ToastRequest) =>
+  about !== undefined && about === laterToast.subject;
 
 /** Sets the function that draws toasts. Without one, as in background work, toasts are only logged. */
-export function setToastRenderer(toaster: typeof renderToast) {
-  renderToast = toaster;
+export function setToastRenderer(renderer: typeof renderToast) {
+  renderToast = renderer;
 }
 
 /** Shows a short message that a tap closes. Returns a function that closes the toast. */

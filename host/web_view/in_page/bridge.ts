@@ -5,7 +5,7 @@
  */
 export function bridge(
   names: { binding: string; settle: string; object: string; readyEvent: string },
-  callCosts: number,
+  minCallSize: number,
 ) {
   const page = window as unknown as Record<string, unknown>;
   const send = page[names.binding] as ((text: string) => void) | undefined;
@@ -17,40 +17,40 @@ export function bridge(
   const isActive = Object.getOwnPropertyDescriptor(UserActivation.prototype, "isActive")?.get as () => boolean;
   const { userActivation } = navigator;
   const calls = new Map<number, { done(value: unknown): void; fail(error: Error): void; size: number }>();
-  let count = 0;
+  let lastCallId = 0;
   /**
    * Size of all unanswered calls in characters, limited because the host has to hold them. A single call may exceed the
    * limit.
    */
-  let waiting = 0;
-  const most = 8_000_000;
+  let unansweredSize = 0;
+  const maxUnansweredSize = 8_000_000;
 
   const object = Object.freeze({
     ready: true,
     callHandler: (name: string, ...args: unknown[]) =>
       new Promise((done, fail) => {
-        const id = ++count;
+        const id = ++lastCallId;
         const text = stringify({ id, name: String(name), args });
-        const size = text.length + callCosts;
-        if (waiting > 0 && waiting + size > most) throw new Error("Too much at once: wait for the answers");
-        waiting += size;
+        const size = text.length + minCallSize;
+        if (unansweredSize > 0 && unansweredSize + size > maxUnansweredSize) throw new Error("Too much at once: wait for the answers");
+        unansweredSize += size;
         calls.set(id, { done, fail, size });
         send(text);
       }),
   });
   Object.defineProperty(window, names.object, { value: object, enumerable: true });
   Object.defineProperty(window, names.settle, {
-    value: (id: number, isDone: boolean, value: unknown) => {
+    value: (id: number, hasSucceeded: boolean, value: unknown) => {
       const call = calls.get(id);
       calls.delete(id);
-      waiting -= call?.size ?? 0;
-      if (isDone) call?.done(value);
+      unansweredSize -= call?.size ?? 0;
+      if (hasSucceeded) call?.done(value);
       else call?.fail(new Error(String(value)));
     },
   });
-  const tellReady = () => window.dispatchEvent(new Event(names.readyEvent));
-  if (document.readyState === "loading") document.addEventListener("DOMContentLoaded", tellReady, { once: true });
-  else tellReady();
+  const reportReady = () => window.dispatchEvent(new Event(names.readyEvent));
+  if (document.readyState === "loading") document.addEventListener("DOMContentLoaded", reportReady, { once: true });
+  else reportReady();
 
   // Allows web pages to close their tab. The engine would close only windows that a script has opened.
   if (window === top) window.close = () => send(stringify({ close: true }));
@@ -58,15 +58,15 @@ export function bridge(
   // Limits windows that open without a tap to one in five seconds. The engine blocks the page and its other windows
   // while it creates a window.
   const { open } = window;
-  const openEveryMs = 5000;
-  const known = new Set(["_self", "_parent", "_top"]);
-  let openedAt = -openEveryMs;
+  const minOpenIntervalMs = 5000;
+  const openWindowNames = new Set(["_self", "_parent", "_top"]);
+  let openedAt = -minOpenIntervalMs;
   window.open = (url, name = "_blank", features) => {
-    const isUnasked = !known.has(name) && !apply(isActive, userActivation, []);
-    if (isUnasked && performance.now() - openedAt < openEveryMs) return null;
+    const isNewWithoutTap = !openWindowNames.has(name) && !apply(isActive, userActivation, []);
+    if (isNewWithoutTap && performance.now() - openedAt < minOpenIntervalMs) return null;
     const opened = apply(open, window, [url, name, features]);
-    if (isUnasked) openedAt = performance.now();
-    if (name !== "" && name !== "_blank") known.add(name);
+    if (isNewWithoutTap) openedAt = performance.now();
+    if (name !== "" && name !== "_blank") openWindowNames.add(name);
     return opened;
   };
 
@@ -94,14 +94,14 @@ export function bridge(
 
   // Removes functions that open dialogs which nobody could see or leave. Web pages that check for them use an
   // alternative.
-  const unseen = [
+  const removedFunctions = [
     "PublicKeyCredential",
     "showOpenFilePicker",
     "showSaveFilePicker",
     "showDirectoryPicker",
     "EyeDropper",
   ];
-  for (const name of unseen) Reflect.deleteProperty(window, name);
+  for (const name of removedFunctions) Reflect.deleteProperty(window, name);
   for (const name of ["share", "canShare"]) Reflect.deleteProperty(Navigator.prototype, name);
   Reflect.deleteProperty(Element.prototype, "requestPointerLock");
 

@@ -4,68 +4,68 @@ import type { Tools } from "./tools.ts";
  * Reports the document's title, requests of its scripts, copied text, the shape of the mouse pointer and similar
  * changes.
  */
-export function documentEvents(longestAddress: number, tools: Tools) {
+export function documentEvents(maxUrlLength: number, tools: Tools) {
   const { tell, listen, onDocument, getFocusedField, isTextField, unshadowed } = tools;
   const page = unshadowed(document);
   if (window === top) {
     /**
-     * Limits a report to two in a second. Sends the first at once and the newest state last. `tellNews` returns false
+     * Limits a report to two in a second. Sends the first at once and the newest state last. `reportChange` returns false
      * if there was nothing to report.
      */
-    const seldom = (tellNews: () => boolean) => {
-      let rests = false;
+    const limitReports = (reportChange: () => boolean) => {
+      let isPausing = false;
       let isDue = false;
       return function act() {
-        isDue = rests;
-        if (rests || !tellNews()) return;
-        rests = true;
+        isDue = isPausing;
+        if (isPausing || !reportChange()) return;
+        isPausing = true;
         setTimeout(() => {
-          rests = false;
+          isPausing = false;
           if (isDue) act();
         }, 500);
       };
     };
     let title: string | undefined;
-    const tellTitle = seldom(() => {
+    const reportTitle = limitReports(() => {
       const now = page.title.slice(0, 300);
       if (title === now) return false;
       title = now;
       tell({ is: "title", title });
       return true;
     });
-    const tellFetched = seldom(() => {
+    const reportFetch = limitReports(() => {
       tell({ is: "fetched" });
       return true;
     });
-    const titleChanges = new MutationObserver(tellTitle);
+    const titleChanges = new MutationObserver(reportTitle);
     onDocument(() => {
-      tellTitle();
+      reportTitle();
       titleChanges.disconnect();
       titleChanges.observe(page.head ?? document, { subtree: true, childList: true, characterData: true });
     });
     let isPainted = false;
-    const tellPainted = (at: number) => {
+    const reportPaint = (at: number) => {
       if (!isPainted) tell({ is: "painted", at });
       isPainted = true;
     };
     new PerformanceObserver((seen) => {
       const [first] = seen.getEntries();
-      if (first) tellPainted(performance.timeOrigin + first.startTime);
+      if (first) reportPaint(performance.timeOrigin + first.startTime);
     }).observe({ type: "paint", buffered: true });
     /** The browser never reports an empty page as painted. */
-    const emptyMs = 400;
-    const tellEmpty = () =>
+    const emptyPageDelayMs = 400;
+    const reportEmptyPage = () =>
       setTimeout(() => {
-        if (page.readyState === "complete" && page.visibilityState === "visible") tellPainted(Date.now());
-      }, emptyMs);
-    listen("load", tellEmpty);
-    listen("visibilitychange", tellEmpty);
+        if (page.readyState === "complete" && page.visibilityState === "visible") reportPaint(Date.now());
+      }, emptyPageDelayMs);
+    listen("load", reportEmptyPage);
+    listen("visibilitychange", reportEmptyPage);
 
     listen("fullscreenchange", () => page.fullscreenElement || tell({ is: "leftFullScreen" }));
     new PerformanceObserver((seen) => {
-      const asked = ["xmlhttprequest", "fetch"];
+      const requestTypes = ["xmlhttprequest", "fetch"];
       const all = seen.getEntries() as PerformanceResourceTiming[];
-      if (all.some(({ initiatorType }) => asked.includes(initiatorType))) tellFetched();
+      if (all.some(({ initiatorType }) => requestTypes.includes(initiatorType))) reportFetch();
     }).observe({ type: "resource", buffered: true });
   }
 
@@ -74,7 +74,7 @@ export function documentEvents(longestAddress: number, tools: Tools) {
     if (/^(https?|about|blob|data|javascript):/i.test(url)) {
       // Blocks long URLs that the page sets without loading, as the engine needs long for each and a page may set any
       // number.
-      if (sameDocument && window === top && url.length > longestAddress) event.preventDefault();
+      if (sameDocument && window === top && url.length > maxUrlLength) event.preventDefault();
       return;
     }
     // Cancels the navigation, as the engine would replace the page by an error message.
@@ -89,33 +89,33 @@ export function documentEvents(longestAddress: number, tools: Tools) {
     return field.type === "password" ? "" : field.value.slice(field.selectionStart ?? 0, field.selectionEnd ?? 0);
   };
   /** Returns the URL or description of a selected or copied image, to paste where only text is possible. */
-  const nameOfPicture = (html: string | undefined) => {
+  const describeImage = (html: string | undefined) => {
     const selection = page.getSelection();
     const range = selection && selection.rangeCount > 0 ? selection.getRangeAt(0) : null;
     const copy = html === undefined ? range?.cloneContents() : new DOMParser().parseFromString(html, "text/html");
     const picture = copy && unshadowed(copy).querySelector("img");
     return picture ? (/^https?:/.test(picture.src) ? picture.src : picture.alt || "Picture") : "";
   };
-  const copied = (event: ClipboardEvent) => {
+  const reportCopiedText = (event: ClipboardEvent) => {
     if (!event.isTrusted) return;
     // A listener of the web page may have replaced the copied content.
-    const own = event.defaultPrevented ? event.clipboardData : null;
-    const html = own?.getData("text/html");
-    const isFormatted = own ? html !== "" : !isTextField(getFocusedField());
-    const plain = own ? own.getData("text/plain") : selectedText();
-    const text = plain.trim() || !isFormatted ? plain : nameOfPicture(html);
+    const pageClipboard = event.defaultPrevented ? event.clipboardData : null;
+    const html = pageClipboard?.getData("text/html");
+    const isFormatted = pageClipboard ? html !== "" : !isTextField(getFocusedField());
+    const plain = pageClipboard ? pageClipboard.getData("text/plain") : selectedText();
+    const text = plain.trim() || !isFormatted ? plain : describeImage(html);
     if (text) tell({ is: "copied", text, isFormatted });
   };
   // Runs after the web page's own listeners, which may replace the copied text.
-  listen("copy", copied, false);
-  listen("cut", copied, false);
+  listen("copy", reportCopiedText, false);
+  listen("cut", reportCopiedText, false);
 
   let cursor = "";
   listen("mouseover", (event) => {
     const now = event.target instanceof Element ? getComputedStyle(event.target).cursor : "auto";
     // The pointer comes from outside or from a frame, where its shape may have changed.
-    const isBack = event.relatedTarget === null || event.relatedTarget instanceof HTMLIFrameElement;
-    if (isBack || now !== cursor) tell({ is: "cursor", cursor: now });
+    const hasReturned = event.relatedTarget === null || event.relatedTarget instanceof HTMLIFrameElement;
+    if (hasReturned || now !== cursor) tell({ is: "cursor", cursor: now });
     cursor = now;
   });
 }

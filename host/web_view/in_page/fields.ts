@@ -24,15 +24,15 @@ export function fields(
     unshadowed,
   } = tools;
   const page = unshadowed(document);
-  const exact = "[autocorrect=off i], [type=email], [type=url], [autocomplete=username], [autocomplete=email]";
-  const kindOf = (field: HTMLElement): TextFieldType => {
+  const uncorrectedFields = "[autocorrect=off i], [type=email], [type=url], [autocomplete=username], [autocomplete=email]";
+  const getFieldKind = (field: HTMLElement): TextFieldType => {
     const element = unshadowed(field);
     return {
       type: isTextField(field) ? field.type : "content",
       inputMode: element.inputMode,
       enterHint: element.enterKeyHint,
       autocapitalize: element.autocapitalize,
-      autocorrects: !element.matches(exact),
+      autocorrects: !element.matches(uncorrectedFields),
     };
   };
   const isFixed = (element: Element) => {
@@ -43,17 +43,17 @@ export function fields(
   };
 
   /** Shadow roots in which the focus has been. */
-  const parts = new Set<ShadowRoot>();
-  const editable = "input, textarea, [contenteditable]:not([contenteditable=false]), [tabindex], canvas";
-  const places = tools.createReporter();
-  const tellFields = () => {
+  const visitedShadowRoots = new Set<ShadowRoot>();
+  const editableSelector = "input, textarea, [contenteditable]:not([contenteditable=false]), [tabindex], canvas";
+  const fieldsReporter = tools.createReporter();
+  const reportFields = () => {
     if (page.visibilityState !== "visible") return;
-    for (const part of parts) if (!part.isConnected) parts.delete(part);
-    const found: VisibleTextField[] = [];
-    const all = [page, ...parts].flatMap((part) => [...part.querySelectorAll(editable)]);
+    for (const part of visitedShadowRoots) if (!part.isConnected) visitedShadowRoots.delete(part);
+    const visibleFields: VisibleTextField[] = [];
+    const all = [page, ...visitedShadowRoots].flatMap((part) => [...part.querySelectorAll(editableSelector)]);
     if (page.designMode === "on" && page.body) all.push(page.body);
     for (const field of all) {
-      if (found.length === 200) break;
+      if (visibleFields.length === 200) break;
       if (!isEditable(field)) continue;
       const element = unshadowed(field);
       const rect = element.getBoundingClientRect();
@@ -61,40 +61,40 @@ export function fields(
       const isNear = rect.bottom > -2 * innerHeight && rect.top < 3 * innerHeight;
       if (!isNear || rect.width < 4 || rect.height < 4 || !element.checkVisibility({ visibilityProperty: true }))
         continue;
-      found.push({ ...toBoxRect(rect), ...kindOf(field), fixed: isFixed(field) });
+      visibleFields.push({ ...toBoxRect(rect), ...getFieldKind(field), fixed: isFixed(field) });
     }
     const { pageLeft: scrollX, pageTop: scrollY } = window.visualViewport!;
     const frames = [...page.querySelectorAll("iframe")].slice(0, 50);
     const framePlaces = frames.map((frame) => toBoxRect(frame.getBoundingClientRect()));
     const { x, y } = toBoxRect(new DOMRect());
     const here = { x, y, scale: window.visualViewport!.scale };
-    places.tell({ is: "fields", scrollX, scrollY, fields: found, here, frames: framePlaces });
+    fieldsReporter.tell({ is: "fields", scrollX, scrollY, fields: visibleFields, here, frames: framePlaces });
   };
-  let isLooking = false;
-  const lookSoon = () => {
-    if (isLooking) return;
-    isLooking = true;
+  let isReportScheduled = false;
+  const scheduleFieldsReport = () => {
+    if (isReportScheduled) return;
+    isReportScheduled = true;
     setTimeout(() => {
-      isLooking = false;
-      tellFields();
+      isReportScheduled = false;
+      reportFields();
     }, 200);
   };
   for (const event of ["load", "scroll", "resize", "click", "transitionend", "focusin", "visibilitychange"] as const) {
-    listen(event, lookSoon);
+    listen(event, scheduleFieldsReport);
   }
   // Zooming by pinching causes no event of the window.
-  for (const event of ["resize", "scroll"]) window.visualViewport?.addEventListener(event, lookSoon);
-  const changes = new MutationObserver(lookSoon);
+  for (const event of ["resize", "scroll"]) window.visualViewport?.addEventListener(event, scheduleFieldsReport);
+  const changes = new MutationObserver(scheduleFieldsReport);
   tools.onDocument(() => {
     changes.observe(document, { subtree: true, childList: true });
     // Reports the fields at once, as the user may tap the first one that they see.
-    tellFields();
+    reportFields();
   });
 
-  let focus = 0;
-  const focusTeller = tools.createReporter();
-  const describe = (element: HTMLElement): FocusedTextField => {
-    const common = { focus, ...toBoxRect(unshadowed(element).getBoundingClientRect()), ...kindOf(element) };
+  let focusNumber = 0;
+  const focusReporter = tools.createReporter();
+  const describeField = (element: HTMLElement): FocusedTextField => {
+    const common = { focus: focusNumber, ...toBoxRect(unshadowed(element).getBoundingClientRect()), ...getFieldKind(element) };
     const drawn = getEditContext(element);
     if (drawn) {
       const [start, end] = [drawn.selectionStart, drawn.selectionEnd].sort((one, other) => one - other);
@@ -119,44 +119,44 @@ export function fields(
     };
   };
   /** Elements that can have a shadow root. */
-  const mayHide = /-|^(article|aside|blockquote|div|footer|h[1-6]|header|main|nav|p|section|span)$/;
-  let hiding: Element | null = null;
-  const asked = new WeakSet<Element>();
-  let telling = false;
-  const tellFocus = () => {
-    telling = false;
+  const canHaveShadowRoot = /-|^(article|aside|blockquote|div|footer|h[1-6]|header|main|nav|p|section|span)$/;
+  let closedHost: Element | null = null;
+  const reportedHosts = new WeakSet<Element>();
+  let isFocusReportScheduled = false;
+  const reportFocus = () => {
+    isFocusReportScheduled = false;
     // A frame remembers its active element even after it has lost the focus.
     const element = window === top || page.hasFocus() ? getFocusedField() : null;
-    focusTeller.tell({ is: "focus", field: element && describe(element) });
+    focusReporter.tell({ is: "focus", field: element && describeField(element) });
     const host = getActiveElement();
-    if (element || !host || asked.has(host)) return;
+    if (element || !host || reportedHosts.has(host)) return;
     const { shadowRoot, localName } = unshadowed(host);
-    if (shadowRoot || !mayHide.test(localName)) return;
-    asked.add(host);
-    hiding = host;
+    if (shadowRoot || !canHaveShadowRoot.test(localName)) return;
+    reportedHosts.add(host);
+    closedHost = host;
     tell({ is: "closedPart" });
   };
-  const focusChanged = () => {
-    if (!telling) setTimeout(tellFocus, 0);
-    telling = true;
+  const scheduleFocusReport = () => {
+    if (!isFocusReportScheduled) setTimeout(reportFocus, 0);
+    isFocusReportScheduled = true;
   };
 
-  const moved = (event: Event) => {
-    focus++;
-    focusChanged();
-    for (const part of event.composedPath()) if (part instanceof ShadowRoot) learn(part);
+  const onFocusIn = (event: Event) => {
+    focusNumber++;
+    scheduleFocusReport();
+    for (const part of event.composedPath()) if (part instanceof ShadowRoot) watchShadowRoot(part);
   };
   /** Listens inside a shadow root, as focus changes within it cause no event outside. */
-  const learn = (part: ShadowRoot) => {
-    if (parts.has(part)) return;
-    parts.add(part);
-    part.addEventListener("focusin", moved);
-    for (const event of ["focusout", "input", "selectionchange"]) part.addEventListener(event, focusChanged);
+  const watchShadowRoot = (part: ShadowRoot) => {
+    if (visitedShadowRoots.has(part)) return;
+    visitedShadowRoots.add(part);
+    part.addEventListener("focusin", onFocusIn);
+    for (const event of ["focusout", "input", "selectionchange"]) part.addEventListener(event, scheduleFocusReport);
   };
-  listen("focusin", moved);
+  listen("focusin", onFocusIn);
   // "focus": in a frame that is editable as a whole, only the window gets the focus. "keyup": many pages reformat a
   // number only when its key is released.
-  for (const event of ["focus", "blur", "input", "keyup", "selectionchange"] as const) listen(event, focusChanged);
+  for (const event of ["focus", "blur", "input", "keyup", "selectionchange"] as const) listen(event, scheduleFocusReport);
   /**
    * Writes formatted text to the engine's clipboard. Pasted from there, the text loses any scripts, as in every
    * browser.
@@ -176,31 +176,31 @@ export function fields(
   listen("keydown", (event) => {
     if (event.isTrusted && /^(Copy|Cut|Paste)$/.test(event.key)) event.stopImmediatePropagation();
   });
-  const showField = () => {
+  const scrollToField = () => {
     const field = getFocusedField();
     if (field) unshadowed(field).scrollIntoView({ block: "nearest" });
   };
   // The keyboard of a phone makes the page smaller, which frames in it don't notice.
   listen("resize", () => {
-    showField();
+    scrollToField();
     if (page.activeElement instanceof HTMLIFrameElement) tell({ is: "resized" });
   });
 
   return {
     reportAll() {
-      places.forget();
-      focusTeller.forget();
-      tellFields();
-      tellFocus();
+      fieldsReporter.forget();
+      focusReporter.forget();
+      reportFields();
+      reportFocus();
       tellSelection();
     },
-    scrollToFocusedField: showField,
-    findClosedHost: () => hiding,
+    scrollToFocusedField: scrollToField,
+    findClosedHost: () => closedHost,
     enterClosedRoot(host, part) {
       closed.set(host, part);
-      learn(part);
-      focusChanged();
-      lookSoon();
+      watchShadowRoot(part);
+      scheduleFocusReport();
+      scheduleFieldsReport();
     },
     setCaret(start, end) {
       const field = getFocusedField();

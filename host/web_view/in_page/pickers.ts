@@ -12,9 +12,9 @@ export function pickers({
   toBoxRect,
   isPicker,
 }: Tools): Pick<InPage, "chooseOptions" | "setPickerValue"> {
-  let count = 0;
-  let open: HTMLSelectElement | HTMLInputElement | undefined;
-  let pointer = "mouse";
+  let lastPickerNumber = 0;
+  let openElement: HTMLSelectElement | HTMLInputElement | undefined;
+  let lastPointerType = "mouse";
 
   const openList = (select: HTMLSelectElement) => {
     const options = [...select.options].map((option): ListOption => {
@@ -23,67 +23,67 @@ export function pickers({
       return { label: option.label, group: group?.label ?? "", disabled, selected: option.selected };
     });
     const rect = toBoxRect(select.getBoundingClientRect());
-    tell({ is: "list", list: ++count, several: select.multiple, options, rect });
+    tell({ is: "list", list: ++lastPickerNumber, several: select.multiple, options, rect });
   };
   const openPicker = (input: HTMLInputElement) => {
     const { type, value, min, max, step } = input;
     const rect = toBoxRect(input.getBoundingClientRect());
-    tell({ is: "picker", picker: ++count, type: type as "date", value, min, max, step, rect });
+    tell({ is: "picker", picker: ++lastPickerNumber, type: type as "date", value, min, max, step, rect });
   };
   /** Opens the list or picker in the app if the target has one. Returns whether it did. */
-  const opens = (target: EventTarget | undefined): boolean => {
+  const openInApp = (target: EventTarget | undefined): boolean => {
     // Allows a frame to open a list only after a user action, as a foreign frame could otherwise cover the app at any
     // time.
     if (window !== top && !navigator.userActivation.isActive) return false;
     const element = target instanceof HTMLOptionElement ? target.closest("select") : target;
     if (element instanceof HTMLSelectElement) {
       // Leaves lists that are always open to the mouse. A finger can't choose several options there.
-      if (element.disabled || (pointer === "mouse" && (element.multiple || element.size > 1))) return false;
+      if (element.disabled || (lastPointerType === "mouse" && (element.multiple || element.size > 1))) return false;
     } else if (!isPicker(element) || element.disabled || element.readOnly) return false;
     element.focus();
-    open = element;
+    openElement = element;
     if (element instanceof HTMLSelectElement) openList(element);
     else openPicker(element);
     return true;
   };
-  const first = (event: Event) => event.composedPath()[0];
-  const instead = (event: Event) => {
-    if (opens(first(event))) event.preventDefault();
+  const getTarget = (event: Event) => event.composedPath()[0];
+  const openInAppInstead = (event: Event) => {
+    if (openInApp(getTarget(event))) event.preventDefault();
   };
 
   listen("pointerdown", (event) => {
-    pointer = event.pointerType;
+    lastPointerType = event.pointerType;
   });
   listen("mousedown", (event) => {
-    if (event.button === 0 && !isPicker(first(event))) instead(event);
+    if (event.button === 0 && !isPicker(getTarget(event))) openInAppInstead(event);
   });
   listen("click", (event) => {
-    if (isPicker(first(event))) instead(event);
+    if (isPicker(getTarget(event))) openInAppInstead(event);
   });
   listen("keydown", (event) => {
-    const isList = first(event) instanceof HTMLSelectElement;
+    const isList = getTarget(event) instanceof HTMLSelectElement;
     const isOpening = event.key === " " || (event.altKey && event.key === "ArrowDown");
-    if (isOpening || (isList && event.key === "Enter")) instead(event);
+    if (isOpening || (isList && event.key === "Enter")) openInAppInstead(event);
   });
-  listen("kuvo-open", instead);
+  listen("kuvo-open", openInAppInstead);
 
-  const changed = (element: HTMLElement) => {
+  const dispatchChange = (element: HTMLElement) => {
     element.dispatchEvent(new Event("input", { bubbles: true, composed: true }));
     element.dispatchEvent(new Event("change", { bubbles: true }));
   };
   return {
     chooseOptions(list, chosen) {
-      if (list !== count || !(open instanceof HTMLSelectElement)) return;
-      const before = [...open.selectedOptions].map(({ index }) => index);
+      if (list !== lastPickerNumber || !(openElement instanceof HTMLSelectElement)) return;
+      const before = [...openElement.selectedOptions].map(({ index }) => index);
       if (before.join() === chosen.join()) return;
-      if (open.multiple) for (const option of open.options) option.selected = chosen.includes(option.index);
-      else open.selectedIndex = chosen[0] ?? -1;
-      changed(open);
+      if (openElement.multiple) for (const option of openElement.options) option.selected = chosen.includes(option.index);
+      else openElement.selectedIndex = chosen[0] ?? -1;
+      dispatchChange(openElement);
     },
     setPickerValue(picker, value) {
-      if (picker !== count || !(open instanceof HTMLInputElement) || open.value === value) return;
-      open.value = value;
-      changed(open);
+      if (picker !== lastPickerNumber || !(openElement instanceof HTMLInputElement) || openElement.value === value) return;
+      openElement.value = value;
+      dispatchChange(openElement);
     },
   };
 }

@@ -5,11 +5,11 @@ import type { Tools } from "./tools.ts";
 export function search({ unshadowed }: Tools): Pick<InPage, "containsText"> {
   const page = unshadowed(document);
   /** Removes case, accents and repeated spaces from a text, which the engine's search ignores as well. */
-  const plain = (text: string) => text.normalize("NFKD").replace(/\p{M}/gu, "").replace(/\s+/g, " ").toLowerCase();
+  const normalizeText = (text: string) => text.normalize("NFKD").replace(/\p{M}/gu, "").replace(/\s+/g, " ").toLowerCase();
   return {
     containsText(text) {
-      const wanted = plain(text);
-      const texts = function* () {
+      const wanted = normalizeText(text);
+      const findTexts = function* () {
         // biome-ignore lint/performance/useDomNodeTextContent: that has what nobody sees, too
         yield page.body?.innerText ?? "";
         for (const field of page.querySelectorAll<HTMLInputElement>("input, textarea")) yield field.value;
@@ -18,7 +18,7 @@ export function search({ unshadowed }: Tools): Pick<InPage, "containsText"> {
           yield unshadowed(part).textContent ?? "";
         }
       };
-      for (const one of texts()) if (plain(one).includes(wanted)) return true;
+      for (const one of findTexts()) if (normalizeText(one).includes(wanted)) return true;
       // Frames may contain the text, but can't be searched from here.
       return page.querySelector("iframe") !== null;
     },

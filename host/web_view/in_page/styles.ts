@@ -6,7 +6,7 @@ import type { Tools } from "./tools.ts";
  * a style element.
  */
 export function styles({ listen, unshadowed }: Tools): Pick<InPage, "setTextZoom"> {
-  const add = (css: string) => {
+  const addStyleSheet = (css: string) => {
     const sheet = new CSSStyleSheet();
     sheet.replaceSync(css);
     unshadowed(document).adoptedStyleSheets.push(sheet);
@@ -14,7 +14,7 @@ export function styles({ listen, unshadowed }: Tools): Pick<InPage, "setTextZoom
   };
   // Outlines light text while a word is being composed, as the engine marks the word in bright yellow, on which it
   // would be unreadable.
-  let outline: CSSStyleSheet | undefined;
+  let outlineSheet: CSSStyleSheet | undefined;
   const isLight = (element: Element) => {
     const [red = 0, green = 0, blue = 0] =
       getComputedStyle(element)
@@ -24,17 +24,17 @@ export function styles({ listen, unshadowed }: Tools): Pick<InPage, "setTextZoom
   };
   listen("compositionstart", ({ target }) => {
     if (!(target instanceof Element) || !isLight(target)) return;
-    outline ??= add(":focus { text-shadow: 0 0 1px #000, 0 0 1px #000, 0 0 2px #000, 0 0 2px #000 !important }");
-    outline.disabled = false;
+    outlineSheet ??= addStyleSheet(":focus { text-shadow: 0 0 1px #000, 0 0 1px #000, 0 0 2px #000, 0 0 2px #000 !important }");
+    outlineSheet.disabled = false;
   });
   listen("compositionend", () => {
-    if (outline) outline.disabled = true;
+    if (outlineSheet) outlineSheet.disabled = true;
   });
-  let zoom: CSSStyleSheet | undefined;
+  let zoomSheet: CSSStyleSheet | undefined;
   return {
     setTextZoom(percent) {
-      zoom ??= add("");
-      zoom.replaceSync(percent === 100 ? "" : `html { -webkit-text-size-adjust: ${percent}% !important }`);
+      zoomSheet ??= addStyleSheet("");
+      zoomSheet.replaceSync(percent === 100 ? "" : `html { -webkit-text-size-adjust: ${percent}% !important }`);
     },
   };
 }

@@ -18,8 +18,8 @@ type Events = WindowEventMap & DocumentEventMap & { "kuvo-open": Event };
  */
 export function tools(binding: string) {
   const send = (globalThis as unknown as Record<string, (text: string) => void>)[binding]!;
-  const withoutText = ["button", "checkbox", "file", "hidden", "image", "radio", "range", "reset", "submit"];
-  const pickers = ["date", "time", "datetime-local", "month", "week", "color"];
+  const nonTextTypes = ["button", "checkbox", "file", "hidden", "image", "radio", "range", "reset", "submit"];
+  const pickerTypes = ["date", "time", "datetime-local", "month", "week", "color"];
 
   /**
    * Returns the node with its own properties. A form hides them behind its fields (`<input name="children">` replaces
@@ -39,7 +39,7 @@ export function tools(binding: string) {
 
   const isTextField = (element: Element | null): element is TextField =>
     element instanceof HTMLTextAreaElement ||
-    (element instanceof HTMLInputElement && !withoutText.includes(element.type) && !pickers.includes(element.type));
+    (element instanceof HTMLInputElement && !nonTextTypes.includes(element.type) && !pickerTypes.includes(element.type));
   /**
    * Returns the object into which the engine writes if an editor draws its own text. Null: the element is no such
    * editor.
@@ -56,18 +56,18 @@ export function tools(binding: string) {
   // Adds all listeners again when a script rewrites the whole document, which removes them. Observers of the document
   // itself stay.
   const listeners: [string, EventListener, boolean][] = [];
-  const works: (() => void)[] = [];
-  const workNow = () => {
-    for (const work of works) work();
+  const documentCallbacks: (() => void)[] = [];
+  const runDocumentCallbacks = () => {
+    for (const work of documentCallbacks) work();
   };
   const listen = <K extends keyof Events>(type: K, listener: (event: Events[K]) => void, capture = true) => {
     listeners.push([type, listener as EventListener, capture]);
     window.addEventListener(type, listener as EventListener, capture);
   };
-  listen("DOMContentLoaded", workNow);
+  listen("DOMContentLoaded", runDocumentCallbacks);
   new MutationObserver(() => {
     for (const listener of listeners) window.addEventListener(...listener);
-    if (page.readyState !== "loading") workNow();
+    if (page.readyState !== "loading") runDocumentCallbacks();
   }).observe(document, { childList: true });
 
   /** Closed shadow roots by their elements. The engine has given our scripts access to them. */
@@ -101,7 +101,7 @@ export function tools(binding: string) {
     listen,
     /** Runs a function when the document exists, and again each time that a script has replaced its content. */
     onDocument(work: () => void) {
-      works.push(work);
+      documentCallbacks.push(work);
       if (page.readyState !== "loading") work();
     },
 
@@ -124,7 +124,7 @@ export function tools(binding: string) {
     isEditable,
     getEditContext,
     isPicker: (element: unknown): element is HTMLInputElement =>
-      element instanceof HTMLInputElement && pickers.includes(element.type),
+      element instanceof HTMLInputElement && pickerTypes.includes(element.type),
     closed,
     /** Returns the element that has the focus, also inside shadow roots. */
     getActiveElement,

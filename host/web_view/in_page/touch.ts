@@ -30,7 +30,7 @@ export function touch(tools: Tools): Pick<
   const page = unshadowed(document);
 
   /** Finds the element at a point, also inside shadow roots. */
-  const elementAt = (x: number, y: number) => {
+  const findElementAt = (x: number, y: number) => {
     let found = page.elementFromPoint(x, y);
     for (;;) {
       const part = found && (unshadowed(found).shadowRoot ?? closed.get(found));
@@ -39,15 +39,15 @@ export function touch(tools: Tools): Pick<
       found = inside;
     }
   };
-  const linkAround = (start: Element | null): HTMLAnchorElement | null => {
+  const findLink = (start: Element | null): HTMLAnchorElement | null => {
     const element = start && unshadowed(start);
     const link = element?.closest<HTMLAnchorElement>("a[href]");
     if (link || !element) return link ?? null;
     const root = element.getRootNode();
-    return root instanceof ShadowRoot ? linkAround(root.host) : null;
+    return root instanceof ShadowRoot ? findLink(root.host) : null;
   };
-  const hitOf = (element: Element | null): HitResult => {
-    const url = linkAround(element)?.href ?? null;
+  const describeHit = (element: Element | null): HitResult => {
+    const url = findLink(element)?.href ?? null;
     const image = element instanceof HTMLImageElement ? element.currentSrc || element.src : null;
     if (image) return { type: url === null ? 5 : 8, extra: image, url };
     return { type: url === null ? 0 : 7, extra: url, url };
@@ -56,7 +56,7 @@ export function touch(tools: Tools): Pick<
    * Whether none of these elements can scroll up or reacts to a finger that moves down. Pulling down may then refresh
    * the page.
    */
-  const isAtTop = (path: EventTarget[]) => {
+  const canPullDown = (path: EventTarget[]) => {
     for (const at of path) {
       if (!(at instanceof Element)) continue;
       const { touchAction, flexDirection, overflowY } = getComputedStyle(at);
@@ -71,14 +71,14 @@ export function touch(tools: Tools): Pick<
   };
   listen("pointerdown", (event) => {
     const path = event.composedPath();
-    if (held) {
-      held = undefined;
+    if (pasteTarget) {
+      pasteTarget = undefined;
       tellSelection();
     }
-    if (event.isTrusted) tell({ is: "pressed", hit: hitOf(path[0] as Element | null) });
+    if (event.isTrusted) tell({ is: "pressed", hit: describeHit(path[0] as Element | null) });
   });
 
-  const restMs = 500;
+  const longPressMs = 500;
   /**
    * The only finger on the screen, or the last one. `isKept`: a script of the web page handles its movement.
    * `hasRested`: it was lifted after a long press.
@@ -87,29 +87,29 @@ export function touch(tools: Tools): Pick<
   /**
    * Checks after the web page's own listeners whether one of them has cancelled the event, to handle the finger itself.
    */
-  const afterPage = (event: Event, tellMore?: () => void) => {
+  const checkAfterPage = (event: Event, onNotHandled?: () => void) => {
     const now = finger;
     setTimeout(() => {
       if (!now) return;
       now.isKept ||= event.defaultPrevented;
-      if (!now.isKept) tellMore?.();
+      if (!now.isKept) onNotHandled?.();
     }, 0);
   };
   listen("touchstart", (event) => {
     if (!event.isTrusted) return;
     const isOne = event.touches.length === 1;
-    const atTop = isOne && isAtTop(event.composedPath());
+    const atTop = isOne && canPullDown(event.composedPath());
     finger = isOne ? { since: event.timeStamp, atTop, hasMoved: false, isKept: false, hasRested: false } : undefined;
-    afterPage(event);
+    checkAfterPage(event);
   });
   listen("touchmove", (event) => {
     // The first movement decides whether the page or the browser handles the finger, as on a phone.
     if (!finger || finger.hasMoved || !event.isTrusted) return;
     finger.hasMoved = true;
-    if (finger.atTop) afterPage(event, () => tell({ is: "pulls" }));
+    if (finger.atTop) checkAfterPage(event, () => tell({ is: "pulls" }));
   });
   listen("touchend", (event) => {
-    if (finger) finger.hasRested = !finger.hasMoved && event.timeStamp - finger.since >= restMs;
+    if (finger) finger.hasRested = !finger.hasMoved && event.timeStamp - finger.since >= longPressMs;
   });
   // Suppresses the click that the engine sends after a long press. Cancelling "touchend" would also prevent the click,
   // but games ignore cancelled events and wouldn't notice that the finger was lifted.
@@ -124,7 +124,7 @@ export function touch(tools: Tools): Pick<
    * Returns whether the web page allows a menu for a long press. Pages that use long presses themselves cancel this
    * event.
    */
-  const wantsMenu = (element: Element | null, x: number, y: number) => {
+  const isMenuAllowed = (element: Element | null, x: number, y: number) => {
     const at = { clientX: x, clientY: y, pointerType: "touch" };
     const event = new PointerEvent("contextmenu", { ...at, bubbles: true, cancelable: true, composed: true });
     return !element || unshadowed(element).dispatchEvent(event);
@@ -134,19 +134,19 @@ export function touch(tools: Tools): Pick<
   viewport?.addEventListener("resize", () => tell({ is: "scale", scale: viewport.scale }));
 
   // Whether text was selected by touch. Only then are there handles.
-  let byTouch = false;
+  let isSelectedByTouch = false;
   /**
    * The field on which a finger has rested without selecting text. The app offers to paste there until the field is
    * changed or left.
    */
-  let held: { field: HTMLElement; text: string | null; isEmpty: boolean } | undefined;
-  const textIn = (field: HTMLElement) => (isTextField(field) ? field.value : unshadowed(field).textContent);
+  let pasteTarget: { field: HTMLElement; text: string | null; isEmpty: boolean } | undefined;
+  const getText = (field: HTMLElement) => (isTextField(field) ? field.value : unshadowed(field).textContent);
   type TextField = HTMLInputElement | HTMLTextAreaElement;
   /**
    * Returns the index of the character at a point in a field, or at the nearest edge for a point outside. Null:
    * unknown.
    */
-  const letterAt = (field: TextField, x: number, y: number): number | null => {
+  const getCharacterIndex = (field: TextField, x: number, y: number): number | null => {
     const { left, top, right, bottom } = field.getBoundingClientRect();
     const inside = (at: number, from: number, to: number) => Math.min(Math.max(at, from + 4), to - 4);
     const caret = page.caretPositionFromPoint(inside(x, left, right), inside(y, top, bottom));
@@ -156,7 +156,7 @@ export function touch(tools: Tools): Pick<
    * Returns the first integer that fulfils a condition, by binary search. All integers after it must fulfil the
    * condition, too.
    */
-  const firstOf = (from: number, to: number, holds: (at: number) => boolean) => {
+  const findFirstInteger = (from: number, to: number, holds: (at: number) => boolean) => {
     let [low, high] = [Math.floor(from), Math.ceil(to)];
     while (low < high) {
       const middle = Math.floor((low + high) / 2);
@@ -169,50 +169,50 @@ export function touch(tools: Tools): Pick<
    * Finds the position of one end of the selection in a field. Fields only report which character is at a point, so
    * this searches for the point. The result starts at the field's upper edge, to keep the menu above the field.
    */
-  const edgeIn = (field: TextField, edge: "start" | "end") => {
+  const getSelectionEdge = (field: TextField, edge: "start" | "end") => {
     const { left, top, right, bottom } = field.getBoundingClientRect();
     const { paddingLeft, paddingTop, lineHeight, fontSize } = getComputedStyle(field);
     const letter = (edge === "start" ? field.selectionStart : field.selectionEnd) ?? 0;
     // The end of a line has the same index as the start of the next line.
     const last = edge === "start" ? letter + 1 : letter;
-    const line = firstOf(top, bottom, (y) => (letterAt(field, right, y) ?? 0) >= last);
+    const line = findFirstInteger(top, bottom, (y) => (getCharacterIndex(field, right, y) ?? 0) >= last);
     const high = Number.parseFloat(lineHeight) || Number.parseFloat(fontSize) * 1.2;
     const textTop = Math.max(line, top + field.clientTop + Number.parseFloat(paddingTop));
     // The first visible line of a scrolled field may be partly hidden, so that the next line begins sooner.
-    const ends = letterAt(field, right, line) ?? 0;
-    const next = firstOf(line, bottom, (y) => (letterAt(field, right, y) ?? 0) > ends);
+    const ends = getCharacterIndex(field, right, line) ?? 0;
+    const next = findFirstInteger(line, bottom, (y) => (getCharacterIndex(field, right, y) ?? 0) > ends);
     const below = field.localName === "input" ? bottom : Math.min(textTop + high, next);
-    const x = firstOf(left, right, (at) => (letterAt(field, at, below - high / 2) ?? 0) >= letter);
+    const x = findFirstInteger(left, right, (at) => (getCharacterIndex(field, at, below - high / 2) ?? 0) >= letter);
     const textLeft = Math.max(x, left + field.clientLeft + Number.parseFloat(paddingLeft));
     return toBoxRect({ left: textLeft, top, width: 0, height: below - top });
   };
-  const teller = tools.createReporter();
+  const selectionReporter = tools.createReporter();
   const tellSelection = () => {
-    if (!byTouch) return;
+    if (!isSelectedByTouch) return;
     const selection = page.getSelection();
     const field = getFocusedField();
-    const offer = field && held?.field === field && held.text === textIn(field) ? held : null;
-    if (field && (offer || (isTextField(field) && field.selectionStart !== field.selectionEnd))) {
-      const isEmpty = offer?.isEmpty === true;
+    const currentPasteTarget = field && pasteTarget?.field === field && pasteTarget.text === getText(field) ? pasteTarget : null;
+    if (field && (currentPasteTarget || (isTextField(field) && field.selectionStart !== field.selectionEnd))) {
+      const isEmpty = currentPasteTarget?.isEmpty === true;
       const { x, y, width, height } = toBoxRect(unshadowed(field).getBoundingClientRect());
       const [start, end] =
         isTextField(field) && !isEmpty && field.selectionStart !== null
-          ? [edgeIn(field, "start"), edgeIn(field, "end")]
+          ? [getSelectionEdge(field, "start"), getSelectionEdge(field, "end")]
           : [x, x + width].map((edge) => ({ x: edge, y, width: 0, height }));
-      teller.tell({ is: "selection", selection: { start: start!, end: end!, editable: true, isEmpty } });
+      selectionReporter.tell({ is: "selection", selection: { start: start!, end: end!, editable: true, isEmpty } });
       return;
     }
     const range = selection && !selection.isCollapsed && selection.rangeCount > 0 ? selection.getRangeAt(0) : undefined;
     const rects = [...(range?.getClientRects() ?? [])].filter(({ width }) => width > 0);
     const [first, last] = [rects[0], rects.at(-1)];
-    byTouch = first !== undefined && last !== undefined;
+    isSelectedByTouch = first !== undefined && last !== undefined;
     if (!first || !last) {
-      teller.tell({ is: "selection", selection: null });
+      selectionReporter.tell({ is: "selection", selection: null });
       return;
     }
     const start = toBoxRect({ left: first.left, top: first.top, width: 0, height: first.height });
     const end = toBoxRect({ left: last.right, top: last.top, width: 0, height: last.height });
-    teller.tell({ is: "selection", selection: { start, end, editable: field !== null } });
+    selectionReporter.tell({ is: "selection", selection: { start, end, editable: field !== null } });
   };
   listen("selectionchange", tellSelection);
   listen("scrollend", tellSelection);
@@ -240,7 +240,7 @@ export function touch(tools: Tools): Pick<
     const field = getFocusedField();
     // Some fields, such as those for numbers, are selected as a whole and don't report it.
     const isEmpty = !(isTextField(field) && field.selectionStart === null && field.value !== "");
-    held = field ? { field, text: textIn(field), isEmpty } : undefined;
+    pasteTarget = field ? { field, text: getText(field), isEmpty } : undefined;
   };
 
   /** Selects the word at a point. Returns false if there is none. */
@@ -282,18 +282,18 @@ export function touch(tools: Tools): Pick<
 
   return {
     tellSelection,
-    getHitAt: (x, y) => hitOf(elementAt(...pointAt(x, y))),
+    getHitAt: (x, y) => describeHit(findElementAt(...pointAt(x, y))),
     handleLongPress(x, y) {
       const point = pointAt(x, y);
-      const element = elementAt(...point);
-      if (finger?.isKept || !wantsMenu(element, ...point)) return { hit: hitOf(null), editable: false, takes: false };
-      const hit = hitOf(element);
+      const element = findElementAt(...point);
+      if (finger?.isKept || !isMenuAllowed(element, ...point)) return { hit: describeHit(null), editable: false, takes: false };
+      const hit = describeHit(element);
       const editable = isEditable(element);
       let takes = editable || hit.type !== 0;
       if (element && (editable || hit.type === 0)) {
-        byTouch = true;
-        held = undefined;
-        teller.forget();
+        isSelectedByTouch = true;
+        pasteTarget = undefined;
+        selectionReporter.forget();
         takes = selectWord(element, ...point) || takes;
         if (isEditable(element)) offerPaste(element, ...point);
         // Reports the selection in any case. The engine reports only changes, and a word that was still selected would
@@ -305,7 +305,7 @@ export function touch(tools: Tools): Pick<
     moveSelectionEdge(edge, x, y) {
       const field = getFocusedField();
       if (isTextField(field)) {
-        const letter = letterAt(field, ...pointAt(x, y));
+        const letter = getCharacterIndex(field, ...pointAt(x, y));
         const { selectionStart: first, selectionEnd: last } = field;
         if (letter === null || first === null || last === null) return;
         // Keeps one character selected, as the handles would otherwise disappear.
@@ -321,8 +321,8 @@ export function touch(tools: Tools): Pick<
       else selection.setBaseAndExtent(startContainer, startOffset, caret.offsetNode, caret.offset);
     },
     selectAll() {
-      byTouch = true;
-      if (held?.isEmpty) held = undefined;
+      isSelectedByTouch = true;
+      if (pasteTarget?.isEmpty) pasteTarget = undefined;
       page.execCommand("selectAll");
     },
     clearSelection() {
@@ -332,9 +332,9 @@ export function touch(tools: Tools): Pick<
       } else page.getSelection()?.removeAllRanges();
     },
     hideSelectionHandles() {
-      byTouch = false;
-      held = undefined;
-      teller.tell({ is: "selection", selection: null });
+      isSelectedByTouch = false;
+      pasteTarget = undefined;
+      selectionReporter.tell({ is: "selection", selection: null });
     },
     copySelection(cut) {
       // An editor that draws its own text can be cut from only by the engine's command.

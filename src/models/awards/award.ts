@@ -39,7 +39,7 @@ function readNumber(json: JsonObject, key: string): number | null {
 export function awardFromJson(id: string, group: string, json: JsonObject): Award | null {
   const type = json.text("awardType", "");
   if (type !== "Honor" && type !== "Medal") return null;
-  const left = readNumber(json, "left");
+  const daysLeft = readNumber(json, "left");
   return {
     id,
     group,
@@ -54,7 +54,7 @@ export function awardFromJson(id: string, group: string, json: JsonObject): Awar
     rarity: json.text("rarity", ""),
     rScore: json.number("rScore", 0),
     awardedTime: json.number("awarded_time", 0),
-    daysLeft: left === -1 ? Number.POSITIVE_INFINITY : left,
+    daysLeft: daysLeft === -1 ? Number.POSITIVE_INFINITY : daysLeft,
     comment: asText(json.get("comment") ?? "") ?? "",
     merit: json.has("next") ? "next" : json.has("triple") ? "triple" : json.has("double") ? "double" : null,
   };

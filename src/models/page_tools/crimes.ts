@@ -128,8 +128,8 @@ export const crimes: readonly Crime[] = crimeTable.map(([nerve, fullName, shortN
 }));
 
 /** Returns a crime's button text. The full name is used if another selected crime has the same short name. */
-export const getCrimeLabel = (chosen: readonly Crime[], { shortName, fullName }: Crime): string =>
-  chosen.filter((one) => one.shortName === shortName).length > 1 ? fullName : shortName;
+export const getCrimeLabel = (selectedCrimes: readonly Crime[], { shortName, fullName }: Crime): string =>
+  selectedCrimes.filter((one) => one.shortName === shortName).length > 1 ? fullName : shortName;
 
 /**
  * Reads and writes a selected crime. Only the name is read from storage; everything sent to the game comes from the

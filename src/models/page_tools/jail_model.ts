@@ -33,8 +33,11 @@ export const JailModel = {
     if (levelMin > levelMax) Object.assign(model, { levelMin: levelMax, levelMax: levelMin });
     if (timeMin > timeMax) Object.assign(model, { timeMin: timeMax, timeMax: timeMin });
     if (scoreMin >= scoreMax) {
-      const least = maxScore - 100;
-      Object.assign(model, scoreMin > least ? { scoreMin: least, scoreMax: maxScore } : { scoreMax: scoreMin + 1 });
+      const minRangeStart = maxScore - 100;
+      Object.assign(
+        model,
+        scoreMin > minRangeStart ? { scoreMin: minRangeStart, scoreMax: maxScore } : { scoreMax: scoreMin + 1 },
+      );
     }
     return model;
   },

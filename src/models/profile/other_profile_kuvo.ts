@@ -6,20 +6,20 @@ import type { LastAction, Status } from "./shared_blocks.ts";
 export type PersonalStats = ReturnType<typeof PersonalStats.fromJson>;
 export const PersonalStats = {
   fromJson(json: JsonObject) {
-    const at = (...path: string[]): number => {
-      const last = path.pop()!;
-      const block = path.reduce<JsonObject | undefined>((up, key) => up?.object(key, undefined), json);
-      return block?.int(last, 0) ?? 0;
+    const getCount = (...path: string[]): number => {
+      const lastKey = path.pop()!;
+      const block = path.reduce<JsonObject | undefined>((parent, key) => parent?.object(key, undefined), json);
+      return block?.int(lastKey, 0) ?? 0;
     };
     return {
-      xanax: at("drugs", "xanax"),
-      ecstasy: at("drugs", "ecstasy"),
-      lsd: at("drugs", "lsd"),
-      statEnhancers: at("items", "used", "stat_enhancers"),
-      energyDrinks: at("items", "used", "energy_drinks"),
-      energyRefills: at("other", "refills", "energy"),
-      networth: at("networth", "total"),
-      criminalOffenses: at("crimes", "offenses", "total"),
+      xanax: getCount("drugs", "xanax"),
+      ecstasy: getCount("drugs", "ecstasy"),
+      lsd: getCount("drugs", "lsd"),
+      statEnhancers: getCount("items", "used", "stat_enhancers"),
+      energyDrinks: getCount("items", "used", "energy_drinks"),
+      energyRefills: getCount("other", "refills", "energy"),
+      networth: getCount("networth", "total"),
+      criminalOffenses: getCount("crimes", "offenses", "total"),
     };
   },
 };
@@ -140,7 +140,7 @@ export const OtherProfileAdapter = {
   fromJson: (json: JsonObject): OtherProfileKuvo => (json.has("profile") ? readNewFormat(json) : readOldFormat(json)),
 };
 
-const isSameId = (id: number | null, own: number) => id !== null && id >= 1 && id === own;
+const isSameId = (id: number | null, ownId: number) => id !== null && id >= 1 && id === ownId;
 
 export const OtherProfileKuvo = {
   isInMyFaction: (profile: OtherProfileKuvo, factionId: number) => isSameId(profile.factionId, factionId),

@@ -15,9 +15,9 @@ const optionalColor: Field<number | null> = {
   empty: () => null,
 };
 /** A field that falls back to another key. Entries from older versions lack some of the original values. */
-const withFallbackKey = <T>(other: string, field: Field<T>): Field<T> => ({
+const withFallbackKey = <T>(fallbackKey: string, field: Field<T>): Field<T> => ({
   ...field,
-  read: (json, key) => field.read(json, json.has(key) ? key : other),
+  read: (json, key) => field.read(json, json.has(key) ? key : fallbackKey),
 });
 
 /**

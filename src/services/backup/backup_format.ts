@@ -91,8 +91,8 @@ export function sanitizeUserScripts(text: string, disableScripts?: "off"): strin
       script.set("customApiKey", "");
       if (disableScripts) script.set("enabled", false);
     }
-    const clean = writeJson(list);
-    return wasEncoded ? encodeScripts(clean) : clean;
+    const sanitized = writeJson(list);
+    return wasEncoded ? encodeScripts(sanitized) : sanitized;
   } catch {
     return null;
   }
@@ -101,9 +101,9 @@ export function sanitizeUserScripts(text: string, disableScripts?: "off"): strin
 function sanitizeScriptsSetting<V>(all: Map<string, V>, disableScripts?: "off") {
   const list = all.get(scriptsKey);
   if (list === undefined || list === "") return;
-  const clean = typeof list === "string" ? sanitizeUserScripts(list, disableScripts) : null;
-  if (clean === null) all.delete(scriptsKey);
-  else all.set(scriptsKey, clean as V);
+  const sanitized = typeof list === "string" ? sanitizeUserScripts(list, disableScripts) : null;
+  if (sanitized === null) all.delete(scriptsKey);
+  else all.set(scriptsKey, sanitized as V);
 }
 
 /** Returns how many userscripts run as soon as the backup is restored. */
@@ -138,10 +138,10 @@ function resetFights(player: JsonValue) {
 
 /** Removes the user's own results from the lists of targets and war opponents. */
 function resetOpponents<V>(all: Map<string, V>) {
-  const change = (key: SettingKey, playersIn: (record: JsonObject) => Iterable<JsonValue>) => {
+  const resetPlayersIn = (key: SettingKey, playersIn: (record: JsonObject) => Iterable<JsonValue>) => {
     const list = all.get(key);
     if (!Array.isArray(list)) return;
-    const clean = list.map((text) => {
+    const sanitized = list.map((text) => {
       try {
         const record = readJsonObject(text);
         for (const player of playersIn(record)) resetFights(player);
@@ -151,10 +151,10 @@ function resetOpponents<V>(all: Map<string, V>) {
         return text;
       }
     });
-    all.set(key, clean as V);
+    all.set(key, sanitized as V);
   };
-  change("kuvo_targetsList", (target) => [target]);
-  change("kuvo_warFactions", (faction) => faction.object("members", new JsonObject()).entries.values());
+  resetPlayersIn("kuvo_targetsList", (target) => [target]);
+  resetPlayersIn("kuvo_warFactions", (faction) => faction.object("members", new JsonObject()).entries.values());
 }
 
 // Writing a backup file
@@ -175,10 +175,10 @@ export function writeBackup(
   const all = new Map(stored as ReadonlyMap<string, SettingValue>);
   if (mode === "private") {
     // Settings with their default values are included, so that a restore also resets settings that were changed later.
-    for (const [key, start] of Object.entries(defaultSettings)) {
+    for (const [key, defaultValue] of Object.entries(defaultSettings)) {
       // Two defaults are left out: without a list of userscripts, the app installs its examples, and without a theme,
       // the device's theme applies.
-      if (!all.has(key) && key !== scriptsKey && key !== "kuvo_theme") all.set(key, start as SettingValue);
+      if (!all.has(key) && key !== scriptsKey && key !== "kuvo_theme") all.set(key, defaultValue as SettingValue);
     }
   } else {
     for (const one of personalKeys) all.delete(one);
@@ -224,9 +224,9 @@ function decryptBackup(text: string, key: string): JsonObject {
 function toSetting(key: string, value: JsonValue): SettingValue | undefined {
   const plain = toPlainValue(value);
   const isTexts = Array.isArray(plain) && plain.every((text) => typeof text === "string");
-  const kind = typeof plain === "bigint" ? "number" : typeof plain;
-  if (!isTexts && !["boolean", "number", "string"].includes(kind)) return undefined;
-  const isSameType = !Object.hasOwn(defaultSettings, key) || typeof defaultSettings[key as SettingKey] === kind;
+  const typeName = typeof plain === "bigint" ? "number" : typeof plain;
+  if (!isTexts && !["boolean", "number", "string"].includes(typeName)) return undefined;
+  const isSameType = !Object.hasOwn(defaultSettings, key) || typeof defaultSettings[key as SettingKey] === typeName;
   return isSameType ? (plain as SettingValue) : undefined;
 }
 

@@ -53,10 +53,10 @@ const appName = "Zendra Kuvo v3.14.3";
 
 const unknownError = (name: string) => `Error: an unknown error has occurred, please report this to ${name} leadership`;
 
-/** For services that respond with a message for the user. `fixed` replaces the message for some status codes. */
+/** For services that respond with a message for the user. `fixedTexts` replaces the message for some status codes. */
 function createMessageService(
   name: string,
-  fixed: Record<number, string> = {},
+  fixedTexts: Record<number, string> = {},
 ): Pick<ReviveService, "outcome" | "failed"> {
   const failed = unknownError(name);
   return {
@@ -64,7 +64,7 @@ function createMessageService(
     outcome({ status, body }) {
       const message = readJsonObject(body).text("message", null);
       const done = status === 200;
-      const text = { ...fixed, 500: failed }[status] ?? message;
+      const text = { ...fixedTexts, 500: failed }[status] ?? message;
       return { isDone: done, text: text ?? (done ? `Request has been sent to ${name}.` : failed) };
     },
   };
@@ -188,7 +188,7 @@ export async function callMedic(name: ReviveServiceName, request: ReviveRequest)
   } catch (error) {
     log(`${name}: ${errorText(error)}`, "revive");
     if (name === "nuke") logErrorToCrashlytics("KUVO Crash at Nuke Revive Comm", error);
-    const isUnknown = isFailure(error, "timeout") || isFailure(error, "gone") || isConnectionBroken(error);
-    return { isDone: false, text: isUnknown ? getNoResponseText(name) : service.failed };
+    const mayHaveArrived = isFailure(error, "timeout") || isFailure(error, "gone") || isConnectionBroken(error);
+    return { isDone: false, text: mayHaveArrived ? getNoResponseText(name) : service.failed };
   }
 }

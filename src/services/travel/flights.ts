@@ -63,11 +63,11 @@ const earlyExitMs = 15_000;
 
 /** Returns the stage of the user's travel. */
 export function getTravelStage(flight: Flight, now: number): "home" | "flying" | "approaching" | "arrived" {
-  const left = getLandingTime(flight) - now;
-  const isHomeward = (flight.destination ?? homeCity) === homeCity;
-  if (isHomeward && left <= 0) return "home";
-  if (!isHomeward && left < earlyExitMs) return "arrived";
-  return left < approachMs ? "approaching" : "flying";
+  const remainingMs = getLandingTime(flight) - now;
+  const isFlyingHome = (flight.destination ?? homeCity) === homeCity;
+  if (isFlyingHome && remainingMs <= 0) return "home";
+  if (!isFlyingHome && remainingMs < earlyExitMs) return "arrived";
+  return remainingMs < approachMs ? "approaching" : "flying";
 }
 
 /**

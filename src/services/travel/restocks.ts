@@ -26,13 +26,16 @@ export function readStockHistory({ periodicMap, restockElapsed, lastEmpty }: Clo
     .map(([at, quantity]) => ({ at: Number(at), quantity }))
     .filter((sample): sample is StockSample => Number.isInteger(sample.at) && isNumber(sample.quantity))
     .sort((one, other) => one.at - other.at);
-  const cycles = (Array.isArray(restockElapsed) ? restockElapsed : []).filter(isNumber);
-  const average = cycles.length === 0 ? 0 : Math.trunc(cycles.reduce((sum, one) => sum + one, 0) / cycles.length);
-  const reliableCycles = cycles.filter((one) => Math.abs(one - average) < 0.2 * average).length;
+  const restockDelays = (Array.isArray(restockElapsed) ? restockElapsed : []).filter(isNumber);
+  const average =
+    restockDelays.length === 0
+      ? 0
+      : Math.trunc(restockDelays.reduce((sum, one) => sum + one, 0) / restockDelays.length);
+  const reliableCycles = restockDelays.filter((one) => Math.abs(one - average) < 0.2 * average).length;
   return {
     samples,
     average,
-    reliability: cycles.length < minCycles ? 0 : Math.trunc((reliableCycles * 100) / cycles.length),
+    reliability: restockDelays.length < minCycles ? 0 : Math.trunc((reliableCycles * 100) / restockDelays.length),
     lastEmpty: isNumber(lastEmpty) ? lastEmpty : 0,
   };
 }
@@ -46,20 +49,22 @@ export function predictRestock(
 ): { at: number; isOverdue: boolean } | null {
   if (average < 1 || lastEmpty <= 0) return null;
   const seconds = now / 1000;
-  const next = lastEmpty + average;
-  if (next > seconds) return { at: next * 1000, isOverdue: false };
-  if (average < maxQuickRestockSeconds && seconds < next + Math.trunc(average / 2))
-    return { at: next * 1000, isOverdue: true };
-  const cycles = Math.floor((seconds - lastEmpty) / average);
-  return { at: (lastEmpty + average * (cycles + 1)) * 1000, isOverdue: false };
+  const nextAt = lastEmpty + average;
+  if (nextAt > seconds) return { at: nextAt * 1000, isOverdue: false };
+  if (average < maxQuickRestockSeconds && seconds < nextAt + Math.trunc(average / 2))
+    return { at: nextAt * 1000, isOverdue: true };
+  const cycleCount = Math.floor((seconds - lastEmpty) / average);
+  return { at: (lastEmpty + average * (cycleCount + 1)) * 1000, isOverdue: false };
 }
 
 /** Returns how many items are sold per second since the last restock; 0 if unknown. */
 export function getDepletionRate({ samples }: StockHistory): number {
-  const last = samples.at(-1);
-  if (!last || last.quantity === 0) return 0;
+  const lastSample = samples.at(-1);
+  if (!lastSample || lastSample.quantity === 0) return 0;
   const first = samples[samples.findLastIndex(({ quantity }) => quantity === 0) + 1]!;
-  return first.at === last.at ? 0 : Math.max(0, (first.quantity - last.quantity) / (last.at - first.at));
+  return first.at === lastSample.at
+    ? 0
+    : Math.max(0, (first.quantity - lastSample.quantity) / (lastSample.at - first.at));
 }
 
 /** Returns the samples at which the item was in stock again. */

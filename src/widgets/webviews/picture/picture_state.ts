@@ -178,11 +178,11 @@ export class PictureState {
       this._sendShow();
     });
     observer.observe(element);
-    const detached = new AbortController();
-    this._watchPixelRatio(detached.signal);
+    const abortController = new AbortController();
+    this._watchPixelRatio(abortController.signal);
     this._removeListeners.push(() => {
       observer.disconnect();
-      detached.abort();
+      abortController.abort();
     });
     if (this._isShown) this._sendShow();
 
@@ -218,8 +218,8 @@ export class PictureState {
 
   send(request: PictureAreaRequest) {
     const { picture, document } = this._seen;
-    const isOff = isNavigationPending(this.options.id) || performance.now() - this._movedByAppAt < aimingMs;
-    const seen = { picture: isOff ? 0 : picture, document };
+    const isOutdated = isNavigationPending(this.options.id) || performance.now() - this._movedByAppAt < aimingMs;
+    const seen = { picture: isOutdated ? 0 : picture, document };
     this._pictureArea?.send(/^(show|hide)$/.test(request.is) ? request : { seen, ...request });
     if (request.is === "copy") unawaited(this._copyToDevice(this._waitForCopiedText()), "copy");
   }
@@ -311,9 +311,9 @@ export class PictureState {
    */
   private _onMissed({ isScrolling }: NewsOf<"missed">) {
     this._typing?.discardWaitingText();
-    const now = performance.now();
-    if (isScrolling || this.isBeingReplaced || !this.hasPicture || now - this._missedToastAt < missedToastMs) return;
-    this._missedToastAt = now;
+    const gesture = performance.now();
+    if (isScrolling || this.isBeingReplaced || !this.hasPicture || gesture - this._missedToastAt < missedToastMs) return;
+    this._missedToastAt = gesture;
     showBrowserToast({ text: "The page has just changed there. Try again", seconds: missedToastMs / 1000 });
   }
 
@@ -413,22 +413,22 @@ export class PictureState {
       if (finger) Object.assign(finger, this._toPicturePoint(touch));
     }
     const [first] = this._fingers.values();
-    const now = this._touch;
+    const gesture = this._touch;
     if (!first) return;
-    const x = first.x - now.x;
-    const y = first.y - now.y;
-    if (!now.moved && Math.hypot(x, y) > maxTapDistance) {
-      now.moved = true;
+    const x = first.x - gesture.x;
+    const y = first.y - gesture.y;
+    if (!gesture.moved && Math.hypot(x, y) > maxTapDistance) {
+      gesture.moved = true;
       window.clearTimeout(this._holdTimer);
     }
     if (this.pullDistance > 0) {
       this.pullDistance = Math.max(y - maxTapDistance, 0.1);
       return;
     }
-    if (now.taken) return;
-    const pulls = this.options.pullToRefresh && now.mayPull && !now.several && !now.rested;
-    if (pulls && now.moved && y > maxTapDistance && y > Math.abs(x) * 1.5) {
-      now.taken = true;
+    if (gesture.taken) return;
+    const canPull = this.options.pullToRefresh && gesture.mayPull && !gesture.several && !gesture.rested;
+    if (canPull && gesture.moved && y > maxTapDistance && y > Math.abs(x) * 1.5) {
+      gesture.taken = true;
       this._sendTouch("cancel");
       this.pullDistance = Math.max(y - maxTapDistance, 0.1);
       return;
@@ -441,17 +441,17 @@ export class PictureState {
     event.preventDefault();
     window.clearTimeout(this._holdTimer);
     for (const touch of event.changedTouches) this._fingers.delete(touch.identifier);
-    const now = this._touch;
+    const gesture = this._touch;
     if (this.pullDistance > 0) {
       if (this.pullDistance >= minRefreshPull) this.options.onRefresh();
       this.pullDistance = 0;
     }
-    if (now.taken) return;
-    const wasStill = !now.moved && !now.several && this._fingers.size === 0;
+    if (gesture.taken) return;
+    const wasStill = !gesture.moved && !gesture.several && this._fingers.size === 0;
     // On a busy device, the end of a touch may be reported before the timer for the long press fires.
-    if (wasStill && !now.rested && event.timeStamp - now.time >= longPressMs) this._onLongPress();
-    this._sendTouch("end", now.rested ? Math.max(event.timeStamp, now.time + longPressMs + 1) : event.timeStamp);
-    if (wasStill && !now.rested) this._openKeyboardAt(now);
+    if (wasStill && !gesture.rested && event.timeStamp - gesture.time >= longPressMs) this._onLongPress();
+    this._sendTouch("end", gesture.rested ? Math.max(event.timeStamp, gesture.time + longPressMs + 1) : event.timeStamp);
+    if (wasStill && !gesture.rested) this._openKeyboardAt(gesture);
   }
 
   private _touchCancel(event: TouchEvent) {

@@ -23,14 +23,14 @@ test("holds back text that is typed after a tap until the page has the focus in 
   const tap = () => typing.openKeyboardFor({ ...kind, ...place, fixed: false }, place);
 
   tap();
-  const ours = document.activeElement as HTMLTextAreaElement;
-  ours.value = "Soup";
+  const hiddenField = document.activeElement as HTMLTextAreaElement;
+  hiddenField.value = "Soup";
   tap();
   // Ctrl+A selects the text in the hidden field. The page doesn't have it yet.
   const selectAll = new KeyboardEvent("keydown", { key: "a", ctrlKey: true, bubbles: true, cancelable: true });
-  expect(ours.dispatchEvent(selectAll)).toBe(true);
-  ours.setSelectionRange(0, 4);
-  ours.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", bubbles: true }));
+  expect(hiddenField.dispatchEvent(selectAll)).toBe(true);
+  hiddenField.setSelectionRange(0, 4);
+  hiddenField.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", bubbles: true }));
   expect(sent).toEqual([]);
   const there = { focus: 1, value: "", start: 0, end: 0, maxLength: null, readOnly: false };
   typing.followPageField({ ...kind, ...place, ...there } satisfies FocusedTextField);
@@ -69,10 +69,10 @@ test("ends a composed word in its own field and sends it once when the user taps
   typing.captureKeys();
   const there = { focus: 1, value: "", start: 0, end: 0, maxLength: null, readOnly: false };
   typing.followPageField({ ...kind, ...place, ...there });
-  const ours = document.activeElement as HTMLTextAreaElement;
-  compose(ours, "", "mara");
+  const hiddenField = document.activeElement as HTMLTextAreaElement;
+  compose(hiddenField, "", "mara");
   // Browsers end a composition this way when the field loses the focus.
-  ours.addEventListener("blur", () => tell(ours, "compositionend", { data: "mara" }));
+  hiddenField.addEventListener("blur", () => tell(hiddenField, "compositionend", { data: "mara" }));
   typing.flush();
   const whole = [
     { is: "compose", text: "mara" },
@@ -82,7 +82,7 @@ test("ends a composed word in its own field and sends it once when the user taps
   // After a tap into the word, the caret stays there.
   typing.openKeyboardFor({ ...kind, ...place, fixed: false }, place);
   typing.followPageField({ ...kind, ...place, ...there, value: "mara", start: 2, end: 2 });
-  expect([document.activeElement, ours.selectionStart]).toEqual([ours, 2]);
+  expect([document.activeElement, hiddenField.selectionStart]).toEqual([hiddenField, 2]);
   const next = { ...place, y: 80 };
   typing.openKeyboardFor({ ...kind, ...next, type: "password", fixed: false }, next);
   expect((document.activeElement as HTMLInputElement).type).toBe("password");
@@ -112,11 +112,11 @@ test("writes nothing into the former field after a tap without effect", () => {
   });
   const next = { ...place, y: 80 };
   typing.openKeyboardFor({ ...kind, ...next, fixed: false }, next);
-  const ours = document.activeElement as HTMLTextAreaElement;
-  ours.value = "Hello";
+  const hiddenField = document.activeElement as HTMLTextAreaElement;
+  hiddenField.value = "Hello";
   typing.discardWaitingText();
   vi.advanceTimersByTime(10_000);
-  expect([sent, document.activeElement === ours, ours.value]).toEqual([[], false, "Mara"]);
+  expect([sent, document.activeElement === hiddenField, hiddenField.value]).toEqual([[], false, "Mara"]);
 });
 
 test("keeps a selection that the page makes when it opens a filled field", () => {
@@ -126,8 +126,8 @@ test("keeps a selection that the page makes when it opens a filled field", () =>
     onTestFinished(() => typing.dispose());
     if (isTapped) typing.openKeyboardFor({ ...kind, ...place, fixed: false }, place);
     typing.followPageField({ ...kind, ...place, ...there });
-    const ours = document.activeElement as HTMLTextAreaElement;
-    expect([ours.value, ours.selectionStart, ours.selectionEnd]).toEqual(["100", 0, 3]);
+    const hiddenField = document.activeElement as HTMLTextAreaElement;
+    expect([hiddenField.value, hiddenField.selectionStart, hiddenField.selectionEnd]).toEqual(["100", 0, 3]);
   }
 });
 
@@ -138,12 +138,12 @@ test("deletes only the composed word, not the text before it", () => {
   typing.captureKeys();
   const line = { focus: 1, value: "Hello ", start: 6, end: 6, maxLength: null, readOnly: false };
   typing.followPageField({ ...kind, ...place, ...line });
-  const ours = document.activeElement as HTMLTextAreaElement;
-  compose(ours, "Hello ", "q");
-  tell(ours, "compositionupdate", { data: "" });
-  ours.value = "Hello ";
-  tell(ours, "input", { isComposing: true });
-  tell(ours, "compositionend", { data: "" });
+  const hiddenField = document.activeElement as HTMLTextAreaElement;
+  compose(hiddenField, "Hello ", "q");
+  tell(hiddenField, "compositionupdate", { data: "" });
+  hiddenField.value = "Hello ";
+  tell(hiddenField, "input", { isComposing: true });
+  tell(hiddenField, "compositionend", { data: "" });
   expect(sent).toMatchObject([
     { is: "compose", text: "q" },
     { is: "compose", text: "" },
@@ -157,10 +157,10 @@ test("writes and corrects words in later lines of an editor", () => {
   typing.captureKeys();
   const line = { focus: 1, value: "see ", start: 4, end: 4, maxLength: null, readOnly: false };
   typing.followPageField({ ...kind, ...place, ...line, type: "content" });
-  const ours = document.activeElement as HTMLTextAreaElement;
-  compose(ours, "see ", "yuo");
-  tell(ours, "compositionend", { data: "yuo" });
-  compose(ours, "see ", "you");
+  const hiddenField = document.activeElement as HTMLTextAreaElement;
+  compose(hiddenField, "see ", "yuo");
+  tell(hiddenField, "compositionend", { data: "yuo" });
+  compose(hiddenField, "see ", "you");
   expect(sent).toMatchObject([
     { is: "compose", text: "yuo" },
     { is: "insert", text: "yuo" },
@@ -174,12 +174,12 @@ test("uses the hidden password field only while a password field of the page has
   const typing = new Typing(document.body, () => undefined);
   onTestFinished(() => typing.dispose());
   const there = { focus: 1, value: "", start: 0, end: 0, maxLength: null, readOnly: false };
-  const inUse = () => (document.activeElement as HTMLInputElement).type;
+  const getFocusedName = () => (document.activeElement as HTMLInputElement).type;
   typing.captureKeys();
   typing.followPageField({ ...kind, ...place, ...there, type: "password" });
-  expect(inUse()).toBe("password");
+  expect(getFocusedName()).toBe("password");
   typing.followPageField(null);
-  expect(inUse()).toBe("textarea");
+  expect(getFocusedName()).toBe("textarea");
 });
 
 test("corrects words only where the page's own field allows it", () => {
@@ -199,19 +199,19 @@ test("sends the page nothing that the user types in the app, until the user goes
   const typing = new Typing(document.querySelector("div")!, () => undefined);
   onTestFinished(() => typing.dispose());
   const there = { focus: 1, value: "", start: 0, end: 0, maxLength: null, readOnly: false };
-  const inUse = () => document.activeElement?.getAttribute("aria-label");
+  const getFocusedName = () => document.activeElement?.getAttribute("aria-label");
   own.focus();
   typing.followPageField({ ...kind, ...place, ...there });
-  expect(inUse()).toBe("API key");
+  expect(getFocusedName()).toBe("API key");
   // By mouse: the page's field already has the focus and reports no change.
   typing.captureKeys();
-  expect(inUse()).toBe("Page");
+  expect(getFocusedName()).toBe("Page");
 
   // By touch: the app's field still has the focus when the page focuses one of its own.
   own.focus();
   typing.flush();
   typing.followPageField({ ...kind, ...place, ...there, focus: 2 });
-  expect(inUse()).toBe("Page");
+  expect(getFocusedName()).toBe("Page");
 });
 
 test("sends keys that no element of the app needs to the page", () => {
@@ -263,11 +263,11 @@ test("deletes text before a line of an editor or before a box of a code with a p
   onTestFinished(() => typing.dispose());
   typing.captureKeys();
   typing.isUsingTouch = true;
-  const ours = document.activeElement as HTMLTextAreaElement;
+  const hiddenField = document.activeElement as HTMLTextAreaElement;
   const there = { focus: 1, value: "7", maxLength: 1, readOnly: false };
   const isLeftToBrowser = [1, 0].map((caret) => {
     typing.followPageField({ ...kind, ...place, ...there, focus: 2 - caret, start: caret, end: caret });
-    return ours.dispatchEvent(new KeyboardEvent("keydown", { key: "Backspace", bubbles: true, cancelable: true }));
+    return hiddenField.dispatchEvent(new KeyboardEvent("keydown", { key: "Backspace", bubbles: true, cancelable: true }));
   });
   expect(isLeftToBrowser).toEqual([true, false]);
   expect(sent).toMatchObject([{ is: "key", type: "down", key: "Backspace" }]);
@@ -279,17 +279,17 @@ test("doesn't begin the next message with the text of a sent one", async () => {
   typing.captureKeys();
   const there = { focus: 1, value: "", start: 0, end: 0, maxLength: null, readOnly: false };
   typing.followPageField({ ...kind, ...place, ...there });
-  const ours = document.activeElement as HTMLTextAreaElement;
-  ours.value = "hello";
-  tell(ours, "input");
-  ours.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", bubbles: true }));
+  const hiddenField = document.activeElement as HTMLTextAreaElement;
+  hiddenField.value = "hello";
+  tell(hiddenField, "input");
+  hiddenField.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", bubbles: true }));
   typing.followPageField({ ...kind, ...place, ...there });
-  expect(ours.value).toBe("");
+  expect(hiddenField.value).toBe("");
   // The message is sent by a button that leaves the focus in the field.
-  compose(ours, "", "hello");
+  compose(hiddenField, "", "hello");
   typing.flush();
   typing.followPageField({ ...kind, ...place, ...there });
-  await vi.waitFor(() => expect(ours.value).toBe(""));
+  await vi.waitFor(() => expect(hiddenField.value).toBe(""));
 });
 
 test("leaves an accent and its letter to the user's browser, which combines them", () => {
@@ -297,10 +297,10 @@ test("leaves an accent and its letter to the user's browser, which combines them
   const typing = new Typing(document.body, (request) => sent.push(request));
   onTestFinished(() => typing.dispose());
   typing.captureKeys();
-  const ours = document.activeElement as HTMLTextAreaElement;
+  const hiddenField = document.activeElement as HTMLTextAreaElement;
   const keys = ["Dead", "Shift", "E", "t"];
   const writes = (key: string) =>
-    ours.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true, cancelable: true }));
+    hiddenField.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true, cancelable: true }));
   expect(keys.filter(writes)).toEqual(["Dead", "E"]);
   expect(sent).toMatchObject([{ key: "Shift" }, { key: "t" }]);
 });

@@ -278,11 +278,11 @@ export class Typing {
       return;
     }
     if (before?.focus !== field.focus) {
-      const had = this._hasFocus;
+      const hadFocus = this._hasFocus;
       this._imitateField(field, field);
       this._setText(field.value, field.start, field.end);
-      const isMeant = !this._isTypingInApp && (!this.isUsingTouch || navigator.userActivation?.isActive);
-      if (had || isMeant) this._focus();
+      const shouldFocus = !this._isTypingInApp && (!this.isUsingTouch || navigator.userActivation?.isActive);
+      if (hadFocus || shouldFocus) this._focus();
       return;
     }
     window.clearTimeout(this._followTimer);
@@ -308,9 +308,9 @@ export class Typing {
    */
   private _switchInput(next: Input) {
     if (next === this._activeInput) return;
-    const had = this._hasFocus;
+    const hadFocus = this._hasFocus;
     this._activeInput = next;
-    if (had) next.focus({ preventScroll: true });
+    if (hadFocus) next.focus({ preventScroll: true });
   }
 
   /** Makes the hidden field similar to the page's field, as phones choose their keyboard by it. */
@@ -374,28 +374,28 @@ export class Typing {
     const caret = input.selectionStart ?? input.value.length;
     const before = this._text;
     const change = findTextChange(before, input.value, caret);
-    const was = this._caret;
+    const previousCaret = this._caret;
     this._text = input.value;
     this._caret = { start: caret, end: input.selectionEnd ?? caret };
     this._typedAt = performance.now();
     // Includes an empty text, which remains when a composed word is deleted letter by letter.
     if (event.isComposing && (this._composedText || this._composition)) {
-      this._sendComposition(before, was, caret);
+      this._sendComposition(before, previousCaret, caret);
       return;
     }
     if (!change) return;
     const { text, replace } = change;
-    const expected = replace.start === was.start && replace.end === was.end;
-    if (text === "" && was.start === was.end && replace.end === was.end && replace.end - replace.start === 1) {
+    const isAtCaret = replace.start === previousCaret.start && replace.end === previousCaret.end;
+    if (text === "" && previousCaret.start === previousCaret.end && replace.end === previousCaret.end && replace.end - replace.start === 1) {
       this._sendKeyPress("Backspace", "Backspace", 8);
-    } else if (text === "\n" && expected) {
+    } else if (text === "\n" && isAtCaret) {
       this._sendKeyPress("Enter", "Enter", 13);
     } else {
-      this._sendTyped(expected ? { is: "insert", text } : { is: "insert", text, replace });
+      this._sendTyped(isAtCaret ? { is: "insert", text } : { is: "insert", text, replace });
     }
   }
 
-  private _sendComposition(before: string, was: { start: number; end: number }, caret: number) {
+  private _sendComposition(before: string, previousCaret: { start: number; end: number }, caret: number) {
     const text = this._composedText;
     const value = this._activeInput.value;
     if (this._composition) {
@@ -410,7 +410,7 @@ export class Typing {
     this._composition = { start };
     const replace = { start, end: start + text.length - (value.length - before.length) };
     const compose = { is: "compose", text, start: caret - start, end: caret - start } as const;
-    if (replace.start === was.start && replace.end === was.end) this._sendTyped(compose);
+    if (replace.start === previousCaret.start && replace.end === previousCaret.end) this._sendTyped(compose);
     else if (this._pageField?.type !== "content") this._sendTyped({ ...compose, replace });
     else {
       // Selects the word first. In an editor, the engine counts positions from the beginning, but only the text around
